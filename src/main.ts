@@ -1,44 +1,44 @@
 import { createApp } from 'vue'
 import App from './App.vue'
-import { checkSession } from './common/http'
+import { ensureSessionIsCurrent } from './common/http'
 import { settings } from './common/settings'
-import { handleAppShown, loadBranding } from './common/start-up'
+import { checkForAccountAndUpdate, loadBranding } from './common/start-up'
 import SignIn from './pages/index/index.vue'
 import { listenForBackKey } from './platform/back-key'
 import { ask } from './platform/dialogs'
 import { currentScreen, relaunch, screens, setUpNavigation } from './platform/navigation'
 import { overlay } from './platform/overlay'
 import { runtime } from './platform/runtime'
-import { readStartAddress } from './platform/start-address'
+import { rememberStartScreenAddress } from './platform/start-address'
 import { storage } from './platform/storage'
-import { watchStrayScans } from './platform/stray-scans'
+import { watchForScansOutsideFields } from './platform/stray-scans'
 import './styles/base.css'
 
 storage.set('requestUrl', settings.serverAddress)
 const SIGN_IN_PATH = '/pages/index/index'
-const loadRoutes = () => import('./routes')
+const loadScreenRoutes = () => import('./routes')
 setUpNavigation({
   // The sign-in screen is part of the main bundle, so that it appears quickly. The table of all other screens is large, so it is loaded
   // later.
   findRoute: async path =>
-    path === SIGN_IN_PATH ? { title: '登录', load: async () => SignIn } : (await loadRoutes()).findRoute(path),
+    path === SIGN_IN_PATH ? { title: '登录', load: async () => SignIn } : (await loadScreenRoutes()).findRoute(path),
   leaveApp: async () => {
     if (!overlay.backgroundWork || (await ask('正在打印，退出后将中断打印，是否退出?'))) runtime.quit()
   },
 })
-readStartAddress()
+rememberStartScreenAddress()
 listenForBackKey()
-watchStrayScans()
+watchForScansOutsideFields()
 // iOS applies :active styles only if the page listens for touches
 addEventListener('touchstart', () => {}, { passive: true })
-addEventListener('storage', () => checkSession())
+addEventListener('storage', () => ensureSessionIsCurrent())
 const noCache = { headers: { 'Cache-Control': 'no-cache' } }
 const refetchFile = (address: string) => fetch(address, { cache: 'reload', ...noCache }).catch(() => {})
 /**
  * Replaces the cached page, but only if the response really is the app. A public Wi-Fi network may return its login page, and the browser
  * would then cache that page instead of the app.
  */
-async function refreshCachedPage(): Promise<void> {
+async function refreshCachedIndexHtml(): Promise<void> {
   const page = await fetch(location.href, { cache: 'no-store', ...noCache })
   if ((await page.text()).includes('id="app"')) await refetchFile(location.href)
 }
@@ -55,15 +55,15 @@ const findLinkElements = (rel: string) => document.querySelectorAll<HTMLLinkElem
  * maintenance page. It would keep that for weeks, so files that don't work are fetched again. The others aren't, because the host may still
  * return the wrong page.
  */
-function refreshCache(): void {
-  refreshCachedPage().catch(() => {})
+function refreshBrowserCache(): void {
+  refreshCachedIndexHtml().catch(() => {})
   for (const { href } of findLinkElements('preload')) import(/* @vite-ignore */ href).catch(() => refetchFile(href))
   for (const link of findLinkElements('stylesheet')) {
     if (!link.sheet?.cssRules.length) void refetchFile(link.href).then(() => link.replaceWith(link.cloneNode()))
   }
 }
-addEventListener('load', refreshCache)
-addEventListener('vite:preloadError', refreshCache)
+addEventListener('load', refreshBrowserCache)
+addEventListener('vite:preloadError', refreshBrowserCache)
 
 let lastReloadDay = new Date().toDateString()
 /**
@@ -80,17 +80,17 @@ function reloadOnNewDay(): void {
 
 async function startApp(): Promise<void> {
   // only the installed phone app has `Capacitor`, which connects it to the phone
-  if ('Capacitor' in window) (await import('./platform/phone')).usePhone()
+  if ('Capacitor' in window) (await import('./platform/phone')).installPhoneFunctions()
   void loadBranding()
   runtime.onShow(() => {
-    void handleAppShown()
+    void checkForAccountAndUpdate()
     reloadOnNewDay()
   })
-  await handleAppShown()
+  await checkForAccountAndUpdate()
   await relaunch(SIGN_IN_PATH)
   // until now, the page has shown the start screen from index.html
   createApp(App).mount('#app')
-  void loadRoutes()
+  void loadScreenRoutes()
 }
 
 void startApp()

@@ -19,7 +19,7 @@ interface Account extends RememberedAccount {
  * Returns the local time to the minute, such as "2026-12-31 09:30". Doesn't use the date library, because that would slow down the
  * loading of the sign-in screen.
  */
-export function formatCurrentMinute(): string {
+export function formatCurrentDateTime(): string {
   const now = new Date()
   const local = new Date(now.getTime() - now.getTimezoneOffset() * 60_000)
   return local.toISOString().slice(0, 16).replace('T', ' ')
@@ -72,7 +72,7 @@ export const getPrefilledAccount = (): RememberedAccount | undefined =>
   parseAccount(storage.getJson(PREFILLED_ACCOUNT_KEY))
 export const getPrefilledPassword = async () => (await credentials.get(PREFILLED_ACCOUNT_KEY)) ?? ''
 
-export async function storePrefilledAccount({ password, ...account }: Account): Promise<void> {
+export async function storeAccountForSignIn({ password, ...account }: Account): Promise<void> {
   storage.setJson(PREFILLED_ACCOUNT_KEY, account)
   await credentials.set(PREFILLED_ACCOUNT_KEY, password)
 }
@@ -89,6 +89,6 @@ export function setSignedInAccount(account: Account, shouldRemember: boolean): v
   if (!shouldRemember) return
   const { password, ...record } = account
   storeRememberedAccounts(getRememberedAccounts().set(account.username, record))
-  void storePrefilledAccount(account)
+  void storeAccountForSignIn(account)
   void credentials.set(getCredentialKey(account.username), password)
 }

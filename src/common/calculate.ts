@@ -1,7 +1,7 @@
 import Big from 'big.js'
 import { toNumber } from './number-format'
 
-const toBig = (value: unknown) => new Big(toNumber(value))
+const toBigDecimal = (value: unknown) => new Big(toNumber(value))
 
 const SCALE = 10_000
 
@@ -19,17 +19,18 @@ function multiply(a: number, b: number): number {
 /** Exact decimal arithmetic on numbers and numeric strings. An empty operand counts as 0, and division by zero returns NaN. */
 export const $calculate = {
   /** a + b */
-  jia: (a: unknown, b: unknown): number => toBig(a).plus(toBig(b)).toNumber(),
+  jia: (a: unknown, b: unknown): number => toBigDecimal(a).plus(toBigDecimal(b)).toNumber(),
   /** a − b */
-  jian: (a: unknown, b: unknown): number => toBig(a).minus(toBig(b)).toNumber(),
+  jian: (a: unknown, b: unknown): number => toBigDecimal(a).minus(toBigDecimal(b)).toNumber(),
   /** a × b */
   cheng: (a: unknown, b: unknown): number => multiply(toNumber(a), toNumber(b)),
   /** a ÷ b */
-  chu: (a: unknown, b: unknown): number => (toNumber(b) === 0 ? Number.NaN : toBig(a).div(toBig(b)).toNumber()),
+  chu: (a: unknown, b: unknown): number =>
+    toNumber(b) === 0 ? Number.NaN : toBigDecimal(a).div(toBigDecimal(b)).toNumber(),
 }
 
 /** Rounds like `toFixed`, which works with the binary value of a number: 1.005 becomes 1, not 1.01. */
 export const roundToFixed = (value: number, digits: number): number => Number(value.toFixed(digits))
 
 /** Rounds as people do it by hand, half away from zero: 1.005 becomes 1.01. */
-export const roundHalfUp = (value: unknown, digits: number): number => toBig(value).round(digits).toNumber()
+export const roundHalfUp = (value: unknown, digits: number): number => toBigDecimal(value).round(digits).toNumber()

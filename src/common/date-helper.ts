@@ -25,8 +25,10 @@ export class DateHelper {
   }
 
   /** Adds an amount of time, such as 7 and "days". The amount and the unit can be in either order. */
-  add(first: number | string, second: number | string): DateHelper {
-    const [amount, unit] = Number.isNaN(Number(first)) ? [second, first] : [first, second]
+  add(amountOrUnit: number | string, unitOrAmount: number | string): DateHelper {
+    const [amount, unit] = Number.isNaN(Number(amountOrUnit))
+      ? [unitOrAmount, amountOrUnit]
+      : [amountOrUnit, unitOrAmount]
     return new DateHelper(this.date.add(Number(amount), units[unit] ?? 'day').toDate())
   }
 

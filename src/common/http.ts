@@ -1,8 +1,8 @@
 import { currentScreen, relaunch } from '@/platform/navigation'
-import { getCurrentMask, runWithSpinner, showSpinner, suppressToasts, toast, toastFailure } from '@/platform/overlay'
+import { getCurrentSpinner, runWithSpinner, showSpinner, suppressToasts, toast, toastFailure } from '@/platform/overlay'
 import { parseJson, storage } from '@/platform/storage'
 import { runWithTimeout } from '@/platform/timeout'
-import { clearSession, forgetOwnSession, isSessionReplaced } from './session'
+import { clearSession, forgetSessionOfThisWindow, isSessionReplaced } from './session'
 import { settings } from './settings'
 
 /** The format of every server response. A response in any other format is replaced with a general error message. */
@@ -76,9 +76,9 @@ function handleExpiredSession(token: string): void {
  * Returns false if another window has signed in or out since this window signed in. In that case, also opens the sign-in screen, because
  * the open screens belong to the previous user.
  */
-export function checkSession(): boolean {
+export function ensureSessionIsCurrent(): boolean {
   if (!isSessionReplaced()) return true
-  forgetOwnSession()
+  forgetSessionOfThisWindow()
   void relaunch(SIGN_IN_PATH)
   toast('账号已在其他窗口切换，请重新登录', 3000)
   return false
@@ -98,8 +98,8 @@ export const HttpClient = {
   },
 
   async sendRequest<T>(address: string, init: RequestInit): Promise<ResponseEnvelope<T>> {
-    if (!checkSession()) throw new NoResponseError()
-    const wait = getCurrentMask()
+    if (!ensureSessionIsCurrent()) throw new NoResponseError()
+    const wait = getCurrentSpinner()
     const session = createSessionHeaders()
     const headers = { ...session, ...init.headers }
     // While a request is pending, the browser can hold back an identical one for up to 20 seconds, to answer it from the cache. The
@@ -226,7 +226,7 @@ export function showFailure(reply: ResponseEnvelope | undefined, fallbackText: s
  * Shows why a change failed, if the server reports a failure. After any other response, the server may still have made the change, so the
  * message only says that the request failed.
  */
-export function showChangeFailure(
+export function showWhyChangeFailed(
   reply: ResponseEnvelope | undefined,
   fallbackText: string,
   milliseconds?: number,
@@ -254,13 +254,13 @@ export function loadWithSpinner<T>(text: string, request: () => Promise<T>): Pro
 }
 
 /** Loads the content of a server path. If that fails, shows why and returns undefined. If the user cancels the wait, shows nothing. */
-export async function loadContent<T>(
+export async function loadResponseContent<T>(
   path: string,
   query?: RequestData,
   applySuccessRule = successByStatus,
   defaultContent?: T,
 ): Promise<T | undefined> {
-  const wait = getCurrentMask()
+  const wait = getCurrentSpinner()
   const reply = await catchNoResponse(applySuccessRule($http.get<T>(path, query)))
   if (wait?.isCancelled) return undefined
   const content = getContent(reply, defaultContent)

@@ -31,11 +31,11 @@ export const getPriceDecimals = (): number => getDecimalsSetting('ORDER_PRICE_AC
  * Formats a number with as many decimals as the user's setting says. Without that setting, shows up to four decimals, but no trailing
  * zeros.
  */
-function formatBySetting(setting: DecimalsSetting, value: unknown): string {
+function formatWithDecimalsSetting(setting: DecimalsSetting, value: unknown): string {
   const digits = getDecimalsSetting(setting)
   return digits === undefined ? String(toNumber(formatFixed(value, MAX_DECIMALS))) : formatFixed(value, digits)
 }
-export const countFormat = (value: unknown): string => formatBySetting('ORDER_COUNT_ACCURACY', value)
+export const countFormat = (value: unknown): string => formatWithDecimalsSetting('ORDER_COUNT_ACCURACY', value)
 
 /** Formats a number with two to four decimals, depending on how many it has: 5.425 stays 5.425, and 16.9000 becomes 16.90. */
 export function formatTwoToFourDecimals(value: unknown): string {
@@ -47,7 +47,7 @@ export function formatTwoToFourDecimals(value: unknown): string {
 export const HIDDEN_PRICE = '--'
 /** Formats a price, or returns "--" if the user may not see prices of this kind. If `kind` is null, everybody may see the price. */
 export const priceFormat = (value: unknown, kind: PriceKind | null): string =>
-  isPriceHidden(kind) ? HIDDEN_PRICE : formatBySetting('ORDER_PRICE_ACCURACY', value)
+  isPriceHidden(kind) ? HIDDEN_PRICE : formatWithDecimalsSetting('ORDER_PRICE_ACCURACY', value)
 /** Formats an amount that was calculated from a price of this kind. Returns "--" if the user may not see the price. */
 export const amountFormat = (value: unknown, kind: PriceKind | null): string =>
   isPriceHidden(kind) ? HIDDEN_PRICE : money(value)

@@ -64,7 +64,7 @@ export function hasPermission(code: string, prefix = ''): boolean {
 }
 
 /** Whether the user works for all organisations. Only these users may choose all organisations at once. */
-export const worksForAllOrganisations = (): boolean => Number(getUserInfo().orgRange) === 2
+export const hasAccessToAllOrganisations = (): boolean => Number(getUserInfo().orgRange) === 2
 
 export type PriceKind = 'COST_PRICE' | 'PURCHASE_PRICE' | 'DELIVERY_PRICE' | 'WHOLESALE_PRICE'
 
@@ -78,27 +78,27 @@ export function isPriceHidden(kind: PriceKind | null): boolean {
  * Identifies the current sign-in in this browser. The token alone isn't enough, because the server can issue the same token again. The
  * random `session` alone isn't enough either, because a window with an older version of the app stores only the token.
  */
-export const getSessionKey = (): string => storage.get('session') + storage.get('token')
+export const getSessionId = (): string => storage.get('session') + storage.get('token')
 /** The id of the session that this window started. Another window can replace the stored session with a new one. */
-let ownSessionKey = ''
+let ownSessionId = ''
 
 export function beginSession(token: string): void {
   storage.set('session', String(Math.random()))
   storage.set('token', token)
-  ownSessionKey = getSessionKey()
+  ownSessionId = getSessionId()
 }
 
 /** Whether another window has signed in or out since this window signed in. */
-export const isSessionReplaced = (): boolean => ownSessionKey !== '' && getSessionKey() !== ownSessionKey
+export const isSessionReplaced = (): boolean => ownSessionId !== '' && getSessionId() !== ownSessionId
 
 /** Forgets the session of this window, but keeps the stored one, which belongs to another window now. */
-export function forgetOwnSession(): void {
-  ownSessionKey = ''
+export function forgetSessionOfThisWindow(): void {
+  ownSessionId = ''
 }
 
 /** Deletes the stored session, the user's data and permissions, and the account to fill into the sign-in form. */
 export function clearSession(): void {
-  ownSessionKey = ''
+  ownSessionId = ''
   for (const key of ['session', 'token', 'info', 'permissions']) storage.remove(key)
   forgetPrefilledAccount()
 }

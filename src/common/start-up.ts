@@ -1,6 +1,6 @@
 import { type Referrer, runtime } from '@/platform/runtime'
 import { storage } from '@/platform/storage'
-import { formatCurrentMinute, storePrefilledAccount } from './accounts'
+import { formatCurrentDateTime, storeAccountForSignIn } from './accounts'
 import { $http, catchNoResponse, getContent } from './http'
 import { settings } from './settings'
 import { type OemData, updateOem } from './store'
@@ -27,7 +27,7 @@ export async function loadBranding(): Promise<void> {
  * Called whenever the app comes to the foreground. If another app has handed over an account, the returned promise resolves once that
  * account is stored. The promise doesn't wait for the check for a new version.
  */
-export async function handleAppShown(): Promise<void> {
+export async function checkForAccountAndUpdate(): Promise<void> {
   await storeAccountFromOtherApp(runtime.takeReferrer())
   void getVersion()
   void AndroidCheckUpdate()
@@ -38,11 +38,11 @@ async function storeAccountFromOtherApp(referrer: Referrer | undefined): Promise
   if (!referrer || !settings.trustedAppIds.includes(referrer.appId)) return
   const { merchantNo, username, password, lastTime, hasSkip } = Object(referrer.extraData)
   if (!username || !password) return
-  await storePrefilledAccount({
+  await storeAccountForSignIn({
     merchantNo: String(merchantNo || ''),
     username: String(username),
     password: String(password),
-    lastTime: String(lastTime || formatCurrentMinute()),
+    lastTime: String(lastTime || formatCurrentDateTime()),
     ...(hasSkip ? { hasSkip: true } : {}),
   })
 }

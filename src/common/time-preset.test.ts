@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest'
-import { getPresetRange } from './time-preset'
+import { getPresetDateRange } from './time-preset'
 
 test('the date range of each preset', () => {
   vi.useFakeTimers({ now: new Date(2026, 4, 31, 9) })
-  const ranges = [0, 1, 2, 3, 4, 5, 6].map(preset => Object.values(getPresetRange(preset)))
+  const ranges = [0, 1, 2, 3, 4, 5, 6].map(preset => Object.values(getPresetDateRange(preset)))
   expect(ranges).toEqual([
     ['2026-05-31', '2026-05-31'],
     ['2026-05-30', '2026-05-30'],
@@ -13,7 +13,7 @@ test('the date range of each preset', () => {
     ['2026-02-28', '2026-05-31'],
     ['2025-11-30', '2026-05-31'],
   ])
-  expect(getPresetRange(7, { start: '2026-01-01', end: '2026-01-02' })).toEqual({
+  expect(getPresetDateRange(7, { start: '2026-01-01', end: '2026-01-02' })).toEqual({
     start: '2026-01-01',
     end: '2026-01-02',
   })

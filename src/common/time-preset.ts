@@ -15,7 +15,7 @@ export const LAST_WEEK = 3
 export const CUSTOM_RANGE = 7
 
 /** Returns the date range of a preset. A custom range starts out as the range that was selected before. */
-export function getPresetRange(
+export function getPresetDateRange(
   preset: number,
   previousRange: DateRange = { start: getToday(), end: getToday() },
 ): DateRange {

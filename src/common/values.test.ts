@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { normaliseValue } from './values'
+import { toComparableString } from './values'
 
 describe('comparing values', () => {
   it.each([
@@ -10,7 +10,7 @@ describe('comparing values', () => {
     [null, ''],
     [undefined, []],
     [[{ id: 7, price: '5.60' }], [{ price: 5.6, id: '7', remark: null, levels: [] }]],
-  ])('treats %j and %j as equal', (one, other) => expect(normaliseValue(one)).toBe(normaliseValue(other)))
+  ])('treats %j and %j as equal', (one, other) => expect(toComparableString(one)).toBe(toComparableString(other)))
 
   it.each([
     [0, ''],
@@ -25,5 +25,7 @@ describe('comparing values', () => {
     ],
     [{ price: 5 }, { amount: 5 }],
     [[{ price: 5 }], [{ price: 5 }, { price: 5 }]],
-  ])('treats %j and %j as different', (one, other) => expect(normaliseValue(one)).not.toBe(normaliseValue(other)))
+  ])('treats %j and %j as different', (one, other) =>
+    expect(toComparableString(one)).not.toBe(toComparableString(other)),
+  )
 })

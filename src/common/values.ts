@@ -5,11 +5,11 @@ const DECIMAL = /^-?\d+\.\d*$/
  * same string, and so do null, undefined, "" and []. Values inside lists and objects are converted in the same way, and the order of an
  * object's fields doesn't matter. Some screens also use the result to show a number without trailing zeros.
  */
-export function normaliseValue(value: unknown): string {
+export function toComparableString(value: unknown): string {
   if (value === undefined || value === null) return ''
   if (typeof value === 'string' && value.includes('.') && DECIMAL.test(value)) return value.replace(/\.?0*$/, '')
   if (typeof value !== 'object') return String(value)
-  const parts = Object.entries(value).map(([field, part]) => [field, normaliseValue(part)])
+  const parts = Object.entries(value).map(([field, part]) => [field, toComparableString(part)])
   const filledParts = parts.filter(([, text]) => text).sort()
   return filledParts.length > 0 ? JSON.stringify(filledParts) : ''
 }

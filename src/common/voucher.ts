@@ -7,9 +7,10 @@ export interface EnumValue {
 }
 
 /** Returns the key of an enum value. Also accepts the key itself. */
-export function getEnumKey(value: unknown): string {
-  if (value && typeof value === 'object') return String((value as Partial<EnumValue>).key ?? '')
-  return value === undefined || value === null ? '' : String(value)
+export function getEnumKey(enumValueOrKey: unknown): string {
+  if (enumValueOrKey && typeof enumValueOrKey === 'object')
+    return String((enumValueOrKey as Partial<EnumValue>).key ?? '')
+  return enumValueOrKey === undefined || enumValueOrKey === null ? '' : String(enumValueOrKey)
 }
 
 /**

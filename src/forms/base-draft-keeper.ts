@@ -57,26 +57,26 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
     page.hasDraftToRestore = !page.show && Boolean(this.earlierDraftId)
     this.stopWatchers = [
       watch(
-        () => this.canRestore,
+        () => this.canRestoreDraft,
         canRestore => {
           if (canRestore && this.mayStillRestore) void this.restoreDraft()
         },
       ),
-      watch([() => this.lines, () => page.isCreationUnconfirmed, () => page.sentAt], () => this.scheduleWrite()),
-      watch([() => this.enteredValues, () => page.hasUnsavedChanges], () => this.scheduleWrite(), { deep: true }),
+      watch([() => this.lines, () => page.isCreationUnconfirmed, () => page.sentAt], () => this.scheduleDraftUpdate()),
+      watch([() => this.enteredValues, () => page.hasUnsavedChanges], () => this.scheduleDraftUpdate(), { deep: true }),
     ]
     screen.onLeave.add(() => {
       for (const stop of this.stopWatchers) stop()
       // If the changes were saved or discarded, delete the draft now. The list of documents appears immediately, and would still offer the
       // draft if its deletion had to wait in the queue.
-      if (this.hasDraft && !page.hasUnsavedChanges) void deleteDraft(this.id, this.expectedEntry)
-      this.scheduleWrite()
+      if (this.hasDraft && !page.hasUnsavedChanges) void deleteDraft(this.id, this.unchangedDraftCondition)
+      this.scheduleDraftUpdate()
     })
   }
 
   /** Id of the draft to restore: the one that the user opened from the list, or else their draft for the same document or request. */
   private get earlierDraftId(): string | undefined {
-    const { selectId, initialSourceId } = this.page
+    const { selectId, initialSourceDocumentId: initialSourceId } = this.page
     const isForThisDocument = ({ documentId, path, answers = [], declined }: Draft) =>
       selectId
         ? isSameId(documentId, selectId) && path === this.path && !declined
@@ -88,7 +88,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
    * Whether the draft can be shown now. While the document is read-only, for example during a review, its draft is only shown if the user
    * has opened it from the list. The draft is then read-only, too.
    */
-  private get canRestore(): boolean {
+  private get canRestoreDraft(): boolean {
     const { readonly, serverTask: task, loading, isLoadRejected, selectId } = this.page
     const hasArrived = loading === 'done' || (loading === 'failed' && isLoadRejected && selectId !== '')
     // A running task may still change the loaded document.
@@ -112,7 +112,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
   protected abstract restoreContent(content: Content & CommonContent, lines: object[]): void
 
   /** Updates or deletes the stored draft after a change. While a write is running, further changes wait, and are then written together. */
-  private scheduleWrite(mayRetry = true): void {
+  private scheduleDraftUpdate(mayRetry = true): void {
     if (this.isWriteScheduled || this.mayStillRestore || (!this.hasDraft && !this.page.hasUnsavedChanges)) return
     this.isWriteScheduled = true
     this.writeQueue = this.writeQueue.then(async () => {
@@ -121,18 +121,18 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
       const content = this.page.hasUnsavedChanges ? this.getContent() : undefined
       await (content ? this.writeDraft(content) : this.discardDraft()).catch(() => {
         // Retry once, because the phone may have interrupted the write by falling asleep. After that, wait for the next change.
-        if (mayRetry) this.scheduleWrite(false)
-        else this.warnOnce()
+        if (mayRetry) this.scheduleDraftUpdate(false)
+        else this.warnOnceAboutFailedWrites()
       })
     })
   }
 
-  private warnOnce(): void {
+  private warnOnceAboutFailedWrites(): void {
     if (!this.hasWarned) toastFailure('本机存储不可用，未保存的内容无法保留', 3000)
     this.hasWarned = true
   }
 
-  private get expectedEntry(): StoreCondition {
+  private get unchangedDraftCondition(): StoreCondition {
     return [getDraftEntryKey(this.id), this.expectedEntries]
   }
 
@@ -146,7 +146,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
   }
 
   private async discardDraft(): Promise<void> {
-    const { id, expectedEntry } = this
+    const { id, unchangedDraftCondition: expectedEntry } = this
     // Begin a new draft first. If the deletion fails, the app repeats it later. By then, the old id must not belong to newer changes.
     this.startNewDraft()
     this.hasDraft = false
@@ -157,7 +157,12 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
     if (!this.hasDraft) void requestPersistentStorage().catch(() => {})
     this.hasDraft = true
     const { page, id, lineKeys, lines, owner, path } = this
-    const { isCreationUnconfirmed: unconfirmed, selectId: documentId, wasCreatedFromDraft: made, sourceIds } = page
+    const {
+      isCreationUnconfirmed: unconfirmed,
+      selectId: documentId,
+      wasCreatedFromDraft: made,
+      sourceDocumentIds: sourceIds,
+    } = page
     const newLines: [string, object][] = []
     const order = lines?.map(line => {
       const key = lineKeys.get(line)
@@ -193,8 +198,8 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
     const listing = saveDraft(
       entry,
       [...newLines, [`${id}/`, text]],
-      this.forgetDeletedLines(lines),
-      this.expectedEntry,
+      this.removeKeysOfDeletedLines(lines),
+      this.unchangedDraftCondition,
     )
     const isListed = await listing.catch(error => {
       // Some lines may not have been stored, so write all of them next time.
@@ -215,7 +220,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
   }
 
   /** Removes the lines that were deleted from the document from `lineKeys`, and returns their keys in the database. */
-  private forgetDeletedLines(lines: readonly object[] = []): string[] {
+  private removeKeysOfDeletedLines(lines: readonly object[] = []): string[] {
     if (this.lineKeys.size === lines.length) return []
     const currentLines = new Set(lines)
     const deletedLines = [...this.lineKeys].filter(([line]) => !currentLines.has(line))
@@ -228,7 +233,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
     const id = this.earlierDraftId
     if (!id) {
       this.mayStillRestore = false
-      this.scheduleWrite()
+      this.scheduleDraftUpdate()
       return
     }
     // Block the screen, because the restored draft would overwrite anything that the user types in the meantime.
@@ -236,7 +241,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
     const stored = await reading.catch(() => new Map<string, string>())
     // Stop if the screen was closed, for example because the session has ended. Also stop if a server task has just ended: its result is
     // loaded first, and then this function is called again.
-    if (this.page.isScreenClosed || !this.canRestore || !this.mayStillRestore) return
+    if (this.page.isScreenClosed || !this.canRestoreDraft || !this.mayStillRestore) return
     this.mayStillRestore = false
     const content = parseJson<Content & CommonContent>(stored.get(`${id}/`))
     const order = content?.order ?? []
@@ -259,7 +264,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
         })
         toast('已恢复未保存的内容')
         this.restoreContent(content, lines)
-      } else if (!this.page.isScreenClosed) await this.markAsDeclined(id, stored.get(getDraftEntryKey(id)))
+      } else if (!this.page.isScreenClosed) await this.markDraftAsDeclined(id, stored.get(getDraftEntryKey(id)))
     }
   }
 
@@ -267,9 +272,10 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
    * Remembers that the user didn't want to continue this draft, so that only the list still offers it. If the editor asked again each time,
    * an accidental yes could overwrite newer changes.
    */
-  private async markAsDeclined(id: string, entry: string | undefined): Promise<void> {
-    const draft = parseJson<Draft>(entry)
+  private async markDraftAsDeclined(id: string, draftJson: string | undefined): Promise<void> {
+    const draft = parseJson<Draft>(draftJson)
     // If this write fails, the user is merely asked again next time.
-    if (draft) await saveDraft({ ...draft, declined: true }, [], [], [getDraftEntryKey(id), [entry]]).catch(() => {})
+    if (draft)
+      await saveDraft({ ...draft, declined: true }, [], [], [getDraftEntryKey(id), [draftJson]]).catch(() => {})
   }
 }

@@ -1,4 +1,4 @@
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { type Option, SelectCustomer } from '@/select-model'
 import type { FormRow } from './form-row'
 
@@ -36,7 +36,7 @@ export function createChoiceRow<Page extends { form: object }>(
     idField,
     async openPicker(page) {
       const valueList = options(page)
-      const option = await open(SelectCustomer, {
+      const option = await openDialog(SelectCustomer, {
         title,
         valueList,
         labelProp: valueList?.some(({ text }) => text) ? 'text' : 'name',

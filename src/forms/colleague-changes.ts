@@ -1,4 +1,4 @@
-import { normaliseValue } from '@/common/values'
+import { toComparableString } from '@/common/values'
 
 /** Message for the user: a colleague has changed the record since the user last loaded or saved it. */
 export const RECORD_CHANGED = '内容在上次保存后有变动'
@@ -6,9 +6,12 @@ export const RECORD_CHANGED = '内容在上次保存后有变动'
 /** A record's fields as strings, for comparing two versions of the record. Empty fields and switches that are off are undefined. */
 export type FieldTexts = Readonly<Record<string, string | undefined>>
 
-export const toFieldTexts = (fields: object): FieldTexts =>
+export const convertFieldsToTexts = (fields: object): FieldTexts =>
   Object.fromEntries(
-    Object.entries(fields).map(([field, value]) => [field, (value !== false && normaliseValue(value)) || undefined]),
+    Object.entries(fields).map(([field, value]) => [
+      field,
+      (value !== false && toComparableString(value)) || undefined,
+    ]),
   )
 
 /** Treats 0 and false as empty. Requests leave them out, so the server may have no value for such a field. */

@@ -52,13 +52,13 @@ export const getCurrentUserKey = (): string => {
 }
 
 /** Whether a draft belongs to the editor with this path. The draft's own `path` may also contain query parameters. */
-export const isDraftOfEditor = ({ path }: Draft, address: string): boolean =>
-  path === address || path.startsWith(`${address}?`)
+export const isDraftOfEditor = ({ path }: Draft, editorPath: string): boolean =>
+  path === editorPath || path.startsWith(`${editorPath}?`)
 
 /** Returns the signed-in user's drafts in these editors, newest first. */
-export const getEditorDrafts = (...addresses: readonly string[]): Draft[] =>
+export const getEditorDrafts = (...editorPaths: readonly string[]): Draft[] =>
   allDrafts.value.filter(
-    draft => draft.owner === getCurrentUserKey() && addresses.some(address => isDraftOfEditor(draft, address)),
+    draft => draft.owner === getCurrentUserKey() && editorPaths.some(editorPath => isDraftOfEditor(draft, editorPath)),
   )
 
 /**
@@ -83,10 +83,10 @@ async function migrateDraftsFromLocalStorage(): Promise<void> {
 export async function reloadDrafts(): Promise<void> {
   await migrateDraftsFromLocalStorage().catch(() => {})
   await Promise.all(getUndeletedDraftIds().map(id => deleteDraft(id)))
-  const read = () => keptTexts.read(getDraftEntryKey(''))
+  const readEntries = () => keptTexts.read(getDraftEntryKey(''))
   // Try twice: a database that failed to open the first time may open now.
-  const entries = await read()
-    .catch(read)
+  const entries = await readEntries()
+    .catch(readEntries)
     .catch(() => undefined)
   if (!entries) return
   const undeletedIds = getUndeletedDraftIds()

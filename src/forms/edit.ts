@@ -61,7 +61,7 @@ export abstract class BaseEditor extends ReactiveObject {
   /** Whether a draft will replace the initial content of the editor. */
   hasDraftToRestore: boolean
   /** If the user opened this editor from a source document, such as a store request, the id of that document. */
-  readonly initialSourceId: string | undefined
+  readonly initialSourceDocumentId: string | undefined
 
   constructor({ query, onLeave }: Pick<Screen, 'query' | 'onLeave'>) {
     super()
@@ -77,8 +77,8 @@ export abstract class BaseEditor extends ReactiveObject {
    * Ids of all source documents of the new document. If the user opens the editor from one of them again, the draft of the new document is
    * restored.
    */
-  get sourceIds(): readonly string[] {
-    return this.initialSourceId ? [this.initialSourceId] : []
+  get sourceDocumentIds(): readonly string[] {
+    return this.initialSourceDocumentId ? [this.initialSourceDocumentId] : []
   }
 
   get readonly(): boolean {
@@ -109,14 +109,14 @@ export abstract class BaseEditor extends ReactiveObject {
    */
   protected lastCheckedAt = Number.NaN
   /** Whether the last check for colleagues' changes is too old to rely on, for example because a dialog was open for minutes. */
-  protected isCheckOutdated(): boolean {
+  protected isChangeCheckOutdated(): boolean {
     // The difference is negative if the phone's clock was set back in the meantime.
     return Math.abs(Date.now() - this.lastCheckedAt) > 2000
   }
 
   /** Runs a save or an approval, unless another one is running or the load isn't done. If a server task is running, shows its dialog. */
   protected async submitIfReady(send: () => Promise<unknown>): Promise<void> {
-    this.serverTask?.showDialog()
+    this.serverTask?.showProgressDialog()
     if (this.submitLoading || this.serverTask || this.loading !== 'done') return
     this.submitLoading = true
     try {

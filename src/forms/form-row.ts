@@ -1,6 +1,6 @@
 import { isSameId } from '@/common/ids'
 import type { PriceKind } from '@/common/session'
-import { formatNameWithPart } from '@/lists/card-rows'
+import { appendNameInBrackets } from '@/lists/card-rows'
 import { isMissing } from '@/rules/amounts'
 
 /** A row of a document's header or of a record's form. `Page` is the editor that contains the row. */
@@ -68,7 +68,7 @@ export interface FormRow<Page, Chosen = unknown> {
 }
 
 /** Whether the user has chosen the same option again. `chosen` contains the fields that the choice would change. */
-export function isSameChoice(
+export function isSameOptionChosen(
   { idField = '' }: Pick<FormRow<never>, 'idField'>,
   form: object,
   chosen: object = {},
@@ -117,11 +117,11 @@ export interface RowOption {
 }
 
 /** Returns a numbered line for each chosen record, such as "1.总店（001）". */
-export const formatNumberedNames = (chosen: readonly { name?: string; no?: string }[]): string[] =>
-  chosen.map(({ name, no }, at) => `${at + 1}.${formatNameWithPart(name, no)}`)
+export const formatNumberedList = (chosen: readonly { name?: string; no?: string }[]): string[] =>
+  chosen.map(({ name, no }, at) => `${at + 1}.${appendNameInBrackets(name, no)}`)
 
 /** Returns the warning for a user who has chosen some organisations, and now switches to all of them. */
-export const getAllOrganisationsWarning = (chosen: readonly unknown[]): string =>
+export const getSwitchToAllWarning = (chosen: readonly unknown[]): string =>
   `已选择的${chosen.length}个机构将改为所有机构`
 
 export const yesNoOptions: readonly RowOption[] = [
@@ -146,6 +146,9 @@ export function findRowForField<Row extends { readonly field: string }>(
   rows: readonly Row[],
   field: string,
 ): Row | undefined {
-  const removeSuffix = (name: string) => name.replace(/(Id|Name|Text)$/, '')
-  return rows.find(row => row.field === field) ?? rows.find(row => removeSuffix(row.field) === removeSuffix(field))
+  const removeIdOrNameSuffix = (name: string) => name.replace(/(Id|Name|Text)$/, '')
+  return (
+    rows.find(row => row.field === field) ??
+    rows.find(row => removeIdOrNameSuffix(row.field) === removeIdOrNameSuffix(field))
+  )
 }

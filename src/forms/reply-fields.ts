@@ -26,13 +26,13 @@ const NUMBER = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i
 export function parseSettings<Settings extends object = VoucherSettings>(
   settings: Record<string, unknown> = {},
 ): Settings {
-  const parseValue = (value: unknown): unknown => {
+  const parseSetting = (value: unknown): unknown => {
     if (typeof value !== 'string') return value
     if (value === '' || value === 'null') return undefined
     if (value === 'true') return true
     if (value === 'false') return false
     if (NUMBER.test(value)) return Number(value)
-    return /^[[{"]/.test(value) ? parseValue(parseJson(value)) : value
+    return /^[[{"]/.test(value) ? parseSetting(parseJson(value)) : value
   }
-  return Object.fromEntries(Object.entries(settings).map(([key, value]) => [key, parseValue(value)])) as Settings
+  return Object.fromEntries(Object.entries(settings).map(([key, value]) => [key, parseSetting(value)])) as Settings
 }

@@ -2,7 +2,7 @@ import { $http } from '@/common/http'
 import { pollTask } from '@/common/poll-task'
 import { ReactiveObject } from '@/common/reactive-object'
 import type { TaskProgress } from '@/common/voucher'
-import { openDialog } from '@/platform/dialogs'
+import { openControlledDialog } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import AuditOrder from './AuditOrder.vue'
 
@@ -13,12 +13,12 @@ export class ServerTask extends ReactiveObject {
 
   constructor(readonly id: string) {
     super()
-    this.showDialog()
+    this.showProgressDialog()
   }
 
-  showDialog(): void {
+  showProgressDialog(): void {
     if (this.dialog) return
-    const { answer, close } = openDialog(AuditOrder, { progress: this })
+    const { answer, close } = openControlledDialog(AuditOrder, { progress: this })
     this.dialog = { close }
     void answer.then(() => {
       this.dialog = undefined

@@ -15,7 +15,7 @@ export interface CardRow {
   label: string
   /** Returns the value to show. Pass the kind of price to `amountFormat`, which hides amounts that the user may not see. */
   text?: (row: DocumentRow, kind: PriceKind | null) => unknown
-  words?: (row: DocumentRow) => readonly (ColouredWord | undefined)[]
+  getColouredWords?: (row: DocumentRow) => readonly (ColouredWord | undefined)[]
   /** Whether the line shows a state. `DocumentCard` turns such lines into badges beside the document's number. */
   isBadge?: boolean
   /** Whether the value is bold, as quantities and amounts are. */
@@ -34,19 +34,20 @@ export const createTextCardRow = (label: string, key: string): CardRow => ({ lab
 export const supplierRow = createTextCardRow('供应商', 'supplierName')
 
 /** Returns a name followed by another one in brackets, such as an organisation with its warehouse. The second name may be missing. */
-export const formatNameWithPart = (name: unknown, part: unknown): string => `${name ?? ''}${part ? `（${part}）` : ''}`
+export const appendNameInBrackets = (name: unknown, addedName: unknown): string =>
+  `${name ?? ''}${addedName ? `（${addedName}）` : ''}`
 
 /** Returns a line that shows the document's organisation with its warehouse. */
 export const createOrganisationCardRow = (label: string): CardRow => ({
   label,
-  text: row => formatNameWithPart(row.merchantName, row.warehouseName),
+  text: row => appendNameInBrackets(row.merchantName, row.warehouseName),
   showsWholeText: true,
 })
 
 /** Shows the distribution centre of a delivery or return, with its warehouse. */
 export const centreRow: CardRow = {
   label: '配送中心',
-  text: row => formatNameWithPart(row.centreName, row.centreWarehouseName),
+  text: row => appendNameInBrackets(row.centreName, row.centreWarehouseName),
 }
 
 export const createDateCardRow = (label: string, key = 'orderTime'): CardRow => ({
@@ -87,7 +88,7 @@ export const createWordCardRow = (
   defaultValue = '',
 ): CardRow => ({
   label,
-  words: row => [texts[getEnumKey(row[key]) || defaultValue]],
+  getColouredWords: row => [texts[getEnumKey(row[key]) || defaultValue]],
 })
 
 /** Words for how much of a document has been checked against the supplier's statement. */
@@ -103,14 +104,14 @@ const paymentWords: Record<string, ColouredWord> = {
   SETTLED: { text: '部分结清', tone: 'warning' },
   PAYOFF: { text: '已结清', tone: 'good' },
 }
-export const getReconciliationWord = (row: DocumentRow) => reconciliationWords[getEnumKey(row.paymentState)]
-export const getPaymentWord = (row: DocumentRow) => paymentWords[getEnumKey(row.paymentSettleState)]
+export const getReconciliationStatus = (row: DocumentRow) => reconciliationWords[getEnumKey(row.paymentState)]
+export const getPaymentStatus = (row: DocumentRow) => paymentWords[getEnumKey(row.paymentSettleState)]
 
 /** Returns whether a document is approved. Cards only show the progress of approved documents, because only these are processed further. */
 export const isApproved = ({ state }: DocumentRow): boolean => getEnumKey(state) === 'AUDIT'
 
 /** Returns whether a store's request has already led to a delivery or a return. */
-export const isRequestAnswered = ({ deliveryState, deliveryVouchers }: Partial<DocumentRow>): boolean =>
+export const hasDeliveryOrReturn = ({ deliveryState, deliveryVouchers }: Partial<DocumentRow>): boolean =>
   getEnumKey(deliveryState) === 'DELIVERY' || Boolean(deliveryVouchers)
 
 /**
@@ -118,14 +119,14 @@ export const isRequestAnswered = ({ deliveryState, deliveryVouchers }: Partial<D
  * `expiredOrderTone` is the colour for expired orders. Some orders are received again and again: there, expiry is normal and needs no
  * warning colour.
  */
-export const createAcceptanceCardRow = (expiredTone: Tone): CardRow => ({
+export const createReceiptStateCardRow = (expiredOrderTone: Tone): CardRow => ({
   label: '验收状态',
   isBadge: true,
   isShown: isApproved,
-  words({ useState, validityTime }) {
+  getColouredWords({ useState, validityTime }) {
     if (Number(useState) === 1) return [{ text: '已使用', tone: 'warning' }]
     if (toNumber(useState) !== 0 || !validityTime) return []
     const expired = new DateHelper(validityTime as DateValue).format() < getToday()
-    return [expired ? { text: '已过期', tone: expiredTone } : { text: '未使用', tone: 'faint' }]
+    return [expired ? { text: '已过期', tone: expiredOrderTone } : { text: '未使用', tone: 'faint' }]
   },
 })

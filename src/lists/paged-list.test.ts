@@ -1,6 +1,6 @@
 import fc from 'fast-check'
 import { expect, test } from 'vitest'
-import { PagedList, withFixedSearch } from './paged-list'
+import { PagedList, reuseSearchForAllPages } from './paged-list'
 
 const SIZE = 3
 
@@ -58,7 +58,7 @@ test('text that is typed after a search does not affect the later pages of its r
     return { rows: there.slice((page - 1) * size, page * size), total: there.length }
   }
   const list = new PagedList(
-    withFixedSearch(() => typed, fetchPage),
+    reuseSearchForAllPages(() => typed, fetchPage),
     2,
   )
   await list.reload()

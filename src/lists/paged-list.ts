@@ -10,7 +10,7 @@ import {
   successByStatus,
 } from '@/common/http'
 import { ReactiveObject, shallowField } from '@/common/reactive-object'
-import { ignoreStaleTaps, rememberSuccessToast } from '@/platform/overlay'
+import { ignoreStaleTaps, prepareToRepeatSuccessToast } from '@/platform/overlay'
 
 /** One page of a list, or the error message if the request failed. */
 export type PageReply<Row> =
@@ -48,7 +48,7 @@ export const getPageRows = <Row>(reply: PageReply<Row>): readonly Row[] => ('row
  * Wraps `fetchPage` so that all pages of a list use the same search as the first page. If the user changes the search fields in the
  * meantime, this only takes effect with the next search.
  */
-export function withFixedSearch<Search, Row>(
+export function reuseSearchForAllPages<Search, Row>(
   getCurrentSearch: () => Search,
   fetchPage: (page: number, size: number, search: Search) => Promise<PageReply<Row>>,
 ) {
@@ -93,7 +93,7 @@ export class PagedList<Row> extends ReactiveObject {
   }
 
   /** Whether there is a result to show, even an empty one. */
-  get hasResult(): boolean {
+  get hasSearchResult(): boolean {
     return this.rows.length > 0 || this.status === 'nomore'
   }
 
@@ -114,11 +114,11 @@ export class PagedList<Row> extends ReactiveObject {
     const pages = keepPosition ? Math.max(this.lastLoadedPage, 1) : 1
     this.keepsScrollPosition = keepPosition
     this.repeatsSearch = repeatSearch
-    const restoreToast = rememberSuccessToast()
+    const restoreToast = prepareToRepeatSuccessToast()
     const search = ++this.searchId
-    const load = () => (pages > PARALLEL_PAGES ? this.loadVisiblePagesFirst(pages) : this.loadPages(1, pages))
+    const reloadPages = () => (pages > PARALLEL_PAGES ? this.loadVisiblePagesFirst(pages) : this.loadPages(1, pages))
     // `answered` is undefined if the user has cancelled. `status` doesn't show this, because the next page may already be loading.
-    const answered = await loadWithSpinner(this.maskText, () => load().then(() => true))
+    const answered = await loadWithSpinner(this.maskText, () => reloadPages().then(() => true))
     if (!answered && search === this.searchId) {
       // ignore the reply to the cancelled request
       this.searchId++
@@ -157,7 +157,7 @@ export class PagedList<Row> extends ReactiveObject {
     const { searchId: search, pageSize: size, scrollFraction } = this
     this.status = 'loading'
     const first = Math.min(Math.max(Math.floor(scrollFraction * pages) - 1, 1), pages - PARALLEL_PAGES + 1)
-    const reply = await this.fetchPages(first, PARALLEL_PAGES)
+    const reply = await this.fetchPageRange(first, PARALLEL_PAGES)
     if (search !== this.searchId) return
     if ('failure' in reply) {
       this.markAsFailed(reply.failure, 1)
@@ -171,7 +171,7 @@ export class PagedList<Row> extends ReactiveObject {
   private async loadPages(page: number, pages = 1): Promise<void> {
     const search = this.searchId
     this.status = 'loading'
-    const reply = page === 1 ? await this.fetchPages(1, pages) : await this.fetchNextPage(page)
+    const reply = page === 1 ? await this.fetchPageRange(1, pages) : await this.fetchNextPage(page)
     if (search !== this.searchId) return
     if ('failure' in reply) {
       this.markAsFailed(reply.failure, page)
@@ -194,7 +194,7 @@ export class PagedList<Row> extends ReactiveObject {
    * loaded.
    */
   private async fetchNextPage(page: number): Promise<PageReply<Row>> {
-    const next = await this.fetchPages(page, 1)
+    const next = await this.fetchPageRange(page, 1)
     if ('failure' in next || (next.total && next.total === this.total)) return next
     const loadedKeys = new Set(this.rows.map(this.getRowKey))
     let { rows } = next
@@ -207,14 +207,17 @@ export class PagedList<Row> extends ReactiveObject {
   }
 
   /** Loads several pages and returns them as one. */
-  private async fetchPages(page: number, pages: number): Promise<PageReply<Row>> {
+  private async fetchPageRange(firstPage: number, pageCount: number): Promise<PageReply<Row>> {
     const { searchId: search } = this
     const replies: PageReply<Row>[] = []
     let last = false
     // stop if another search or reload has started meanwhile
-    while (replies.length < pages && !last && search === this.searchId) {
-      const next = page + replies.length
-      const numbers = Array.from({ length: Math.min(PARALLEL_PAGES, page + pages - next) }, (_, at) => next + at)
+    while (replies.length < pageCount && !last && search === this.searchId) {
+      const next = firstPage + replies.length
+      const numbers = Array.from(
+        { length: Math.min(PARALLEL_PAGES, firstPage + pageCount - next) },
+        (_, at) => next + at,
+      )
       replies.push(
         ...(await Promise.all(numbers.map(number => this.fetchPage(number, this.pageSize, this.repeatsSearch)))),
       )

@@ -18,7 +18,7 @@ test.each([
   scanner.scan = async () => code
   const form = new SearchForm([goods], { initialValues: { ...filled } })
   expect(await createScanButton(alone).run(form, goods)).toBe(searches)
-  if (!searches) form.applyValues()
+  if (!searches) form.applySearchValues()
   expect(form.appliedSearch.values).toEqual(query)
   expect(overlay.toast).toBe(said)
 })

@@ -2,10 +2,10 @@ import type { RequestData } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { cleanDecimal } from '@/common/number-format'
 import { ReactiveObject } from '@/common/reactive-object'
-import { CUSTOM_RANGE, type DateRange, getPresetRange, NO_DATE_RANGE, TODAY } from '@/common/time-preset'
+import { CUSTOM_RANGE, type DateRange, getPresetDateRange, NO_DATE_RANGE, TODAY } from '@/common/time-preset'
 import { toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
-import { getSearchText } from '@/rules/phone-numbers'
+import { normaliseSearchText } from '@/rules/phone-numbers'
 
 export type SearchValues = Record<string, string>
 
@@ -88,27 +88,27 @@ export class SearchForm extends ReactiveObject {
   ) {
     super()
     this.timeType = options.preset ?? TODAY
-    this.range = getPresetRange(this.timeType)
+    this.range = getPresetDateRange(this.timeType)
     this.values = { ...options.initialValues }
-    this.appliedSearch = this.copyCurrentValues()
+    this.appliedSearch = this.createSearchSnapshot()
   }
 
-  get hasDates(): boolean {
+  get hasDateFilter(): boolean {
     return this.options.preset !== null
   }
 
-  private copyCurrentValues(onlyField?: SearchField) {
+  private createSearchSnapshot(onlyField?: SearchField) {
     const filled = Object.entries(this.values)
-      .map(([key, value]) => [key, typeof value === 'string' ? getSearchText(value.trim()) : value] as const)
+      .map(([key, value]) => [key, typeof value === 'string' ? normaliseSearchText(value.trim()) : value] as const)
       .filter(([key, value]) => value !== '' && (!onlyField || key === onlyField.key))
-    const range = this.hasDates && this.timeType !== NO_DATE_RANGE ? { ...this.range } : undefined
+    const range = this.hasDateFilter && this.timeType !== NO_DATE_RANGE ? { ...this.range } : undefined
     return { values: Object.fromEntries(filled), range, timeType: this.timeType }
   }
 
   /** Recalculates the dates of a preset such as "今天" (today), so that a list that is reloaded after midnight shows the new day. */
-  updatePresetDates(): void {
+  refreshPresetDateRange(): void {
     const { range, timeType } = this.appliedSearch
-    if (range && timeType !== CUSTOM_RANGE) this.appliedSearch.range = getPresetRange(timeType)
+    if (range && timeType !== CUSTOM_RANGE) this.appliedSearch.range = getPresetDateRange(timeType)
   }
 
   /** The message for the first required value that is missing, if there is one. */
@@ -123,22 +123,22 @@ export class SearchForm extends ReactiveObject {
   startSearch(onlyField?: SearchField): boolean {
     const { validationError } = this
     if (validationError) toast(validationError)
-    else this.applyValues(onlyField)
+    else this.applySearchValues(onlyField)
     return !validationError
   }
 
-  applyValues(onlyField?: SearchField): void {
+  applySearchValues(onlyField?: SearchField): void {
     // "今天" is the day on which the search starts, not the day on which the panel was opened
-    if (this.timeType !== CUSTOM_RANGE) this.range = getPresetRange(this.timeType)
-    this.appliedSearch = this.copyCurrentValues(onlyField)
+    if (this.timeType !== CUSTOM_RANGE) this.range = getPresetDateRange(this.timeType)
+    this.appliedSearch = this.createSearchSnapshot(onlyField)
   }
 
   /** Restores the initial values and dates. If the form started without a date range, selects today instead. */
-  resetValues(): void {
+  restoreInitialValues(): void {
     const preset = this.options.preset ?? TODAY
     this.values = { ...this.options.initialValues }
     this.timeType = preset === NO_DATE_RANGE ? TODAY : preset
-    this.applyValues()
+    this.applySearchValues()
   }
 
   setDateRange(timeType: number, { start, end }: DateRange): void {
@@ -154,7 +154,7 @@ export class SearchForm extends ReactiveObject {
   }
 
   /** Removes everything that isn't part of a number from a number field. Called when the user leaves a field. */
-  cleanUpNumberField(field: SearchField): void {
+  removeNonNumericCharacters(field: SearchField): void {
     if (field.number) this.setFieldValue(field, cleanDecimal(this.values[field.key] ?? ''))
   }
 
@@ -163,7 +163,7 @@ export class SearchForm extends ReactiveObject {
   }
 
   /** Tells the user which other field they must fill in before they can use `field`. If that other field is hidden, expands the panel. */
-  private showMissingField(field: SearchField): void {
+  private showFieldToFillFirst(field: SearchField): void {
     const missingField = this.fields.find(
       ({ id }) => id && !this.values[id] && this.isFieldEnabled(field, { ...this.values, [id]: 'chosen' }),
     )
@@ -173,7 +173,7 @@ export class SearchForm extends ReactiveObject {
   }
 
   async pickFieldValue(field: SearchField): Promise<void> {
-    if (!this.isFieldEnabled(field)) return this.showMissingField(field)
+    if (!this.isFieldEnabled(field)) return this.showFieldToFillFirst(field)
     const choice = await field.openPicker?.(this.values)
     if (choice) this.setFieldValue(field, choice[1] ?? '', choice[0])
   }

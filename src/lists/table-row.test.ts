@@ -14,14 +14,18 @@ const broken = () => {
 test.each<[string, CardRow, string]>([
   ['shows a quantity of 0', { label: '数量', text: ({ count }) => count }, '数量：0'],
   ['renders nothing without a value', { label: '名称', text: ({ name }) => name }, ''],
-  ['renders nothing without words', { label: '状态', words: () => [undefined] }, ''],
+  ['renders nothing without words', { label: '状态', getColouredWords: () => [undefined] }, ''],
   ['shows the date of a document without the time', createDateCardRow('日期'), '日期：2026-12-01'],
   [
     'shows when it was created and approved',
     { ...timesRow, label: '时间' },
     '时间：2026-12-02 09:30 / 2026-12-03 10:00',
   ],
-  ['does not compute a hidden value', { label: '状态', isShown: () => false, text: broken, words: broken }, ''],
+  [
+    'does not compute a hidden value',
+    { label: '状态', isShown: () => false, text: broken, getColouredWords: broken },
+    '',
+  ],
 ])('%s', async (_, field, shown) => {
   const html = await renderToString(createSSRApp(TableRow, { field, row, priceKind: null }))
   expect(html.replace(/<[^>]*>/g, '')).toBe(shown)

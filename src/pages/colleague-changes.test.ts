@@ -27,8 +27,8 @@ test.each(editorFolders)("%s: a colleague's change of any editable field of a li
     return { voucher: {}, details }
   }
   page.serverCopy.rememberVersion(stored({}))
-  expect(page.serverCopy.isUnchanged(stored({ count: '1.0000', price: '1.00', remark: '' }, 7))).toBe(true)
-  expect(typed.filter(({ key }) => page.serverCopy.isUnchanged(stored({ [key]: '7351' })))).toEqual([])
+  expect(page.serverCopy.isRememberedVersion(stored({ count: '1.0000', price: '1.00', remark: '' }, 7))).toBe(true)
+  expect(typed.filter(({ key }) => page.serverCopy.isRememberedVersion(stored({ [key]: '7351' })))).toEqual([])
 })
 
 const adjustment = 'goodsManagement/priceAdjustment'
@@ -47,8 +47,8 @@ test.each<[folder: string, header: Record<string, unknown>]>([
 ])("%s: a colleague's change of the header is noticed: %o", async (folder, header) => {
   const { serverCopy } = await openEditor(folder)
   serverCopy.rememberVersion({ voucher: {}, details: [] })
-  expect(serverCopy.isUnchanged({ voucher: { checkTime: '2026-12-01' }, details: [] })).toBe(true)
-  expect(serverCopy.isUnchanged({ voucher: header, details: [] })).toBe(false)
+  expect(serverCopy.isRememberedVersion({ voucher: { checkTime: '2026-12-01' }, details: [] })).toBe(true)
+  expect(serverCopy.isRememberedVersion({ voucher: header, details: [] })).toBe(false)
 })
 
 test.each<[folder: string, ...fields: (keyof GoodsLine)[]]>([
@@ -62,7 +62,7 @@ test.each<[folder: string, ...fields: (keyof GoodsLine)[]]>([
   const { serverCopy } = await openEditor(folder)
   const stored = (prices: GoodsLine) => ({ voucher: {}, details: [{ ...line, ...prices, details: [prices] }] })
   serverCopy.rememberVersion(stored({}))
-  expect(fields.filter(field => !serverCopy.isUnchanged(stored({ [field]: 7351 })))).toEqual([])
+  expect(fields.filter(field => !serverCopy.isRememberedVersion(stored({ [field]: 7351 })))).toEqual([])
 })
 
 test('a changed price of a product in a collection is noticed', async () => {
@@ -72,7 +72,7 @@ test('a changed price of a product in a collection is noticed', async () => {
     details: [{ ...line, details: [{ ...line, ladderPrice1 }] }],
   })
   serverCopy.rememberVersion(stored(5))
-  expect(serverCopy.isUnchanged(stored(6))).toBe(false)
+  expect(serverCopy.isRememberedVersion(stored(6))).toBe(false)
 })
 
 test('a quantity that a colleague moves from one line to the next is noticed, wherever these lines are', async () => {
@@ -84,7 +84,7 @@ test('a quantity that a colleague moves from one line to the next is noticed, wh
   })
   const unseen = places.filter(at => {
     serverCopy.rememberVersion(stored(at, 2, 11))
-    return serverCopy.isUnchanged(stored(at, 12, 1))
+    return serverCopy.isRememberedVersion(stored(at, 12, 1))
   })
   expect(unseen).toEqual([])
 })
@@ -102,12 +102,12 @@ test("if the server's version is requested twice, only the response to the later
   await readings[0]
   answers[1]!(2)
   await readings[1]
-  expect([1, 2].map(count => copy.isUnchanged(saved(count)))).toEqual([false, true])
+  expect([1, 2].map(count => copy.isRememberedVersion(saved(count)))).toEqual([false, true])
 
   // if the later request fails, the server's version is unknown, so every version counts as changed
   const lost = [copy.rememberServerVersion(), copy.rememberServerVersion()]
   answers[2]!(3)
   answers[3]!()
   await Promise.all(lost)
-  expect([2, 3, 4].map(count => copy.isUnchanged(saved(count)))).toEqual([false, false, false])
+  expect([2, 3, 4].map(count => copy.isRememberedVersion(saved(count)))).toEqual([false, false, false])
 })

@@ -25,5 +25,5 @@ test.each(editorFolders)("%s only offers products of the document's organisation
   const page = await openEditor(folder)
   if (!(page instanceof GoodsEntry)) return
   Object.assign(page.form, { merchantId: '111', merchants: [{ merchantId: '111' }] })
-  expect({ ...page.getPickerScope(), ...page.searchForm }).toMatchObject({ orgId: '111' })
+  expect({ ...page.getProductPickerFilters(), ...page.searchForm }).toMatchObject({ orgId: '111' })
 })

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { getUserInfo } from '@/common/session'
 import type { DocumentRow, GoodsLine } from '@/common/voucher'
 import { GoodsEntry } from '@/documents/editor/goods-entry'
-import { createList, getListKind, type ListDefinition } from '@/documents/list/document-list'
+import { createDocumentList, getListKind, type ListDefinition } from '@/documents/list/document-list'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { type Option, SelectCustomer } from '@/select-model'
@@ -34,7 +34,7 @@ test.each(families)('%s shows no hidden prices', async folder => {
   const { default: shownList } = await lists[`./${folder}/index.ts`]!()
   const kind = getListKind(shownList)
   const page = await openEditor(folder)
-  const list = createList(shownList, openScreen(`/pages/${folder}/index`))
+  const list = createDocumentList(shownList, openScreen(`/pages/${folder}/index`))
   await vi.waitUntil(() => list.list.status !== 'loading')
   list.list.rows = [{ ...secrets, id: '1', no: '1', count: 1 }] as DocumentRow[]
 
@@ -49,8 +49,8 @@ test.each(families)('%s shows no hidden prices', async folder => {
       texts.push(
         figures,
         popup.getChoiceFields(),
-        page.getLineValues(item),
-        page.getExtraValueRows(item),
+        page.getColumnTexts(item),
+        page.getExtraColumnTexts(item),
         page.getLineNotes(item),
       )
     }
@@ -82,7 +82,7 @@ test.each([
 
 test('in a document with several kinds of prices, only the prices of a hidden kind are hidden', async () => {
   const page = await openEditor('pagesStock/stockBookingSumOrder')
-  const figures = () => [1, 2].map(goodsDeliveryMode => page.getLineValues({ ...line, goodsDeliveryMode }).slice(1))
+  const figures = () => [1, 2].map(goodsDeliveryMode => page.getColumnTexts({ ...line, goodsDeliveryMode }).slice(1))
   hide('DELIVERY_PRICE')
   expect(figures()).toEqual([
     ['--', '--'],
@@ -92,7 +92,7 @@ test('in a document with several kinds of prices, only the prices of a hidden ki
   expect(figures()[1]).toEqual(['--', '--'])
   // a product that can come from a centre or a supplier may still have the supplier's price, even if its line names a centre
   const byCentre = { ...line, goodsDeliveryMode: 1, centreId: '102' }
-  expect([1, 3, undefined].map(deliveryMode => page.getLineValues({ ...byCentre, deliveryMode })[1])).toEqual([
+  expect([1, 3, undefined].map(deliveryMode => page.getColumnTexts({ ...byCentre, deliveryMode })[1])).toEqual([
     '7351.0000',
     '--',
     '--',

@@ -38,7 +38,7 @@ test('scanning or choosing a product opens its line that still lacks a quantity,
     expect([folder, (await answerDialog(ControlGood)).popup]).toMatchObject([folder, { operation: { index: 2 } }])
     await scan
 
-    if (page.isPickerHidden) continue
+    if (page.isProductPickerHidden) continue
     const pick = page.selectGoods()
     const picker = await waitForDialog(SelectGoods)
     // no question is asked

@@ -1,6 +1,6 @@
 import { beforeAll, expect, test, vi } from 'vitest'
 import { $http, type PagedContent } from '@/common/http'
-import { normaliseValue } from '@/common/values'
+import { toComparableString } from '@/common/values'
 import { type DocumentRow, getEnumKey } from '@/common/voucher'
 import { GoodsEntry } from '@/documents/editor/goods-entry'
 import { editorFolders, enterLine, openEditor, useStandInServer } from '@/testing/desk'
@@ -29,9 +29,9 @@ test('in all features, a document looks the same whether the server sends number
       asTexts = isText
       const page = await openEditor(folder, { id })
       if (!(page instanceof GoodsEntry) || !(await page.init()) || !page.tableData[0]) return undefined
-      const came = page.tableData.map(line => page.getLineValues(line))
+      const came = page.tableData.map(line => page.getColumnTexts(line))
       const { line } = await enterLine(page, page.tableData[0], { count: '3' })
-      return [came, page.getLineValues(line), page.totals, normaliseValue(line)]
+      return [came, page.getColumnTexts(line), page.totals, toComparableString(line)]
     }
     const asNumbers = await entered(false)
     if (asNumbers) read++

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { DocumentRow } from '@/common/voucher'
 import { DraftKeeper } from '@/documents/editor/draft-keeper'
-import { createList, type ListDefinition } from '@/documents/list/document-list'
+import { createDocumentList, type ListDefinition } from '@/documents/list/document-list'
 import { getCurrentUserKey, getEditorDrafts, saveDraft } from '@/forms/drafts'
 import { screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
@@ -23,7 +23,7 @@ test('the drafts of each editor are offered by a list', { timeout: 180_000 }, as
   const offered = new Set<string>()
   for (const path of screenTitles.keys()) {
     const list = await lists[`${path.replace('/pages', '.')}.ts`]?.()
-    for (const { id } of list ? createList(list.default, openScreen(path)).drafts : []) offered.add(id)
+    for (const { id } of list ? createDocumentList(list.default, openScreen(path)).drafts : []) offered.add(id)
   }
   expect(editors.filter(path => !offered.has(path))).toEqual([])
 })
@@ -64,7 +64,7 @@ test.each([
   const keyed = Object.entries(await put()).map(([field, value]) => [field, states(field) ? { key: value } : value])
   const row: DocumentRow = Object.fromEntries(keyed)
   const { default: list } = await lists[`./${folder}/index.ts`]!()
-  const page = createList(list, openScreen(`/pages/${folder}/index`))
+  const page = createDocumentList(list, openScreen(`/pages/${folder}/index`))
   const press = async (text: string) => {
     screens.splice(0)
     const button = page.getRowButtons(row).find(button => button.text === text)
@@ -121,7 +121,7 @@ test('a user who may only create documents can continue their own draft, even af
     await editor.apply({ header: { remark } })
     await endSession()
 
-    const page = createList(list, openScreen(`/pages/${folder}/index`))
+    const page = createDocumentList(list, openScreen(`/pages/${folder}/index`))
     const opened = vi.spyOn(page, 'openScreen').mockResolvedValue()
     page.resumeDraft(page.drafts[0]!)
     const [[, id, more] = []] = opened.mock.calls

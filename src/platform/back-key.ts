@@ -1,21 +1,21 @@
 import { dialogs } from './dialogs'
 import { back, currentScreen, screens } from './navigation'
-import { getCurrentMask, MASK_DELAY, overlay } from './overlay'
+import { getCurrentSpinner, overlay, SPINNER_DELAY } from './overlay'
 import { scanHandlers } from './stray-scans'
 
 /** Handles the phone's back key: cancels the current wait, closes the topmost dialog, or closes the screen. */
 export function pressBack(): void {
-  const mask = getCurrentMask()
-  if (mask) {
-    mask.cancel?.()
+  const spinner = getCurrentSpinner()
+  if (spinner) {
+    spinner.cancel?.()
     // stop if the wait can't be cancelled, or if the user has seen the spinner and meant to cancel it. At first, the spinner is invisible,
     // so the user meant the dialog or screen beneath it
-    if (overlay.masks.length > 0 || performance.now() - mask.startedAt > MASK_DELAY) return
+    if (overlay.masks.length > 0 || performance.now() - spinner.startedAt > SPINNER_DELAY) return
     // but two quick presses must not leave the app
     if (dialogs.length === 0 && screens.length <= 1) return
   }
   // like a tap, the back key shows that the user is looking at the screen, so the numbers that they type next go to what they see
-  scanHandlers.handleTouch()
+  scanHandlers.markScreenAndCodesSeen()
   const dialog = dialogs[dialogs.length - 1]
   const screen = currentScreen()
   // the user expects a question that opens now, such as whether to leave
@@ -36,15 +36,15 @@ const SPARE_ENTRIES = 10
 export function listenForBackKey(): void {
   // When the browser restores a window, the app starts on the last spare entry, and each step back to an earlier one would load the app
   // again. So go back to the first entry that the browser has kept.
-  const entriesBelow = Math.min(history.state, history.length - 1 - (SPARE_ENTRIES - history.state))
+  const earlierEntryCount = Math.min(history.state, history.length - 1 - (SPARE_ENTRIES - history.state))
   // wait until the page has loaded, because WebKit would otherwise cancel the loading
-  if (entriesBelow > 0) addEventListener('load', () => setTimeout(() => history.go(-entriesBelow)))
+  if (earlierEntryCount > 0) addEventListener('load', () => setTimeout(() => history.go(-earlierEntryCount)))
   else history.replaceState(0, '')
   // add the spare entries on a tap: browsers skip entries that were added without one, and the back key would then leave the app
-  const addSpareEntries = () => {
+  const addSpareHistoryEntries = () => {
     for (let at = history.state ?? 0; at < SPARE_ENTRIES; ) history.pushState(++at, '')
   }
-  addEventListener('click', addSpareEntries, true)
+  addEventListener('click', addSpareHistoryEntries, true)
   addEventListener('popstate', () => {
     if (history.state === SPARE_ENTRIES) pressBack()
     else if (history.state > 0) history.go(SPARE_ENTRIES - history.state)

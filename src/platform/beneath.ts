@@ -8,11 +8,11 @@ const HIDDEN_ELEMENTS = '[aria-hidden=true]:not(svg)'
  * elements beneath it either. `inert` would be simpler, but Chrome 80 doesn't support it, and newer versions recalculate the styles of the
  * whole screen for it, twice for each line that is entered.
  */
-function hideAllExcept(box: Element, field: Element | null): void {
-  for (const part of box.children) {
+function hideContentExcept(container: Element, field: Element | null): void {
+  for (const part of container.children) {
     const containsField = part.contains(field)
     if (!containsField) part.setAttribute('aria-hidden', 'true')
-    else if (part !== field) hideAllExcept(part, field)
+    else if (part !== field) hideContentExcept(part, field)
   }
 }
 
@@ -25,13 +25,13 @@ function unhideElements(screen: Element): void {
  * scanned codes isn't blocked.
  */
 export function blockScreen(screen: Element): () => void {
-  const hideElements = () => {
+  const hideScreenContent = () => {
     unhideElements(screen)
-    hideAllExcept(screen, screen.querySelector('[data-beneath]'))
+    hideContentExcept(screen, screen.querySelector('[data-beneath]'))
   }
-  const changes = new MutationObserver(hideElements)
+  const changes = new MutationObserver(hideScreenContent)
   changes.observe(screen, { childList: true, subtree: true })
-  hideElements()
+  hideScreenContent()
   return () => {
     changes.disconnect()
     unhideElements(screen)
@@ -39,15 +39,15 @@ export function blockScreen(screen: Element): () => void {
 }
 
 /** Whether a spinner blocks the click. Searches can still be submitted, because a scanner may send the next code in the meantime. */
-const isBlockedByMask = (pressed: Element) =>
+const isBlockedBySpinner = (pressed: Element) =>
   overlay.masks.length > 0 && pressed.closest('.screen, .host') && !pressed.closest('[type=submit]')
 
 /** Stops clicks on blocked elements, and keeps the focus away from them: the Tab key moves the focus into the dialog instead. */
 export function stopEventsOnBlockedElements(): void {
-  const stopIfBlocked = (event: Event) => {
+  const stopEventIfBlocked = (event: Event) => {
     const target = event.target as Element
     // the target of a focus event may be the window, which has no `closest`
-    if (!target.closest?.(HIDDEN_ELEMENTS) && !(event.type === 'click' && isBlockedByMask(target))) return
+    if (!target.closest?.(HIDDEN_ELEMENTS) && !(event.type === 'click' && isBlockedBySpinner(target))) return
     event.preventDefault()
     event.stopPropagation()
     const dialog = event.type === 'focus' && document.querySelector<HTMLElement>('.host:not([aria-hidden])')
@@ -56,5 +56,5 @@ export function stopEventsOnBlockedElements(): void {
     dialog.tabIndex = -1
     dialog.focus()
   }
-  for (const name of ['click', 'focus', 'blur']) addEventListener(name, stopIfBlocked, true)
+  for (const name of ['click', 'focus', 'blur']) addEventListener(name, stopEventIfBlocked, true)
 }

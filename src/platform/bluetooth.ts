@@ -27,7 +27,7 @@ export interface BluetoothCentral {
   connect(deviceId: string): Promise<void>
   disconnect(deviceId: string): Promise<void>
   connectedDevices(): Promise<string[]>
-  services(deviceId: string): Promise<BluetoothService[]>
+  getServices(deviceId: string): Promise<BluetoothService[]>
   /** Writes data and waits until the device confirms it. Rejects with `NoAnswer` if the device doesn't answer in time. */
   write(deviceId: string, service: string, characteristic: string, bytes: Uint8Array<ArrayBuffer>): Promise<void>
   /** Calls `listener` each time a device has connected or disconnected. */
@@ -77,7 +77,7 @@ export const bluetooth: BluetoothCentral = {
   async connectedDevices() {
     return [...chosenDevices.values()].filter(device => device.gatt?.connected).map(device => device.id)
   },
-  async services(deviceId) {
+  async getServices(deviceId) {
     const found = await getServer(deviceId).getPrimaryServices()
     return Promise.all(
       found.map(async service => ({

@@ -8,13 +8,13 @@ const OPENING_TIMEOUT = 5000
 export function openStore(database: string, name: string, fill?: (store: IDBObjectStore) => void) {
   let connection: Promise<IDBDatabase> | undefined
 
-  function open(): Promise<IDBDatabase> {
+  function openDatabase(): Promise<IDBDatabase> {
     let frame: HTMLIFrameElement | undefined
     const forgetConnection = () => {
       connection = undefined
       frame?.remove()
     }
-    const openFrom = (scope: WindowOrWorkerGlobalScope) =>
+    const openDatabaseFrom = (scope: WindowOrWorkerGlobalScope) =>
       new Promise<IDBDatabase>((resolve, reject) => {
         const opening = scope.indexedDB.open(database, 1)
         opening.onupgradeneeded = () => {
@@ -29,22 +29,22 @@ export function openStore(database: string, name: string, fill?: (store: IDBObje
       })
     // iPhones close the database connections of an app in the background. After that, the page can't open new connections until it is
     // reloaded, but a new iframe can. The iframe has to stay in the page while its connection is used.
-    const openInFrame = () => {
+    const openDatabaseInIframe = () => {
       frame = document.createElement('iframe')
       frame.hidden = true
       document.body.append(frame)
-      return openFrom(frame.contentWindow!)
+      return openDatabaseFrom(frame.contentWindow!)
     }
     const timeout = new Promise<never>((_, reject) => {
       setTimeout(reject, OPENING_TIMEOUT, new Error('The database does not open'))
     })
-    const opened = Promise.race([openFrom(globalThis).catch(openInFrame), timeout])
+    const opened = Promise.race([openDatabaseFrom(globalThis).catch(openDatabaseInIframe), timeout])
     opened.catch(forgetConnection)
     return opened
   }
 
   return async <T>(mode: IDBTransactionMode, ask: (store: IDBObjectStore) => T): Promise<T> => {
-    connection ??= open()
+    connection ??= openDatabase()
     // `strict` waits until the data is on the disk, because the battery may run out at any time
     const transaction = (await connection).transaction(name, mode, { durability: 'strict' })
     const asked = ask(transaction.objectStore(name))

@@ -40,7 +40,7 @@ export const dialogs = shallowReactive<Dialog[]>([])
  * Whether a dialog covers the screen's fields. Keypads for typing codes (option `forCodes`) don't count, because they type into one of
  * these fields.
  */
-export const isScreenCovered = (): boolean => dialogs.some(({ component }) => !('forCodes' in component))
+export const isScreenCoveredByDialog = (): boolean => dialogs.some(({ component }) => !('forCodes' in component))
 
 /**
  * The last closed dialog, if its component has the option `stays`. The elements of such a dialog are only hidden, until the screen closes.
@@ -61,7 +61,7 @@ function removeHiddenDialog(): void {
 }
 
 /** Opens a dialog that the caller can also close, such as one that shows the progress of a task. */
-export function openDialog<C extends Component>(component: C, props: PropsWithoutEvents<C>) {
+export function openControlledDialog<C extends Component>(component: C, props: PropsWithoutEvents<C>) {
   let end!: (answer?: AnswerOf<C>) => void
   const answer = new Promise<AnswerOf<C> | undefined>(resolve => {
     const id = nextId++
@@ -76,7 +76,7 @@ export function openDialog<C extends Component>(component: C, props: PropsWithou
       close(answer) {
         const at = dialogs.indexOf(dialog)
         if (at >= 0) dialogs.splice(at, 1)
-        screen?.onLeave.delete(leave)
+        screen?.onLeave.delete(closeWithScreen)
         if (at >= 0 && 'stays' in component && dialogs.length === 0) {
           hiddenDialog.value = dialog
           screen?.onLeave.add(removeHiddenDialog)
@@ -86,11 +86,11 @@ export function openDialog<C extends Component>(component: C, props: PropsWithou
     }
     // a dialog closes with the screen that it was opened on
     const screen = currentScreen()
-    const leave = () => {
+    const closeWithScreen = () => {
       dialog.close()
       removeHiddenDialog()
     }
-    screen?.onLeave.add(leave)
+    screen?.onLeave.add(closeWithScreen)
     end = dialog.close
     if (reusable) removeHiddenDialog()
     dialogs.push(dialog)
@@ -99,11 +99,11 @@ export function openDialog<C extends Component>(component: C, props: PropsWithou
 }
 
 /** Opens a dialog and returns its answer, or undefined if the user closes it. */
-export function open<C extends Component>(
+export function openDialog<C extends Component>(
   component: C,
   props: PropsWithoutEvents<C>,
 ): Promise<AnswerOf<C> | undefined> {
-  return openDialog(component, props).answer
+  return openControlledDialog(component, props).answer
 }
 
 export const dialogKey: InjectionKey<Dialog> = Symbol('dialog')
@@ -127,5 +127,5 @@ interface QuestionOptions {
 
 /** Asks the user a question. Returns true only if they confirm it. */
 export async function ask(text: string, options: QuestionOptions = {}): Promise<boolean> {
-  return (await open(QuestionDialog, { title: '提示', ...options, text })) === true
+  return (await openDialog(QuestionDialog, { title: '提示', ...options, text })) === true
 }

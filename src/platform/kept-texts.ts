@@ -18,7 +18,7 @@ export interface KeptTexts {
     condition?: StoreCondition,
   ): Promise<boolean>
   /** Returns all texts whose keys start with one of the prefixes, read in one transaction. */
-  read(...prefixes: readonly string[]): Promise<Map<string, string>>
+  read(...keyPrefixes: readonly string[]): Promise<Map<string, string>>
   /** Removes all texts whose keys start with one of the two prefixes in one transaction, but only if `condition` is met. */
   remove(prefix: string, otherPrefix: string, condition?: StoreCondition): Promise<void>
 }
@@ -39,7 +39,10 @@ export async function requestPersistentStorage(): Promise<void> {
 const getKeyRange = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`)
 
 /** Changes the store if the condition is met. Checks that in the same transaction, so that no other window can interfere. */
-async function changeStore(applyChange: (store: IDBObjectStore) => void, condition?: StoreCondition): Promise<boolean> {
+async function writeToDatabase(
+  applyChange: (store: IDBObjectStore) => void,
+  condition?: StoreCondition,
+): Promise<boolean> {
   let isMet = true
   await runTransaction('readwrite', store => {
     if (!condition) return applyChange(store)
@@ -55,26 +58,27 @@ async function changeStore(applyChange: (store: IDBObjectStore) => void, conditi
 
 export const keptTexts: KeptTexts = {
   write: (put, removed = [], condition) =>
-    changeStore(store => {
+    writeToDatabase(store => {
       for (const key of removed) store.delete(key)
-      const write = (first: number) => {
+      const writeBatch = (firstIndex: number) => {
         const requests = put
-          .slice(first, first + BATCH_SIZE)
+          .slice(firstIndex, firstIndex + BATCH_SIZE)
           .map(([key, text]) => store.put(typeof text === 'string' ? text : JSON.stringify(text), key))
-        if (first + BATCH_SIZE < put.length) requests[BATCH_SIZE - 1]!.onsuccess = () => write(first + BATCH_SIZE)
+        if (firstIndex + BATCH_SIZE < put.length)
+          requests[BATCH_SIZE - 1]!.onsuccess = () => writeBatch(firstIndex + BATCH_SIZE)
       }
-      write(0)
+      writeBatch(0)
     }, condition),
 
-  async read(...prefixes) {
-    const ask = (store: IDBObjectStore) =>
-      prefixes.map(getKeyRange).map(range => [store.getAllKeys(range), store.getAll(range)] as const)
-    const found = await runTransaction('readonly', ask)
+  async read(...keyPrefixes) {
+    const requestTexts = (store: IDBObjectStore) =>
+      keyPrefixes.map(getKeyRange).map(range => [store.getAllKeys(range), store.getAll(range)] as const)
+    const found = await runTransaction('readonly', requestTexts)
     return new Map(found.flatMap(([keys, texts]) => keys.result.map((key, at) => [String(key), texts.result[at]!])))
   },
 
   remove: async (prefix, otherPrefix, condition) =>
-    void (await changeStore(store => {
+    void (await writeToDatabase(store => {
       for (const range of [prefix, otherPrefix].map(getKeyRange)) store.delete(range)
     }, condition)),
 }

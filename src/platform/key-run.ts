@@ -29,36 +29,38 @@ export class KeyRun {
   /** The number of keys that came as fast as from a scanner. */
   private fastKeyCount = 0
 
-  /** Whether a key that arrives at the time `at` belongs to this run. */
-  isContinuedAt(at: number): boolean {
-    return at - this.lastKeyAt < (this.isCode ? MAX_PAUSE_IN_CODE : MAX_KEY_PAUSE)
+  /** Whether a key that arrives at `time` belongs to this run. */
+  isContinuedByKeyAt(time: number): boolean {
+    return time - this.lastKeyAt < (this.isCode ? MAX_PAUSE_IN_CODE : MAX_KEY_PAUSE)
   }
 
   /** Adds a key, or several characters that arrived at once. */
-  addKeys(text: string, at: number): void {
-    this.fastKeyCount += text.length - (this.text !== '' && at - this.lastKeyAt < SCANNER_KEY_PAUSE ? 0 : 1)
-    if (this.text === '') this.startedAt = at
+  addTypedCharacters(text: string, time: number): void {
+    this.fastKeyCount += text.length - (this.text !== '' && time - this.lastKeyAt < SCANNER_KEY_PAUSE ? 0 : 1)
+    if (this.text === '') this.startedAt = time
     this.text += text
-    this.lastKeyAt = at
-    this.isCode ||= this.looksLikeCode()
+    this.lastKeyAt = time
+    this.isCode ||= this.isTextLikelyCode()
   }
 
   /** Whether the text is a code that is at least as long as a barcode. Such a code is recognized even if it comes from a slow scanner. */
-  get hasBarcodeLength(): boolean {
-    return this.looksLikeCode() && normalizeNumber(this.text).length >= MIN_BARCODE_LENGTH
+  get isLongCode(): boolean {
+    return this.isTextLikelyCode() && normalizeNumber(this.text).length >= MIN_BARCODE_LENGTH
   }
 
   /**
-   * Whether the text came so fast that it must be from a scanner. `at` is the time of the Enter after the text. For short texts, the Enter
+   * Whether the text came so fast that it must be from a scanner. `enterTime` is the time of the Enter after the text. For short texts, the Enter
    * must be fast as well, because a person may type a few keys quickly, or choose a whole word on the phone's keyboard. Chinese text is
    * never from a scanner: people choose whole words to enter it.
    */
-  isFromScanner(at: number): boolean {
+  isFromScanner(enterTime: number): boolean {
     return (
-      this.isFast && (this.hasBarcodeLength || at - this.lastKeyAt < SCANNER_KEY_PAUSE) && /^[ -~]+$/.test(this.text)
+      this.hasScannerSpeed &&
+      (this.isLongCode || enterTime - this.lastKeyAt < SCANNER_KEY_PAUSE) &&
+      /^[ -~]+$/.test(this.text)
     )
   }
-  private get isFast(): boolean {
+  private get hasScannerSpeed(): boolean {
     return 2 * this.fastKeyCount >= this.text.length
   }
 
@@ -66,11 +68,11 @@ export class KeyRun {
    * Whether the text is a code and not a number. Text with letters is a code. Digits with a decimal point, or with commas as in "1,280",
    * are a number. For digits alone, the length or the speed decides.
    */
-  private looksLikeCode(): boolean {
+  private isTextLikelyCode(): boolean {
     const text = normalizeNumber(this.text)
     if (/[^\d.,]/.test(text)) return text.length > 1
     // a number has one point and few decimals, unlike a shelf label such as 01.02.03, or a barcode that was scanned right after "18.8"
     if (/^\d*(,\d*)*\.?\d{0,8}$/.test(text) && /[.,]/.test(text)) return false
-    return text.length >= MIN_BARCODE_LENGTH || (this.isFast && text.length >= MIN_CODE_LENGTH)
+    return text.length >= MIN_BARCODE_LENGTH || (this.hasScannerSpeed && text.length >= MIN_CODE_LENGTH)
   }
 }

@@ -1,6 +1,6 @@
 import { type Component, type InjectionKey, inject, markRaw, shallowReactive } from 'vue'
 import { NOT_LOADED } from './not-available'
-import { clearMasks, showSpinner, toastFailure } from './overlay'
+import { hideAllSpinners, showSpinner, toastFailure } from './overlay'
 
 /** An open screen. The screens beneath the current one keep their state. */
 export interface Screen {
@@ -40,7 +40,7 @@ export function currentScreen(): Screen | undefined {
 }
 
 /** Returns the folder name of the screen's feature. The feature's permission codes start with this name. */
-export const getFeatureName = ({ path }: Screen): string => path.split('/').slice(-2)[0] ?? ''
+export const getFeatureFolder = ({ path }: Screen): string => path.split('/').slice(-2)[0] ?? ''
 
 export const screenKey: InjectionKey<Screen> = Symbol('screen')
 
@@ -64,7 +64,7 @@ export function createScreen(path: string, query: Record<string, string> = {}, t
 }
 
 /** Stops waiting for a screen that is still loading. Returns an id for the next screen to load. */
-function cancelLoading(): number {
+function cancelScreenLoading(): number {
   endLoading()
   return ++latestLoadId
 }
@@ -80,8 +80,8 @@ async function loadScreen(address: string): Promise<Screen | undefined> {
  * connection. Returns undefined if the loading was cancelled or has failed.
  */
 async function loadScreenWithSpinner(address: string): Promise<Screen | undefined> {
-  const mine = cancelLoading()
-  const end = showSpinner('加载中', cancelLoading)
+  const mine = cancelScreenLoading()
+  const end = showSpinner('加载中', cancelScreenLoading)
   const overtaken = new Promise<undefined>(resolve => {
     endLoading = () => {
       end()
@@ -118,13 +118,13 @@ export async function redirect(address: string): Promise<void> {
 export async function relaunch(address: string): Promise<void> {
   const screen = await loadScreenWithSpinner(address)
   if (!screen) return
-  clearMasks()
+  hideAllSpinners()
   notifyClosedScreens(screens.splice(0, screens.length, screen))
 }
 
 /** Closes the current screen. On the first screen, leaves the app. */
 export function back(): void {
-  cancelLoading()
+  cancelScreenLoading()
   if (screens.length <= 1) {
     leaveApp()
     return
@@ -137,7 +137,7 @@ export function back(): void {
 export async function returnTo(path: string): Promise<void> {
   const at = screens.map(screen => screen.path).lastIndexOf(path)
   if (at < 0) return redirect(path)
-  cancelLoading()
+  cancelScreenLoading()
   notifyClosedScreens(screens.splice(at + 1))
   for (const tell of currentScreen()?.onShow ?? []) tell()
 }

@@ -1,7 +1,7 @@
 import { shallowReactive } from 'vue'
 import type { UnknownCodes } from './unknown-codes'
 
-interface Mask {
+interface Spinner {
   readonly text: string
   /** Cancels the wait. Undefined if the user can't cancel it, for example because the request changes data. */
   readonly cancel?: () => void
@@ -11,7 +11,7 @@ interface Mask {
 }
 
 /** The delay before a spinner becomes visible, in milliseconds. Until then, it only blocks taps. */
-export const MASK_DELAY = 240
+export const SPINNER_DELAY = 240
 
 interface BackgroundWork {
   readonly text: string
@@ -30,9 +30,9 @@ export const overlay = shallowReactive({
   /** Notices that are shown while there is no toast, for as long as they apply. Only the first one is visible. */
   waiting: [] as readonly Readonly<{ text: string }>[],
   /** Scanned codes that weren't entered. They are shown above the notices until the user has seen them. */
-  missed: undefined as UnknownCodes | undefined,
+  unknownCodes: undefined as UnknownCodes | undefined,
   /** The spinners that block the screen while the user waits. */
-  masks: [] as readonly Mask[],
+  masks: [] as readonly Spinner[],
   /** Work that goes on in the background, such as a print job. */
   backgroundWork: undefined as BackgroundWork | undefined,
   /**
@@ -78,7 +78,7 @@ export const toastFailure = (text: unknown, milliseconds?: number): void => toas
  * Returns a function that shows the current success message again, or `fallback` if there is none. Use it when data is reloaded after an
  * action: if only the reload fails, its error message would look as if the action had failed, and the user would repeat the action.
  */
-export function rememberSuccessToast(fallback = ''): () => void {
+export function prepareToRepeatSuccessToast(fallback = ''): () => void {
   const { toast: said, tone } = overlay
   const text = (tone === 'success' && said) || fallback
   return () => {
@@ -88,14 +88,14 @@ export function rememberSuccessToast(fallback = ''): () => void {
 
 /** Blocks the screen until the returned function is called. With several spinners, the screen stays blocked until all have ended. */
 export function showSpinner(text = '加载中', onCancel?: () => void): () => void {
-  const cancel = () => {
-    mask.isCancelled = true
+  const cancelWait = () => {
+    spinner.isCancelled = true
     onCancel?.()
   }
-  const mask: Mask = { text, cancel: onCancel && cancel, startedAt: performance.now() }
-  overlay.masks = [...overlay.masks, mask]
+  const spinner: Spinner = { text, cancel: onCancel && cancelWait, startedAt: performance.now() }
+  overlay.masks = [...overlay.masks, spinner]
   return () => {
-    overlay.masks = overlay.masks.filter(other => other !== mask)
+    overlay.masks = overlay.masks.filter(other => other !== spinner)
   }
 }
 
@@ -103,17 +103,17 @@ export function showSpinner(text = '加载中', onCancel?: () => void): () => vo
  * Returns the topmost spinner. Requests that start while it is shown belong to it: if the user cancels the spinner, the results of these
  * requests are ignored.
  */
-export const getCurrentMask = (): Mask | undefined => overlay.masks[overlay.masks.length - 1]
+export const getCurrentSpinner = (): Spinner | undefined => overlay.masks[overlay.masks.length - 1]
 
-export async function runWithSpinner<T>(text: string, work: () => Promise<T>): Promise<T> {
+export async function runWithSpinner<T>(text: string, operation: () => Promise<T>): Promise<T> {
   const end = showSpinner(text)
   try {
-    return await work()
+    return await operation()
   } finally {
     end()
   }
 }
 
-export function clearMasks(): void {
+export function hideAllSpinners(): void {
   overlay.masks = []
 }

@@ -2,8 +2,8 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { type Dialog, dialogs } from './dialogs'
 import { overlay, showSpinner } from './overlay'
-import { handleTextInput, passOnTypedNumber, waitForLastKeys } from './own-keys'
-import { watchStrayScans } from './stray-scans'
+import { handleTextWithoutKeyEvents, moveTypedNumberToPopup, waitForTypingPause } from './own-keys'
+import { watchForScansOutsideFields } from './stray-scans'
 
 let now = 5000
 let field: HTMLTextAreaElement
@@ -29,12 +29,12 @@ const question = { component: {} } as Dialog
 
 beforeAll(() => {
   performance.now = () => now
-  watchStrayScans()
+  watchForScansOutsideFields()
   field = document.body.appendChild(document.createElement('textarea'))
   field.inputMode = 'none'
   field.dataset.beneath = 'true'
-  field.addEventListener('beforeinput', handleTextInput)
-  field.addEventListener('compositionend', handleTextInput)
+  field.addEventListener('beforeinput', handleTextWithoutKeyEvents)
+  field.addEventListener('compositionend', handleTextWithoutKeyEvents)
   field.addEventListener('keydown', ({ key }) => {
     if (key === 'Enter') codes.push(field.value)
     if (key === 'Enter') field.value = ''
@@ -54,7 +54,7 @@ beforeEach(() => {
 const touch = () => document.body.dispatchEvent(new Event('pointerdown', { bubbles: true }))
 /** Does what the scan field does when a dialog opens or closes over it. */
 function changed(): void {
-  field.value = passOnTypedNumber(field.value)
+  field.value = moveTypedNumberToPopup(field.value)
 }
 
 const at = (event: Event) => Object.defineProperty(event, 'timeStamp', { value: now })
@@ -156,7 +156,7 @@ test('if the screen has no scan field, a number that is typed after a scan does 
   now += 400
   type('6901100000003⏎', 10)
   type('6⏎', 400)
-  expect([figure, stored, overlay.missed?.text]).toEqual(['5', [], '未录入6901100000003 6'])
+  expect([figure, stored, overlay.unknownCodes?.text]).toEqual(['5', [], '未录入6901100000003 6'])
   type('7⏎', 400)
   expect(stored).toEqual(['57'])
 })
@@ -191,7 +191,7 @@ test.each([
 
 test('a tap that confirms a number waits in case the digits start a code, but no longer than a scanner needs for a key', async () => {
   let isKnown = false
-  const know = () => waitForLastKeys().then(() => (isKnown = true))
+  const know = () => waitForTypingPause().then(() => (isKnown = true))
   const pause = () => new Promise(resolve => setTimeout(resolve, 40))
   type('400:3 400:6 60:90')
   const known = know()
@@ -217,7 +217,7 @@ test('a number typed just before a popup opens goes to the popup, but an older n
   const open = (after: number) => {
     now += after
     dialogs.push(popup)
-    field.value = passOnTypedNumber(field.value)
+    field.value = moveTypedNumberToPopup(field.value)
   }
   dialogs.pop()
   type('100:12')

@@ -1,18 +1,18 @@
-import { isScreenCovered } from './dialogs'
+import { isScreenCoveredByDialog } from './dialogs'
 import { KeyRun, MAX_PAUSE_IN_CODE, normalizeNumber, USUAL_KEY_PAUSE } from './key-run'
 import { overlay, toastFailure } from './overlay'
 import {
-  getKeyReceiver,
-  getSubmittedScan,
-  getTopKeypad,
-  handleTouch,
+  findOrCreateScan,
+  getKeypadOfTopDialog,
+  getReceiverOfTypedKeys,
   markAsNotFoundIfScanned,
+  markScreenAndCodesSeen,
   markScreenAsSeen,
-  registerUnlessRepeated,
-  reportNumberForUnknownCode,
+  registerCodeUnlessRepeated,
+  reportNumberAfterUnknownCode,
 } from './scans'
 import { isTextField, MAX_KEY_PAUSE, scanHandlers } from './stray-scans'
-import { CODE_MESSAGE_TIME, listUnknownCode } from './unknown-codes'
+import { addToUnknownCodes, CODE_MESSAGE_TIME } from './unknown-codes'
 
 /*
  * Handles the number keys of the device and the codes of its scanner. Both arrive in the same field, either as key events or as text from
@@ -32,19 +32,19 @@ let fieldWithRun: Field | undefined
 /** How long a second Enter is ignored, in milliseconds: the user may have pressed twice, or the scanner may have sent both CR and LF. */
 let secondEnterTime = 0
 
-function startRun(at: number): void {
+function startKeyRun(time: number): void {
   currentRun = new KeyRun()
-  currentRun.lastKeyAt = at
+  currentRun.lastKeyAt = time
   undoActions = []
   fieldWithRun = undefined
 }
 
 /** Whether a dialog lies over this scan field. */
-const isUnderDialog = (field?: Field) => isScreenCovered() && !field?.closest('[role=dialog]')
+const isUnderDialog = (field?: Field) => isScreenCoveredByDialog() && !field?.closest('[role=dialog]')
 /**
  * Whether the field currently accepts only scanned codes, because typed numbers go to a popup or belong to a code that was scanned before.
  */
-const isForCodesOnly = (field?: Field) => getKeyReceiver() !== undefined || isUnderDialog(field)
+const isLimitedToScannedCodes = (field?: Field) => getReceiverOfTypedKeys() !== undefined || isUnderDialog(field)
 
 function setFieldText(field: Field, text: string): void {
   field.value = text
@@ -61,9 +61,9 @@ function insertText(field: Field, text: string): void {
  * Sends the digits and decimal points of a text to the open popup or to the last scanned code, depending on which one receives typed
  * numbers.
  */
-function sendDigits(text: string): void {
+function sendDigitsToReceiver(text: string): void {
   for (const key of normalizeNumber(text)) {
-    const receiver = getKeyReceiver()
+    const receiver = getReceiverOfTypedKeys()
     if (!receiver || !/[\d.]/.test(key)) continue
     undoActions.push(receiver.remember())
     receiver.press(key)
@@ -72,14 +72,14 @@ function sendDigits(text: string): void {
 
 /** Handles a typed key, or several characters that arrived at once. Returns false if the browser should write them into the field. */
 function handleTypedText(text: string, at: number, field?: Field): boolean {
-  if (!currentRun.isContinuedAt(at)) startRun(at)
-  const isTaken = isForCodesOnly(field)
+  if (!currentRun.isContinuedByKeyAt(at)) startKeyRun(at)
+  const isTaken = isLimitedToScannedCodes(field)
   const isWritten = !isTaken && (currentRun.text === '' || field === fieldWithRun)
   const wasCode = currentRun.isCode
-  currentRun.addKeys(text, at)
+  currentRun.addTypedCharacters(text, at)
   fieldWithRun = isWritten ? field : undefined
   if (currentRun.isCode && !wasCode) for (const undo of undoActions.reverse()) undo()
-  if (!currentRun.isCode && isTaken) sendDigits(text)
+  if (!currentRun.isCode && isTaken) sendDigitsToReceiver(text)
   if (!currentRun.isCode || isWritten) return isTaken
   // the field lacks the first keys of the code, because they went to a popup, or to another field that had the focus then
   if (field) setFieldText(field, currentRun.text)
@@ -90,60 +90,60 @@ function handleTypedText(text: string, at: number, field?: Field): boolean {
 function handleEnter(at: number, field?: Field, isHeldDown = false): boolean {
   const ended = currentRun
   const isWritten = field === fieldWithRun
-  const endsCode = isScanning(at)
+  const endsCode = isReceivingScannedCode(at)
   const isSecondEnter = !ended.text && at - ended.lastKeyAt < secondEnterTime
-  startRun(at)
+  startKeyRun(at)
   // Ignore a second Enter from the scanner for a while: a popup may open after the scan, and the Enter would confirm it before the user has
   // seen it. If a popup was already open, ignore it only briefly: the next Enter may come from the user, who confirms the number that they
   // typed there before.
-  if (!isSecondEnter) secondEnterTime = endsCode && getTopKeypad() ? USUAL_KEY_PAUSE : MAX_KEY_PAUSE
-  if (endsCode) return handleCodeEnd(ended, at, isWritten, field)
+  if (!isSecondEnter) secondEnterTime = endsCode && getKeypadOfTopDialog() ? USUAL_KEY_PAUSE : MAX_KEY_PAUSE
+  if (endsCode) return finishCodeOnEnter(ended, at, isWritten, field)
   if (isSecondEnter || isHeldDown) return true
-  if (isForCodesOnly(field)) return getKeyReceiver()?.press('enter') !== false || isUnderDialog(field)
-  return field?.value ? confirmTypedText(field) : false
+  if (isLimitedToScannedCodes(field)) return getReceiverOfTypedKeys()?.press('enter') !== false || isUnderDialog(field)
+  return field?.value ? handleEnterAfterTypedText(field) : false
 }
 
 /** Handles the Enter that ends a code. Returns false if the field should submit the code. */
-function handleCodeEnd(ended: KeyRun, at: number, isWritten: boolean, field?: Field): boolean {
-  const { text } = ended
-  const isScan = ended.isFromScanner(at)
+function finishCodeOnEnter(finishedRun: KeyRun, enterTime: number, isCodeInField: boolean, field?: Field): boolean {
+  const { text } = finishedRun
+  const isScan = finishedRun.isFromScanner(enterTime)
   // Some scanners pause before the Enter, so ignore the time of the Enter here. A code of digits alone counts as scanned even if it came
   // slowly: slow scanners are more common than people who type that many digits without a pause.
-  const isScanned = ended.isFromScanner(ended.lastKeyAt) || /^\d+$/.test(text)
+  const isScanned = finishedRun.isFromScanner(finishedRun.lastKeyAt) || /^\d+$/.test(text)
   if (!field) {
     // no field accepts codes here: mark the code as not found, so that a number that is typed next doesn't go to the open popup
-    if (registerUnlessRepeated(text.trim(), isScanned)) markAsNotFoundIfScanned(text.trim())
+    if (registerCodeUnlessRepeated(text.trim(), isScanned)) markAsNotFoundIfScanned(text.trim())
     return false
   }
   // If the field still contains an unconfirmed number in front of a scanned code, remove the number. But if the code may have been typed,
   // keep both: together, they may be what the user wanted to type.
   const before = field.value.endsWith(text) ? normalizeNumber(field.value.slice(0, -text.length)) : ''
-  if (!isWritten || (before && (reportNumberForUnknownCode(before) || isScan))) setFieldText(field, text)
-  if (registerUnlessRepeated(field.value.trim(), isScanned, ended.startedAt)) return false
+  if (!isCodeInField || (before && (reportNumberAfterUnknownCode(before) || isScan))) setFieldText(field, text)
+  if (registerCodeUnlessRepeated(field.value.trim(), isScanned, finishedRun.startedAt)) return false
   setFieldText(field, '')
   return true
 }
 
 /** Handles an Enter after text that the user typed while no popup was open. Returns false if the field should submit the text. */
-function confirmTypedText(field: Field): boolean {
+function handleEnterAfterTypedText(field: Field): boolean {
   // If the number was meant for a code that wasn't found, keep it in the field and select it. The user can then look it up as a code with
   // another Enter, and the next scan replaces it.
-  if (reportNumberForUnknownCode(normalizeNumber(field.value))) field.select()
+  if (reportNumberAfterUnknownCode(normalizeNumber(field.value))) field.select()
   // The user may have tapped a line whose popup is about to open. Drop the number: it must not be confirmed in the popup before the user
   // has seen the popup.
   else if (overlay.masks.length > 0 && field.matches('[data-beneath]')) {
     toastFailure(`未录入${field.value}`, CODE_MESSAGE_TIME)
     setFieldText(field, '')
-  } else return !registerUnlessRepeated(field.value.trim(), false)
+  } else return !registerCodeUnlessRepeated(field.value.trim(), false)
   return true
 }
 
 /** Handles Backspace. Returns false if the browser should delete the character in the field. */
 function handleBackspace(at: number, field?: Field): boolean {
   // scanners never send Backspace, so the keys before it weren't part of a code
-  startRun(at)
+  startKeyRun(at)
   secondEnterTime = 0
-  const receiver = getKeyReceiver()
+  const receiver = getReceiverOfTypedKeys()
   if (receiver && receiver.press('delete') !== false) return true
   // the user can't mean a typed number, because there is none, so they must be looking at the screen
   if (!receiver && !field?.value) markScreenAsSeen()
@@ -159,24 +159,24 @@ function getScanField(target: EventTarget | null): Field | undefined {
   return field?.inputMode === 'none' ? field : undefined
 }
 
-scanHandlers.handleTouch = handleTouch
+scanHandlers.markScreenAndCodesSeen = markScreenAndCodesSeen
 scanHandlers.moveToScanField = code => {
   const field = document.querySelector<Field>('[data-beneath]')
-  if (field) setFieldText(field, registerUnlessRepeated(code, true) ? `${code}\n` : '')
+  if (field) setFieldText(field, registerCodeUnlessRepeated(code, true) ? `${code}\n` : '')
   return field !== null
 }
-scanHandlers.listLostCode = code => listUnknownCode('未录入', code)
+scanHandlers.addToUnknownCodes = code => addToUnknownCodes('未录入', code)
 /** The last key that was left to the browser. The same text follows in an input event, which must be ignored. */
 let lastBrowserKey = ''
 scanHandlers.handleKey = event => {
   const { key, target, timeStamp: at, repeat } = event
   const field = getScanField(target)
-  const isOurs = field ?? (!isTextField(target) && getKeyReceiver())
+  const isOurs = field ?? (!isTextField(target) && getReceiverOfTypedKeys())
   if (!isOurs || event.isComposing || event.keyCode === 229) return false
   // Leave shortcuts such as Ctrl+0 to the browser. Keys with Alt aren't shortcuts: some scanners hold Alt for every key, and browsers
   // report AltGr as Ctrl+Alt.
   if (event.metaKey || (event.ctrlKey && !event.altKey)) return false
-  let isTaken = isForCodesOnly(field)
+  let isTaken = isLimitedToScannedCodes(field)
   if (key === 'Enter') isTaken = handleEnter(at, field, repeat)
   else if (key === 'Backspace') isTaken = handleBackspace(at, field)
   else if (key.length > 1) return false
@@ -190,7 +190,7 @@ scanHandlers.handleKey = event => {
 }
 
 /** Handles text that arrives without key events: many scanners, and some device keys, type through the phone's input method. */
-export function handleTextInput(event: InputEvent | CompositionEvent): void {
+export function handleTextWithoutKeyEvents(event: InputEvent | CompositionEvent): void {
   const { data, type, timeStamp: at } = event
   const field = getScanField(event.target)
   const isKnown = data === lastBrowserKey
@@ -198,7 +198,7 @@ export function handleTextInput(event: InputEvent | CompositionEvent): void {
   // ignore text that an input method is still composing, whose events aren't cancelable: the same text arrives again at the end
   if (!field || !data || !event.cancelable || isKnown) return
   const isComposed = type === 'compositionend'
-  const isTaken = isForCodesOnly(field)
+  const isTaken = isLimitedToScannedCodes(field)
   // if a code ends in a line break, write the code into the field first, because the line break then submits it
   const isPut = isTaken || (!isComposed && /[\r\n]/.test(data))
   if (isPut) event.preventDefault()
@@ -217,31 +217,32 @@ export function handleTextInput(event: InputEvent | CompositionEvent): void {
  * Handles a pasted list of codes. The last code is submitted even if no line break follows it. Users who paste a list are looking at the
  * screen, so the numbers that they type next go to the popup or field that they see.
  */
-export function handlePastedList(event: ClipboardEvent): void {
+export function submitPastedCodes(event: ClipboardEvent): void {
   // read the clipboard, because some browsers remove the line breaks when they insert the text
   const lines = event.clipboardData?.getData('text').split(/[\r\n]+/) ?? []
   if (lines.length < 2) return
   event.preventDefault()
   const field = event.target as Field
   for (const code of new Set(lines.map(line => line.trim()).filter(Boolean))) {
-    if (!registerUnlessRepeated(code, true)) continue
-    getSubmittedScan(code).isProductCode = !field.closest('[role=dialog]')
+    if (!registerCodeUnlessRepeated(code, true)) continue
+    findOrCreateScan(code).isProductCode = !field.closest('[role=dialog]')
     setFieldText(field, `${code}\n`)
   }
   markScreenAsSeen()
 }
 
 /** Whether a scanner is sending a code at the moment. */
-export const isScanning = (at = performance.now()): boolean => currentRun.isCode && currentRun.isContinuedAt(at)
+export const isReceivingScannedCode = (time = performance.now()): boolean =>
+  currentRun.isCode && currentRun.isContinuedByKeyAt(time)
 
 /**
  * Called with the scan field's text when a dialog opens or closes over the field. If the text is a number that was just typed, sends it to
  * the open popup. Returns the text to keep in the field: a code that is still arriving, or else an empty string, so that the next code
  * isn't appended to old text.
  */
-export function passOnTypedNumber(text: string): string {
-  if (isScanning()) return text
-  if (performance.now() - currentRun.lastKeyAt < MAX_PAUSE_IN_CODE) sendDigits(text)
+export function moveTypedNumberToPopup(fieldText: string): string {
+  if (isReceivingScannedCode()) return fieldText
+  if (performance.now() - currentRun.lastKeyAt < MAX_PAUSE_IN_CODE) sendDigitsToReceiver(fieldText)
   return ''
 }
 
@@ -250,7 +251,8 @@ export function passOnTypedNumber(text: string): string {
  * number. Without this wait, a user who confirms a number with a tap while the next code is arriving would store the first digits of the
  * code as part of the number.
  */
-export async function waitForLastKeys(pause = USUAL_KEY_PAUSE): Promise<void> {
-  const isOpen = () => currentRun.text && !currentRun.isCode && performance.now() - currentRun.lastKeyAt < pause
-  while (isOpen()) await new Promise(resolve => setTimeout(resolve, 10))
+export async function waitForTypingPause(pause = USUAL_KEY_PAUSE): Promise<void> {
+  const canStillBecomeCode = () =>
+    currentRun.text && !currentRun.isCode && performance.now() - currentRun.lastKeyAt < pause
+  while (canStillBecomeCode()) await new Promise(resolve => setTimeout(resolve, 10))
 }

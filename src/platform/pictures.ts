@@ -30,7 +30,7 @@ export const pictures = {
     return (await openFileDialog())[0]
   },
   /** Lets the user choose pictures from the album. May return more than the limit, because not every device enforces it. */
-  async chooseSeveral(_limit: number): Promise<File[]> {
+  async choosePictures(_limit: number): Promise<File[]> {
     return openFileDialog({ multiple: true })
   },
   async takePhoto(): Promise<File | undefined> {

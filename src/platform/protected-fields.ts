@@ -1,6 +1,6 @@
 import { KeyRun, normalizeNumber, USUAL_KEY_PAUSE } from './key-run'
 import { selectText } from './select-text'
-import { MAX_KEY_PAUSE, reportStrayCode, scanHandlers } from './stray-scans'
+import { MAX_KEY_PAUSE, reportCodeNotEntered, scanHandlers } from './stray-scans'
 
 /*
  * Protects number fields and the remark of a line popup from scanned codes. If a code is scanned while such a field has the focus, the
@@ -20,7 +20,7 @@ const ONE_NUMBER =
  * would be joined into one number, "1.2万" (12,000) would become 1.2, and "①12.5" would become 112.5. Also false for 12 or more digits in a
  * row, because they are a barcode.
  */
-const isSingleNumber = (text: string) => !/\p{No}/u.test(text) && ONE_NUMBER.test(text.normalize('NFKC'))
+const hasExactlyOneNumber = (text: string) => !/\p{No}/u.test(text) && ONE_NUMBER.test(text.normalize('NFKC'))
 
 let currentRun = new KeyRun()
 /** The focused field, if it is one of those that this file protects, and its text before the current run of keys. */
@@ -33,25 +33,28 @@ let rejectedText = ''
 let isWholeCode = false
 
 /**
- * Whether an Enter at the time `at` ends a scanned code. Codes from slow scanners are recognized by their content: in a number field, they
+ * Whether an Enter at `enterTime` ends a scanned code. Codes from slow scanners are recognized by their content: in a number field, they
  * have letters or more digits than a price; in a remark, they have more digits than a phone number.
  */
-function isEndOfScan(at: number): boolean {
+function isEndOfScannedCode(enterTime: number): boolean {
   const isSlow = isNumberField(field)
-    ? currentRun.hasBarcodeLength || /[^\d.,]/.test(normalizeNumber(currentRun.text))
+    ? currentRun.isLongCode || /[^\d.,]/.test(normalizeNumber(currentRun.text))
     : /^\d{12,}$/.test(currentRun.text)
-  const pause = at - currentRun.lastKeyAt
-  return currentRun.isCode && (isSlow ? pause < MAX_KEY_PAUSE : pause < USUAL_KEY_PAUSE && currentRun.isFromScanner(at))
+  const pause = enterTime - currentRun.lastKeyAt
+  return (
+    currentRun.isCode &&
+    (isSlow ? pause < MAX_KEY_PAUSE : pause < USUAL_KEY_PAUSE && currentRun.isFromScanner(enterTime))
+  )
 }
 
 /** Passes the code on to the screen's scan field. If there is none, tells the user that the code wasn't entered. */
-function forwardCode(): void {
+function forwardCodeToScanField(): void {
   const { text } = currentRun
   currentRun = new KeyRun()
-  if (!scanHandlers.moveToScanField(text)) reportStrayCode(text)
+  if (!scanHandlers.moveToScanField(text)) reportCodeNotEntered(text)
 }
 
-function checkTypedText({ target, timeStamp: at, data, inputType, isComposing }: InputEvent): void {
+function detectTextToReject({ target, timeStamp: at, data, inputType, isComposing }: InputEvent): void {
   // If the user inserts text from the clipboard of a keyboard app, the browser reports it like a typed key. Recognize such text at least if
   // it is a number with a decimal point, because neither a single key nor a barcode looks like that.
   const isPasted = /Paste|Drop/.test(inputType) || (!isComposing && /^\d+\.\d+$/.test(data ?? ''))
@@ -70,22 +73,22 @@ function checkTypedText({ target, timeStamp: at, data, inputType, isComposing }:
   const text = inserted.replace(/[\r\n]+$/, '')
   const typed = isComposing && text.startsWith(composedText) ? text.slice(composedText.length) : text
   composedText = isComposing ? text : ''
-  if (typed && !isPasted) currentRun.addKeys(typed, at)
+  if (typed && !isPasted) currentRun.addTypedCharacters(typed, at)
   // text that is being composed can't be judged before it is complete
-  const isAcceptable = isComposing || (text.length < 2 && !isPasted) || isSingleNumber(text)
-  isWholeCode = text !== inserted && !isPasted && isEndOfScan(at)
+  const isAcceptable = isComposing || (text.length < 2 && !isPasted) || hasExactlyOneNumber(text)
+  isWholeCode = text !== inserted && !isPasted && isEndOfScannedCode(at)
   // if the first part of a code was rejected, also reject the rest, which would otherwise become a price
-  if (isWholeCode || (isNumberField(field) && (rejectedText || currentRun.hasBarcodeLength || !isAcceptable)))
+  if (isWholeCode || (isNumberField(field) && (rejectedText || currentRun.isLongCode || !isAcceptable)))
     rejectedText = currentRun.text || text
 }
 
 /** Restores the earlier text of the field, before the field's component reads the rejected text. */
-function undoRejectedText({ target }: Event): void {
+function restoreOriginalText({ target }: Event): void {
   if (!field || target !== field || !rejectedText) return
   field.value = originalText
   selectText(field)
-  if (isWholeCode) forwardCode()
-  else reportStrayCode(rejectedText, false)
+  if (isWholeCode) forwardCodeToScanField()
+  else reportCodeNotEntered(rejectedText, false)
 }
 
 /** The text of a number field before an input method started composing. */
@@ -94,27 +97,27 @@ const rememberTextBeforeComposing = ({ target }: Event) => {
   if (isNumberField(target as Field)) textBeforeComposing = (target as Field).value
 }
 /** Checks composed text once it is complete. Text without digits, such as 元, is accepted, because it doesn't change the number. */
-function checkComposedText({ target, data }: CompositionEvent): void {
+function rejectInvalidComposedText({ target, data }: CompositionEvent): void {
   const input = target as Field
-  if (!isNumberField(input) || !/\d/.test(data) || isSingleNumber(data)) return
+  if (!isNumberField(input) || !/\d/.test(data) || hasExactlyOneNumber(data)) return
   input.value = textBeforeComposing
   selectText(input)
-  reportStrayCode(data, false)
+  reportCodeNotEntered(data, false)
 }
 
-function handleEnter({ key, target, timeStamp: at }: KeyboardEvent): void {
-  if (key !== 'Enter' || !field || target !== field || !isEndOfScan(at)) return
+function forwardScannedCodeOnEnter({ key, target, timeStamp: at }: KeyboardEvent): void {
+  if (key !== 'Enter' || !field || target !== field || !isEndOfScannedCode(at)) return
   rejectedText = ''
   field.value = originalText
   field.dispatchEvent(new Event('input', { bubbles: true }))
-  forwardCode()
+  forwardCodeToScanField()
 }
 
 // tests import this file indirectly, with the classes of screens, and have no DOM
 if (typeof document !== 'undefined') {
-  addEventListener('beforeinput', checkTypedText, true)
-  addEventListener('input', undoRejectedText, true)
+  addEventListener('beforeinput', detectTextToReject, true)
+  addEventListener('input', restoreOriginalText, true)
   addEventListener('compositionstart', rememberTextBeforeComposing, true)
-  addEventListener('compositionend', checkComposedText, true)
-  addEventListener('keydown', handleEnter, true)
+  addEventListener('compositionend', rejectInvalidComposedText, true)
+  addEventListener('keydown', forwardScannedCodeOnEnter, true)
 }

@@ -1,4 +1,4 @@
-import { open } from './dialogs'
+import { openDialog } from './dialogs'
 import { getErrorMessage, NOT_LOADED, NotAvailableError } from './not-available'
 import { runWithSpinner, toastFailure } from './overlay'
 
@@ -7,7 +7,7 @@ export const scanner = {
   async scan(): Promise<string> {
     const loaded = await runWithSpinner('加载中', () => import('./CameraScanner.vue').catch(() => undefined))
     if (!loaded) throw new NotAvailableError(NOT_LOADED)
-    return (await open(loaded.default, {})) ?? ''
+    return (await openDialog(loaded.default, {})) ?? ''
   },
 }
 

@@ -1,6 +1,6 @@
 import { dialogs, type Keypad, type NumberKeypad } from './dialogs'
 import { overlay } from './overlay'
-import { hideUnknownCodesOnceRead, reportUnknownCode } from './unknown-codes'
+import { hideUnknownCodesOnceSeen, reportUnknownCode } from './unknown-codes'
 
 /*
  * Decides where the numbers go that the user types on the number keys of the device: to a scanned code, or to the open popup.
@@ -14,7 +14,7 @@ import { hideUnknownCodesOnceRead, reportUnknownCode } from './unknown-codes'
  */
 
 /** Returns the keypad of the topmost dialog. Returns undefined while a spinner is shown, because dialogs accept no keys then. */
-export const getTopKeypad = (): NumberKeypad | undefined =>
+export const getKeypadOfTopDialog = (): NumberKeypad | undefined =>
   overlay.masks.length === 0 ? dialogs[dialogs.length - 1]?.keypad : undefined
 
 /**
@@ -65,27 +65,27 @@ export class Scan implements Keypad {
   onRepeatedScan = (): void => {}
 
   /** The stored numbers, separated by spaces, to show them to the user. */
-  get typedNumbers(): string {
+  get typedNumbersText(): string {
     return this.typedKeys.replace(/⏎/g, ' ').trim()
   }
   /** Whether the user hasn't looked at the screen since the code arrived. */
-  get isUnseen(): boolean {
+  get isScreenUnseenSinceScan(): boolean {
     return this.lookCountAtStart === lookCount
   }
   /** Whether a number was started but not confirmed with Enter. */
-  private get hasUnconfirmedNumber(): boolean {
+  private get hasTypedNumberWithoutEnter(): boolean {
     return /[^⏎]$/.test(this.typedKeys)
   }
   /** Whether the next typed key belongs to this scan, which then stores the key or passes it on to the open `popup`. */
-  shouldTakeKeys(popup = getTopKeypad()): boolean {
+  shouldTakeKeys(popup = getKeypadOfTopDialog()): boolean {
     if (this.state === 'read' || this.state === 'over') return false
-    return this.state === 'waits' || this.hasUnconfirmedNumber || popup !== undefined || overlay.masks.length > 0
+    return this.state === 'waits' || this.hasTypedNumberWithoutEnter || popup !== undefined || overlay.masks.length > 0
   }
 
   press(key: string): void | false {
-    const popup = getTopKeypad()
+    const popup = getKeypadOfTopDialog()
     // without a number before it, Enter is meant for the open popup
-    if (key === 'enter' && !this.hasUnconfirmedNumber) return popup ? popup.press(key) : false
+    if (key === 'enter' && !this.hasTypedNumberWithoutEnter) return popup ? popup.press(key) : false
     // no number is stored here that the user could mean, so they must be looking at the screen and mean the number in the open popup
     if (key === 'delete' && !this.typedKeys && this.state === 'waits') {
       markScreenAsSeen()
@@ -93,20 +93,20 @@ export class Scan implements Keypad {
     }
     if (key !== 'enter') this.isProductCode = true
     // pass the key on to the open popup, unless the first part of the number is still stored here: then store the rest here, too
-    if (this.state === 'open' && popup && !(popup.hasFocus && this.hasUnconfirmedNumber)) {
+    if (this.state === 'open' && popup && !(popup.hasFocus && this.hasTypedNumberWithoutEnter)) {
       popup.press(key)
       // if no field of the popup has the focus, also store the key here, because the screen lists stored numbers beside their codes
       if (popup.hasFocus) return
     }
     this.typedKeys =
       key === 'delete' ? this.typedKeys.replace(/.⏎?$/, '') : this.typedKeys + (key === 'enter' ? '⏎' : key)
-    if (this.state === 'missed') this.endTurn()
+    if (this.state === 'missed') this.finishProcessing()
     this.onKeysChanged()
   }
 
   remember(): () => void {
     const { typedKeys, isProductCode, state } = this
-    const bringBack = state === 'open' ? getTopKeypad()?.remember() : undefined
+    const bringBack = state === 'open' ? getKeypadOfTopDialog()?.remember() : undefined
     return () => {
       // if the state has changed since, restore only the unconfirmed number: a popup has received the others, or they were reported
       this.typedKeys = this.state === state ? typedKeys : typedKeys.replace(/.*⏎/, '')
@@ -119,24 +119,24 @@ export class Scan implements Keypad {
   /**
    * Called when it is this code's turn in the queue. From now on, typed keys belong to this code, unless another one still receives them.
    */
-  startTurn(): void {
+  startProcessing(): void {
     if (latestScan?.shouldTakeKeys()) return
     latestScan = this
     // end the number that was typed earlier, so that the next key starts a new number
-    if (this.hasUnconfirmedNumber) this.typedKeys += '⏎'
+    if (this.hasTypedNumberWithoutEnter) this.typedKeys += '⏎'
   }
 
   /**
    * Types the stored number into the popup that has just opened for the code. Confirms the number there if the user has pressed Enter after
    * it. But if the user has looked at the screen since the scan, they confirm the number themselves, or replace it.
    */
-  typeStoredNumber(popup: NumberKeypad): void {
+  typeStoredNumberIntoPopup(popup: NumberKeypad): void {
     this.state = 'open'
     const [all, number, isConfirmed] = /^([^⏎]*)(⏎?)/.exec(this.typedKeys) as unknown as [string, string, string]
     if (!all) return
     for (const key of number) popup.press(key)
     if (popup.hasFocus) this.typedKeys = this.typedKeys.slice(all.length)
-    if (isConfirmed && this.isUnseen) popup.press('enter')
+    if (isConfirmed && this.isScreenUnseenSinceScan) popup.press('enter')
     else if (isConfirmed || latestScan !== this) popup.rest()
   }
 
@@ -144,21 +144,21 @@ export class Scan implements Keypad {
    * Called when the code has been processed. Tells the user about typed numbers that haven't reached any popup. If the user is still typing
    * a number, it is reported later.
    */
-  endTurn(): void {
+  finishProcessing(): void {
     // the user may still type a number for a scanned code that wasn't found
-    const isAwaited = this.state === 'missed' && this.isScanned && this.isUnseen && !this.typedKeys
+    const isAwaited = this.state === 'missed' && this.isScanned && this.isScreenUnseenSinceScan && !this.typedKeys
     // a user who has touched the screen has seen the stored number, and has typed it into the popup themselves
-    const isSeen = this.state === 'open' && !this.isUnseen
+    const isSeen = this.state === 'open' && !this.isScreenUnseenSinceScan
     const unfinishedNumber = latestScan === this ? this.typedKeys.replace(/.*⏎/, '') : ''
     this.typedKeys = this.typedKeys.slice(0, this.typedKeys.length - unfinishedNumber.length)
-    if (this.typedNumbers && !isSeen) reportUnknownCode('未录入', this.code, this.typedNumbers)
+    if (this.typedNumbersText && !isSeen) reportUnknownCode('未录入', this.code, this.typedNumbersText)
     this.typedKeys = unfinishedNumber
     this.state = isAwaited || unfinishedNumber ? 'missed' : 'over'
   }
 
   /** Called when the code was used as a storage location. */
-  markAsLocation(): void {
-    this.endTurn()
+  markCodeAsLocation(): void {
+    this.finishProcessing()
     this.isLocation = true
     // Codes from slow scanners look as if they were typed, and typed codes aren't remembered as the latest scan. Remember this one anyway,
     // to recognize a double pull of the trigger.
@@ -169,7 +169,7 @@ export class Scan implements Keypad {
    * Whether `code` is this code again, because the user has pulled the scanner's trigger twice. This is assumed while this code is waiting
    * for its quantity, and after it was used as a location. `firstKeyAt` is the time when `code` started to arrive.
    */
-  isRepeatedBy(code: string, firstKeyAt: number): boolean {
+  isDuplicateScan(code: string, firstKeyAt: number): boolean {
     const isAwaitingNumber = (this.state === 'waits' || this.state === 'open') && !this.isProductCode
     // while a dialog is open, a location may be repeated on purpose, because two warehouses can each have a location with this name: so
     // only a quick repetition is a double pull
@@ -182,7 +182,7 @@ export class Scan implements Keypad {
 function setLatestScan(scan?: Scan): void {
   const before = latestScan
   latestScan = scan
-  if (before?.state === 'missed') before.endTurn()
+  if (before?.state === 'missed') before.finishProcessing()
 }
 
 /** Called when the user is looking at the screen. From now on, the numbers that they type go to the popup or field that they see. */
@@ -193,14 +193,14 @@ export function markScreenAsSeen(): void {
   setLatestScan()
 }
 
-export function handleTouch(): void {
-  hideUnknownCodesOnceRead()
+export function markScreenAndCodesSeen(): void {
+  hideUnknownCodesOnceSeen()
   markScreenAsSeen()
 }
 
 /** Returns the code or the popup that receives the next typed key. If it returns undefined, the key goes to the focused field. */
-export function getKeyReceiver(): Keypad | undefined {
-  const popup = getTopKeypad()
+export function getReceiverOfTypedKeys(): Keypad | undefined {
+  const popup = getKeypadOfTopDialog()
   return latestScan?.shouldTakeKeys(popup) ? latestScan : popup
 }
 
@@ -208,8 +208,8 @@ export function getKeyReceiver(): Keypad | undefined {
  * Called before an input field submits a code. Returns false if the code must be ignored, because the scanner's trigger was pulled twice.
  * `firstKeyAt` is the time when the code started to arrive.
  */
-export function registerUnlessRepeated(code: string, isScanned: boolean, firstKeyAt = performance.now()): boolean {
-  const isRepeated = latestScan?.isRepeatedBy(code, firstKeyAt)
+export function registerCodeUnlessRepeated(code: string, isScanned: boolean, firstKeyAt = performance.now()): boolean {
+  const isRepeated = latestScan?.isDuplicateScan(code, firstKeyAt)
   if (isRepeated) latestScan?.onRepeatedScan()
   // codes from slow scanners look as if they were typed, but nobody types a code while a spinner is shown
   else if (isScanned || overlay.masks.length > 0) setLatestScan(new Scan(code, true))
@@ -218,12 +218,12 @@ export function registerUnlessRepeated(code: string, isScanned: boolean, firstKe
 }
 
 /** Returns the `Scan` of a code that a field has just submitted. Creates one if the code was typed by hand or read by the camera. */
-export const getSubmittedScan = (code: string): Scan =>
+export const findOrCreateScan = (code: string): Scan =>
   latestScan?.state === 'read' && latestScan.code === code ? latestScan : new Scan(code, false)
 
 /** Called when a submitted code wasn't found. Returns whether a scanner sent the code: if so, the next typed number belongs to it. */
 export function markAsNotFoundIfScanned(code: string): boolean {
-  const scan = getSubmittedScan(code)
+  const scan = findOrCreateScan(code)
   if (scan.isScanned) scan.state = 'missed'
   return scan.isScanned
 }
@@ -232,7 +232,7 @@ export function markAsNotFoundIfScanned(code: string): boolean {
  * If the last scanned code wasn't found, the next typed number was meant for it. Tells the user that neither was entered. Returns false if
  * there is no such code, or if `text` may be a code itself: more than five digits without a decimal point.
  */
-export function reportNumberForUnknownCode(text: string): boolean {
+export function reportNumberAfterUnknownCode(text: string): boolean {
   if (latestScan?.state !== 'missed' || !/^(\d{1,5}|\d*\.\d+)$/.test(text.replace(/,/g, ''))) return false
   latestScan.state = 'over'
   reportUnknownCode('未录入', latestScan.code, text)

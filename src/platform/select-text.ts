@@ -15,26 +15,26 @@ const endingEvents = ['keydown', 'beforeinput', 'pointerdown', 'blur']
  * than a second after the last tap on the field.
  */
 export function correctCursorAfterTap(field: TextField, correct: () => void): void {
-  const end = (event?: Event) => {
+  const stopCorrecting = (event?: Event) => {
     // scanners press Shift before a capital letter
     if ((event as KeyboardEvent | undefined)?.key === 'Shift') return
     clearTimeout(endTimer)
     // many users tap again while the phone's keyboard is opening
-    if (event?.type === 'pointerdown' && event.target === field) endTimer = setTimeout(end, TAP_SETTLE_TIME)
+    if (event?.type === 'pointerdown' && event.target === field) endTimer = setTimeout(stopCorrecting, TAP_SETTLE_TIME)
     else {
       for (const name of correctingEvents) document.removeEventListener(name, correct, true)
-      for (const name of endingEvents) document.removeEventListener(name, end, true)
+      for (const name of endingEvents) document.removeEventListener(name, stopCorrecting, true)
     }
   }
   for (const name of correctingEvents) document.addEventListener(name, correct, true)
-  for (const name of endingEvents) document.addEventListener(name, end, true)
-  let endTimer = setTimeout(end, TAP_SETTLE_TIME)
+  for (const name of endingEvents) document.addEventListener(name, stopCorrecting, true)
+  let endTimer = setTimeout(stopCorrecting, TAP_SETTLE_TIME)
 }
 
 /** The field that `selectText` was last called for, and its text at that time. */
 let lastSelection: { field?: TextField; text?: string } = {}
 /** Whether the text of the field is still selected because of `selectText`, and not because the user has selected it. */
-export const isStillSelected = (field: TextField): boolean =>
+export const isTextStillSelected = (field: TextField): boolean =>
   field === lastSelection.field &&
   field.value === lastSelection.text &&
   field.selectionStart === 0 &&

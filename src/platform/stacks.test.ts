@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { pressBack } from './back-key'
-import { ask, dialogs, hiddenDialog, open } from './dialogs'
+import { ask, dialogs, hiddenDialog, openDialog } from './dialogs'
 import { back, currentScreen, push, redirect, relaunch, returnTo, screens, setUpNavigation } from './navigation'
 import { overlay, runWithSpinner, showSpinner } from './overlay'
 
@@ -92,7 +92,7 @@ test('a slowly loading screen shows a mask, and can be cancelled', async () => {
 test('the back key first affects a mask, then the topmost dialog, then the screen, and finally leaves the app', async () => {
   await push('/list')
   const answers = vi.fn()
-  void open({}, {}).then(() => answers('below'))
+  void openDialog({}, {}).then(() => answers('below'))
   void ask('?').then(answers)
   const endMask = showSpinner()
   pressBack()
@@ -113,7 +113,7 @@ test('the back key first affects a mask, then the topmost dialog, then the scree
 })
 
 test('dialogs and masks close with their screens', async () => {
-  const answer = open({}, {})
+  const answer = openDialog({}, {})
   const end = showSpinner()
   await relaunch('/login')
   expect(await answer).toBeUndefined()
@@ -124,11 +124,11 @@ test('dialogs and masks close with their screens', async () => {
 test('a dialog with `stays` reuses the elements of the last one, if no other dialog is using them, until the screen closes', async () => {
   const popup = { stays: true }
   await push('/list')
-  void open(popup, {})
+  void openDialog(popup, {})
   pressBack()
   const host = hiddenDialog.value?.elementsId
-  void open(popup, {})
-  void open(popup, {})
+  void openDialog(popup, {})
+  void openDialog(popup, {})
   expect([dialogs.map(dialog => dialog.elementsId === host), hiddenDialog.value]).toEqual([[true, false], undefined])
   pressBack()
   pressBack()

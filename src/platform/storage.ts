@@ -57,16 +57,16 @@ export const storage = {
  * Replaces `null` with undefined in all fields, at any depth. Modifies the given objects, because copying a document with 10,000 lines
  * would take longer than parsing it.
  */
-function replaceNulls(value: unknown): void {
+function replaceNullsWithUndefined(value: unknown): void {
   if (Array.isArray(value)) {
-    for (const row of value) if (typeof row === 'object') replaceNulls(row)
+    for (const row of value) if (typeof row === 'object') replaceNullsWithUndefined(row)
     return
   }
   const fields = value as Record<string, unknown>
   for (const key in fields) {
     const field = fields[key]
     if (field === null) fields[key] = undefined
-    else if (typeof field === 'object') replaceNulls(field)
+    else if (typeof field === 'object') replaceNullsWithUndefined(field)
   }
 }
 
@@ -78,7 +78,7 @@ export function parseJson<T>(text: unknown): T | undefined {
   if (typeof text !== 'string' || text === '') return undefined
   try {
     const value = JSON.parse(text)
-    replaceNulls(value)
+    replaceNullsWithUndefined(value)
     return value ?? undefined
   } catch {
     return undefined

@@ -2,9 +2,9 @@
 import { expect, test } from 'vitest'
 import './protected-fields'
 import { overlay, toast } from './overlay'
-import { watchStrayScans } from './stray-scans'
+import { watchForScansOutsideFields } from './stray-scans'
 
-watchStrayScans()
+watchForScansOutsideFields()
 
 let now = 1000
 /** Types into an element. Returns whether the final Enter still has its default effect. */

@@ -18,11 +18,11 @@ export const isTextField = (element: EventTarget | null): boolean =>
 export const scanHandlers = {
   /** Called first for every key. Returns true for an Enter that needs no further handling. */
   handleKey: (_event: KeyboardEvent): boolean => false,
-  handleTouch: () => {},
+  markScreenAndCodesSeen: () => {},
   /** Moves a code to the scan field if it was scanned into another field, such as a price. Returns false if there is no scan field. */
   moveToScanField: (_code: string): boolean => false,
   /** Adds a code that no field has accepted to the list of unknown codes: another toast may replace the message about it at once. */
-  listLostCode: (_code: string): void => {},
+  addToUnknownCodes: (_code: string): void => {},
 }
 
 /**
@@ -30,11 +30,11 @@ export const scanHandlers = {
  * if the product were unknown. If `isComplete` is true, the code is also added to the list of unknown codes, which stays on the screen for
  * longer. It is false for pasted text, and for the first part of a code that is still arriving.
  */
-export function reportStrayCode(code: string, isWhole = true): void {
+export function reportCodeNotEntered(code: string, isComplete = true): void {
   // if a password field is visible, don't show the text: it may be a password that the user typed without tapping the field
   const secrets = document.querySelectorAll('[autocomplete$=password]')
   const isSecret = [...secrets].some(field => field.getClientRects().length > 0)
-  if (isWhole && !isSecret) scanHandlers.listLostCode(code)
+  if (isComplete && !isSecret) scanHandlers.addToUnknownCodes(code)
   toastFailure(`${isSecret ? '' : `未录入${code}，`}请先点击要录入的位置`, 3000)
 }
 
@@ -42,7 +42,7 @@ export function reportStrayCode(code: string, isWhole = true): void {
  * Reports codes that are scanned while no text field has the focus. Scanners type like a keyboard, so such a code would be lost without a
  * message, and its Enter would press the button that was tapped last. Also calls `scanHandlers` for all keys and touches.
  */
-export function watchStrayScans(): void {
+export function watchForScansOutsideFields(): void {
   let code = ''
   let lastKeyAt = 0
   const handleKeyDown = (event: KeyboardEvent) => {
@@ -54,23 +54,23 @@ export function watchStrayScans(): void {
     if (key === 'Enter') {
       if (code.length >= MIN_CODE_LENGTH) {
         event.preventDefault()
-        reportStrayCode(code)
+        reportCodeNotEntered(code)
       }
       code = ''
     } else if (key.length === 1) code += key
   }
   addEventListener('keydown', handleKeyDown, true)
-  addEventListener('pointerdown', () => scanHandlers.handleTouch(), true)
-  watchSearchFields()
+  addEventListener('pointerdown', () => scanHandlers.markScreenAndCodesSeen(), true)
+  prepareSearchFieldsForScans()
 }
 
 /** Whether the element is a single-line field in which Enter starts a search. */
 const isSearchField = (element: EventTarget | null): element is HTMLInputElement =>
   element instanceof Element && element.matches('input[enterkeyhint=search]')
 
-function watchSearchFields(): void {
+function prepareSearchFieldsForScans(): void {
   // Many scanners send a code as one string that ends in a line break. Single-line fields ignore the line break, so simulate an Enter.
-  const pressEnterAfterLineBreak = ({ target, data, cancelable }: InputEvent | CompositionEvent) => {
+  const convertLineBreakToEnter = ({ target, data, cancelable }: InputEvent | CompositionEvent) => {
     // skip text that an input method is still composing, whose events aren't cancelable: the same text arrives again at the end
     if (!cancelable || !/[\r\n]$/.test(data ?? '') || !isSearchField(target)) return
     const options = { bubbles: true, cancelable: true }
@@ -86,7 +86,7 @@ function watchSearchFields(): void {
     if (!isSearchField(target) || target === document.activeElement) return
     target.addEventListener('focus', () => selectText(target), { once: true })
   }
-  addEventListener('beforeinput', pressEnterAfterLineBreak, true)
-  addEventListener('compositionend', pressEnterAfterLineBreak, true)
+  addEventListener('beforeinput', convertLineBreakToEnter, true)
+  addEventListener('compositionend', convertLineBreakToEnter, true)
   addEventListener('mousedown', selectTextOnFocus, true)
 }

@@ -1,4 +1,4 @@
-import { isScreenCovered } from './dialogs'
+import { isScreenCoveredByDialog } from './dialogs'
 import { overlay, toastFailure } from './overlay'
 
 /** How long a toast about codes is shown, in milliseconds. That is longer than usual, because the toast may list several codes. */
@@ -18,28 +18,30 @@ export interface UnknownCodes {
   readonly text: string
   readonly codes: readonly UnknownCode[]
   /** Whether the user has touched the screen and no dialog covers the list. The list is then shown in full, and soon disappears. */
-  readonly isRead?: boolean
+  readonly isSeenByUser?: boolean
 }
 
 const formatUnknownCode = ({ code, typedNumber }: UnknownCode) => `${code} ${typedNumber}`.trim()
-function formatUnknownCodes(missedCodes: readonly UnknownCode[]): string {
-  const reasons = [...new Set(missedCodes.map(({ reason }) => reason))]
-  const getCodes = (reason: string) => missedCodes.filter(missed => missed.reason === reason).map(formatUnknownCode)
-  return reasons.map(reason => reason + getCodes(reason).join('、')).join('；')
+function formatUnknownCodes(unknownCodes: readonly UnknownCode[]): string {
+  const reasons = [...new Set(unknownCodes.map(({ reason }) => reason))]
+  const formatCodesWithReason = (reason: string) =>
+    unknownCodes.filter(missed => missed.reason === reason).map(formatUnknownCode)
+  return reasons.map(reason => reason + formatCodesWithReason(reason).join('、')).join('；')
 }
 
-function showUnknownCodes(all: readonly UnknownCode[]): void {
-  overlay.missed = all.length > 0 ? { text: formatUnknownCodes(all), codes: all } : undefined
+function showUnknownCodes(unknownCodes: readonly UnknownCode[]): void {
+  overlay.unknownCodes =
+    unknownCodes.length > 0 ? { text: formatUnknownCodes(unknownCodes), codes: unknownCodes } : undefined
 }
 
 function removeUnknownCodes(shouldRemove: (missed: UnknownCode) => boolean): void {
-  const { codes: all = [] } = overlay.missed ?? {}
+  const { codes: all = [] } = overlay.unknownCodes ?? {}
   if (all.some(shouldRemove)) showUnknownCodes(all.filter(missed => !shouldRemove(missed)))
 }
 
 /** Adds a code to the list of unknown codes, with the reason and the number that the user typed after the code. */
-export function listUnknownCode(reason: string, code: string, typedNumber = ''): UnknownCode {
-  const { codes: all = [] } = overlay.missed ?? {}
+export function addToUnknownCodes(reason: string, code: string, typedNumber = ''): UnknownCode {
+  const { codes: all = [] } = overlay.unknownCodes ?? {}
   // If the code is already listed without a number, replace that entry: the user has now typed the number, or scanned the code again.
   const earlier = all.find(missed => missed.code === code && !missed.typedNumber)
   const firstReason = typedNumber && earlier ? earlier.reason : reason
@@ -54,9 +56,9 @@ export function listUnknownCode(reason: string, code: string, typedNumber = ''):
  * toast at once.
  */
 export function reportUnknownCode(reason: string, code: string, typedNumber?: string, isTyped = false): void {
-  const missed = listUnknownCode(reason, code, typedNumber)
-  const isRecent = ({ reportedAt }: UnknownCode) => performance.now() - reportedAt < CODE_MESSAGE_TIME
-  toastFailure(formatUnknownCodes(overlay.missed?.codes.filter(isRecent) ?? []), CODE_MESSAGE_TIME)
+  const missed = addToUnknownCodes(reason, code, typedNumber)
+  const isRecentlyReported = ({ reportedAt }: UnknownCode) => performance.now() - reportedAt < CODE_MESSAGE_TIME
+  toastFailure(formatUnknownCodes(overlay.unknownCodes?.codes.filter(isRecentlyReported) ?? []), CODE_MESSAGE_TIME)
   if (isTyped) setTimeout(() => removeUnknownCodes(other => other === missed), CODE_MESSAGE_TIME)
 }
 
@@ -67,23 +69,23 @@ export const removeFromUnknownCodes = (code: string): void => removeUnknownCodes
 const CHECK_INTERVAL = 500
 
 /** Called when the user touches the screen. Removes the list of unknown codes once it has been visible long enough to be read. */
-export function hideUnknownCodesOnceRead(): void {
-  const { missed } = overlay
-  if (!missed || missed.isRead) return
+export function hideUnknownCodesOnceSeen(): void {
+  const { unknownCodes: missed } = overlay
+  if (!missed || missed.isSeenByUser) return
   const read: UnknownCodes = {
     ...missed,
-    get isRead() {
-      return !isScreenCovered()
+    get isSeenByUser() {
+      return !isScreenCoveredByDialog()
     },
   }
-  overlay.missed = read
+  overlay.unknownCodes = read
   // two or more codes take longer to read
   let remainingTime = CODE_MESSAGE_TIME * Math.min(missed.codes.length, 2)
-  const check = () => {
-    if (overlay.missed !== read) return
-    if (!overlay.toast && overlay.masks.length === 0 && read.isRead) remainingTime -= CHECK_INTERVAL
-    if (remainingTime > 0) setTimeout(check, CHECK_INTERVAL)
-    else overlay.missed = undefined
+  const countDownWhileVisible = () => {
+    if (overlay.unknownCodes !== read) return
+    if (!overlay.toast && overlay.masks.length === 0 && read.isSeenByUser) remainingTime -= CHECK_INTERVAL
+    if (remainingTime > 0) setTimeout(countDownWhileVisible, CHECK_INTERVAL)
+    else overlay.unknownCodes = undefined
   }
-  setTimeout(check, CHECK_INTERVAL)
+  setTimeout(countDownWhileVisible, CHECK_INTERVAL)
 }

@@ -1,25 +1,25 @@
-import { correctCursorAfterTap, isStillSelected, selectText, type TextField } from './select-text'
+import { correctCursorAfterTap, isTextStillSelected, selectText, type TextField } from './select-text'
 
 /** The element that counts as focused, even while the window has lost the focus. */
 let focusedElement: EventTarget | undefined
 
-function handleBlur(event: Event): void {
+function stopBlurFromWindow(event: Event): void {
   if (event.target === document.activeElement) event.stopPropagation()
   else if (event.target === focusedElement) focusedElement = undefined
 }
 
-function handleFocus(event: Event): void {
-  if (event.target === event.currentTarget) handleWindowFocus()
+function stopFocusFromWindow(event: Event): void {
+  if (event.target === event.currentTarget) resumeFocusedField()
   else if (event.target === focusedElement) event.stopPropagation()
   else focusedElement = event.target!
 }
 
 /** Called when the window gets the focus back. If the field has lost the focus in the meantime, sends the blur event that was held back. */
-function handleWindowFocus(): void {
+function resumeFocusedField(): void {
   const field = focusedElement
   if (!field) return
   if (field === document.activeElement) {
-    correctSelectionOnNextTap(field as TextField)
+    correctCursorOnNextTap(field as TextField)
     return
   }
   focusedElement = undefined
@@ -33,17 +33,17 @@ function handleWindowFocus(): void {
  * text is selected again, so that the next input replaces it. Text that the user had selected themselves, for example to copy it, isn't
  * selected again.
  */
-function correctSelectionOnNextTap(field: TextField): void {
+function correctCursorOnNextTap(field: TextField): void {
   const { value } = field
-  const wasSelected = isStillSelected(field)
-  const correctSelection = ({ target }: Event) => {
+  const wasSelected = isTextStillSelected(field)
+  const correctCursor = ({ target }: Event) => {
     if (target !== field || field.value !== value) return
     if (wasSelected) return selectText(field)
     correctCursorAfterTap(field, () => {
       if (field.selectionEnd === 0) field.setSelectionRange(value.length, value.length)
     })
   }
-  addEventListener('pointerdown', correctSelection, { capture: true, once: true })
+  addEventListener('pointerdown', correctCursor, { capture: true, once: true })
 }
 
 /**
@@ -52,6 +52,6 @@ function correctSelectionOnNextTap(field: TextField): void {
  * blur event when the user is back.
  */
 export function ignoreWindowBlur(): void {
-  for (const name of ['blur', 'focusout']) addEventListener(name, handleBlur, true)
-  addEventListener('focus', handleFocus, true)
+  for (const name of ['blur', 'focusout']) addEventListener(name, stopBlurFromWindow, true)
+  addEventListener('focus', stopFocusFromWindow, true)
 }

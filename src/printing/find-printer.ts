@@ -27,7 +27,7 @@ export class PrinterFinder extends ReactiveObject {
   /** The id of the device that is marked as chosen: the last tapped one, or the connected printer if none was tapped. */
   selectedId = getChosenPrinter()?.deviceId
 
-  async searchIfConnected(): Promise<void> {
+  async searchIfPrinterConnected(): Promise<void> {
     await checkPrinterConnection()
     if (printerConnection.blueState === '1') await this.searchPrinters()
   }
@@ -77,7 +77,7 @@ export class PrinterFinder extends ReactiveObject {
 
   private async connectAsPrinter({ deviceId, name }: BluetoothDevice): Promise<BlueDevice | undefined> {
     await connectPrinter(deviceId)
-    for (const { uuid, characteristics } of await bluetooth.services(deviceId)) {
+    for (const { uuid, characteristics } of await bluetooth.getServices(deviceId)) {
       if (uuid.split('-')[0]?.toLowerCase() !== SERVICE_PREFIX || characteristics.length !== 2) continue
       const writes = characteristics.filter(({ write }) => write).pop()
       const notifies = characteristics.filter(({ notify }) => notify).pop()

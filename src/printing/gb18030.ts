@@ -12,7 +12,7 @@ const OTHER_PLANES_START = 189_000
 /** The number of codes for characters inside the basic plane. They are at the beginning of that list. */
 const FIRST_PLANE_END = 39_420
 
-function computeFourByteCode(position: number): number[] {
+function computeFourByteGbCode(position: number): number[] {
   const rest = Math.floor(position / 10)
   return [
     0x81 + Math.floor(rest / 1260),
@@ -26,7 +26,7 @@ function computeFourByteCode(position: number): number[] {
  * Returns a table from characters to their GB18030 codes. To find out which characters the codes stand for, lets the browser decode all
  * codes at once, separated by line breaks. Some characters, such as the full-width space, have two codes: printers use the first one.
  */
-function createCodeTable(codes: readonly (readonly number[])[]): CodeTable {
+function mapCharactersToGbCodes(codes: readonly (readonly number[])[]): CodeTable {
   const bytes = Uint8Array.from(codes.flatMap(code => [...code, 10]))
   const texts = new TextDecoder('gb18030').decode(bytes).split('\n')
   return new Map(codes.map((code, at) => [texts[at] ?? '', code] as const).reverse())
@@ -34,31 +34,31 @@ function createCodeTable(codes: readonly (readonly number[])[]): CodeTable {
 
 let twoByteCodes: CodeTable | undefined
 /** Returns the table of the two-byte codes, which cover nearly all text on labels. */
-function getTwoByteCodes(): CodeTable {
+function getTwoByteGbCodes(): CodeTable {
   if (twoByteCodes) return twoByteCodes
   const codes: number[][] = []
   for (let lead = 0x81; lead <= 0xfe; lead++) {
     for (let trail = 0x40; trail <= 0xfe; trail++) if (trail !== 0x7f) codes.push([lead, trail])
   }
-  twoByteCodes = createCodeTable(codes)
+  twoByteCodes = mapCharactersToGbCodes(codes)
   return twoByteCodes
 }
 
 let fourByteCodes: CodeTable | undefined
-function getFourByteCodes(): CodeTable {
-  fourByteCodes ??= createCodeTable(
-    Array.from({ length: FIRST_PLANE_END }, (_, position) => computeFourByteCode(position)),
+function getFourByteGbCodes(): CodeTable {
+  fourByteCodes ??= mapCharactersToGbCodes(
+    Array.from({ length: FIRST_PLANE_END }, (_, position) => computeFourByteGbCode(position)),
   )
   return fourByteCodes
 }
 
-function getCharacterCode(char: string): readonly number[] {
+function encodeCharacterInGb18030(char: string): readonly number[] {
   const point = char.codePointAt(0) ?? 0
   if (point < ASCII) return [point]
-  if (point >= FIRST_OTHER_PLANE) return computeFourByteCode(point - FIRST_OTHER_PLANE + OTHER_PLANES_START)
-  return getTwoByteCodes().get(char) ?? getFourByteCodes().get(char) ?? [0x3f]
+  if (point >= FIRST_OTHER_PLANE) return computeFourByteGbCode(point - FIRST_OTHER_PLANE + OTHER_PLANES_START)
+  return getTwoByteGbCodes().get(char) ?? getFourByteGbCodes().get(char) ?? [0x3f]
 }
 
 /** Encodes text for printers. Replaces "¥", which they can't print, with its full-width form "￥". */
 export const encodeForPrinter = (text: string): Uint8Array<ArrayBuffer> =>
-  Uint8Array.from([...text.replace(/¥/g, '￥')].flatMap(getCharacterCode))
+  Uint8Array.from([...text.replace(/¥/g, '￥')].flatMap(encodeCharacterInGb18030))

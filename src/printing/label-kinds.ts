@@ -17,8 +17,8 @@ const DEFAULT_KIND: LabelKind = { title: '', purpose: '', excludedElements: ['ex
 export const getLabelKind = (type: unknown): LabelKind => labelKinds[String(type)] ?? DEFAULT_KIND
 
 /** Returns the elements that a label of this kind can contain, in the order in which the template designer lists them. */
-export const getAllowedElements = (type: unknown): string[] =>
+export const getAllowedLabelElements = (type: unknown): string[] =>
   Object.keys(elementTitles).filter(element => !getLabelKind(type).excludedElements.includes(element))
 
 /** Returns the address of the screen that edits templates of this kind. */
-export const getDesignerAddress = (type = ''): string => `/pages/printTemplate/index?type=${encodeURIComponent(type)}`
+export const getLabelDesignerPath = (type = ''): string => `/pages/printTemplate/index?type=${encodeURIComponent(type)}`

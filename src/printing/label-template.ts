@@ -106,12 +106,15 @@ export function createLabelElement(type: string): LabelElement {
 // ---- stored templates ----
 
 const isNumber = (value: unknown) => /^-?\d+(\.\d+)?$/.test(String(value))
-const isSize = (value: unknown) => isNumber(value) && Number(value) > 0
+const isPositiveNumber = (value: unknown) => isNumber(value) && Number(value) > 0
 
 /** Validators for the fields that become part of printer commands. A command with an invalid value would fail. */
 const validators: Record<string, (value: unknown) => boolean> = {
   ...Object.fromEntries(
-    ['paperWidth', 'paperHeight', 'dpi', 'fontSize', 'scaleX', 'scaleY', 'bcHeight'].map(key => [key, isSize]),
+    ['paperWidth', 'paperHeight', 'dpi', 'fontSize', 'scaleX', 'scaleY', 'bcHeight'].map(key => [
+      key,
+      isPositiveNumber,
+    ]),
   ),
   ...Object.fromEntries(['x', 'y', 'rotation', 'angle'].map(key => [key, isNumber])),
   paperGap: value => isNumber(value) && Number(value) >= 0,
@@ -141,7 +144,7 @@ export function parseTemplate(stored: { paperTemp?: string; details?: string } |
 
 const priceFieldPattern = /^(price|vipPrice[23]?)$/
 
-export function getPrintedText({ type, title, hasPercent }: LabelElement, fields: LabelRecord['fields']): string {
+export function getLabelElementText({ type, title, hasPercent }: LabelElement, fields: LabelRecord['fields']): string {
   if (/^custom[1-5]$/.test(type)) return title
   // in document lines, this field is called goodsSpec
   const fieldValue = type === 'spec' ? fields.spec || fields.goodsSpec : fields[type]
@@ -161,7 +164,7 @@ export function createLabelCommands({ paperTemp, details }: LabelTemplate, { fie
     const { type, x, y, isCode, codeType, bcHeight, angle, dwh, rotation, scaleX, scaleY } = element
     const at = `${toDots(x)},${toDots(y)}`
     if (type !== 'code' || !isCode)
-      return [createTextCommand(at, getPrintedText(element, fields), rotation, scaleX, scaleY)]
+      return [createTextCommand(at, getLabelElementText(element, fields), rotation, scaleX, scaleY)]
     const height = (Number(bcHeight) * dotsPerMm).toFixed(2)
     return createBarcodeCommand(at, codeType, height, symbol, angle, dwh.replace(':', ','))
   })

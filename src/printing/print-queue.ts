@@ -5,7 +5,7 @@ import { Uint8ArraysToUint8Array } from './print'
 import { type BlueDevice, getChosenPrinter } from './printer-link'
 
 /** The number of bytes that a printer accepts at a time. Jobs are sent in chunks of this size. */
-const PIECE_BYTES = 20
+const CHUNK_BYTES = 20
 /** The pause that a printer needs before each chunk, in milliseconds. */
 const PAUSE_MS = 100
 /** How many times a chunk is sent before the printer counts as unreachable. */
@@ -29,12 +29,12 @@ let isRunning = false
 /** Ids of the printers whose last job was interrupted in the middle of a command. */
 const interruptedPrinters = new Set<string>()
 
-const waitBeforePiece = () => new Promise(resolve => setTimeout(resolve, PAUSE_MS))
-const countPrintedParts = ({ partEnds, sentBytes }: Job) => partEnds.filter(end => end <= sentBytes).length
+const waitBeforeChunk = () => new Promise(resolve => setTimeout(resolve, PAUSE_MS))
+const countCompletedPrintouts = ({ partEnds, sentBytes }: Job) => partEnds.filter(end => end <= sentBytes).length
 
 function showProgress(job: Job): void {
   const more = jobs.length > 1 ? `，还有${jobs.length - 1}个任务` : ''
-  const text = `正在打印 ${countPrintedParts(job)}/${job.partEnds.length}${more}`
+  const text = `正在打印 ${countCompletedPrintouts(job)}/${job.partEnds.length}${more}`
   overlay.backgroundWork = { text, stop: () => (job.isStopped = true) }
 }
 
@@ -42,7 +42,7 @@ function showProgress(job: Job): void {
  * Removes all other jobs for an unreachable printer from the queue. Otherwise the printer would print them unexpectedly once it is
  * back. Returns the number of removed jobs.
  */
-function dropOtherJobs({ device }: Job): number {
+function dropJobsForSamePrinter({ device }: Job): number {
   const others = jobs.splice(1)
   const dropped = others.filter(other => other.device.deviceId === device.deviceId)
   jobs.push(...others.filter(other => !dropped.includes(other)))
@@ -51,10 +51,10 @@ function dropOtherJobs({ device }: Job): number {
 }
 
 /** Sends the next chunk of a job, several times if necessary. Returns false if the printer hasn't confirmed it. */
-async function writePiece({ device, bytes, sentBytes }: Job, to: number): Promise<boolean> {
+async function sendNextChunk({ device, bytes, sentBytes }: Job, to: number): Promise<boolean> {
   const { deviceId, serviceIds = '', characteristicId = '' } = device
   for (let tries = 0; tries < MAX_TRIES; tries++) {
-    await waitBeforePiece()
+    await waitBeforeChunk()
     try {
       await bluetooth.write(deviceId, serviceIds, characteristicId, bytes.slice(sentBytes, to))
       return true
@@ -72,7 +72,7 @@ async function writePiece({ device, bytes, sentBytes }: Job, to: number): Promis
 async function printJob(job: Job): Promise<void> {
   const { device, bytes, partEnds, measureWord } = job
   const { deviceId } = device
-  const reached = await bluetooth.services(deviceId).then(
+  const reached = await bluetooth.getServices(deviceId).then(
     () => true,
     () => false,
   )
@@ -83,27 +83,27 @@ async function printJob(job: Job): Promise<void> {
   if (interruptedPrinters.delete(deviceId)) {
     // a line break ends the incomplete command of the interrupted job
     const ending = { ...job, bytes: Uint8Array.of(0x0d, 0x0a), position: 0 }
-    if (!(await writePiece(ending, 2))) interruptedPrinters.add(deviceId)
+    if (!(await sendNextChunk(ending, 2))) interruptedPrinters.add(deviceId)
   }
   while (job.sentBytes < bytes.length) {
     showProgress(job)
     // when the user stops the job, the current label is still completed
     if (job.isStopped && (job.sentBytes === 0 || partEnds.includes(job.sentBytes))) break
     const end = job.isStopped ? (partEnds.find(end => end > job.sentBytes) ?? bytes.length) : bytes.length
-    const to = Math.min(job.sentBytes + PIECE_BYTES, end)
-    if (!(await writePiece(job, to))) {
+    const to = Math.min(job.sentBytes + CHUNK_BYTES, end)
+    if (!(await sendNextChunk(job, to))) {
       interruptedPrinters.add(deviceId)
-      const dropped = dropOtherJobs(job)
+      const dropped = dropJobsForSamePrinter(job)
       const more = dropped > 0 ? `，另有${dropped}个任务未打印` : ''
       toastFailure(
-        `打印中断，已完整打印${countPrintedParts(job)}${measureWord}，共${partEnds.length}${measureWord}${more}`,
+        `打印中断，已完整打印${countCompletedPrintouts(job)}${measureWord}，共${partEnds.length}${measureWord}${more}`,
         5000,
       )
       return
     }
     job.sentBytes = to
   }
-  if (job.isStopped) toast(`已停止打印，已打印${countPrintedParts(job)}${measureWord}`)
+  if (job.isStopped) toast(`已停止打印，已打印${countCompletedPrintouts(job)}${measureWord}`)
   else toastSuccess('打印完成')
 }
 
@@ -116,7 +116,7 @@ export async function releasePrinter(deviceId: string): Promise<void> {
   await bluetooth.disconnect(deviceId).catch(() => {})
 }
 
-async function processJobs(): Promise<void> {
+async function processPrintJobs(): Promise<void> {
   if (isRunning) return
   isRunning = true
   // keep the phone awake: if it locked itself, printing would stop in the middle of a label
@@ -145,7 +145,7 @@ export async function printAll(parts: readonly Uint8Array[], device: BlueDevice,
   const partEnds = parts.map(part => (end += part.length))
   await new Promise<void>(onEnded => {
     jobs.push({ device, bytes, partEnds, measureWord, sentBytes: 0, isStopped: false, onEnded })
-    void processJobs()
+    void processPrintJobs()
   })
 }
 

@@ -5,7 +5,7 @@ import { runtime } from '@/platform/runtime'
 import { storage } from '@/platform/storage'
 import { PrinterFinder } from './find-printer'
 import { encodeForPrinter } from './gb18030'
-import { print_FeedLine, setString, toPrintableText, Uint8ArraysToUint8Array } from './print'
+import { print_FeedLine, removeUnprintableCharacters, setString, Uint8ArraysToUint8Array } from './print'
 import { printAll, writeData } from './print-queue'
 import { getChosenPrinter } from './printer-link'
 
@@ -34,13 +34,13 @@ test('each piece of receipt text contains all format settings', () => {
     '45 01 1B 2D 02 1C 2D 02 1B 7B 00 1D 42 01 1B 56 01',
   )
   expect(hex(Uint8ArraysToUint8Array([print_FeedLine(), Uint8Array.of(1)]))).toBe('0D 0A 01')
-  expect(toPrintableText('面包"\r\nPRINT 9\u0007')).toBe('面包PRINT 9')
+  expect(removeUnprintableCharacters('面包"\r\nPRINT 9\u0007')).toBe('面包PRINT 9')
 })
 
 const printer = { deviceId: 'P1', name: 'Label', serviceIds: 's', characteristicId: 'c' }
 const written: number[][] = []
 const write = vi.spyOn(bluetooth, 'write')
-const services = vi.spyOn(bluetooth, 'services')
+const services = vi.spyOn(bluetooth, 'getServices')
 const keepAwake = vi.fn()
 Object.assign(runtime, { keepAwake })
 const part = (length: number, byte: number) => new Uint8Array(length).fill(byte)

@@ -5,7 +5,7 @@ const GS = 0x1d
 const FS = 0x1c
 
 /** Removes quotes and control characters. They would end the printer command that contains the text. */
-export const toPrintableText = (text: unknown): string =>
+export const removeUnprintableCharacters = (text: unknown): string =>
   // biome-ignore lint/suspicious/noControlCharactersInRegex: printers interpret these characters as commands
   String(text ?? '').replace(/["\u0000-\u001f\u007f]/g, '')
 

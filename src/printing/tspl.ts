@@ -1,5 +1,5 @@
 import { toNumber } from '@/common/number-format'
-import { toPrintableText } from './print'
+import { removeUnprintableCharacters } from './print'
 
 /* Commands for label printers, in the printer language TSPL. Each command is one line. Lengths are in millimetres or dots. */
 
@@ -7,14 +7,14 @@ import { toPrintableText } from './print'
 type Position = string
 
 /** Returns the name that printers use for a barcode type such as "CODE_128". */
-function getBarcodeType(type = ''): string {
+function toPrinterBarcodeType(type = ''): string {
   const [kind, number] = type.split('_')
   if (kind !== 'CODE' || number === undefined) return type
   return number === '128' ? 'EAN128' : '39'
 }
 
 export const createTextCommand = (position: Position, text: unknown, rotation = 0, scaleX = 1, scaleY = 1): string =>
-  `TEXT ${position},"TSS24.BF2",${rotation},${scaleX},${scaleY},"${toPrintableText(text)}"`
+  `TEXT ${position},"TSS24.BF2",${rotation},${scaleX},${scaleY},"${removeUnprintableCharacters(text)}"`
 
 /**
  * Returns the text of a price on a label. A price of 0 means that nobody has entered one, so the text is empty: customers would take "0.00"
@@ -35,11 +35,13 @@ export function createBarcodeCommand(
   angle = 0,
   bars = '2,2',
 ): string[] {
-  const code = toPrintableText(codes)
+  const code = removeUnprintableCharacters(codes)
     .split(',')
     .find(one => one.trim())
   return code
-    ? [`BARCODE ${position},"${toPrintableText(getBarcodeType(type))}",${height},1,${angle},${bars},"${code.trim()}"`]
+    ? [
+        `BARCODE ${position},"${removeUnprintableCharacters(toPrinterBarcodeType(type))}",${height},1,${angle},${bars},"${code.trim()}"`,
+      ]
     : []
 }
 

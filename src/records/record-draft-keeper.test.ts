@@ -7,7 +7,7 @@ import { overlay } from '@/platform/overlay'
 import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { answerQuestion, openScreen, useStandInServer, waitForDialog } from '@/testing/desk'
 import { useMemoryTexts } from '@/testing/kept-texts'
-import { keepRecordDraft } from './record-draft-keeper'
+import { startStoringRecordDraft } from './record-draft-keeper'
 import { RecordEdit, type RecordReply } from './record-edit'
 
 const desk = useStandInServer()
@@ -56,7 +56,7 @@ async function open(id = '', draft = ''): Promise<Edit> {
   openScreen('/pages/goodsManagement/lsGoods/index')
   const screen = openScreen(path, { id, draft })
   const page = new Edit(screen)
-  keepRecordDraft(page, screen)
+  startStoringRecordDraft(page, screen)
   await page.getData()
   return page
 }

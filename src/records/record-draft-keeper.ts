@@ -36,7 +36,7 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
   protected override readonly writeDelay = 300
 
   protected get enteredValues() {
-    return [this.page.form, this.page.extraValues, this.page.fieldBeingTyped]
+    return [this.page.form, this.page.valuesOutsideForm, this.page.fieldBeingTyped]
   }
   protected get draftName() {
     const { name, title, no } = this.page.form as { name?: string; title?: string; no?: string }
@@ -45,7 +45,7 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
 
   protected getContent(): DraftContent | undefined {
     const { page } = this
-    const { rows, missingPasswordFields: forgotten, fieldTexts } = page
+    const { rows, missingPasswordFields: forgotten, valuesAsTexts: fieldTexts } = page
     const { form: changes, own } = page.userChanges as { form: Fields; own: Fields }
     const form = removePasswords(changes, rows)
     const fields = Object.keys({ ...form, ...own })
@@ -65,8 +65,8 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
     return tellDraftIsReadOnly('无法打开')
   }
   protected findConflict({ form, own, before }: DraftContent): string | undefined {
-    const { selectId, fieldTexts } = this.page
-    const fields = [...Object.keys({ ...form, ...own }), ...this.page.getFilledReasons(fieldTexts)]
+    const { selectId, valuesAsTexts: fieldTexts } = this.page
+    const fields = [...Object.keys({ ...form, ...own }), ...this.page.getFieldsWithReason(fieldTexts)]
     // Earlier app versions stored an object in `before` instead of a list. It never matches the record, so the user is asked whether to
     // continue.
     return selectId && hasColleagueChange(fields, fieldTexts, [before].flat()) ? RECORD_CHANGED : undefined
@@ -84,7 +84,7 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
     for (const field of given) page.prefilledFields.add(field)
     page.setFields(form)
     // The user may not have finished typing, so take them back to the field. Its value is checked when they leave the field.
-    if (typing && !forgotten.includes(typing)) page.leadToField(typing)
+    if (typing && !forgotten.includes(typing)) page.scrollToField(typing)
     else page.askForMissingPassword()
   }
 }
@@ -93,7 +93,7 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
  * Stores the unsaved changes of a record's form as a draft. `path` is the address at which the list reopens the draft. By default, this is
  * the `draftAddress` or, if the screen's path ends in "/add", that path, because lists look for drafts there. Other forms have no drafts.
  */
-export function keepRecordDraft(
+export function startStoringRecordDraft(
   page: RecordEdit<object>,
   screen: Screen,
   path = page.draftAddress ?? (screen.path.endsWith('/add') ? screen.path : ''),

@@ -9,10 +9,10 @@ import {
   type ResponseEnvelope,
   showFailure,
 } from '@/common/http'
-import { normaliseValue } from '@/common/values'
-import { type FieldTexts, hasColleagueChange, RECORD_CHANGED, toFieldTexts } from '@/forms/colleague-changes'
+import { toComparableString } from '@/common/values'
+import { convertFieldsToTexts, type FieldTexts, hasColleagueChange, RECORD_CHANGED } from '@/forms/colleague-changes'
 import { askToContinue, BaseEditor } from '@/forms/edit'
-import { type FormRow, findRowForField, getMissingFields, isSameChoice } from '@/forms/form-row'
+import { type FormRow, findRowForField, getMissingFields, isSameOptionChosen } from '@/forms/form-row'
 import { ask } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
@@ -102,11 +102,11 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     // Remember which fields have defaults, because the user hasn't checked these yet.
     if (this.isNew)
       for (const [field, value] of Object.entries(this.form)) if (isEntered(value)) this.prefilledFields.add(field)
-    this.finishLoading()
+    this.rememberLoadedValues()
   }
   /** Remembers the loaded values. From now on, differences from them are the user's changes. */
-  protected finishLoading(): void {
-    this.knownVersions = [this.fieldTexts]
+  protected rememberLoadedValues(): void {
+    this.knownVersions = [this.valuesAsTexts]
     this.fieldGroups = []
     this.loading = 'done'
   }
@@ -119,26 +119,26 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   protected abstract fillForm(content: RecordReply<Form>): void
 
   /** Shows the draft of a record that can no longer be opened. The draft is read-only. */
-  showReadOnlyDraft(form: Partial<Form>, extraValues: Record<string, unknown>): void {
+  showReadOnlyDraft(form: Partial<Form>, valuesOutsideForm: Record<string, unknown>): void {
     this.fillForm({ formData: form as Form })
     Object.assign(this.form, form)
-    Object.assign(this, extraValues, { show: true, loading: 'done' })
+    Object.assign(this, valuesOutsideForm, { show: true, loading: 'done' })
   }
 
   /**
    * Values that the user enters outside of `form`. Each key is the name of the property of this object that holds the value. Drafts contain
    * these names, so renaming a property would lose its value in existing drafts.
    */
-  get extraValues(): Record<string, unknown> {
+  get valuesOutsideForm(): Record<string, unknown> {
     return {}
   }
 
   /** All values that count as changes when they differ from the loaded ones. */
-  protected get comparedValues(): object {
-    return { ...this.form, ...this.extraValues }
+  protected get valuesCheckedForChanges(): object {
+    return { ...this.form, ...this.valuesOutsideForm }
   }
-  get fieldTexts(): FieldTexts {
-    return toFieldTexts(this.comparedValues)
+  get valuesAsTexts(): FieldTexts {
+    return convertFieldsToTexts(this.valuesCheckedForChanges)
   }
   /**
    * Fields in which a colleague gives a reason, for example for rejecting the record. A save clears these fields, so the app asks first if
@@ -146,8 +146,8 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
    */
   readonly reasonFields: readonly string[] = []
   /** Returns the `reasonFields` that contain a reason in the given version of the record. */
-  getFilledReasons(version: FieldTexts): string[] {
-    return this.reasonFields.filter(field => version[field])
+  getFieldsWithReason(recordVersion: FieldTexts): string[] {
+    return this.reasonFields.filter(field => recordVersion[field])
   }
   /** The versions that the server may have if no colleague has changed the record: the loaded one, and any that this user has sent. */
   knownVersions: readonly FieldTexts[] = []
@@ -159,16 +159,16 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
    * all fields that were set together with it are included, even if their values are the same as before.
    */
   get userChanges(): { form: Partial<Form>; own: Record<string, unknown> } {
-    const { fieldTexts, knownVersions } = this
+    const { valuesAsTexts: fieldTexts, knownVersions } = this
     // A field that has its old value again is unchanged, unless the server may have stored another value since.
     const changed = Object.keys(fieldTexts).filter(field =>
       knownVersions.some(known => fieldTexts[field] !== known[field]),
     )
     const changedGroups = this.fieldGroups.filter(group => group.some(field => changed.includes(field)))
     const fields = [...changed, ...changedGroups.flat()]
-    const pickChanged = (values: object) =>
+    const pickChangedFields = (values: object) =>
       Object.fromEntries(Object.entries(values).filter(([field]) => fields.includes(field)))
-    return { form: pickChanged(this.form) as Partial<Form>, own: pickChanged(this.extraValues) }
+    return { form: pickChangedFields(this.form) as Partial<Form>, own: pickChangedFields(this.valuesOutsideForm) }
   }
 
   setFields(fields: Partial<Form>): void {
@@ -187,7 +187,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   enterValue(row: FormRow<this>, value: unknown): void {
     if (this.fieldBeingTyped !== row.field) {
       const shown = row.getValue ? row.getValue(this) : this.form[row.field as keyof Form]
-      this.valueBeforeTyping = row.type === 'secret' ? '' : normaliseValue(shown)
+      this.valueBeforeTyping = row.type === 'secret' ? '' : toComparableString(shown)
     }
     this.fieldBeingTyped = row.field
     if (row.setValue) row.setValue(this, value)
@@ -197,7 +197,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   /** Lets the user choose a row's value. */
   async selectDkRow(row: FormRow<this>): Promise<void> {
     const chosen = (this.readonly ? undefined : await row.openPicker?.(this)) as Partial<Form> | undefined
-    const fields = isSameChoice(row, this.form, chosen) ? getMissingFields(this.form, chosen) : chosen
+    const fields = isSameOptionChosen(row, this.form, chosen) ? getMissingFields(this.form, chosen) : chosen
     if (fields) this.setFields(fields)
   }
 
@@ -210,10 +210,10 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   /** Shows a validation error and takes the user to the field to correct. */
   protected showError([message, field]: ValidationError): void {
     toast(message, 3000)
-    if (field) this.leadToField(field)
+    if (field) this.scrollToField(field)
   }
   /** Opens the tab that contains this field or has this title, and takes the user to the field. */
-  leadToField(field: string): void {
+  scrollToField(field: string): void {
     const index = this.tabs.findIndex(
       ({ text, sections = [] }) => text === field || sections.some(({ rows }) => rows.some(row => row.field === field)),
     )
@@ -221,17 +221,17 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     this.tabIndex = index
     this.fieldToHighlight = field
   }
-  private get missingPasswordRow(): FormRow<never> | undefined {
+  private get rowWithMissingPassword(): FormRow<never> | undefined {
     return this.rows.find(({ field }) => this.missingPasswordFields.includes(field))
   }
   /** If the restored draft lacks a password, asks the user to type it again. */
   askForMissingPassword(): void {
-    const row = this.missingPasswordRow
+    const row = this.rowWithMissingPassword
     if (row) this.showError([`请重新输入${row.label}`, row.field])
   }
   /** If the restored draft lacks a password, asks whether to save without it. Returns false if the user wants to type it first. */
-  private async confirmMissingPassword(): Promise<boolean> {
-    const row = this.missingPasswordRow
+  private async confirmSaveWithoutPassword(): Promise<boolean> {
+    const row = this.rowWithMissingPassword
     if (!row || (await ask(`${row.label}尚未重新输入，是否继续保存?`))) return true
     this.askForMissingPassword()
     return false
@@ -253,7 +253,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     await this.submitIfReady(async () => {
       const error = this.findError()
       if (error) this.showError(error)
-      else if ((await this.confirmMissingPassword()) && (await this.confirmBeforeSave())) await this.confirmSave()
+      else if ((await this.confirmSaveWithoutPassword()) && (await this.confirmBeforeSave())) await this.confirmSave()
     })
   }
 
@@ -263,7 +263,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   /** Returns those `fields` that users can fill in at the moment. Others, such as the stock, change by themselves or through documents. */
   protected getEditableFields(fields: readonly string[]): string[] {
     const enabledRows = this.rows.filter(({ isEnabled }) => isEnabled?.(this as never) ?? true)
-    const otherFields = this.tabs.flatMap(tab => tab.fields ?? []).concat(Object.keys(this.extraValues))
+    const otherFields = this.tabs.flatMap(tab => tab.fields ?? []).concat(Object.keys(this.valuesOutsideForm))
     // A row can stand for a part of a field: "attachRemark.x" belongs to "attachRemark".
     const rows = [...enabledRows.map(({ field }) => field.split('.')[0]!), ...otherFields].map(field => ({ field }))
     return fields.filter(field => findRowForField(rows, field))
@@ -281,11 +281,11 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
       return undefined
     }
     copy.fillForm(content)
-    const current = copy.fieldTexts
-    const fields = Object.keys({ ...this.fieldTexts, ...current })
-    const known = [...this.knownVersions, this.fieldTexts]
+    const current = copy.valuesAsTexts
+    const fields = Object.keys({ ...this.valuesAsTexts, ...current })
+    const known = [...this.knownVersions, this.valuesAsTexts]
     if (!hasColleagueChange(fields, current, known)) return {}
-    const applyToForm = () => {
+    const mergeColleagueChanges = () => {
       const { form, own } = this.userChanges
       this.fillForm(content)
       Object.assign(this.form, form)
@@ -294,11 +294,11 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     }
     return {
       needsQuestion: hasColleagueChange(
-        [...this.getEditableFields(fields), ...this.getFilledReasons(current)],
+        [...this.getEditableFields(fields), ...this.getFieldsWithReason(current)],
         current,
         known,
       ),
-      applyToForm,
+      applyToForm: mergeColleagueChanges,
     }
   }
   /**
@@ -315,28 +315,28 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
       return false
     }
     changes.applyToForm?.()
-    return !this.isCheckOutdated() || this.checkForColleagueChanges()
+    return !this.isChangeCheckOutdated() || this.checkForColleagueChanges()
   }
 
   /** Sends the record. The form stays open until the server has saved it. */
   protected async confirmSave(): Promise<void> {
     if (!(await this.checkForColleagueChanges()) || !(await this.confirmRepeatedSave())) return
     // The question whether to save again may have been open for minutes, so look for changes once more.
-    if (this.isCheckOutdated() && !(await this.checkForColleagueChanges())) return
+    if (this.isChangeCheckOutdated() && !(await this.checkForColleagueChanges())) return
     const reply = await this.sendChange(this.sendingText, () => this.sendRecord(this.createRequestBody()))
     const done = isSuccess(reply)
     // Even if no response has arrived, the server may have saved this version.
-    if (!isFailure(reply)) this.knownVersions = [...this.knownVersions, this.fieldTexts]
+    if (!isFailure(reply)) this.knownVersions = [...this.knownVersions, this.valuesAsTexts]
     if (done) this.isCreationUnconfirmed = false
     if (this.isScreenClosed) return
-    if (reply && done) await this.handleSaved(reply)
+    if (reply && done) await this.finishSuccessfulSave(reply)
     else if (isFailure(reply)) showFailure(reply, '保存失败', 3000)
     // Show this even after a connection error that the user has already seen: saving again could create a duplicate.
     else if (this.isNew) toastFailure(this.unknownOutcomeMessage, 3000)
     else if (reply) toastFailure('保存没有收到结果', 3000)
   }
 
-  protected async handleSaved(_reply: ResponseEnvelope): Promise<void> {
+  protected async finishSuccessfulSave(_reply: ResponseEnvelope): Promise<void> {
     toastSuccess('保存成功', 3000)
     this.closeAndDeleteDraft()
   }

@@ -21,12 +21,12 @@ export const formatIfKnown = (count: unknown, format: (count: unknown) => string
  * Formats a stock quantity in the product's own unit, such as boxes. The server sends it in base units, such as bottles. Shows up to four
  * decimals whatever the user's setting, because users who want to take the whole stock type the displayed number.
  */
-export const formatStock = (small: unknown, ratio: unknown): string =>
-  formatIfKnown(small, () => formatTwoToFourDecimals($calculate.chu(small, toNumber(ratio) || 1)))
+export const formatStock = (baseUnits: unknown, ratio: unknown): string =>
+  formatIfKnown(baseUnits, () => formatTwoToFourDecimals($calculate.chu(baseUnits, toNumber(ratio) || 1)))
 
-export const getCount = ({ count }: GoodsLine): number => toNumber(count)
+export const getLineQuantity = ({ count }: GoodsLine): number => toNumber(count)
 /** Returns the quantity including free items. */
-export const getCountWithGifts = ({ count, giftCount }: GoodsLine): number => toNumber(count) + toNumber(giftCount)
+export const getQuantityWithGifts = ({ count, giftCount }: GoodsLine): number => toNumber(count) + toNumber(giftCount)
 
 /** Whether a line has a quantity, of paid or free items. */
 export const hasQuantity = (line: GoodsLine): boolean => toNumber(line.count) > 0 || toNumber(line.giftCount) > 0
@@ -90,7 +90,7 @@ export function calculateEditedAmount(
 }
 
 /** Returns the amount of a loaded line. Calculates it if the server sent 0, which can mean that nobody has entered an amount. */
-export const getLoadedAmount = (line: GoodsLine, fields: AmountFields = LINE_AMOUNT_FIELDS): number =>
+export const getAmountOfLoadedLine = (line: GoodsLine, fields: AmountFields = LINE_AMOUNT_FIELDS): number =>
   roundHalfUp(calculateEditedAmount(line, line, fields), 2)
 
 /**
@@ -101,34 +101,39 @@ export const toBaseUnits = (count: unknown, ratio: unknown): string =>
   $calculate.cheng(count, toNumber(ratio) || 1).toFixed(4)
 
 /** Converts base units to the product's own unit. Without a ratio, both units are the same. */
-export const fromBaseUnits = (small: unknown, ratio: unknown): string =>
-  String(roundToFixed($calculate.chu(small, toNumber(ratio) || 1), 4))
+export const toProductUnits = (baseUnits: unknown, ratio: unknown): string =>
+  String(roundToFixed($calculate.chu(baseUnits, toNumber(ratio) || 1), 4))
 
 /**
  * Whether a quantity exceeds the stock, which is given in base units. Compares it with the rounded stock that the user sees. False if the
  * stock is unknown. Also false for a quantity of 0, which would otherwise exceed a negative stock.
  */
 export const exceedsStock = (count: unknown, ratio: unknown, stock: unknown): boolean =>
-  toNumber(count) > 0 && !isMissing(stock) && toNumber(count) > toNumber(fromBaseUnits(stock, ratio))
+  toNumber(count) > 0 && !isMissing(stock) && toNumber(count) > toNumber(toProductUnits(stock, ratio))
 
 /**
  * Returns the quantity of a line in base units when the user confirms the line. If the user has entered this number, and it matches the
  * quantity, keeps it. Calculating it again would lose precision: 10 pieces are 0.8333 dozen, but 0.8333 dozen are only 9.9996 pieces.
  */
-export function reconcileBaseUnits(small: unknown, count: unknown, ratio: unknown): string {
-  const matchesCount = isEntered(small) && fromBaseUnits(small, ratio) === String(toNumber(count))
-  return matchesCount ? toNumber(small).toFixed(4) : toBaseUnits(count, ratio)
+export function keepOrCalculateBaseUnits(enteredBaseUnits: unknown, count: unknown, ratio: unknown): string {
+  const matchesCount =
+    isEntered(enteredBaseUnits) && toProductUnits(enteredBaseUnits, ratio) === String(toNumber(count))
+  return matchesCount ? toNumber(enteredBaseUnits).toFixed(4) : toBaseUnits(count, ratio)
 }
 
 /**
  * Makes price and amount consistent when the user confirms a line, and returns the fields to change. For example, 3 pieces at 1.2346 cost
- * 3.70, so the price becomes 1.2333. A line without a quantity keeps its price. If `countFromAmount` is true, a missing quantity is
+ * 3.70, so the price becomes 1.2333. A line without a quantity keeps its price. If `shouldCalculateMissingCount` is true, a missing quantity is
  * calculated from amount and price. `decimals` applies to calculated prices and quantities.
  */
-export function reconcilePrice(line: GoodsLine, countFromAmount = false, decimals = 4): Partial<GoodsLine> {
+export function reconcilePriceWithAmount(
+  line: GoodsLine,
+  shouldCalculateMissingCount = false,
+  decimals = 4,
+): Partial<GoodsLine> {
   const [count, price, amount] = [line.count, line.price, line.amount].map(toNumber) as [number, number, number]
   if (count === 0) {
-    const canCalculateCount = countFromAmount && amount > 0 && price > 0
+    const canCalculateCount = shouldCalculateMissingCount && amount > 0 && price > 0
     return canCalculateCount ? { count: $calculate.chu(amount, price).toFixed(decimals) } : {}
   }
   if (amount > 0) return { price: calculateUnitPrice(amount, count, decimals) }
@@ -141,7 +146,7 @@ export function reconcilePrice(line: GoodsLine, countFromAmount = false, decimal
 /** How the quantity of a line compares with the ordered quantity. */
 export type QuantityStatus = 'missing' | 'differs' | 'complete'
 
-export function getQuantityStatus({ count, purchaseCount }: GoodsLine): QuantityStatus {
+export function compareWithOrderedQuantity({ count, purchaseCount }: GoodsLine): QuantityStatus {
   if (toNumber(count) === 0) return 'missing'
   return toNumber(count) === toNumber(purchaseCount) ? 'complete' : 'differs'
 }

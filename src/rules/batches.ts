@@ -1,6 +1,6 @@
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { FieldPrefix, GoodsLine } from '@/common/voucher'
-import { calculateAmount, isMissing, reconcilePrice } from './amounts'
+import { calculateAmount, isMissing, reconcilePriceWithAmount } from './amounts'
 
 /** The header field that says how the batches of outgoing products are chosen in this document. */
 export type BatchMethodField = 'batchOut' | 'outBatchOut' | 'centreBatchOut'
@@ -15,7 +15,7 @@ export const batchMethods = [
  * Returns how the batches of a document are chosen: "BO" freely by the user, "CK" as configured for the warehouse. `setting` applies to all
  * documents of a type. If it is "XZ", each document has its own value.
  */
-export const getBatchMethod = (setting: unknown, documentChoice: unknown): string =>
+export const getBatchSelectionMethod = (setting: unknown, documentChoice: unknown): string =>
   String((setting === 'XZ' ? documentChoice || 'CK' : setting) ?? '')
 
 export const batchFields = [
@@ -52,14 +52,14 @@ export function getBatchCost(line: GoodsLine, prefix?: FieldPrefix): Numeric {
  * Whether the price of a line comes from its batch: either the batch's cost price, or that price after it was adjusted to an amount in
  * whole cents.
  */
-export function isBatchPrice({ count, ...line }: GoodsLine, prefix?: FieldPrefix): boolean {
+export function isPriceFromBatch({ count, ...line }: GoodsLine, prefix?: FieldPrefix): boolean {
   const price = getBatchCost(line, prefix)
-  const reconciled = reconcilePrice({ count, price, amount: calculateAmount(count, price) }).price
+  const reconciled = reconcilePriceWithAmount({ count, price, amount: calculateAmount(count, price) }).price
   return !isMissing(price) && [price, reconciled ?? price].map(toNumber).includes(toNumber(line.price))
 }
 
 /** Whether the quantity of a line exceeds the stock of its batch. False if that stock is unknown. */
-export function exceedsBatch(line: GoodsLine, prefix?: FieldPrefix): boolean {
+export function exceedsStockOfBatch(line: GoodsLine, prefix?: FieldPrefix): boolean {
   const stock = line[getBatchFieldName(prefix, 'batchStockCount')]
   return !isMissing(stock) && toNumber(line.count) > toNumber(stock)
 }

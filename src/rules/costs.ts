@@ -5,17 +5,17 @@ import type { CostEntry, VoucherHeader, VoucherSettings } from '@/common/voucher
  * costs whose kind is no longer in the settings are kept. If the settings contain no kinds, the server can send "0" or "false" as
  * `costList`.
  */
-export function getDocumentCosts(
+export function getAdditionalCosts(
   { costDetails = [] }: VoucherHeader,
   { costList }: VoucherSettings,
 ): CostEntry[] | undefined {
   const knownKinds = Array.isArray(costList) ? costList : undefined
   if (!knownKinds && costDetails.length === 0) return undefined
   const saved = new Map(costDetails.map(cost => [cost.name, cost]))
-  const kinds = (knownKinds ?? []).map(kind => ({
+  const configuredCosts = (knownKinds ?? []).map(kind => ({
     ...kind,
     amount: saved.get(kind.name)?.amount ?? kind.amount,
   }))
-  for (const { name } of kinds) saved.delete(name)
-  return [...kinds, ...saved.values()]
+  for (const { name } of configuredCosts) saved.delete(name)
+  return [...configuredCosts, ...saved.values()]
 }

@@ -14,7 +14,7 @@ export const deliveryModes = [
 export const findDeliveryMode = (value: unknown) => deliveryModes.find(mode => mode.value === toNumber(value))
 
 /** Returns the delivery mode and price of a new line. If the product doesn't prescribe a mode, uses the document's `defaultMode`. */
-export function getInitialDelivery(goods: GoodsLine, defaultMode: unknown): Partial<GoodsLine> {
+export function getDeliveryModeAndPrice(goods: GoodsLine, defaultMode: unknown): Partial<GoodsLine> {
   const mode = findDeliveryMode(goods.deliveryMode) ?? findDeliveryMode(defaultMode)
   const price = mode?.value === BY_CENTRE ? goods.deliveryPrice : getPurchasePrice(goods)
   return { goodsDeliveryMode: mode?.value, price: toNumber(price).toFixed(4) }

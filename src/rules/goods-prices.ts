@@ -91,8 +91,11 @@ export const createPriceRules = (rates: MarkupSettings, fillWithoutMarkup: boole
   ['wxPrice', 'price'],
 ]
 
-/** Returns the profit as a percentage of the price if `isOfPrice` is true, otherwise as a percentage of the purchase price. */
-export const calculateProfit = (price: Numeric, purchasePrice: Numeric, isOfPrice: boolean): number =>
+/** Returns the profit as a percentage of the price if `isPercentOfPrice` is true, otherwise as a percentage of the purchase price. */
+export const calculateProfitRate = (price: Numeric, purchasePrice: Numeric, isPercentOfPrice: boolean): number =>
   toNumber(
-    $calculate.chu($calculate.cheng($calculate.jian(price, purchasePrice), 100), isOfPrice ? price : purchasePrice),
+    $calculate.chu(
+      $calculate.cheng($calculate.jian(price, purchasePrice), 100),
+      isPercentOfPrice ? price : purchasePrice,
+    ),
   )

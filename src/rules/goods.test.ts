@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { checkValiData } from './barcodes'
 import {
-  calculateProfit,
+  calculateProfitRate,
   createPriceRules,
   fillInPrices,
   type MarkupSettings,
@@ -55,5 +55,5 @@ test.each([
   ['', 8, true, 0],
 ])(
   'price %s, purchase price %s: the profit in percent, relative to the price (%s), is %s',
-  (price, purchase, ofPrice, rate) => expect(calculateProfit(price, purchase, ofPrice)).toBe(rate),
+  (price, purchase, ofPrice, rate) => expect(calculateProfitRate(price, purchase, ofPrice)).toBe(rate),
 )

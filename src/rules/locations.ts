@@ -9,14 +9,14 @@ export const getLocationFieldName = (prefix: FieldPrefix, field: LocationField) 
   (prefix ? `${prefix}L${field.slice(1)}` : field) as LocationField
 
 /** Whether the products of a warehouse have changing locations. If so, every line of a document must name its location. */
-export const hasChangingLocations = (locationManage: unknown): boolean => Number(locationManage) === 2
+export const canProductsChangeLocation = (locationManage: unknown): boolean => Number(locationManage) === 2
 
 /** Returns the mark after the name of a warehouse on the screen: 动 for changing locations, 固 for fixed ones. */
-export const getLocationMark = (locationManage: unknown): string =>
-  hasChangingLocations(locationManage) ? '（动）' : Number(locationManage) ? '（固）' : ''
+export const getLocationKindSuffix = (locationManage: unknown): string =>
+  canProductsChangeLocation(locationManage) ? '（动）' : Number(locationManage) ? '（固）' : ''
 
 /** Returns the first of `lines` that has a different product in the location of `line`. A location can only contain one product. */
-export function findLocationConflict(
+export function findOtherProductAtLocation(
   lines: readonly GoodsLine[],
   line: GoodsLine,
   prefix: FieldPrefix = '',
@@ -31,8 +31,8 @@ export function findLocationConflict(
  * Returns the line without its location and batch, for when its warehouse changes. `prefix` says which of the line's warehouses that is.
  */
 export const removeLocationAndBatch = (line: GoodsLine, prefix: FieldPrefix = ''): GoodsLine => {
-  const fields = (['locationId', 'locationName', 'locationNo'] as const).map(field =>
+  const locationFields = (['locationId', 'locationName', 'locationNo'] as const).map(field =>
     getLocationFieldName(prefix, field),
   )
-  return { ...removeBatch(line, prefix), ...Object.fromEntries(fields.map(field => [field, ''])) }
+  return { ...removeBatch(line, prefix), ...Object.fromEntries(locationFields.map(field => [field, ''])) }
 }

@@ -7,7 +7,7 @@ import { calculateUnitPrice, getLineAmount, isSameNumber } from './amounts'
 const summedFields = ['count', 'giftCount', 'totalCount', 'purchaseCount'] as const
 
 /** Whether the quantity in base units is known. A `totalCount` that is 0 or missing only counts as known if `count` is 0, too. */
-const hasKnownBaseUnits = ({ count, totalCount }: GoodsLine): boolean =>
+const isBaseUnitQuantityKnown = ({ count, totalCount }: GoodsLine): boolean =>
   toNumber(totalCount) !== 0 || toNumber(count) === 0
 
 /**
@@ -28,7 +28,7 @@ export function mergeLines(
       merged.push(copy)
       firstLines.set(getKey(line), copy)
     } else {
-      const isTotalKnown = hasKnownBaseUnits(first) && hasKnownBaseUnits(line)
+      const isTotalKnown = isBaseUnitQuantityKnown(first) && isBaseUnitQuantityKnown(line)
       first.amount = $calculate.jia(getLineAmount(first), getLineAmount(line))
       for (const field of summedFields) {
         if (line[field] !== undefined) first[field] = $calculate.jia(first[field], line[field])

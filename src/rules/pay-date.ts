@@ -22,12 +22,14 @@ export function getPaymentDate(
     case 'OTHER':
       return getDateInDays(day)
     case 'DATE': {
-      const getDayInMonth = (monthsFromNow: number) => {
+      const getPaymentDateInMonth = (monthsFromNow: number) => {
         const month = new DateHelper(now.format('YYYY-MM-01')).add(monthsFromNow, 'months')
         const lastDay = Number(month.add(1, 'months').add(-1, 'days').format('DD'))
         return month.format('YYYY-MM-') + String(Math.min(Math.max(day, 1), lastDay)).padStart(2, '0')
       }
-      return options.canBeThisMonth && getDayInMonth(0) > now.format('YYYY-MM-DD') ? getDayInMonth(0) : getDayInMonth(1)
+      return options.canBeThisMonth && getPaymentDateInMonth(0) > now.format('YYYY-MM-DD')
+        ? getPaymentDateInMonth(0)
+        : getPaymentDateInMonth(1)
     }
     default:
       return getDateInDays(0)

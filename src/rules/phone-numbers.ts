@@ -20,4 +20,4 @@ export const isMobileNumber = (text: string): boolean =>
  * Returns the text to send in a search. A mobile number gets the format in which the server stores it. Any other text, such as a document
  * number with dashes, stays unchanged.
  */
-export const getSearchText = (text: string): string => (isMobileNumber(text) ? normalisePhoneNumber(text) : text)
+export const normaliseSearchText = (text: string): string => (isMobileNumber(text) ? normalisePhoneNumber(text) : text)

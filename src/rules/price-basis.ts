@@ -12,32 +12,32 @@ export const priceBases = [
 export const getPriceBasisText = (basis: unknown): string => priceBases.find(type => type.key === basis)?.text ?? ''
 
 /** Returns the price basis of the supplier, or that of the document if the supplier has none. */
-export const getPriceBasis = (settings: VoucherSettings): string =>
+export const getPurchasePriceBasis = (settings: VoucherSettings): string =>
   settings.supPriceSetting || settings.priceSetting || ''
 
-/** The field with the average cost of the stock: `cost` or `stockCost`. "eachSmallUnit" means `stockCost` per base unit. */
-type StockCostSource = 'cost' | 'stockCost' | 'eachSmallUnit'
+/** The field with the average cost of the stock: `cost` or `stockCost`. "eachBaseUnit" means `stockCost` per base unit. */
+type StockCostSource = 'cost' | 'stockCost' | 'eachBaseUnit'
 const getStockCost = (goods: GoodsLine, source: StockCostSource): Numeric =>
-  source === 'eachSmallUnit' ? $calculate.cheng(goods.stockCost, toNumber(goods.ratio) || 1) : goods[source]
+  source === 'eachBaseUnit' ? $calculate.cheng(goods.stockCost, toNumber(goods.ratio) || 1) : goods[source]
 
 /** Returns the first price that isn't 0. A loaded price of 0 or "0.00" means that there is none. */
-export const findKnownPrice = (...prices: Numeric[]): Numeric => prices.find(price => toNumber(price) !== 0) ?? 0
+export const findNonZeroPrice = (...prices: Numeric[]): Numeric => prices.find(price => toNumber(price) !== 0) ?? 0
 
 /** Returns the default price for purchases and returns: the agreed price, else the last purchase price, else the catalogue price. */
 export const getPurchasePrice = ({ purchasePrice, newPurchasePrice, price }: GoodsLine): Numeric =>
-  findKnownPrice(purchasePrice, newPurchasePrice, price)
+  findNonZeroPrice(purchasePrice, newPurchasePrice, price)
 
 /** Returns the price for a basis. If that price is missing, returns the agreed price. Without a basis, returns the catalogue price. */
 export function getBasisPrice(goods: GoodsLine, basis: string, stockCostSource: StockCostSource = 'cost'): Numeric {
   switch (basis) {
     case 'NEW_PURCHASE_PRICE':
-      return findKnownPrice(goods.newPurchasePrice, goods.purchasePrice)
+      return findNonZeroPrice(goods.newPurchasePrice, goods.purchasePrice)
     case 'STOCK_COST':
-      return findKnownPrice(getStockCost(goods, stockCostSource), goods.purchasePrice)
+      return findNonZeroPrice(getStockCost(goods, stockCostSource), goods.purchasePrice)
     case 'GOODS_FUTURE_PRICE':
-      return findKnownPrice(goods.purchasePrice)
+      return findNonZeroPrice(goods.purchasePrice)
     default:
-      return findKnownPrice(goods.price)
+      return findNonZeroPrice(goods.price)
   }
 }
 
@@ -52,7 +52,7 @@ export function getInitialPrice(
   appliesPromotions = true,
 ): Numeric {
   const hasPromotion = appliesPromotions && !(toNumber(goods.activityPrice) < 0)
-  return findKnownPrice(
+  return findNonZeroPrice(
     hasPromotion ? goods.activityPrice : getBasisPrice(goods, basis, stockCostSource),
     getPurchasePrice(goods),
   )

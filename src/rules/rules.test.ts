@@ -1,8 +1,15 @@
 import { describe, expect, test } from 'vitest'
 import type { GoodsLine } from '@/common/voucher'
-import { calculateEditedAmount, exceedsStock, formatStock, getLineAmount, reconcilePrice, sum } from './amounts'
+import {
+  calculateEditedAmount,
+  exceedsStock,
+  formatStock,
+  getLineAmount,
+  reconcilePriceWithAmount,
+  sum,
+} from './amounts'
 import { findBestMatchIndex } from './best-match'
-import { findLocationConflict, removeLocationAndBatch } from './locations'
+import { findOtherProductAtLocation, removeLocationAndBatch } from './locations'
 import { getMergeKey, mergeLines } from './merging'
 import { getPaymentDate } from './pay-date'
 import { getInitialPrice } from './price-basis'
@@ -22,7 +29,9 @@ describe('price and amount are made consistent when a line is confirmed', () => 
     ['an amount that was rounded to 0 keeps the price', { count: '1', price: '0.004', amount: '0.00' }, true, {}],
     ['a missing amount is calculated', { count: '2', price: '4' }, true, { amount: '8.00' }],
     ['a typed amount of 0 makes the price 0', { count: '2', price: '4', amount: '0' }, true, { price: 0 }],
-  ])('%s', (_, line, countFromAmount, change) => expect(reconcilePrice(line, countFromAmount)).toEqual(change))
+  ])('%s', (_, line, countFromAmount, change) =>
+    expect(reconcilePriceWithAmount(line, countFromAmount)).toEqual(change),
+  )
 })
 
 test('a row with exactly the scanned code comes before a row that only contains it', () => {
@@ -119,10 +128,10 @@ test('a location can hold only one product, and a missing location is no conflic
     { goodsId: '1', locationId: 'A', inLocationId: 'X' },
     { goodsId: '2', locationId: '' },
   ]
-  expect(findLocationConflict(lines, { goodsId: '2', locationId: 'A' })).toBe(lines[0])
-  expect(findLocationConflict(lines, { goodsId: '1', locationId: 'A' })).toBeUndefined()
-  expect(findLocationConflict(lines, { goodsId: '3', locationId: '' })).toBeUndefined()
-  expect(findLocationConflict(lines, { goodsId: '3', inLocationId: 'X' }, 'in')).toBe(lines[0])
+  expect(findOtherProductAtLocation(lines, { goodsId: '2', locationId: 'A' })).toBe(lines[0])
+  expect(findOtherProductAtLocation(lines, { goodsId: '1', locationId: 'A' })).toBeUndefined()
+  expect(findOtherProductAtLocation(lines, { goodsId: '3', locationId: '' })).toBeUndefined()
+  expect(findOtherProductAtLocation(lines, { goodsId: '3', inLocationId: 'X' }, 'in')).toBe(lines[0])
   expect(removeLocationAndBatch({ goodsId: '1', locationId: 'A', batchNo: 'B', count: 2 })).toMatchObject({
     goodsId: '1',
     count: 2,

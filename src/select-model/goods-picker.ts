@@ -1,11 +1,11 @@
 import { type RequestData, successByContent } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { ReactiveObject } from '@/common/reactive-object'
-import { getPageRows, PagedList, requestPage, withFixedSearch } from '@/lists/paged-list'
+import { getPageRows, PagedList, requestPage, reuseSearchForAllPages } from '@/lists/paged-list'
 import { ignoreStaleTaps } from '@/platform/overlay'
-import { formatIfKnown, fromBaseUnits } from '@/rules/amounts'
+import { formatIfKnown, toProductUnits } from '@/rules/amounts'
 import { fetchCategories } from './category-tree'
-import { hasState, LOADING_TEXT, splitStates } from './picker'
+import { hasOneOfStates, LOADING_TEXT, splitStates } from './picker'
 import type { CategoryNode, GoodsRow, NamedRow } from './rows'
 
 export interface GoodsPickerProps {
@@ -52,7 +52,7 @@ export class GoodsPicker extends ReactiveObject {
     super()
     const { orderSupplierId, orderSupplierName } = props.searchForm ?? {}
     this.supplier = { id: String(orderSupplierId ?? ''), name: String(orderSupplierName ?? '') }
-    const fetchPage = withFixedSearch(
+    const fetchPage = reuseSearchForAllPages(
       () => this.keyword.trim(),
       (page, size, keyword) => this.fetchPage(page, size, keyword),
     )
@@ -102,7 +102,7 @@ export class GoodsPicker extends ReactiveObject {
 
   isDisabled(row: GoodsRow): boolean {
     const stopped = splitStates(this.props.errorState).filter(state => state === 'STOPBUY' || state === 'STOPSALE')
-    return row.enableSelect === false || hasState(row, 'DISABLED', ...stopped)
+    return row.enableSelect === false || hasOneOfStates(row, 'DISABLED', ...stopped)
   }
 
   isInDocument(row: GoodsRow): boolean {
@@ -111,11 +111,11 @@ export class GoodsPicker extends ReactiveObject {
 
   /** Formats a stock quantity in the product's own unit, such as boxes. The server sends it in base units, such as bottles. */
   formatStock(row: GoodsRow, field: keyof GoodsRow = this.props.stockField ?? 'stockCount'): string {
-    return formatIfKnown(row[field], small => fromBaseUnits(small, row.ratio))
+    return formatIfKnown(row[field], baseUnits => toProductUnits(baseUnits, row.ratio))
   }
 
   /** Passes a tapped product to `accept`, and returns whether to close the picker. Ignores further taps in the meantime. */
-  async acceptProduct(row: GoodsRow): Promise<boolean> {
+  async submitPickedProduct(row: GoodsRow): Promise<boolean> {
     if (this.isAccepting) return false
     this.isAccepting = true
     try {

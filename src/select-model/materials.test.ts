@@ -11,19 +11,19 @@ const picture = (name: string, bytes = 10) => new File([new Uint8Array(bytes)], 
 
 test('adds uploaded pictures to the library, and keeps those that failed for another attempt', async () => {
   const upload = new MaterialUpload()
-  vi.spyOn(pictures, 'chooseSeveral').mockResolvedValue([
+  vi.spyOn(pictures, 'choosePictures').mockResolvedValue([
     picture('a.png'),
     picture('b.png'),
     picture('full.png', 2 ** 20),
   ])
   await upload.chooseImg('album')
   expect([overlay.toast, upload.selImgs.length]).toEqual(['上传图片大小不能大于1MB', 2])
-  vi.mocked(pictures.chooseSeveral).mockResolvedValue([picture('full.png', 2 ** 20)])
+  vi.mocked(pictures.choosePictures).mockResolvedValue([picture('full.png', 2 ** 20)])
   await upload.chooseImg('album')
   expect(upload.selImgs).toHaveLength(2)
   // some photo albums ignore the limit and let the user choose more pictures
   const many = new MaterialUpload()
-  vi.mocked(pictures.chooseSeveral).mockResolvedValue([...'1234567'].map(name => picture(name)))
+  vi.mocked(pictures.choosePictures).mockResolvedValue([...'1234567'].map(name => picture(name)))
   await many.chooseImg('album')
   expect([overlay.toast, many.selImgs.length]).toEqual(['每次不得超过5张', 5])
 

@@ -1,8 +1,8 @@
 import { $http, catchNoResponse, getContent, isFailure, isSuccess, loadWithSpinner, showFailure } from '@/common/http'
 import { ReactiveObject, shallowField } from '@/common/reactive-object'
 import { getUserInfo } from '@/common/session'
-import { PagedList, requestPage, withFixedSearch } from '@/lists/paged-list'
-import { ask, open } from '@/platform/dialogs'
+import { PagedList, requestPage, reuseSearchForAllPages } from '@/lists/paged-list'
+import { ask, openDialog } from '@/platform/dialogs'
 import { getErrorMessage } from '@/platform/not-available'
 import { runWithSpinner, toastFailure, toastSuccess } from '@/platform/overlay'
 import { pictures } from '@/platform/pictures'
@@ -34,7 +34,7 @@ async function openGroupPicker(): Promise<PictureGroup | undefined> {
   }
   const children = reply?.content?.parentIds ?? []
   const root = { ...ALL_GROUPS, no: '', parentId: '', parentIds: '', level: 0, hasChildren: true, children }
-  return open(SelectCategory, { categorys: [root], noneSync: true })
+  return openDialog(SelectCategory, { categorys: [root], noneSync: true })
 }
 
 /** Each merchant's last search for pictures, with the `merchantId` as key. The picker opens with this search. */
@@ -44,7 +44,7 @@ export class MaterialLibrary extends ReactiveObject {
   keyword = ''
   group = ALL_GROUPS
   readonly list = new PagedList<SourceMaterial>(
-    withFixedSearch(
+    reuseSearchForAllPages(
       () => ({ keyword: this.keyword.trim(), group: this.group }),
       (page, size, search) => {
         lastSearches.set(getUserInfo().merchantId, search)
@@ -60,7 +60,7 @@ export class MaterialLibrary extends ReactiveObject {
     Object.assign(this, lastSearches.get(getUserInfo().merchantId))
   }
 
-  async pickGroup(): Promise<void> {
+  async choosePictureGroup(): Promise<void> {
     this.group = (await openGroupPicker()) ?? this.group
   }
   async resetSearch(): Promise<void> {
@@ -83,14 +83,14 @@ export class MaterialUpload extends ReactiveObject {
   /** Whether the server may have saved pictures without confirming it. If so, the next upload asks first. */
   private isUnconfirmed = false
 
-  async pickGroup(): Promise<void> {
+  async choosePictureGroup(): Promise<void> {
     this.group = (await openGroupPicker()) ?? this.group
   }
 
   /** Lets the user choose pictures, or take one. The new ones replace those that were chosen before. */
   async chooseImg(how: 'album' | 'camera'): Promise<void> {
     const chosen = await (how === 'album'
-      ? pictures.chooseSeveral(MAX_PICTURES)
+      ? pictures.choosePictures(MAX_PICTURES)
       : pictures.takePhoto().then(picture => (picture ? [picture] : []))
     ).catch(error => toastFailure(getErrorMessage(error, '选择图片失败'), 3000))
     if (!chosen?.length) return

@@ -2,7 +2,7 @@ import { defineComponent, h } from 'vue'
 import { type RequestData, type SuccessRule, successByContent } from '@/common/http'
 import { ReactiveObject } from '@/common/reactive-object'
 import { getEnumKey } from '@/common/voucher'
-import { PagedList, type PageReply, requestPage, withFixedSearch } from '@/lists/paged-list'
+import { PagedList, type PageReply, requestPage, reuseSearchForAllPages } from '@/lists/paged-list'
 import PickerSheet from './PickerSheet.vue'
 
 export const LOADING_TEXT = '加载数据中...'
@@ -40,7 +40,7 @@ export class Picker<Row> extends ReactiveObject {
 
   constructor(readonly options: PickerOptions<Row>) {
     super()
-    const fetchPage = withFixedSearch(
+    const fetchPage = reuseSearchForAllPages(
       () => this.keyword.trim(),
       (page, size, keyword) => this.fetchPage(page, size, keyword),
     )
@@ -65,7 +65,7 @@ export class Picker<Row> extends ReactiveObject {
   }
 }
 
-export const hasState = (row: { state?: unknown }, ...states: readonly string[]): boolean =>
+export const hasOneOfStates = (row: { state?: unknown }, ...states: readonly string[]): boolean =>
   states.includes(getEnumKey(row.state))
 
 export const splitStates = (states = ''): string[] => states.split(',')

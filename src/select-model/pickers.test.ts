@@ -37,12 +37,12 @@ test('ticks and earlier choices stay when the user searches or loads more pages'
   picker.toggleTick(last)
 
   picker.form.values.keyword = first!.name
-  picker.form.applyValues()
+  picker.form.applySearchValues()
   await picker.list.reload()
   expect(picker.getVisibleRows()).toEqual([first])
   expect(picker.confirmChoice()?.map(row => row.no)).toEqual([gone.no, '0002', last.no, first!.no])
 
-  picker.form.resetValues()
+  picker.form.restoreInitialValues()
   await picker.list.reload()
   expect(picker.confirmChoice()).toEqual([gone, last, first, second])
   picker.toggleTick(picker.getVisibleRows()[0]!)
@@ -81,7 +81,7 @@ test('a picker for documents has the requested search fields and opens with the 
     picker.form.pickFieldValue(warehouse!),
     answerDialog(SelectWarehouse, { id: '1111', name: '门店仓' }),
   ])
-  picker.form.applyValues()
+  picker.form.applySearchValues()
   await picker.list.reload()
   const [request] = await desk.getRequests('getOrganizations')
   expect(request?.query).toEqual({
@@ -162,7 +162,10 @@ test('products are filtered by category and supplier, and disabled or discontinu
   expect(goods.isDisabled(row('NORMAL', { enableSelect: false }))).toBe(true)
   expect(goods.isInDocument(row('NORMAL'))).toBe(true)
   expect(
-    await Promise.all([goods.acceptProduct(row('NORMAL')), goods.acceptProduct(row('NORMAL', { no: '2' }))]),
+    await Promise.all([
+      goods.submitPickedProduct(row('NORMAL')),
+      goods.submitPickedProduct(row('NORMAL', { no: '2' })),
+    ]),
   ).toEqual([false, false])
-  expect(await goods.acceptProduct(row('NORMAL', { no: '2' }))).toBe(true)
+  expect(await goods.submitPickedProduct(row('NORMAL', { no: '2' }))).toBe(true)
 })

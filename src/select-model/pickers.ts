@@ -3,9 +3,9 @@ import { isSameId } from '@/common/ids'
 import { formatExactPrice, formatTwoToFourDecimals } from '@/common/number-format'
 import { getEnumKey } from '@/common/voucher'
 import { containsIgnoringCase } from '@/rules/best-match'
-import { definePicker, hasState, splitStates } from './picker'
+import { definePicker, hasOneOfStates, splitStates } from './picker'
 import type { BatchRow, EmployeeRow, LocationRow, NamedRow, OrganisationRow, SupplierRow, WarehouseRow } from './rows'
-import { defineTickPicker } from './tick-picker'
+import { definePickerWithCheckboxes } from './tick-picker'
 
 interface CommonProps {
   title?: string
@@ -14,12 +14,12 @@ interface CommonProps {
   errorState?: string
 }
 
-const formatNumberedName = (index: number, no: string | undefined, name: string | undefined) =>
+const formatPickerRowTitle = (index: number, no: string | undefined, name: string | undefined) =>
   `${index + 1}.（${no ?? ''}）${name ?? ''}`
 
 /** Returns a function for `isDisabled`. With "DISABLED" in `errorState`, it returns true for disabled records. */
-const createDisabledCheck = (errorState?: string) => (row: { state?: unknown }) =>
-  splitStates(errorState).includes('DISABLED') && hasState(row, 'DISABLED')
+const createCheckForDisabledRecords = (errorState?: string) => (row: { state?: unknown }) =>
+  splitStates(errorState).includes('DISABLED') && hasOneOfStates(row, 'DISABLED')
 
 export const SelectMerchant = definePicker(
   ({
@@ -46,16 +46,16 @@ export const SelectMerchant = definePicker(
     hint: `请输入${title}编号/名称`,
     url,
     createQuery: keyword => ({ keyword, superiorOrg, centreId, orgType, merchantId, includeCentre, ...searchable }),
-    isDisabled: createDisabledCheck(errorState),
+    isDisabled: createCheckForDisabledRecords(errorState),
     getRowContent: (row: OrganisationRow, index) => ({
-      title: formatNumberedName(index, row.no, row.name),
+      title: formatPickerRowTitle(index, row.no, row.name),
       details: [[row.branchType?.text, row.groupName].filter(Boolean).join('/')],
     }),
   }),
 )
 
 /** Lets the user choose several organisations, such as the stores to which new prices apply. */
-export const SelectOrganisations = defineTickPicker(
+export const SelectOrganisations = definePickerWithCheckboxes(
   ({
     url = 'organization/branchs/getOrganizations',
     formSupplierId,
@@ -109,9 +109,9 @@ export const SelectWarehouse = definePicker(
     createQuery: keyword => ({ ...searchForm, keyword }),
     fixedRows: warehouseList,
     matchesKeyword: (row: WarehouseRow, keyword) => Boolean(row.no) && containsIgnoringCase(row.name, keyword),
-    isDisabled: createDisabledCheck(errorState),
+    isDisabled: createCheckForDisabledRecords(errorState),
     getRowContent: (row: WarehouseRow, index) => ({
-      title: formatNumberedName(index, row.no, row.name) + (locationSuffixes[String(row.locationManage)] ?? ''),
+      title: formatPickerRowTitle(index, row.no, row.name) + (locationSuffixes[String(row.locationManage)] ?? ''),
     }),
   }),
 )
@@ -136,7 +136,7 @@ export const SelectPurchase = definePicker((given: StaffProps) => ({
   url: 'base/employees',
   createQuery: () => createStaffQuery(given),
   fixedRows: given.purchaseList,
-  isDisabled: createDisabledCheck(given.errorState),
+  isDisabled: createCheckForDisabledRecords(given.errorState),
   getRowContent: (row: EmployeeRow) => ({ title: `( ${row.no ?? ''} ) ${row.name ?? ''}` }),
 }))
 
@@ -145,8 +145,8 @@ export const SelectSalesmans = definePicker((given: StaffProps) => ({
   url: 'base/salesmans',
   createQuery: () => createStaffQuery(given),
   fixedRows: given.purchaseList,
-  isDisabled: createDisabledCheck(given.errorState),
-  getRowContent: (row: EmployeeRow, index) => ({ title: formatNumberedName(index, row.no, row.name) }),
+  isDisabled: createCheckForDisabledRecords(given.errorState),
+  getRowContent: (row: EmployeeRow, index) => ({ title: formatPickerRowTitle(index, row.no, row.name) }),
 }))
 
 /** Lets the user choose the payment method of a wholesale customer. */
@@ -223,13 +223,13 @@ export const SelectSupplier = definePicker(
     successRule: type === 'tiaojia' ? successByContent : successByStatus,
     createQuery: keyword => ({ keyword, type: types, orgId, orgRange, goodsId: goodId, warehouseId }),
     isDisabled: (row: SupplierRow) =>
-      hasState(
+      hasOneOfStates(
         row,
         'DISABLED',
         ...splitStates(errorState).filter(state => state === 'DJ_BUSINESS' || state === 'DJ_ACCOUNTS'),
       ),
     getRowContent: (row: SupplierRow, index) => ({
-      title: formatNumberedName(index, row.no ?? row.supplierNo, type === 'tiaojia' ? row.supplierName : row.name),
+      title: formatPickerRowTitle(index, row.no ?? row.supplierNo, type === 'tiaojia' ? row.supplierName : row.name),
       details: [supplierTypeTexts[getEnumKey(row.type ?? row.supplierType)] ?? ''].filter(Boolean),
     }),
   }),
@@ -286,9 +286,9 @@ export const SelectStockLocation = definePicker(
     hint: '请输入库位名称搜索',
     url,
     createQuery: keyword => ({ keyword, warehouseId, goodsId, ...query }),
-    isDisabled: createDisabledCheck(errorState),
+    isDisabled: createCheckForDisabledRecords(errorState),
     getRowContent: (row: LocationRow, index) => ({
-      title: formatNumberedName(index, row.no, row.name),
+      title: formatPickerRowTitle(index, row.no, row.name),
       details: [`数量：${formatTwoToFourDecimals(row.count)}`],
       hasGreenDot: Boolean(goodsId) && isSameId(row.goodsId, goodsId),
     }),

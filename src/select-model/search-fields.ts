@@ -1,6 +1,6 @@
 import type { RequestData } from '@/common/http'
 import type { SearchField, SearchValues } from '@/lists/search-form'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import {
   type Option,
   purchaseSupplierOptions,
@@ -56,7 +56,7 @@ export function createOrganisationField(
     folded,
     isEnabled: enabled,
     async openPicker(values) {
-      const row = await open(SelectMerchant, {
+      const row = await openDialog(SelectMerchant, {
         title,
         errorState,
         ...(typeof query === 'function' ? query(values) : query),
@@ -88,7 +88,7 @@ export function createWarehouseField(
     dependsOn: organisation,
     isEnabled: values => Boolean(values[organisation]) && (enabled?.(values) ?? true),
     async openPicker(values) {
-      const row = await open(SelectWarehouse, { title, errorState, merchantId: values[organisation] })
+      const row = await openDialog(SelectWarehouse, { title, errorState, merchantId: values[organisation] })
       return row && [row.id, row.name]
     },
   }
@@ -97,14 +97,14 @@ export function createWarehouseField(
 /** The search field for a distribution centre. The field for a store is disabled until the user has chosen a centre. */
 export const centreField = createOrganisationField('配送中心', { name: 'centre' }, { orgType: '2' })
 
-/** Returns a search field for a store. Unless `allCentres` is set, it only offers stores that the chosen distribution centre serves. */
-export const createStoreField = (label: string, allCentres = false, errorState?: string): SearchField => ({
+/** Returns a search field for a store. Unless `includesAllStores` is set, it only offers stores that the chosen distribution centre serves. */
+export const createStoreField = (label: string, includesAllStores = false, errorState?: string): SearchField => ({
   ...createOrganisationField(
     label,
     { folded: true, isEnabled: values => Boolean(values.centreId), errorState },
-    ({ centreId }) => ({ orgType: '1', centreId: allCentres ? undefined : centreId }),
+    ({ centreId }) => ({ orgType: '1', centreId: includesAllStores ? undefined : centreId }),
   ),
-  dependsOn: allCentres ? undefined : 'centreId',
+  dependsOn: includesAllStores ? undefined : 'centreId',
 })
 
 /** Options for search fields in which disabled organisations and warehouses can't be chosen. */
@@ -134,7 +134,7 @@ export const categoryField: SearchField = {
   placeholder: '请选择类别',
   icon: 'iconleibie',
   async openPicker() {
-    const category = await open(SelectCategory, {})
+    const category = await openDialog(SelectCategory, {})
     return category && [category.id, category.name]
   },
 }
@@ -153,7 +153,7 @@ export function createSupplierField({
     icon: 'iconkehu2',
     folded: true,
     async openPicker() {
-      const row = await open(SelectSupplier, { types, errorState })
+      const row = await openDialog(SelectSupplier, { types, errorState })
       return row && [row.id, row.name]
     },
   }
@@ -176,7 +176,7 @@ export function createOptionField(
     folded,
     hasClear: true,
     async openPicker(values) {
-      const option = await open(SelectCustomer, { title, valueList, chosen: values[`${name}Text`] })
+      const option = await openDialog(SelectCustomer, { title, valueList, chosen: values[`${name}Text`] })
       return option && [option.value ?? option.key, option.text]
     },
   }
@@ -187,14 +187,14 @@ export function createOptionField(
  * "showWarehouse", "showSupplier" and "showTime". By default, all are shown.
  */
 export function orderSearch(searchKey = ''): { fields: SearchField[]; noDates: boolean } {
-  const isRequested = (name: string) => !searchKey || searchKey.split(',').includes(name)
+  const isFieldShown = (name: string) => !searchKey || searchKey.split(',').includes(name)
   const fields: [name: string, field: SearchField][] = [
     ['showInput', { key: 'keyword', placeholder: '请输入单据号' }],
     ['showWarehouse', { ...createWarehouseField('仓库', { folded: false }), isEnabled: undefined }],
     ['showSupplier', { ...createSupplierField({ types: '' }), folded: false }],
   ]
   return {
-    fields: fields.filter(([name]) => isRequested(name)).map(([, field]) => field),
-    noDates: !isRequested('showTime'),
+    fields: fields.filter(([name]) => isFieldShown(name)).map(([, field]) => field),
+    noDates: !isFieldShown('showTime'),
   }
 }

@@ -108,7 +108,7 @@ export class TickPicker<Row> extends ReactiveObject {
   /** Returns the rows to show. Earlier choices that aren't on the first page come first, so that the user can untick them. */
   getVisibleRows(): readonly Row[] {
     const { rows: all, complete } = this.options
-    const { rows, hasResult } = this.list
+    const { rows, hasSearchResult: hasResult } = this.list
     const hasSearched = JSON.stringify(this.form.appliedSearch) !== JSON.stringify(this.initialSearch)
     if (complete || !hasResult || hasSearched) return rows
     const shown = new Map(this.earlierChoices)
@@ -148,7 +148,7 @@ export class TickPicker<Row> extends ReactiveObject {
 }
 
 /** Creates the component of a picker that shows the name and number of each row. It emits `success` with the ticked rows. */
-export function defineTickPicker<Props extends object, Row extends { name?: string; no?: string }>(
+export function definePickerWithCheckboxes<Props extends object, Row extends { name?: string; no?: string }>(
   getOptions: (props: Props) => TickPickerOptions<Row>,
 ) {
   const emits = { success: (_rows: Row[]) => true, close: () => true }

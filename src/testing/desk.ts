@@ -73,7 +73,7 @@ export function useStandInServer(): StandInServer {
     texts.clear()
     for (const dialog of [...dialogs]) dialog.close()
     screens.splice(0)
-    Object.assign(overlay, { toast: '', missed: undefined })
+    Object.assign(overlay, { toast: '', unknownCodes: undefined })
     await signIn()
   })
 
@@ -161,7 +161,7 @@ export async function answerQuestion(yes: boolean): Promise<unknown> {
 /** Presses keys of the keypad one after the other. Each character of `keys` is one key. */
 export async function pressKeys(popup: LinePopup, keys: string): Promise<void> {
   for (const key of keys)
-    await popup.changeValue(applyKey(key as KeypadKey, popup.typedText, popup.isWholeNumberFocused) ?? '')
+    await popup.changeValue(applyKey(key as KeypadKey, popup.typedText, popup.isWholeNumberFieldFocused) ?? '')
 }
 
 /**

@@ -3,7 +3,7 @@ import type { DocumentAction, GoodsLine, VoucherHeader, VoucherSaveBody } from '
 import { LinePopup } from '@/documents/goods/line-popup'
 import { DocumentEditMixin } from './document-edit'
 import { createReadOnlyRow } from './header-rows'
-import { sendStepAfterApproval } from './step-after-approval'
+import { submitStepAfterApproval } from './step-after-approval'
 import type { SaveReply } from './voucher-protocol'
 
 /** The label and colour for each status of an acceptance (`confirmState`). */
@@ -43,22 +43,22 @@ export abstract class AcceptanceEdit extends DocumentEditMixin {
   }
 
   /** If a line's product hasn't arrived, the line needs no location. */
-  override getWarehousesRequiringLocation(line?: GoodsLine) {
-    return line && getAcceptedCount(line) === 0 ? [] : super.getWarehousesRequiringLocation(line)
+  override getSidesRequiringLocation(line?: GoodsLine) {
+    return line && getAcceptedCount(line) === 0 ? [] : super.getSidesRequiringLocation(line)
   }
 
   /**
    * Whether the store has already entered the accepted quantities. Until then, the sent quantities are the default. Afterwards, an accepted
    * quantity of 0 means that the product hasn't arrived.
    */
-  protected get hasAcceptedCounts(): boolean {
+  protected get hasAcceptedQuantities(): boolean {
     const { confirmCount, confirmState } = this.form
     const isEntered = toNumber(confirmCount) || this.tableData.some(line => toNumber(line.confirmAmount))
     return Boolean(isEntered) || confirmState !== 'NO'
   }
 
   protected override postSaveOrApproval(action: DocumentAction, body: VoucherSaveBody): Promise<SaveReply> {
-    return sendStepAfterApproval(this, { NOAUDIT: 'confirmSave', AUDIT: `${this.selectId}/confirm` }, action, body)
+    return submitStepAfterApproval(this, { NOAUDIT: 'confirmSave', AUDIT: `${this.selectId}/confirm` }, action, body)
   }
 }
 

@@ -45,7 +45,7 @@ const createSavedDocument = async (lines?: GoodsLine[], more?: object) => {
 
 test('a new document can be saved, changed, saved again under the same id, and approved', async () => {
   const page = await open()
-  expect(page.displayedNumber).toMatch(/^\D+0{15}$/)
+  expect(page.displayedDocumentNumber).toMatch(/^\D+0{15}$/)
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('请选择入库机构')
 
@@ -139,14 +139,14 @@ test('a subclass can change which responses confirm a save, whether lines are ne
     protected override get needsLines() {
       return this.form.type !== 'ALL'
     }
-    protected override isSaveConfirmed() {
+    protected override isSaveConfirmedByServer() {
       return true
     }
     protected override getLeaveQuestion() {
       return this.hasUnsavedChanges ? '单据编辑后未保存，是否确认返回？' : undefined
     }
-    protected override async handleSuccessfulRequest() {
-      this.updateState('saved')
+    protected override async finishSaveOrApproval() {
+      this.updateEditorState('saved')
       return true
     }
   }
@@ -443,7 +443,7 @@ test('changed products are also found by the id of their package or line; an unk
     overlay.toast = ''
     page.state = '1'
     await Promise.all([
-      page.exceptions.showDialog({ dels: [{ id }] }),
+      page.exceptions.showChangedProducts({ dels: [{ id }] }),
       answerDialog(DkCkOdGoods, { goods: [id], groups: [] }),
     ])
     return [overlay.toast, page.tableData.map(line => line.no)]
@@ -455,7 +455,7 @@ test('changed products are also found by the id of their package or line; an unk
 
 test('invalid products with a quantity are removed only after a question that names them', async () => {
   const page = await createFilledDocument([biscuit, { ...soap, count: 0 }, { ...biscuit, count: 2 }])
-  void page.exceptions.showDialog({ dels: [{ id: '1001' }, { id: '1002' }] })
+  void page.exceptions.showChangedProducts({ dels: [{ id: '1001' }, { id: '1002' }] })
   const { mayClean } = (await waitForDialog(DkCkOdGoods)).props as never as {
     mayClean: (invalid: object) => Promise<boolean>
   }

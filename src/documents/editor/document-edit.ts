@@ -1,7 +1,7 @@
 import { DateHelper, getToday } from '@/common/date-helper'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
-import { normaliseValue } from '@/common/values'
+import { toComparableString } from '@/common/values'
 import {
   type DocumentAction,
   type GoodsLine,
@@ -13,9 +13,9 @@ import {
 } from '@/common/voucher'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { LEAVE_QUESTION, tellDraftIsReadOnly } from '@/forms/edit'
-import { findRowForField, getMissingFields, isSameChoice } from '@/forms/form-row'
-import { ask, isScreenCovered, open } from '@/platform/dialogs'
-import { back, getFeatureName } from '@/platform/navigation'
+import { findRowForField, getMissingFields, isSameOptionChosen } from '@/forms/form-row'
+import { ask, isScreenCoveredByDialog, openDialog } from '@/platform/dialogs'
+import { back, getFeatureFolder } from '@/platform/navigation'
 import { toast, toastFailure } from '@/platform/overlay'
 import { ProductExceptions } from './exceptions'
 import { GoodsEntry } from './goods-entry'
@@ -100,7 +100,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
    */
   readonly sourceFields: readonly (keyof VoucherHeader)[] = []
   /** Returns the fields for source documents with empty values: an empty list if the field holds a list, otherwise an empty string. */
-  createEmptySourceFields(): Partial<VoucherHeader> {
+  createEmptySourceDocumentFields(): Partial<VoucherHeader> {
     return Object.fromEntries(this.sourceFields.map(field => [field, Array.isArray(this.form[field]) ? [] : '']))
   }
 
@@ -108,7 +108,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
    * Whether the line popup needs the price from the source document for a saved line. This is the case if editing the line can change its
    * price, for example because the user chooses its batch.
    */
-  protected canEditingChangePrice(line: GoodsLine): boolean {
+  protected isAgreedPriceNeeded(line: GoodsLine): boolean {
     return this.batches?.canUserChooseBatch(line) ?? false
   }
   /**
@@ -122,10 +122,10 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const { loadSourceLines } = this.headerRows.find(row => row.loadSourceLines) ?? {}
     const isNew = index < 0
     const hasAgreedPrice = agreedPrices?.findPrices(item) !== undefined
-    if (agreedPrices && loadSourceLines && (isNew || (!hasAgreedPrice && this.canEditingChangePrice(item)))) {
-      const isKnown = (await agreedPrices.loadSourceLinesOnce(() => loadSourceLines(this))) || hasAgreedPrice
+    if (agreedPrices && loadSourceLines && (isNew || (!hasAgreedPrice && this.isAgreedPriceNeeded(item)))) {
+      const isAgreedPriceKnown = (await agreedPrices.loadSourceLinesOnce(() => loadSourceLines(this))) || hasAgreedPrice
       if (this.isScreenClosed) return
-      if (isNew && !isKnown && !(await ask('未查询到原单据的价格，是否按当前价格录入?'))) return
+      if (isNew && !isAgreedPriceKnown && !(await ask('未查询到原单据的价格，是否按当前价格录入?'))) return
     }
     await super.toControl(operation)
   }
@@ -147,7 +147,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   private getChangesToApply(choice: DocumentChange): DocumentChange {
     const { form, settingForm } = this
     const { header, settings } = choice
-    if (!isSameChoice(choice, form, header)) return choice
+    if (!isSameOptionChosen(choice, form, header)) return choice
     return { header: getMissingFields(form, header), settings: getMissingFields(settingForm, settings) }
   }
 
@@ -167,7 +167,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const danger = losesData && this.tableData.length > 0
     if (question && !(await ask(question, { danger }))) return false
     if (change.lines) this.tableData = change.lines
-    if (change.lines?.length === 0) Object.assign(this.form, this.createEmptySourceFields())
+    if (change.lines?.length === 0) Object.assign(this.form, this.createEmptySourceDocumentFields())
     if (change.header) Object.assign(this.form, change.header)
     // both an empty list and an empty string mean that there is no source document: String([]) is ''
     const isSourced = this.sourceFields.some(field => String(change.header?.[field] ?? '') !== '')
@@ -187,15 +187,15 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   private startNewDocument(): void {
     this.selectId = ''
     delete this.form.operatorTime
-    this.resetDefaultDate()
+    this.setDefaultDateToToday()
   }
   /** Sets the date of a new document to today, unless the user has chosen a date. */
-  private resetDefaultDate(): void {
+  private setDefaultDateToToday(): void {
     if (this.defaultDateSetOn && this.form.orderTime) this.form.orderTime = getToday()
   }
   /** Also updates the date of a new document at its first edit, because the screen may have been open since yesterday. */
   override markAsEdited(): void {
-    if (!this.selectId && !this.hasUnsavedChanges && this.defaultDateSetOn !== getToday()) this.resetDefaultDate()
+    if (!this.selectId && !this.hasUnsavedChanges && this.defaultDateSetOn !== getToday()) this.setDefaultDateToToday()
     super.markAsEdited()
   }
 
@@ -252,7 +252,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return this.form.no
   }
   /** Returns the header of a draft with the current state of the document, which may have changed since the draft was stored. */
-  private addCurrentState(form: VoucherHeader): VoucherHeader {
+  private addDocumentStateToDraft(form: VoucherHeader): VoucherHeader {
     const { state = form.state, stateText = form.stateText, confirmState = form.confirmState } = this.form
     return { ...form, state, stateText, confirmState }
   }
@@ -264,13 +264,13 @@ export abstract class DocumentEditMixin extends GoodsEntry {
    */
   restoreDraft(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
     const { expiryField, form: loadedForm, sourceFields } = this
-    this.form = { ...loadedForm, ...this.addCurrentState(form) }
+    this.form = { ...loadedForm, ...this.addDocumentStateToDraft(form) }
     if (!this.selectId && this.defaultDateSetOn) this.form.orderTime = loadedForm.orderTime
     const hasExpired = expiryField && !this.selectId && new DateHelper(form[expiryField]).isBefore(getToday())
     if (hasExpired) this.form[expiryField] = loadedForm[expiryField]
     this.tableData = lines
     // if the user had chosen other source documents, their prices are in the draft's lines, not in the loaded lines
-    if (sourceFields.some(field => normaliseValue(form[field]) !== normaliseValue(loadedForm[field])))
+    if (sourceFields.some(field => toComparableString(form[field]) !== toComparableString(loadedForm[field])))
       this.agreedPrices?.setSourceLines(lines, false)
     this.isCreationUnconfirmed = unconfirmed
     this.hasEntry = lines.length === 0 || this.findFailedCheck(this.headerChecks) !== undefined
@@ -281,8 +281,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   showsReadOnlyDraft = false
   /** Shows a draft as read-only because its document can no longer be changed, and tells the user why. */
   async showReadOnlyDraft(form: VoucherHeader, lines: readonly GoodsLine[]): Promise<void> {
-    const reason = this.loading === 'failed' ? '无法打开' : this.stateMessage
-    this.form = this.addCurrentState(form)
+    const reason = this.loading === 'failed' ? '无法打开' : this.documentStateText
+    this.form = this.addDocumentStateToDraft(form)
     this.tableData = lines
     this.loading = 'done'
     this.show = true
@@ -323,7 +323,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
 
   /** Returns the buttons of a read-only document: to approve or reject it, or to recall it after a rejection. */
-  private getDecisionButtons(): BarButton[] {
+  private getReadOnlyDocumentButtons(): BarButton[] {
     const { loading, serverTask: task, form } = this
     if (loading !== 'done' || task) return []
     const leave = this.backButton
@@ -345,12 +345,12 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   /** Returns the buttons below the lines. */
   getBarButtons(): BarButton[] {
-    if (this.state === '3') return this.getDecisionButtons()
+    if (this.state === '3') return this.getReadOnlyDocumentButtons()
     const saved = this.state === '2'
     const [save, audit] = this.saveAndApproveLabels
     const bar: BarButton[] = [this.backButton]
     if (this.hasPermissionFor(this.approvalPermission)) {
-      const explainDisabled = () => (this.serverTask ? this.serverTask.showDialog() : toast('请先保存单据'))
+      const explainDisabled = () => (this.serverTask ? this.serverTask.showProgressDialog() : toast('请先保存单据'))
       bar.push({
         text: audit,
         isMain: saved,
@@ -406,14 +406,14 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
   /** Asks whether to continue without these lines, which have no quantity. */
   protected async confirmRemovingZeroLines(zero: readonly GoodsLine[]): Promise<boolean> {
-    return Boolean(await open(GoodsNoCount, { tableData: zero, title: this.quantityWord }))
+    return Boolean(await openDialog(GoodsNoCount, { tableData: zero, title: this.quantityWord }))
   }
   /** Asks whether to continue although these lines have no quantity. The lines stay in the document. */
   protected async confirmKeepingZeroLines(
     tableData: readonly GoodsLine[],
     title = this.quantityWord,
   ): Promise<boolean> {
-    return tableData.length === 0 || Boolean(await open(GoodsNoCount, { tableData, title, keeps: true }))
+    return tableData.length === 0 || Boolean(await openDialog(GoodsNoCount, { tableData, title, keeps: true }))
   }
   protected get needsLines(): boolean {
     return true
@@ -441,7 +441,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
 
   hasPermissionFor(action: string): boolean {
-    return hasPermission(`${getFeatureName(this.screen)}:${action}`)
+    return hasPermission(`${getFeatureFolder(this.screen)}:${action}`)
   }
 
   /** Saves the document, or approves the version that was saved last. */
@@ -454,7 +454,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       const wrong = this.tableData.findIndex(line => this.findSaveError(line))
       if (wrong >= 0) return this.showLineError(wrong)
       if (!(await this.checkServerForChanges())) return
-      if (action === 'AUDIT' && !(await this.confirmIfExpired())) return
+      if (action === 'AUDIT' && !(await this.confirmIfDocumentExpired())) return
       const body = this.createSaveBody()
       if (!(await this.confirmSave(body, action))) return
       const zero = this.getZeroQuantityLines(body.details, action)
@@ -464,7 +464,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       await this.mulitiAudit(
         body,
         action,
-        async () => zero.length === 0 || ((await this.saveDocument(body)) && !isScreenCovered()),
+        async () => zero.length === 0 || ((await this.saveDocument(body)) && !isScreenCoveredByDialog()),
       )
     })
   }
@@ -479,7 +479,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
 
   /** Asks before an expired document is approved, because nobody can change its expiry date afterwards. Returns whether to continue. */
-  private async confirmIfExpired(): Promise<boolean> {
+  private async confirmIfDocumentExpired(): Promise<boolean> {
     const day = this.expiryField && new DateHelper(this.form[this.expiryField]).format()
     return !day || day >= getToday() || ask(`单据已于${day}到期，是否继续审核?`)
   }
@@ -489,7 +489,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
    * read-only.
    */
   private async confirmApproval(body: VoucherSaveBody): Promise<boolean> {
-    if (!(await this.confirmIfExpired()) || !(await this.confirmSave(body, 'AUDIT'))) return false
+    if (!(await this.confirmIfDocumentExpired()) || !(await this.confirmSave(body, 'AUDIT'))) return false
     return this.confirmKeepingZeroLines(this.getZeroQuantityLines(body.details, 'AUDIT'))
   }
 
@@ -500,7 +500,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       voucher: {
         ...this.form,
         ...(costList && { costDetails: costList }),
-        ...this.batches?.getMethodFieldsToSave(),
+        ...this.batches?.getBatchMethodFieldsToSave(),
         state: 'NOAUDIT',
         ...this.getExtraHeaderFields(),
       },

@@ -2,12 +2,12 @@ import { idToString } from '@/common/ids'
 import type { ExceptionDetails, ExceptionRow, GoodsLine } from '@/common/voucher'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import {
-  findExceptions,
+  copyMasterDataToLines,
+  findProductExceptions,
   type InvalidGoods,
   removeInvalidGoods,
-  updateMasterData,
 } from '@/documents/goods/exception-goods'
-import { ask, open } from '@/platform/dialogs'
+import { ask, openDialog } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
 import { hasQuantity } from '@/rules/amounts'
 import type { DocumentEditMixin } from './document-edit'
@@ -26,18 +26,18 @@ export class ProductExceptions {
   constructor(private readonly page: DocumentEditMixin) {}
 
   /** Returns the changed products that a response reports. Returns nothing if this kind of document ignores them. */
-  findChangedProducts(details: Record<string, unknown> | undefined): ExceptionDetails | undefined {
-    return this.page.changedProductsPolicy === 'ignore' ? undefined : findExceptions(details)
+  findProductExceptions(details: Record<string, unknown> | undefined): ExceptionDetails | undefined {
+    return this.page.changedProductsPolicy === 'ignore' ? undefined : findProductExceptions(details)
   }
 
-  async showDialog(changeData: ExceptionDetails): Promise<void> {
+  async showChangedProducts(changeData: ExceptionDetails): Promise<void> {
     const { page, lastShownProducts: lastShown } = this
     this.lastShownProducts = JSON.stringify(changeData)
     if (page.changedProductsPolicy === 'tell' && this.lastShownProducts === lastShown) return
     // The response to an approval can also report changed products. A user who only views the document to approve it can't correct its
     // lines.
     const authorityClean = page.changedProductsPolicy === 'mend' && !page.readonly
-    const invalid = await open(DkCkOdGoods, {
+    const invalid = await openDialog(DkCkOdGoods, {
       changeData,
       authorityClean,
       apply: rows => this.application(rows),
@@ -49,7 +49,7 @@ export class ProductExceptions {
   /** Updates the lines with the current master data of their products. */
   private application(rows: readonly ExceptionRow[]): void {
     const { page } = this
-    page.tableData = page.transformProducts(lines => updateMasterData(lines, rows))
+    page.tableData = page.transformProducts(lines => copyMasterDataToLines(lines, rows))
     page.markAsEdited()
     toastSuccess('应用成功')
   }
@@ -58,15 +58,15 @@ export class ProductExceptions {
   private separateInvalidLines({ goods, groups }: InvalidGoods) {
     // In documents about product collections, each line is a collection.
     const invalid = new Set(groups.map(idToString))
-    const isGone = ({ id }: GoodsLine) => invalid.has(idToString(id))
-    const gone = new Set(this.page.tableData.filter(isGone))
+    const isInvalidCollection = ({ id }: GoodsLine) => invalid.has(idToString(id))
+    const gone = new Set(this.page.tableData.filter(isInvalidCollection))
     const lines = this.page.transformProducts(all => {
       const left = removeInvalidGoods(all, goods)
       const stay = new Set(left)
       for (const line of all) if (!stay.has(line)) gone.add(line)
       return left
     })
-    return { lines: lines.filter(line => !isGone(line)), gone: [...gone] }
+    return { lines: lines.filter(line => !isInvalidCollection(line)), gone: [...gone] }
   }
 
   /**
@@ -75,8 +75,9 @@ export class ProductExceptions {
    */
   private async confirmDeletion(invalid: InvalidGoods): Promise<boolean> {
     const { page } = this
-    const isEntered = (line: GoodsLine) => !page.quantityWord || !page.hasZeroQuantity(line) || hasQuantity(line)
-    const entered = this.separateInvalidLines(invalid).gone.filter(isEntered)
+    const shouldAskBeforeDeletion = (line: GoodsLine) =>
+      !page.quantityWord || !page.hasZeroQuantity(line) || hasQuantity(line)
+    const entered = this.separateInvalidLines(invalid).gone.filter(shouldAskBeforeDeletion)
     const names = [...new Set(entered.map(({ name }) => name))]
     // The dialog behind the question lists all of these products.
     const totalCount = names.length > MAX_NAMES ? `等${names.length}个商品` : ''

@@ -16,12 +16,12 @@ import ControlGood from '@/documents/goods/ControlGood.vue'
 import { CodeQueue } from '@/documents/goods/code-queue'
 import { confirmLocation } from '@/documents/goods/confirm-location'
 import type { LabelledText, LinePopup } from '@/documents/goods/line-popup'
-import { ask, open } from '@/platform/dialogs'
+import { ask, openDialog } from '@/platform/dialogs'
 import { ignoreStaleTaps, toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
-import { createRunningSum, getCount, getLineAmount, type QuantityStatus } from '@/rules/amounts'
+import { createRunningSum, getLineAmount, getLineQuantity, type QuantityStatus } from '@/rules/amounts'
 import { findBestMatchIndex, hasCode } from '@/rules/best-match'
-import { getLocationFieldName, hasChangingLocations } from '@/rules/locations'
+import { canProductsChangeLocation, getLocationFieldName } from '@/rules/locations'
 import { SelectGoods } from '@/select-model'
 import type { AgreedPrices } from './agreement'
 import { type EditorEvent, VoucherProtocol } from './voucher-protocol'
@@ -50,13 +50,13 @@ export abstract class GoodsEntry extends VoucherProtocol {
   readonly batches: Batches | undefined = undefined
   override setHeader(header: VoucherHeader): void {
     super.setHeader(header)
-    Object.assign(this.form, this.batches?.inferMissingMethodFields())
+    Object.assign(this.form, this.batches?.inferMissingBatchMethodFields())
   }
   /** Loads the document. If it can be edited, also finds out whether the user has to choose a batch in each line. */
   override async init(event?: EditorEvent): Promise<boolean> {
     const loaded = await super.init(event)
     if (loaded) this.agreedPrices?.setInitialLines(this.tableData)
-    if (loaded && !this.readonly) await this.batches?.loadMissingWarehouseMethod()
+    if (loaded && !this.readonly) await this.batches?.loadMissingBatchMethod()
     return loaded
   }
 
@@ -64,16 +64,16 @@ export abstract class GoodsEntry extends VoucherProtocol {
    * Returns all warehouses in which a line can have a location. Each has the prefix of the line's fields for this location, such as "in"
    * for `inLocationId`.
    */
-  protected getAllLocationWarehouses(line?: GoodsLine): LocationSide[] {
+  protected getLocationSides(line?: GoodsLine): LocationSide[] {
     const { side = '', warehouseId, locationManage } = this.getWarehouse(line)
     return [{ label: '', title: side, warehouseId, locationManage }]
   }
   /** Whether lines have a location. Products that are only ordered or requested have none yet. */
   readonly hasLocations: boolean = true
   /** Returns the warehouses in which the user must choose a location for the line, because products have no fixed location there. */
-  getWarehousesRequiringLocation(line?: GoodsLine): LocationSide[] {
+  getSidesRequiringLocation(line?: GoodsLine): LocationSide[] {
     return this.hasLocations
-      ? this.getAllLocationWarehouses(line).filter(side => hasChangingLocations(side.locationManage))
+      ? this.getLocationSides(line).filter(side => canProductsChangeLocation(side.locationManage))
       : []
   }
 
@@ -86,18 +86,18 @@ export abstract class GoodsEntry extends VoucherProtocol {
   readonly goodsUrl: string = 'goods/goods/selectGoods'
   protected readonly lookupSuccessRule: SuccessRule = successByFlag
   protected getLookupQuery(code: string): RequestData {
-    return { word: code, keyword: code, 'page.pn': 1, ...this.getLookupScope() }
+    return { word: code, keyword: code, 'page.pn': 1, ...this.getLookupFilters() }
   }
   /** Returns the parameters that limit the search for a code: organisation, warehouse and number of results. */
-  protected getLookupScope(): RequestData {
-    return { 'page.size': 10, ...this.searchScope }
+  protected getLookupFilters(): RequestData {
+    return { 'page.size': 10, ...this.organisationAndWarehouseFilters }
   }
   /** Returns the parameters that limit the products in the picker: organisation and warehouse. */
-  getPickerScope(): RequestData {
-    return this.searchScope
+  getProductPickerFilters(): RequestData {
+    return this.organisationAndWarehouseFilters
   }
   /** The document's organisation and warehouse. If a distribution centre is involved, also the centre and the store. */
-  private get searchScope(): RequestData {
+  private get organisationAndWarehouseFilters(): RequestData {
     const { merchantId, centreId } = this.form
     return {
       orgId: merchantId,
@@ -107,7 +107,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
   }
   /** The document type that the product picker sends. Empty if the server offers the same products for all types. */
   readonly pickerDocumentType: string = this.voucherType
-  getPickerProps(): Record<string, unknown> {
+  getProductPickerProps(): Record<string, unknown> {
     return {}
   }
 
@@ -139,7 +139,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
   get isLookupLimitedToLines(): boolean {
     return false
   }
-  get isPickerHidden(): boolean {
+  get isProductPickerHidden(): boolean {
     return this.isLookupLimitedToLines
   }
   /** Whether the set of lines is fixed: the user enters quantities and prices, but can't add or delete lines. */
@@ -189,7 +189,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
       ? this.tableData.findIndex(line => isSameProduct(line, goods) && this.isMissingQuantity(line))
       : -1
   }
-  private createOperationForProduct(item: GoodsLine): LineOperation {
+  private chooseLineForProduct(item: GoodsLine): LineOperation {
     const index = this.findExistingLine(item)
     return index < 0 ? { item, type: 'add', index } : { item: this.tableData[index]!, type: 'edit', index }
   }
@@ -210,28 +210,28 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   async toControl(operation: LineOperation): Promise<void> {
     const item = operation.index < 0 ? this.controlGoodBefore(operation) : operation.item
-    await open(ControlGood, { popup: this.control({ ...operation, item }) })
+    await openDialog(ControlGood, { popup: this.control({ ...operation, item }) })
   }
 
   /** Lets the user pick a product from the catalogue, and opens the line popup for it. */
   async selectGoods(): Promise<void> {
     if (!this.canEditLines()) return
     const { supplierId: orderSupplierId, supplierName: orderSupplierName } = this.form
-    const item = await open(SelectGoods, {
+    const item = await openDialog(SelectGoods, {
       formType: this.pickerDocumentType,
       merchantId: this.form.merchantId,
       tableMap: Object.fromEntries(this.tableData.filter(line => line.no).map(line => [line.no, line.name])),
-      searchForm: { orderSupplierId, orderSupplierName, ...this.getPickerScope(), ...this.searchForm },
+      searchForm: { orderSupplierId, orderSupplierName, ...this.getProductPickerFilters(), ...this.searchForm },
       accept: row => this.canAddFromPicker(row),
       stockField: this.getWarehouse().side === 'centre' ? 'centreStockCount' : 'stockCount',
-      ...this.getPickerProps(),
+      ...this.getProductPickerProps(),
     })
-    if (item) await this.toControl(this.createOperationForPickedProduct(item))
+    if (item) await this.toControl(this.chooseLineForPickedProduct(item))
   }
 
   /** Returns which line to open for a picked product: a new one, or one that still needs its quantity. */
-  protected createOperationForPickedProduct(item: GoodsLine): LineOperation {
-    return this.createOperationForProduct(item)
+  protected chooseLineForPickedProduct(item: GoodsLine): LineOperation {
+    return this.chooseLineForProduct(item)
   }
 
   protected readonly codeQueue = new CodeQueue(
@@ -259,8 +259,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const bestMatch = findBestMatchIndex(this.tableData, code)
     const goods = this.tableData[bestMatch]
     if (!goods) return false
-    const isMatch = (line: GoodsLine) => hasCode(line, code) || isSameProduct(line, goods)
-    const incomplete = this.tableData.findIndex(line => this.isMissingQuantity(line) && isMatch(line))
+    const isMatchingLine = (line: GoodsLine) => hasCode(line, code) || isSameProduct(line, goods)
+    const incomplete = this.tableData.findIndex(line => this.isMissingQuantity(line) && isMatchingLine(line))
     const index = incomplete < 0 ? bestMatch : incomplete
     const item = this.tableData[index]!
     await this.operateGoods({ item, type: 'edit', index, isRescan: !this.isMissingQuantity(item) })
@@ -275,11 +275,11 @@ export abstract class GoodsEntry extends VoucherProtocol {
       return
     }
     const query = { ...this.getLookupQuery(code), ...this.searchForm }
-    const request = () => this.lookupSuccessRule($http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query))
+    const requestProducts = () => this.lookupSuccessRule($http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query))
     // Without a response, `reply` is an empty object, which counts as a failed lookup. It is only undefined if the user has cancelled.
-    const reply = await loadWithSpinner('加载中', async () => (await catchNoResponse(request())) ?? {})
+    const reply = await loadWithSpinner('加载中', async () => (await catchNoResponse(requestProducts())) ?? {})
     if (!reply || this.isScreenClosed) return
-    if (!isSuccess(reply)) return this.handleFailedLookup(code)
+    if (!isSuccess(reply)) return this.reportFailedLookup(code)
     const rows = getContent(reply)?.content ?? []
     // A code of one or two digits is probably a quantity that the user has typed after an unknown code. Many products have these digits in
     // their codes, so accept only a product with exactly this code.
@@ -289,14 +289,14 @@ export abstract class GoodsEntry extends VoucherProtocol {
   }
 
   /** Runs if the request that looks up a code has failed. If the request succeeds but finds no product, `openFoundProduct` runs instead. */
-  protected async handleFailedLookup(code: string): Promise<void> {
+  protected async reportFailedLookup(code: string): Promise<void> {
     this.codeQueue.reportFailure('查询失败', code)
   }
 
   /** Opens the line popup for the product that a lookup has found. Without a product, tells the user that the code is unknown. */
   protected async openFoundProduct(item: GoodsLine | undefined, code: string): Promise<void> {
     if (!item) return this.codeQueue.reportFailure('未查询到商品', code)
-    const opening = this.createOperationForProduct(item)
+    const opening = this.chooseLineForProduct(item)
     const isRescan = this.codeQueue.isCurrentCodeScanned && opening.index >= 0 && !this.isMissingQuantity(opening.item)
     if (opening.index >= 0 || (await this.canAddProductAgain(item, true)))
       await this.toControl({ ...opening, isRescan })
@@ -320,7 +320,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     // Lines without a quantity don't occupy their location yet.
     const storedLines = this.tableData.filter(other => this.getLineQuantity(other))
     const scanned = this.isScannerHidden ? undefined : this.codeQueue
-    const placed = await confirmLocation(storedLines, line, this.getWarehousesRequiringLocation(line), scanned)
+    const placed = await confirmLocation(storedLines, line, this.getSidesRequiringLocation(line), scanned)
     if (placed) this.editGood(index, placed)
     return placed !== undefined
   }
@@ -338,7 +338,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
    * neither by a scan nor with the picker. Otherwise, a setting decides whether to ask.
    */
   protected getDeleteQuestion(line: GoodsLine): string | undefined {
-    const isFinal = this.hasFixedLines || (this.isLookupLimitedToLines && this.isPickerHidden)
+    const isFinal = this.hasFixedLines || (this.isLookupLimitedToLines && this.isProductPickerHidden)
     return isFinal || this.settingForm.orderDelGoodsTip ? `${line.name}：是否确定要删除此商品吗?` : undefined
   }
 
@@ -354,19 +354,19 @@ export abstract class GoodsEntry extends VoucherProtocol {
   // ---- lines and totals on the screen ----
 
   /** The number of rows that each line reserves for its notes. */
-  get noteRowCount(): number {
-    return (this.getWarehousesRequiringLocation().length > 0 ? 1 : 0) + (this.batches?.isBatchShown() ? 1 : 0)
+  get noteRowsPerLine(): number {
+    return (this.getSidesRequiringLocation().length > 0 ? 1 : 0) + (this.batches?.isBatchShown() ? 1 : 0)
   }
   /** The height of each line on the screen, in design units (see base.css). */
   get rowHeight(): number {
-    return 160 + 38 * this.noteRowCount
+    return 160 + 38 * this.noteRowsPerLine
   }
   /** Returns the quantity of a line for the totals and checks. */
-  protected readonly getLineQuantity = getCount
+  protected readonly getLineQuantity = getLineQuantity
   /** Returns the amount of a line for the list and the totals. */
   protected readonly getLineAmount = getLineAmount
   /** Returns a line's texts for the three columns, by default its quantity, price and amount. */
-  getLineValues(line: GoodsLine): readonly [string, string, string] {
+  getColumnTexts(line: GoodsLine): readonly [string, string, string] {
     const kind = this.priceKind(line)
     return [countFormat(line.count), priceFormat(line.price, kind), amountFormat(this.getLineAmount(line), kind)]
   }
@@ -379,18 +379,18 @@ export abstract class GoodsEntry extends VoucherProtocol {
   /** Whether the second and the third column need more width. */
   readonly hasWideColumns: boolean = false
   /** Returns additional rows to show for a line. Each row has a text for each of the three columns. */
-  getExtraValueRows(_line: GoodsLine): readonly (readonly [string, string, string])[] {
+  getExtraColumnTexts(_line: GoodsLine): readonly (readonly [string, string, string])[] {
     return []
   }
   /** Returns the texts below the product's name: its number, barcode and specification. */
-  getIdentifyingTexts({ no, code, goodsSpec }: GoodsLine): string[] {
+  getProductDetails({ no, code, goodsSpec }: GoodsLine): string[] {
     return [no ?? '', code || '无条码', goodsSpec ?? ''].filter(Boolean)
   }
   /** Whether products with a shelf life show their production date beside the location. */
   readonly showsProductionDate: boolean = false
   /** Returns the notes below a line's values: one row for the location and production date, and one for the batch. */
   getLineNotes(line: GoodsLine): LabelledText[][] {
-    const notes = this.getWarehousesRequiringLocation(line).map(({ label, title, saveTitle = title }) => ({
+    const notes = this.getSidesRequiringLocation(line).map(({ label, title, saveTitle = title }) => ({
       label: label || '库位',
       text:
         line[getLocationFieldName(saveTitle, 'locationName')] ||

@@ -3,11 +3,11 @@ import { toNumber } from '@/common/number-format'
 import { isPriceHidden } from '@/common/session'
 import { type GoodsLine, getEnumKey, type VoucherHeader } from '@/common/voucher'
 import type { FormRow } from '@/forms/form-row'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { sum } from '@/rules/amounts'
 import { batchMethods } from '@/rules/batches'
 import { getPaymentDate } from '@/rules/pay-date'
-import { getPriceBasis, getPriceBasisText, priceBases } from '@/rules/price-basis'
+import { getPriceBasisText, getPurchasePriceBasis, priceBases } from '@/rules/price-basis'
 import {
   type Option,
   purchaseSupplierOptions,
@@ -60,7 +60,7 @@ export function createEmployeeRow({
     must: true,
     async openPicker({ form }) {
       const merchantId = ownStaffOnly ? form.merchantId : undefined
-      const row = await open(SelectPurchase, { ...staff, merchantId, errorState: 'DISABLED' })
+      const row = await openDialog(SelectPurchase, { ...staff, merchantId, errorState: 'DISABLED' })
       return row && { header: { purchaseId: row.id, purchaseName: row.name } }
     },
   }
@@ -79,7 +79,7 @@ export const createOptionRow = (
   field: text,
   otherChangedFields: value && [value],
   async openPicker({ form }) {
-    const option = await open(SelectCustomer, { title: label, valueList, chosen: form[text] })
+    const option = await openDialog(SelectCustomer, { title: label, valueList, chosen: form[text] })
     return option && { header: { [text]: option.text, ...(value && { [value]: option.value }) } }
   },
   ...options,
@@ -90,20 +90,21 @@ export const batchMethodRow: HeaderRow = {
   label: '出库方式',
   field: 'batchOut',
   otherChangedFields: ['outBatchOut', 'centreBatchOut'],
-  getValue: page => page.batches?.methodName,
+  getValue: page => page.batches?.batchMethodName,
   isShown: page => page.settingForm.settingBatchOut === 'XZ',
   async openPicker(page) {
-    const option = await open(SelectCustomer, {
+    const option = await openDialog(SelectCustomer, {
       title: '出库方式',
       valueList: batchMethods,
-      chosen: page.batches?.methodName,
+      chosen: page.batches?.batchMethodName,
     })
-    return option && page.batches?.prepareMethodChange(String(option.value), page.tableData)
+    return option && page.batches?.prepareBatchMethodChange(String(option.value), page.tableData)
   },
 }
 
 /** Returns the last day on which a new order is valid: `days` from today, or a week from today if `days` is 0 or missing. */
-export const getLastValidDay = (days?: unknown): string => new DateHelper().add(toNumber(days) || 7, 'days').format()
+export const calculateOrderExpiryDate = (days?: unknown): string =>
+  new DateHelper().add(toNumber(days) || 7, 'days').format()
 
 export interface SupplierTerms {
   /** Which of the supplier's settings decides the price of new lines: the one for receipts, for returns or for orders. */
@@ -123,7 +124,7 @@ export interface SupplierTerms {
  * Returns what changes in the document when the user chooses this supplier: the supplier fields, price setting, payment date and expiry
  * date.
  */
-export function getChangesForSupplier(
+export function getDocumentChangeForSupplier(
   row: Omit<SupplierRow, 'state'>,
   { priceField = 'storeInPrice', paymentRule = 'thisMonthToo', hasExpiryDate }: SupplierTerms = {},
 ): DocumentChange {
@@ -131,7 +132,7 @@ export function getChangesForSupplier(
   const due = paymentRule !== 'never' && {
     paymentTime: getPaymentDate(getEnumKey(row.balanceMode), row.settlePeriod, { canBeThisMonth: thisMonthToo }),
   }
-  const last = hasExpiryDate && { validityTime: getLastValidDay(row.deliveryPeriod) }
+  const last = hasExpiryDate && { validityTime: calculateOrderExpiryDate(row.deliveryPeriod) }
   return {
     header: { supplierId: row.id, supplierName: row.name, supplierNo: row.no, ...due, ...last },
     settings: { supPriceSetting: getEnumKey(row[priceField]) },
@@ -142,7 +143,7 @@ export function getChangesForSupplier(
  * Returns the question to ask before the links to the source documents are removed from a document. Its lines stay. The user can't easily
  * undo this: choosing the source documents again replaces the lines, including everything that was entered since.
  */
-export const getUnlinkQuestion = (label: string, numbers: readonly unknown[]): string =>
+export const getUnlinkSourceDocumentsQuestion = (label: string, numbers: readonly unknown[]): string =>
   `将解除与${label}【${numbers.join('、')}】的关联，商品明细会保留，是否继续?`
 
 /**
@@ -172,18 +173,21 @@ export function createSupplierRow({
     idField: 'supplierId',
     must: true,
     async openPicker(page) {
-      const row = await open(SelectSupplier, { types, errorState })
+      const row = await openDialog(SelectSupplier, { types, errorState })
       if (!row) return undefined
-      const taken = getChangesForSupplier(row, terms)
+      const taken = getDocumentChangeForSupplier(row, terms)
       if (!shouldKeepLines()) return { ...taken, question: page.tableData.length > 0 && question, lines: [] }
       if (shouldKeepSources) return taken
       const { label = '', getValue: value } = page.headerRows.find(row => row.loadSourceLines) ?? {}
       const source = value?.(page)
       return {
         ...taken,
-        question: Boolean(source) && page.tableData.length > 0 && getUnlinkQuestion(label, String(source).split('\n')),
+        question:
+          Boolean(source) &&
+          page.tableData.length > 0 &&
+          getUnlinkSourceDocumentsQuestion(label, String(source).split('\n')),
         danger: true,
-        header: { ...page.createEmptySourceFields(), ...taken.header },
+        header: { ...page.createEmptySourceDocumentFields(), ...taken.header },
       }
     },
   }
@@ -194,13 +198,13 @@ export function createPriceSettingRow(label: string, title = '采购单价'): He
   return {
     label,
     field: 'supplierName',
-    getValue: page => getPriceBasisText(getPriceBasis(page.settingForm)),
+    getValue: page => getPriceBasisText(getPurchasePriceBasis(page.settingForm)),
     isShown: page => Boolean(page.form.supplierId),
     async openPicker({ settingForm }) {
-      const chosen = getPriceBasisText(getPriceBasis(settingForm))
+      const chosen = getPriceBasisText(getPurchasePriceBasis(settingForm))
       // Prices that are based on the stock's cost would reveal that cost to users who may not see it.
       const valueList = priceBases.filter(({ key }) => key !== 'STOCK_COST' || !isPriceHidden('COST_PRICE'))
-      const option = await open(SelectCustomer, { title, valueList, chosen })
+      const option = await openDialog(SelectCustomer, { title, valueList, chosen })
       return option && { settings: { supPriceSetting: option.key } }
     },
   }
@@ -216,7 +220,7 @@ export const costsRow: HeaderRow = {
   async openPicker(page) {
     const { costList = [] } = page.settingForm
     const costWay = toNumber(page.form.costShareWay) === 1 ? 1 : 0
-    const chosen = await open(SelectExpense, { costDetails: costList, costWay })
+    const chosen = await openDialog(SelectExpense, { costDetails: costList, costWay })
     if (!chosen) return undefined
     return {
       settings: { costList: chosen.costList.map(cost => ({ ...cost, amount: toNumber(cost.amount) })) },
@@ -256,10 +260,10 @@ export const attachmentsRow: HeaderRow = { label: '附件', field: 'attachs', ty
  * Returns the rows with pickers that are disabled once the document has been saved and has a number. Only an employee in charge can still
  * be chosen, if there is none yet. Rows for typed values stay editable.
  */
-export const disablePickersOnceNumbered = (rows: readonly HeaderRow[]): readonly HeaderRow[] =>
+export const disablePickersAfterFirstSave = (rows: readonly HeaderRow[]): readonly HeaderRow[] =>
   rows.map(row => {
     const { field, openPicker, isEnabled = () => true } = row
-    const canStillChoose = ({ form, isEmployeeMissing }: Page) =>
+    const canOpenPicker = ({ form, isEmployeeMissing }: Page) =>
       !form.no || (isEmployeeMissing && field === 'purchaseName')
-    return openPicker ? { ...row, isEnabled: page => canStillChoose(page) && isEnabled(page) } : row
+    return openPicker ? { ...row, isEnabled: page => canOpenPicker(page) && isEnabled(page) } : row
   })

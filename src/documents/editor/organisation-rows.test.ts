@@ -36,9 +36,9 @@ class Sent extends OtherIn {
     const { centreWarehouseId: warehouseId, centreLocationManage: locationManage } = this.form
     return { side: 'centre', warehouseId, locationManage }
   }
-  protected override getAllLocationWarehouses() {
+  protected override getLocationSides() {
     const { warehouseId, locationManage } = this.form
-    return [...super.getAllLocationWarehouses(), { label: '门店库位', title: '' as const, warehouseId, locationManage }]
+    return [...super.getLocationSides(), { label: '门店库位', title: '' as const, warehouseId, locationManage }]
   }
 }
 

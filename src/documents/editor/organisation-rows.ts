@@ -2,10 +2,15 @@ import type { RequestData } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import type { GoodsLine, VoucherHeader, WarehouseFields } from '@/common/voucher'
 import { toWarehouseFields } from '@/documents/goods/warehouses'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { getBatchFieldName } from '@/rules/batches'
-import { getLocationFieldName, getLocationMark, hasChangingLocations, removeLocationAndBatch } from '@/rules/locations'
+import {
+  canProductsChangeLocation,
+  getLocationFieldName,
+  getLocationKindSuffix,
+  removeLocationAndBatch,
+} from '@/rules/locations'
 import { type OrganisationRow, SelectMerchant, SelectWarehouse, type WarehouseRow } from '@/select-model'
 import type { DocumentEditMixin } from './document-edit'
 import { createEmptyFields, employeeFields, type HeaderRow } from './header-rows'
@@ -25,19 +30,24 @@ export const warehouseFields: readonly (keyof WarehouseFields)[] = [
   'warehouseBatchOutWay',
 ]
 
-const toNumberFieldName = (name: string) => name.replace(/Name$/, 'No')
+const getRecordNumberField = (name: string) => name.replace(/Name$/, 'No')
 
 /**
  * Adds the number of each record that is named in `header`, such as `merchantNo` for `merchantName`, if the document has a field for it.
  * The record named in the field `name` has the number `no`. All other numbers are emptied, because they belong to earlier choices.
  */
-function addNumberFields(page: Page, header: Partial<VoucherHeader>, name: Field, no?: string): Partial<VoucherHeader> {
+function addRecordNumbers(
+  page: Page,
+  header: Partial<VoucherHeader>,
+  name: Field,
+  no?: string,
+): Partial<VoucherHeader> {
   const numbered = Object.keys(header).filter(
-    field => field !== toNumberFieldName(field) && toNumberFieldName(field) in page.form,
+    field => field !== getRecordNumberField(field) && getRecordNumberField(field) in page.form,
   )
   return {
     ...header,
-    ...Object.fromEntries(numbered.map(field => [toNumberFieldName(field), (field === name && no) || ''])),
+    ...Object.fromEntries(numbered.map(field => [getRecordNumberField(field), (field === name && no) || ''])),
   }
 }
 
@@ -46,7 +56,7 @@ interface ChoiceOptions<Row> {
   findChoiceError?: (row: Row, page: Page) => string | undefined | Promise<string | undefined>
 }
 
-async function checkPickedRow<Row>(
+async function validatePickedRow<Row>(
   row: Row | undefined,
   page: Page,
   { findChoiceError }: ChoiceOptions<Row>,
@@ -94,8 +104,8 @@ export function createOrganisationRow(
     must: true,
     dependsOn: requiredField,
     async openPicker(page) {
-      const picked = await open(SelectMerchant, { errorState: 'DISABLED', ...getPickerProps(page.form) })
-      const row = await checkPickedRow(picked, page, choice)
+      const picked = await openDialog(SelectMerchant, { errorState: 'DISABLED', ...getPickerProps(page.form) })
+      const row = await validatePickedRow(picked, page, choice)
       if (!row) return undefined
       const taken = { [id]: row.id, [name]: row.name }
       const canSkipQuestion =
@@ -106,9 +116,9 @@ export function createOrganisationRow(
         ? {
             question: !(shouldSkipQuestion && canSkipQuestion) && question,
             lines: [],
-            header: addNumberFields(page, { ...createEmptyFields(...dependentFields), ...taken }, name, row.no),
+            header: addRecordNumbers(page, { ...createEmptyFields(...dependentFields), ...taken }, name, row.no),
           }
-        : { header: addNumberFields(page, taken, name, row.no) }
+        : { header: addRecordNumbers(page, taken, name, row.no) }
     },
   }
 }
@@ -142,7 +152,7 @@ export const createStoreRole = (title: string): OrganisationRole => ({
 })
 
 export const pickWarehouse = (merchantId: string | undefined, filters?: RequestData) =>
-  open(SelectWarehouse, { merchantId, errorState: 'DISABLED', searchForm: { orgId: merchantId, ...filters } })
+  openDialog(SelectWarehouse, { merchantId, errorState: 'DISABLED', searchForm: { orgId: merchantId, ...filters } })
 
 /** The header fields for a distribution centre's warehouse, in the order of `warehouseFields`. */
 export const centreWarehouseFields: readonly Field[] = [
@@ -207,23 +217,23 @@ export function createWarehouseRow(
     label,
     field: name,
     must: true,
-    getSuffix: ({ form }) => (shouldShowLocationKind ? getLocationMark(form[locationManage]) : ''),
+    getSuffix: ({ form }) => (shouldShowLocationKind ? getLocationKindSuffix(form[locationManage]) : ''),
     dependsOn: ownerIdField,
     async openPicker(page) {
       const picked = await pickWarehouse(page.form[ownerIdField], pickerFilters)
-      const row = await checkPickedRow(picked, page, choice)
+      const row = await validatePickedRow(picked, page, choice)
       if (!row) {
         return picked && page.tableData.length === 0
-          ? { header: addNumberFields(page, createEmptyFields(...fields), name) }
+          ? { header: addRecordNumbers(page, createEmptyFields(...fields), name) }
           : undefined
       }
       const taken = toWarehouseFields(row)
       const chosenFields = Object.fromEntries(
         fields.map((field, at) => [field, taken[warehouseFields[at] as keyof WarehouseFields]]),
       )
-      const header = addNumberFields(page, chosenFields, name, row.no)
+      const header = addRecordNumbers(page, chosenFields, name, row.no)
       const warehouseId = page.form[id]
-      const moving = hasChangingLocations(row.locationManage)
+      const moving = canProductsChangeLocation(row.locationManage)
       const sourced = page.sourceFields.some(field => page.form[field])
       const clears = {
         always: true,
@@ -234,9 +244,9 @@ export function createWarehouseRow(
         never: false,
       }
       if (clears[clearsLines]) return { question, lines: [], header }
-      const lines = removeOldLocations(page, warehouseId, row.id)
+      const lines = removeLocationsInOldWarehouse(page, warehouseId, row.id)
       if (lines === page.tableData) return { header }
-      const lost = describeLostLocations(page, lines)
+      const lost = describeLostLocationsAndBatches(page, lines)
       return {
         question: lost && `切换仓库会清除已选择的${lost}，是否确认切换？`,
         danger: true,
@@ -251,15 +261,19 @@ export function createWarehouseRow(
  * Returns the document's lines without their locations and batches in the old warehouse. If the new warehouse is the same one, returns the
  * lines unchanged.
  */
-export function removeOldLocations(page: Page, from: string | undefined, to: string): readonly GoodsLine[] {
-  if (isSameId(from, to) || page.tableData.length === 0) return page.tableData
-  const sides = page.getWarehousesRequiringLocation().filter(side => isSameId(side.warehouseId, from))
+export function removeLocationsInOldWarehouse(
+  page: Page,
+  oldWarehouseId: string | undefined,
+  newWarehouseId: string,
+): readonly GoodsLine[] {
+  if (isSameId(oldWarehouseId, newWarehouseId) || page.tableData.length === 0) return page.tableData
+  const sides = page.getSidesRequiringLocation().filter(side => isSameId(side.warehouseId, oldWarehouseId))
   const left = new Set(sides.map(({ title, saveTitle = title }) => saveTitle))
-  if (isSameId(page.getWarehouse().warehouseId, from)) left.add(page.getWarehouse().side ?? '')
+  if (isSameId(page.getWarehouse().warehouseId, oldWarehouseId)) left.add(page.getWarehouse().side ?? '')
   if (left.size === 0) return page.tableData
   return page.tableData.map(line => {
     const moved = [...left].reduce(removeLocationAndBatch, line)
-    return page.batches?.restoreOwnPrice(moved, line) ?? moved
+    return page.batches?.restorePriceBeforeBatch(moved, line) ?? moved
   })
 }
 
@@ -268,12 +282,12 @@ export function removeOldLocations(page: Page, from: string | undefined, to: str
  * question that the user is asked first, because they would have to choose everything again, line by line. Ignores values that aren't shown
  * in the lines.
  */
-export function describeLostLocations(page: Page, lines: readonly GoodsLine[]): string {
+export function describeLostLocationsAndBatches(page: Page, lines: readonly GoodsLine[]): string {
   const isAnyMissing = (fields: (line: GoodsLine) => (keyof GoodsLine)[]) =>
     page.tableData.some((line, at) => fields(line).some(field => line[field] && !lines[at]?.[field]))
   const location = isAnyMissing(line =>
     page
-      .getWarehousesRequiringLocation(line)
+      .getSidesRequiringLocation(line)
       .map(({ title, saveTitle = title }) => getLocationFieldName(saveTitle, 'locationId')),
   )
   const batch = isAnyMissing(line =>

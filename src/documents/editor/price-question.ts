@@ -1,4 +1,4 @@
-import { $http, isSuccess, sendWithSpinner, showChangeFailure } from '@/common/http'
+import { $http, isSuccess, sendWithSpinner, showWhyChangeFailed } from '@/common/http'
 import { ask } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
 import type { VoucherProtocol } from './voucher-protocol'
@@ -8,7 +8,7 @@ import type { VoucherProtocol } from './voucher-protocol'
  * approved the document, if this question is enabled in the settings. If the request then fails, asks again at once, because there is no
  * later opportunity.
  */
-export async function offerDefaultPurchasePrices(page: VoucherProtocol): Promise<void> {
+export async function offerToUpdateDefaultPrices(page: VoucherProtocol): Promise<void> {
   const { form, settingForm } = page
   if (page.isScreenClosed || form.state !== 'AUDIT' || !settingForm.storeInOrderChangePurchasePrice) return
   if (!(await ask('是否将本次明细中的商品采购进价调整为默认进货价'))) return
@@ -19,6 +19,6 @@ export async function offerDefaultPurchasePrices(page: VoucherProtocol): Promise
     if (reply?.message) toastSuccess(reply.message, 3000)
     return
   }
-  showChangeFailure(reply, '操作失败', 3000)
-  await offerDefaultPurchasePrices(page)
+  showWhyChangeFailed(reply, '操作失败', 3000)
+  await offerToUpdateDefaultPrices(page)
 }

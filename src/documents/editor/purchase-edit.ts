@@ -2,10 +2,10 @@ import type { RequestData } from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import type { DocumentAction, GoodsLine, LineOperation, VoucherSaveBody } from '@/common/voucher'
 import SupNoEqGoods from '@/documents/goods/SupNoEqGoods.vue'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { hasQuantity } from '@/rules/amounts'
-import { getInitialPrice, getPriceBasis } from '@/rules/price-basis'
+import { getInitialPrice, getPurchasePriceBasis } from '@/rules/price-basis'
 import type { Check } from './document-edit'
 import { SupplierDocumentEdit } from './supplier-edit'
 
@@ -49,19 +49,19 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
     return Boolean(this.settingForm[this.supplierLockSetting])
   }
 
-  protected override getLookupScope(): RequestData {
-    const scope = super.getLookupScope()
+  protected override getLookupFilters(): RequestData {
+    const scope = super.getLookupFilters()
     if (this.isLookupLimitedToSupplier) return scope
     const { supplierId } = scope
     return { ...scope, orderSupplierId: supplierId, supplierId: this.isLockedToSupplier ? supplierId : '' }
   }
 
-  override getPickerProps(): Record<string, unknown> {
+  override getProductPickerProps(): Record<string, unknown> {
     return { stockValue: 'stockCount', hiddenSupplier: this.isLockedToSupplier }
   }
 
   getInitialPrices(goods: GoodsLine): Partial<GoodsLine> {
-    const price = getInitialPrice(goods, getPriceBasis(this.settingForm))
+    const price = getInitialPrice(goods, getPurchasePriceBasis(this.settingForm))
     return { price, oldprice: price, salePrice2: goods.salePrice }
   }
 
@@ -88,7 +88,7 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
             this.shouldAskAboutOpenOrders ? enteredLines.filter(line => toNumber(line.noArrival) === 1) : [],
           ]
     if (found.length === 0) return true
-    if (!(await open(SupNoEqGoods, { title, tableData: found }))) return false
+    if (!(await openDialog(SupNoEqGoods, { title, tableData: found }))) return false
     this.confirmedActions.add(action)
     return true
   }

@@ -11,6 +11,6 @@ export abstract class PurchaseLinePopup<
     this.goodMsg.oldCount = this.goodMsg.count
     this.goodMsg.giftCount ||= 0
     const { goodMsg: line, page } = this
-    if (this.isNewLine) Object.assign(line, page.getInitialPrices(line), page.agreedPrices?.findPrices(line))
+    if (this.isAddingLine) Object.assign(line, page.getInitialPrices(line), page.agreedPrices?.findPrices(line))
   }
 }

@@ -1,5 +1,5 @@
 import { catchNoResponse, getContent, type ResponseEnvelope } from '@/common/http'
-import { normaliseValue } from '@/common/values'
+import { toComparableString } from '@/common/values'
 import type { GoodsLine, VoucherLoadReply } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
 import { parseJson } from '@/platform/storage'
@@ -29,7 +29,7 @@ export class ServerCopy {
 
   /** Remembers a loaded version, which the user has now seen. */
   rememberVersion(content: VoucherLoadReply): void {
-    this.checksums = checksumDocument(content, this.page)
+    this.checksums = calculateDocumentChecksums(content, this.page)
   }
 
   /**
@@ -48,8 +48,8 @@ export class ServerCopy {
   }
 
   /** Whether a loaded version is the same as the remembered one. Also true if no version is known. */
-  isUnchanged(content: VoucherLoadReply): boolean {
-    return !this.checksums || this.hasSameChecksums(checksumDocument(content, this.page))
+  isRememberedVersion(content: VoucherLoadReply): boolean {
+    return !this.checksums || this.hasSameChecksums(calculateDocumentChecksums(content, this.page))
   }
 
   /**
@@ -79,24 +79,24 @@ export const EDITABLE_LINE_FIELDS: readonly (keyof GoodsLine)[] = [
 ]
 
 /** Returns a checksum of one field in all records. It changes if a value changes, or if a value moves to another record. */
-function checksumField(field: string, records: readonly object[]): number {
+function calculateFieldChecksum(field: string, records: readonly object[]): number {
   let sum = 0
-  const mix = (code: number) => {
+  const addToChecksum = (code: number) => {
     // use a large factor: with a small one, the checksum could stay the same when a quantity of 10 moves from one line to the next
     sum = (Math.imul(sum, 0x9e3779b1) + code) | 0
   }
   records.forEach((record, at) => {
-    const text = normaliseValue(record[field as keyof typeof record])
+    const text = toComparableString(record[field as keyof typeof record])
     if (!text) return
     // add the record's position as a negative number, so that it can't be mistaken for a character code
-    mix(~at)
-    for (let index = 0; index < text.length; index++) mix(text.charCodeAt(index))
+    addToChecksum(~at)
+    for (let index = 0; index < text.length; index++) addToChecksum(text.charCodeAt(index))
   })
   return sum
 }
 
 /** Returns the checksums of all fields that users can change in a document, as JSON. Reordering the lines changes the checksums, too. */
-function checksumDocument(
+function calculateDocumentChecksums(
   { voucher, details }: VoucherLoadReply,
   { headerRows, editableLineFields }: ComparedFields,
 ): string {
@@ -112,7 +112,8 @@ function checksumDocument(
     return Array.isArray(goods) ? [line, ...goods] : [line]
   })
   const sums: Record<string, number> = {}
-  for (const field of ['state', 'confirmState', ...fields]) sums[field] = checksumField(field, header)
-  for (const field of ['id', 'goodsItemId', ...editableLineFields]) sums[`lines.${field}`] = checksumField(field, lines)
+  for (const field of ['state', 'confirmState', ...fields]) sums[field] = calculateFieldChecksum(field, header)
+  for (const field of ['id', 'goodsItemId', ...editableLineFields])
+    sums[`lines.${field}`] = calculateFieldChecksum(field, lines)
   return JSON.stringify(sums)
 }

@@ -1,14 +1,20 @@
-import { loadContent, loadWithSpinner, type RequestData, successByStatus, treatFailureAsEmpty } from '@/common/http'
+import {
+  loadResponseContent,
+  loadWithSpinner,
+  type RequestData,
+  successByStatus,
+  treatFailureAsEmpty,
+} from '@/common/http'
 import { idToString } from '@/common/ids'
 import type { PriceKind } from '@/common/session'
 import type { DocumentRow, GoodsLine, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
 import { type CardRow, createOrganisationCardRow, supplierRow, timesRow } from '@/lists/card-rows'
 import type { SearchValues } from '@/lists/search-form'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
-import { getLoadedAmount, hasQuantity } from '@/rules/amounts'
+import { getAmountOfLoadedLine, hasQuantity } from '@/rules/amounts'
 import { SelectDocuments } from '@/select-model'
 import {
   createDocumentNumberField,
@@ -17,25 +23,25 @@ import {
   createWarehouseField,
 } from '@/select-model/search-fields'
 import type { DocumentChange, DocumentEditMixin } from './document-edit'
-import { getUnlinkQuestion, type HeaderRow } from './header-rows'
+import { getUnlinkSourceDocumentsQuestion, type HeaderRow } from './header-rows'
 
 /** A source document: one from which a new document is created. The header of the new document contains these two fields. */
 export type SourceRef = Pick<DocumentRow, 'id' | 'no'>
 
 /** Returns the source documents from a header field, which contains them as JSON. Returns an empty list if the JSON isn't valid. */
-export function parseSources(text: unknown): SourceRef[] {
+export function parseSourceDocuments(text: unknown): SourceRef[] {
   const refs = parseJson<SourceRef[]>(text)
   return Array.isArray(refs) ? refs.filter(ref => ref?.id) : []
 }
 
 /** Returns a list with one source document, for headers that have room for only one. The list is empty if there is no id. */
-export const createSourceList = (id: string | undefined, no?: string | null): SourceRef[] =>
+export const createSourceDocumentList = (id: string | undefined, no?: string | null): SourceRef[] =>
   id ? [{ id, no: no ?? '' }] : []
 
 /** Returns the numbers of the source documents, separated by line breaks. */
 export const formatSourceNumbers = (refs: readonly SourceRef[]): string => refs.map(({ no }) => no).join('\n')
 
-export const stringifySources = (rows: readonly SourceRef[]): string =>
+export const stringifySourceDocuments = (rows: readonly SourceRef[]): string =>
   JSON.stringify(rows.map(({ id, no }) => ({ id, no })))
 
 /**
@@ -96,7 +102,11 @@ export function createSourceDocumentsRow({
         // The user may not have deselected the documents: the picker also removes those that a colleague has used in the meantime. So
         // ask, because the same products could be processed twice.
         return numbers.length > 0
-          ? { question: getUnlinkQuestion(label, numbers), danger: true, header: page.createEmptySourceFields() }
+          ? {
+              question: getUnlinkSourceDocumentsQuestion(label, numbers),
+              danger: true,
+              header: page.createEmptySourceDocumentFields(),
+            }
           : undefined
       }
       const [first, ...others] = picked ?? []
@@ -110,7 +120,7 @@ export function createSourceDocumentsRow({
         return undefined
       const { id, no, state } = page.form
       return {
-        question: getReplaceQuestion(page, label),
+        question: getReplaceLinesQuestion(page, label),
         danger: true,
         ...change,
         // The user has chosen the same source documents again to restore deleted lines, so it's still the same document.
@@ -125,20 +135,20 @@ export function createSourceDocumentsRow({
  * products twice. Returns the number and the current status of each used source document. If loading fails, shows a message and returns
  * undefined.
  */
-export async function findUsedSources(
+export async function findUsedSourceDocuments(
   refs: readonly SourceRef[],
   voucherType: string,
   getUsage: (source: Partial<DocumentRow>, ref: SourceRef) => string | false | undefined,
 ): Promise<string[] | undefined> {
   // If the user may not read a source document, or it was deleted, treat it as unused.
-  const load = ({ id }: SourceRef) =>
-    loadContent<{ voucher?: DocumentRow }>(
+  const loadHeader = ({ id }: SourceRef) =>
+    loadResponseContent<{ voucher?: DocumentRow }>(
       `voucher/vouchers/${id}/update`,
       { id, voucherType },
       treatFailureAsEmpty,
       {},
     )
-  const found = await loadWithSpinner('加载中', () => Promise.all(refs.map(load)))
+  const found = await loadWithSpinner('加载中', () => Promise.all(refs.map(loadHeader)))
   if (!found || found.includes(undefined)) return undefined
   return refs.flatMap((ref, at) => {
     const usage = getUsage(found[at]?.voucher ?? {}, ref)
@@ -167,7 +177,7 @@ interface SourcePickerOptions {
  * Returns the search fields for organisation and warehouse, with the values from the header. If the header has an organisation, the user
  * can't search for another one. With `isWarehouseFixed`, the same applies to the warehouse.
  */
-export function createWarehouseSearch(
+export function createOrganisationSearchFields(
   header: VoucherHeader,
   labelPrefix: string,
   parameterPrefix: SourcePickerOptions['parameterPrefix'],
@@ -194,12 +204,12 @@ export function createWarehouseSearch(
 }
 
 /** Lets the user choose from the approved documents. The search starts with the header's organisation and warehouse. */
-export function pickSources(
+export function pickSourceDocuments(
   header: VoucherHeader,
   { labelPrefix, parameterPrefix, extraRows, values, ...pickerProps }: SourcePickerOptions,
 ) {
-  const search = createWarehouseSearch(header, labelPrefix, parameterPrefix)
-  return open(SelectDocuments, {
+  const search = createOrganisationSearchFields(header, labelPrefix, parameterPrefix)
+  return openDialog(SelectDocuments, {
     ...pickerProps,
     query: { state: 'AUDIT' },
     fields: [createDocumentNumberField(), createSupplierField({ errorState: 'DJ_BUSINESS' }), ...search.fields],
@@ -209,11 +219,14 @@ export function pickSources(
 }
 
 /** Loads a source document with its lines, and calculates missing amounts. If loading fails, shows a message and returns undefined. */
-export async function loadSource(id: string, query: RequestData, successRule = successByStatus) {
-  const content = await loadContent<VoucherLoadReply>(`voucher/vouchers/${id}/update`, query, successRule)
+export async function loadSourceDocument(id: string, query: RequestData, successRule = successByStatus) {
+  const content = await loadResponseContent<VoucherLoadReply>(`voucher/vouchers/${id}/update`, query, successRule)
   const { voucher, details } = content ?? {}
   if (voucher && details) {
-    return { header: flattenEnums(voucher), lines: details.map(line => ({ ...line, amount: getLoadedAmount(line) })) }
+    return {
+      header: flattenEnums(voucher),
+      lines: details.map(line => ({ ...line, amount: getAmountOfLoadedLine(line) })),
+    }
   }
   if (content) toastFailure('查询失败')
   return undefined
@@ -223,5 +236,5 @@ export async function loadSource(id: string, query: RequestData, successRule = s
  * Returns the question to ask before the lines are replaced by those of another document, or false if no line has a quantity yet. `name` is
  * the kind of that document, such as 销售单 (sale).
  */
-export const getReplaceQuestion = ({ tableData }: DocumentEditMixin, name: string): string | false =>
+export const getReplaceLinesQuestion = ({ tableData }: DocumentEditMixin, name: string): string | false =>
   tableData.some(hasQuantity) && `切换${name}会清空单据明细，是否确认切换？`

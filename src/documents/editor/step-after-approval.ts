@@ -9,7 +9,7 @@ import type { SaveReply, VoucherProtocol } from './voucher-protocol'
  * or completes it ("AUDIT"). `addresses` contains the path for each of these actions. Only a save sends the lines. If the response to a
  * save doesn't contain the document's id, the editor must override `isSaveConfirmedByServer`.
  */
-export function sendStepAfterApproval(
+export function submitStepAfterApproval(
   { httpPrefix, selectId: id, voucherType }: VoucherProtocol,
   addresses: Readonly<Record<DocumentAction, string>>,
   action: DocumentAction,
@@ -25,7 +25,7 @@ export function sendStepAfterApproval(
  * Saves or completes the step after an approval. Before completing it, saves unsaved changes, because the request to complete the step
  * contains no lines.
  */
-export async function sendAfterSavingChanges(
+export async function saveChangesAndSubmitStep(
   { hasUnsavedChanges: unsaved }: VoucherProtocol,
   action: DocumentAction,
   send: (action: DocumentAction) => Promise<boolean>,
@@ -37,7 +37,7 @@ export async function sendAfterSavingChanges(
  * Updates the editor once the step after an approval has been saved or completed. Completing it makes the document read-only, and the
  * response can contain the new header. The document isn't reloaded, so typed values stay.
  */
-export function handleStepResponse(
+export function updateEditorAfterStep(
   page: VoucherProtocol,
   { content, message }: SaveReply,
   action: DocumentAction,
@@ -47,7 +47,7 @@ export function handleStepResponse(
     page.show = true
     if (content?.voucher) page.setHeader(flattenEnums(content.voucher))
   } else void page.serverCopy.rememberServerVersion()
-  page.updateState('saved')
+  page.updateEditorState('saved')
   toastSuccess((action === 'AUDIT' && successMessage) || message || '保存成功')
   return true
 }

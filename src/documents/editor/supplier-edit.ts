@@ -27,8 +27,8 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
   abstract getInitialPrices(goods: GoodsLine): Partial<GoodsLine>
 
   /** Limits the search for a scanned or typed code to the supplier's own products. */
-  protected override getLookupScope(): RequestData {
-    return { ...super.getLookupScope(), supplierId: this.form.supplierId }
+  protected override getLookupFilters(): RequestData {
+    return { ...super.getLookupFilters(), supplierId: this.form.supplierId }
   }
 
   protected override async checkGoods({ item, type }: LineOperation): Promise<boolean> {
@@ -61,7 +61,7 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
     if (this.tableData.some(hasQuantity) && !(await ask(question, { danger: true }))) return
     const query = {
       ...this.supplierProductFilters,
-      ...this.getPickerScope(),
+      ...this.getProductPickerFilters(),
       orderSupplierId: supplierId,
       supplierId,
       'page.pn': 1,
@@ -72,6 +72,7 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
     const found = getContent(reply)
     const lines = (found?.content ?? []).map(row => this.createLineForFetchedProduct(row))
     if (!found) showFailure(reply, '查询失败')
-    else if (checkLinesFound(lines, supplierName)) await this.apply({ header: this.createEmptySourceFields(), lines })
+    else if (checkLinesFound(lines, supplierName))
+      await this.apply({ header: this.createEmptySourceDocumentFields(), lines })
   }
 }

@@ -1,12 +1,12 @@
-import { loadContent, successByContent, successByFlag, treatFailureAsEmpty } from '@/common/http'
+import { loadResponseContent, successByContent, successByFlag, treatFailureAsEmpty } from '@/common/http'
 import { isIdSet } from '@/common/ids'
 import type { DocumentRow, GoodsLine, VoucherHeader, WarehouseFields } from '@/common/voucher'
 import { loadWarehouse } from '@/documents/goods/warehouses'
 import { DELIVERY_AMOUNT_FIELDS, getExactPrice } from '@/rules/amounts'
 import type { SupplierRow } from '@/select-model'
 import type { DocumentChange } from './document-edit'
-import { getChangesForSupplier, type SupplierTerms } from './header-rows'
-import { createSourceList, loadSource, stringifySources } from './source-documents'
+import { getDocumentChangeForSupplier, type SupplierTerms } from './header-rows'
+import { createSourceDocumentList, loadSourceDocument, stringifySourceDocuments } from './source-documents'
 
 type Source = Pick<VoucherHeader, 'merchantId' | 'merchantName' | 'centreId' | 'centreName' | 'batchOutWay'> &
   Pick<VoucherHeader, 'supplierId' | 'supplierName' | 'supplierNo' | keyof WarehouseFields>
@@ -16,16 +16,16 @@ type Source = Pick<VoucherHeader, 'merchantId' | 'merchantName' | 'centreId' | '
  * may not see the supplier's record, the payment date and the price setting become empty, so that the user fills them in. Returns undefined
  * if there is no response.
  */
-async function loadChangesForSupplier(source: Source, terms: SupplierTerms): Promise<DocumentChange | undefined> {
+async function loadSourceDocumentSupplier(source: Source, terms: SupplierTerms): Promise<DocumentChange | undefined> {
   const { supplierId = '', supplierName, supplierNo = '' } = source
-  const found = await loadContent<{ formData?: SupplierRow }>(
+  const found = await loadResponseContent<{ formData?: SupplierRow }>(
     `base/suppliers/${supplierId}/update`,
     {},
     treatFailureAsEmpty,
     {},
   )
   if (!found) return undefined
-  if (found.formData) return getChangesForSupplier(found.formData, terms)
+  if (found.formData) return getDocumentChangeForSupplier(found.formData, terms)
   const due = terms.paymentRule !== 'never' && { paymentTime: '' }
   return { header: { supplierId, supplierName, supplierNo, ...due }, settings: { supPriceSetting: '' } }
 }
@@ -34,14 +34,14 @@ async function loadChangesForSupplier(source: Source, terms: SupplierTerms): Pro
  * Returns everything that a new document takes over from a source document: organisations, warehouse, supplier and lines. Returns undefined
  * if one of these couldn't be loaded.
  */
-async function combineChangesFromSource(
+async function loadContentFromSourceDocument(
   source: Source,
   terms: SupplierTerms,
   pendingLines: Promise<readonly GoodsLine[] | undefined>,
   sourceFields: Partial<VoucherHeader>,
 ): Promise<DocumentChange | undefined> {
   const [supplier, warehouse, lines] = await Promise.all([
-    loadChangesForSupplier(source, terms),
+    loadSourceDocumentSupplier(source, terms),
     loadWarehouse(source),
     pendingLines,
   ])
@@ -56,7 +56,7 @@ async function combineChangesFromSource(
  * Replaces a line's rounded prices with exact ones, which are calculated from its amounts. If only a part of the quantity arrives or is
  * returned, this part then costs exactly its share of the source document's amount.
  */
-const restoreExactPrices = (line: GoodsLine): GoodsLine => ({
+const replaceRoundedPrices = (line: GoodsLine): GoodsLine => ({
   ...line,
   price: getExactPrice(line),
   deliveryPrice: getExactPrice(line, DELIVERY_AMOUNT_FIELDS),
@@ -66,7 +66,7 @@ const restoreExactPrices = (line: GoodsLine): GoodsLine => ({
  * Loads what a receipt takes over from a supplier's orders: the header, and one line for each ordered product. The lines start with a
  * quantity of 0, because nothing has arrived yet. `getExtraFields` returns additional fields for a line.
  */
-export function loadChangesForOrders(
+export function loadReceiptContentFromOrders(
   orders: readonly [DocumentRow, ...DocumentRow[]],
   terms: SupplierTerms,
   getExtraFields: (line: GoodsLine) => Partial<GoodsLine>,
@@ -74,41 +74,41 @@ export function loadChangesForOrders(
   const [first] = orders
   const { supplierId, merchantId: orgId, warehouseId } = first
   const query = { supplierId, orgId, warehouseId, orderIds: orders.map(order => order.id).join(',') }
-  const lines = loadContent<GoodsLine[]>(
+  const lines = loadResponseContent<GoodsLine[]>(
     'voucher/purchaseVouchers/getPurchaseDetailByIds',
     query,
     successByContent,
   ).then(ordered =>
     ordered?.map(orderLine => {
-      const line = restoreExactPrices(orderLine)
+      const line = replaceRoundedPrices(orderLine)
       const quantities = { purchaseCount: line.count, count: 0, totalCount: 0, amount: 0, salePrice2: line.salePrice }
       return { ...line, ...quantities, ...getExtraFields(line) }
     }),
   )
-  return combineChangesFromSource(first as Source, terms, lines, {
-    orderInfos: stringifySources(orders),
+  return loadContentFromSourceDocument(first as Source, terms, lines, {
+    orderInfos: stringifySourceDocuments(orders),
     orderId: '',
     orderNo: '',
   })
 }
 
 /** Returns a list with the receipt whose products are returned to the supplier. The list is empty if the user hasn't chosen a receipt. */
-export const getReturnedReceipts = ({ storeInVoucherId, storeInVoucherNo }: VoucherHeader) =>
-  createSourceList(storeInVoucherId, storeInVoucherNo)
+export const getSourceReceipts = ({ storeInVoucherId, storeInVoucherNo }: VoucherHeader) =>
+  createSourceDocumentList(storeInVoucherId, storeInVoucherNo)
 
 /**
  * Loads what a return to the supplier takes over from a receipt: the header, and one line for each received product. `getExtraFields`
  * returns additional fields for a line.
  */
-export async function loadChangesForReceipt(
+export async function loadReturnContentFromReceipt(
   { id, no }: DocumentRow,
   voucherType: string,
   terms: SupplierTerms,
   getExtraFields: (line: GoodsLine) => Partial<GoodsLine>,
 ): Promise<DocumentChange | undefined> {
-  const receipt = await loadSource(id, { voucherType }, successByFlag)
+  const receipt = await loadSourceDocument(id, { voucherType }, successByFlag)
   if (!receipt) return undefined
-  const lines = receipt.lines.map(restoreExactPrices).map(line => ({ ...line, ...getExtraFields(line) }))
+  const lines = receipt.lines.map(replaceRoundedPrices).map(line => ({ ...line, ...getExtraFields(line) }))
   const sourceFields = { storeInVoucherId: id, storeInVoucherNo: no }
-  return combineChangesFromSource(receipt.header, terms, Promise.resolve(lines), sourceFields)
+  return loadContentFromSourceDocument(receipt.header, terms, Promise.resolve(lines), sourceFields)
 }

@@ -30,7 +30,7 @@ export abstract class TermsEdit extends DocumentEditMixin {
   override readonly hasLocations = false
   override readonly searchForm: RequestData = {}
   override readonly pickerDocumentType: string = 'GOODS_ADJUST'
-  override getPickerScope(): RequestData {
+  override getProductPickerFilters(): RequestData {
     return { noState: 'DISABLED', orgId: this.chosenOrganisations[0]?.merchantId }
   }
   protected override getLookupQuery(code: string): RequestData {
@@ -42,7 +42,7 @@ export abstract class TermsEdit extends DocumentEditMixin {
   }
 
   /** The word for a line in the message 当前商品已存在 (this product is already in the document). */
-  protected get duplicateLineWord(): string {
+  protected get wordInDuplicateMessage(): string {
     return '商品'
   }
   /**
@@ -51,7 +51,7 @@ export abstract class TermsEdit extends DocumentEditMixin {
    */
   protected override async canAddProductAgain(goods: GoodsLine, scanned = false): Promise<boolean> {
     if (scanned || !this.isReport(goods)) return super.canAddProductAgain(goods)
-    toast(`${goods.name},当前${this.duplicateLineWord}已存在`)
+    toast(`${goods.name},当前${this.wordInDuplicateMessage}已存在`)
     return false
   }
 
@@ -69,21 +69,21 @@ export abstract class TermsEdit extends DocumentEditMixin {
   /**
    * Returns the text after the unit. It shows the kind of contract with the supplier: 联 for joint ventures and leases, 购 for all others.
    */
-  protected getContractMark({ goodsId, sellWay }: GoodsLine): string {
+  protected getContractTypeText({ goodsId, sellWay }: GoodsLine): string {
     if (!goodsId) return ''
     return ['JOINT_VENTURE', 'LEASE'].includes(getEnumKey(sellWay)) ? '(联)' : '(购)'
   }
-  override getIdentifyingTexts(line: GoodsLine): string[] {
+  override getProductDetails(line: GoodsLine): string[] {
     const { unit = '' } = line
     const ratio = toNumber(line.ratio)
-    return [...super.getIdentifyingTexts(line), `${ratio ? `(${ratio})` : ''}${unit}${this.getContractMark(line)}`]
+    return [...super.getProductDetails(line), `${ratio ? `(${ratio})` : ''}${unit}${this.getContractTypeText(line)}`]
   }
-  override getLineValues() {
+  override getColumnTexts() {
     return ['', '', ''] as const
   }
   override get rowHeight(): number {
     // A line without values still needs space for its delete button.
-    return 110 + 38 * Math.max(this.getExtraValueRows({}).length, 1)
+    return 110 + 38 * Math.max(this.getExtraColumnTexts({}).length, 1)
   }
   override readonly totalLabels = [] as const
 }

@@ -28,10 +28,10 @@ import {
 import AuditLogs from '@/documents/audit/AuditLogs.vue'
 import { askToContinue, BaseEditor } from '@/forms/edit'
 import { flattenEnums, parseSettings } from '@/forms/reply-fields'
-import { ask, open } from '@/platform/dialogs'
+import { ask, openDialog } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
-import { getDocumentCosts } from '@/rules/costs'
+import { getAdditionalCosts } from '@/rules/costs'
 import type { ProductExceptions } from './exceptions'
 import { DOCUMENT_CHANGED, EDITABLE_LINE_FIELDS, ServerCopy } from './server-copy'
 
@@ -141,7 +141,7 @@ export abstract class VoucherProtocol extends BaseEditor {
 
   abstract get stateLabel(): readonly [text: string | undefined, colour: string]
   /** The text for the document's state in messages. Some features have this text although they show no state label. */
-  protected get stateMessage(): string | undefined {
+  protected get documentStateText(): string | undefined {
     return this.stateLabel[0] ?? this.form.stateText
   }
 
@@ -156,7 +156,7 @@ export abstract class VoucherProtocol extends BaseEditor {
   }
 
   /** Sets the editor's state after an event. Locked documents are always read-only, and so are documents opened only to view. */
-  updateState(event: EditorEvent): void {
+  updateEditorState(event: EditorEvent): void {
     this.state = this.show || this.isLockedState(this.form) ? '3' : stateAfterEvent[event]
     this.hasUnsavedChanges = this.state === '1' && (event === 'edited' || event === 'saveFailed')
   }
@@ -170,7 +170,7 @@ export abstract class VoucherProtocol extends BaseEditor {
 
   /** Returns whether the user can change the lines now. If a server task is running, also shows its dialog again. */
   protected canEditLines(): boolean {
-    this.serverTask?.showDialog()
+    this.serverTask?.showProgressDialog()
     return !this.readonly
   }
 
@@ -183,13 +183,13 @@ export abstract class VoucherProtocol extends BaseEditor {
   }
 
   /** The document's number. Before the server has assigned one, the prefix for this type of document, followed by zeros. */
-  get displayedNumber(): string {
+  get displayedDocumentNumber(): string {
     return this.form.no || `${this.orderPrefix}000000000000000`
   }
 
   /** Marks the document as changed but not saved. Must run after every change by the user. */
   markAsEdited(): void {
-    this.updateState('edited')
+    this.updateEditorState('edited')
   }
 
   protected fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
@@ -258,16 +258,16 @@ export abstract class VoucherProtocol extends BaseEditor {
     if (content.settings) this.settingForm = parseSettings(content.settings)
     this.setHeader(flattenEnums(content.voucher ?? {}))
     this.tableData = this.selectId ? (content.details ?? []) : []
-    this.settingForm.costList = getDocumentCosts(this.form, this.settingForm)
+    this.settingForm.costList = getAdditionalCosts(this.form, this.settingForm)
     this.initFormTable(content)
     this.serverCopy.rememberVersion(content)
     this.loading = 'done'
-    this.updateState(event)
+    this.updateEditorState(event)
 
     const taskId = this.findRunningTaskId(content)
     if (taskId) void this.followTask(taskId, 'AUDIT', !this.show)
-    const exceptions = this.exceptions.findChangedProducts(content.exceptionDetails)
-    if (exceptions && !this.readonly) void this.exceptions.showDialog(exceptions)
+    const exceptions = this.exceptions.findProductExceptions(content.exceptionDetails)
+    if (exceptions && !this.readonly) void this.exceptions.showChangedProducts(exceptions)
   }
 
   // ---- changes by colleagues ----
@@ -315,20 +315,20 @@ export abstract class VoucherProtocol extends BaseEditor {
   protected async checkServerForChanges(): Promise<boolean> {
     if (!this.selectId) return true
     const now = await this.fetchCurrentVersion()
-    const isSame = !now || this.serverCopy.isUnchanged(now)
+    const isSame = !now || this.serverCopy.isRememberedVersion(now)
     // set this only after the comparison, which can take a while for a long document on a slow phone. Otherwise, the check would already
     // seem outdated
     this.lastCheckedAt = Date.now()
     if (isSame) return now !== undefined
     if (this.hasUnsavedChanges) return this.confirmOverwrite(now)
-    await this.showCurrentVersion()
+    await this.reloadAndReportChanges()
     return false
   }
   /**
    * Repeats `checkServerForChanges` if the user took a while to answer a question, because colleagues may have saved changes in that time.
    */
   protected async recheckServerForChanges(): Promise<boolean> {
-    while (this.selectId && this.isCheckOutdated()) if (!(await this.checkServerForChanges())) return false
+    while (this.selectId && this.isChangeCheckOutdated()) if (!(await this.checkServerForChanges())) return false
     return true
   }
   /** Asks whether the user wants to continue with their own changes although a colleague has changed the document. */
@@ -341,7 +341,7 @@ export abstract class VoucherProtocol extends BaseEditor {
    * Reloads the document. If a colleague has changed it, tells the user in a dialog. A short message could be missed, and the next tap may
    * approve the document.
    */
-  protected async showCurrentVersion(): Promise<void> {
+  protected async reloadAndReportChanges(): Promise<void> {
     const { checksums } = this.serverCopy
     if ((await this.init()) && !this.serverCopy.hasSameChecksums(checksums))
       await ask(DOCUMENT_CHANGED, { noCancel: true })
@@ -396,7 +396,7 @@ export abstract class VoucherProtocol extends BaseEditor {
    * Whether the response to a successful save contains the id of the document or of a server task. Without an id, it's unclear whether
    * anything was saved. Approvals need no id.
    */
-  protected isSaveConfirmed({ content }: SaveReply, action: DocumentAction): boolean {
+  protected isSaveConfirmedByServer({ content }: SaveReply, action: DocumentAction): boolean {
     return action === 'AUDIT' || Boolean(content?.voucher?.id || content?.asyncTaskId)
   }
 
@@ -412,17 +412,17 @@ export abstract class VoucherProtocol extends BaseEditor {
     const done = isSuccess(reply)
     // no new check is needed right after a save, because the user knows what they have saved
     if (done) this.lastCheckedAt = Date.now()
-    if (reply && done && this.isSaveConfirmed(reply, action)) {
+    if (reply && done && this.isSaveConfirmedByServer(reply, action)) {
       const { voucher, asyncTaskId } = reply.content ?? {}
       this.setIdAndNumber(voucher)
       // whether a new document was created is unknown until the server task has ended
       this.isCreationUnconfirmed = Boolean(asyncTaskId) && !this.selectId
-      return asyncTaskId ? this.followTask(asyncTaskId, action) : this.handleSuccessfulRequest(reply, action)
+      return asyncTaskId ? this.followTask(asyncTaskId, action) : this.finishSaveOrApproval(reply, action)
     }
     if (isFailure(reply)) await this.showServerError(reply)
     else if (action === 'AUDIT') {
       const { checksums } = this.serverCopy
-      await this.reloadAndShowState()
+      await this.reloadAndShowDocumentState()
       // keep comparing with the version before the reload, so that the user is told about a colleague's changes before the next approval
       if (checksums && !this.isLockedState(this.form)) this.serverCopy.checksums = checksums
     } else if (!this.selectId) toastFailure(this.unknownOutcomeMessage, 3000)
@@ -431,22 +431,22 @@ export abstract class VoucherProtocol extends BaseEditor {
   }
 
   /** Runs after the server has refused a save or an approval. Checks for changes by colleagues, which may be the reason. */
-  protected async handleRefusedRequest(): Promise<void> {
+  protected async checkForChangesAfterRefusal(): Promise<void> {
     if (this.selectId) await (this.hasUnsavedChanges ? this.fetchCurrentVersion() : this.checkServerForChanges())
   }
   /** Shows why the server has refused a request. This message comes last, so that no other message replaces it. */
   private async showServerError(reply: ResponseEnvelope | undefined): Promise<void> {
-    await this.handleRefusedRequest()
+    await this.checkForChangesAfterRefusal()
     showFailure(reply, '保存失败', 3000)
   }
 
   /** Handles a successful save or approval. Returns whether the screen then shows the server's version, with nothing left to correct. */
-  protected async handleSuccessfulRequest({ content }: SaveReply, action: DocumentAction): Promise<boolean> {
-    const exceptions = this.exceptions.findChangedProducts(content?.exceptionDetails)
+  protected async finishSaveOrApproval({ content }: SaveReply, action: DocumentAction): Promise<boolean> {
+    const exceptions = this.exceptions.findProductExceptions(content?.exceptionDetails)
     const isFlawed = exceptions !== undefined && this.changedProductsPolicy !== 'tell'
-    this.updateState(isFlawed ? 'flawed' : 'saved')
+    this.updateEditorState(isFlawed ? 'flawed' : 'saved')
     if (isFlawed) void this.serverCopy.rememberServerVersion()
-    if (exceptions) void this.exceptions.showDialog(exceptions)
+    if (exceptions) void this.exceptions.showChangedProducts(exceptions)
     if (isFlawed) return false
     const loaded = await this.init('saved')
     if (loaded) this.showSuccessMessage(action)
@@ -454,7 +454,7 @@ export abstract class VoucherProtocol extends BaseEditor {
   }
 
   private showSuccessMessage(action: DocumentAction): void {
-    toastSuccess(action === 'AUDIT' ? this.stateMessage : '保存成功')
+    toastSuccess(action === 'AUDIT' ? this.documentStateText : '保存成功')
   }
 
   /** Stores the id and number of a new document at once. Saving again after an error would otherwise create a second document. */
@@ -493,20 +493,20 @@ export abstract class VoucherProtocol extends BaseEditor {
     }
     const { show } = this
     this.show = false
-    await this.reloadAndShowState('recalled')
+    await this.reloadAndShowDocumentState('recalled')
     // if the response was lost, the state of the reloaded document tells whether it was recalled
     if (this.form.state !== 'REJECT') return
     this.show = show
-    this.updateState('saved')
+    this.updateEditorState('saved')
   }
 
-  private async reloadAndShowState(event?: EditorEvent): Promise<void> {
+  private async reloadAndShowDocumentState(event?: EditorEvent): Promise<void> {
     const { length } = this.auditLogs
     if (!(await this.init(event))) return
     // "REVIEW" can be the state before and after a decision. If it's still this user's turn and the log hasn't grown, the decision was lost
     const isLost = this.form.state === 'REVIEW' && this.isUsersTurnToApprove && this.auditLogs.length === length
     if (isLost) toastFailure('请求失败')
-    else toast(this.stateMessage)
+    else toast(this.documentStateText)
   }
 
   get isUsersTurnToApprove(): boolean {
@@ -518,7 +518,7 @@ export abstract class VoucherProtocol extends BaseEditor {
    * chosen to approve, and can still stop the approval by returning false.
    */
   async showAuditLog(body: VoucherSaveBody, beforeApproval = async () => true): Promise<void> {
-    const decision = await open(AuditLogs, { auditLogs: this.auditLogs, hasAudit: this.isNextAudit })
+    const decision = await openDialog(AuditLogs, { auditLogs: this.auditLogs, hasAudit: this.isNextAudit })
     if (!decision || (decision.state !== 2 && !(await beforeApproval()))) return
     await this.sendForm('AUDIT', body, decision)
   }
@@ -553,7 +553,7 @@ export abstract class VoucherProtocol extends BaseEditor {
       // fields that are missing in the task's result keep their values
       const returnedFields = Object.entries(order).filter(([, value]) => value != null)
       this.setHeader({ ...this.form, ...Object.fromEntries(returnedFields) })
-      this.updateState('passedOn')
+      this.updateEditorState('passedOn')
       if (this.isClosed(this.form)) this.tableData = progress.details ?? this.tableData
       // who approves next isn't part of the task's result, so reload the document
       else if (!(await this.init('passedOn'))) return false
@@ -565,7 +565,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     // a save with an unknown result may have failed, so keep the changes as unsaved: the user can then save again
     if (progress?.code === -1 || (action === 'NOAUDIT' && this.selectId)) {
       this.isCreationUnconfirmed = false
-      this.updateState(action === 'AUDIT' ? 'auditFailed' : 'saveFailed')
+      this.updateEditorState(action === 'AUDIT' ? 'auditFailed' : 'saveFailed')
       if (isOwnTask && progress?.code === -1) await this.showServerError({ message: progress.msg })
       return false
     }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { GoodsLine, LineWarehouse, VoucherHeader } from '@/common/voucher'
-import { removeOldLocations } from '@/documents/editor/organisation-rows'
+import { removeLocationsInOldWarehouse } from '@/documents/editor/organisation-rows'
 import { overlay } from '@/platform/overlay'
 import { SelectBatch, SelectCustomer } from '@/select-model'
 import {
@@ -48,7 +48,7 @@ test.each([
   'setting $setting, document $document, warehouse $warehouse: the user chooses batches: $needed',
   ({ setting, document: batchOut, warehouse: warehouseBatchOutWay, needed, sent }) => {
     const batches = new Batches(holder(setting, { batchOut }, { ...cold, warehouseBatchOutWay }))
-    expect([batches.canUserChooseBatch(), batches.getMethodFieldsToSave()]).toMatchObject([needed, sent])
+    expect([batches.canUserChooseBatch(), batches.getBatchMethodFieldsToSave()]).toMatchObject([needed, sent])
   },
 )
 
@@ -59,7 +59,7 @@ test('batches come from the sending warehouse and are stored in the line fields 
     limit: { popupError: '多了', saveError: '多了' },
   })
   const line: GoodsLine = { name: '饼干', goodsItemId: '1041', count: '5', price: 1 }
-  expect(batches.findPopupError(line)).toBe('请选择批次号')
+  expect(batches.findBatchErrorInPopup(line)).toBe('请选择批次号')
   const pick = (batchNo: string, price: number) => {
     const choice = batches.getChoiceFields(line, () => {}).at(-1)
     return Promise.all([answerDialog(SelectBatch, { id: '7', batchNo, count: 4, price }), choice?.openPicker?.()])
@@ -72,7 +72,7 @@ test('batches come from the sending warehouse and are stored in the line fields 
   await pick('PC8', 0)
   expect(line).toMatchObject({ centreBatchNo: 'PC8', price: 1 })
   await pick('PC7', 2.4)
-  expect([line.batchNo, batches.findPopupError(line), batches.findSaveError(line)]).toEqual([
+  expect([line.batchNo, batches.findBatchErrorInPopup(line), batches.findSaveError(line)]).toEqual([
     undefined,
     '多了',
     '商品[饼干],多了',
@@ -83,17 +83,17 @@ test('the displayed stock of a batch can be typed as the quantity to take all of
   const batches = new Batches(holder('BO'), { limit: { popupError: '多了', saveError: '' } })
   const line = { batchNo: 'PC7', batchStockCount: 12.345 }
   const count = batches.getChoiceFields(line, () => {})[0]?.text
-  expect([count, batches.findPopupError({ ...line, count })]).toEqual(['12.345', undefined])
+  expect([count, batches.findBatchErrorInPopup({ ...line, count })]).toEqual(['12.345', undefined])
 })
 
 test('returned products need a batch, but its stock does not limit their quantity', () => {
   const batches = new Batches(holder('BO'))
   const line = { batchNo: 'PC7', batchStockCount: 1, count: 5 }
-  expect([batches.findPopupError({ count: 5 }), batches.findPopupError(line), batches.findSaveError(line)]).toEqual([
-    '请选择批次号',
-    undefined,
-    undefined,
-  ])
+  expect([
+    batches.findBatchErrorInPopup({ count: 5 }),
+    batches.findBatchErrorInPopup(line),
+    batches.findSaveError(line),
+  ]).toEqual(['请选择批次号', undefined, undefined])
 })
 
 const store: VoucherHeader = { merchantId: '111', warehouseId: '1113' }
@@ -153,7 +153,7 @@ test.each(takers)('%s: lines keep their batches until the user changes to a meth
 
   // the reply lacks the warehouse's method: it is the one that the document was saved with
   const saved = await open('CK', 'BO', null)
-  expect([saved.page.batches?.canUserChooseBatch(), saved.page.batches?.getMethodFieldsToSave()]).toMatchObject([
+  expect([saved.page.batches?.canUserChooseBatch(), saved.page.batches?.getBatchMethodFieldsToSave()]).toMatchObject([
     true,
     { [way(voucherType)]: 'BO' },
   ])
@@ -170,7 +170,7 @@ test.each(takers)('%s: lines keep their batches until the user changes to a meth
 
   // the document was saved with "BO", which isn't the warehouse's method: so the user had chosen it
   const chosen = await open('', 'BO', 'XJXC')
-  expect([chosen.page.batches?.canUserChooseBatch(), chosen.page.batches?.methodName]).toEqual([
+  expect([chosen.page.batches?.canUserChooseBatch(), chosen.page.batches?.batchMethodName]).toEqual([
     true,
     '按指定批次自由选择',
   ])
@@ -211,18 +211,18 @@ test('a line that loses its batch also loses the production date and the price o
     { productTime: '', price: '5', amount: '50.00' },
     { productTime: '', price: 4 },
   ]
-  expect((await page.batches!.prepareMethodChange('CK', page.tableData))?.lines).toMatchObject(left)
-  expect(removeOldLocations(page, '1113', '1111')).toMatchObject(left)
+  expect((await page.batches!.prepareBatchMethodChange('CK', page.tableData))?.lines).toMatchObject(left)
+  expect(removeLocationsInOldWarehouse(page, '1113', '1111')).toMatchObject(left)
 
   // a new quantity is multiplied by the exact cost of the batch
   await enterLine(page, page.tableData[7]!, { count: '7' })
   expect(page.tableData[7]).toMatchObject({ price: '2.3456', amount: '16.42' })
-  expect(removeOldLocations(page, '1113', '1111')[7]).toMatchObject({ price: 4, amount: '28.00' })
+  expect(removeLocationsInOldWarehouse(page, '1113', '1111')[7]).toMatchObject({ price: 4, amount: '28.00' })
   // a price that is typed now stays, even if it is the same as the batch's rounded cost
   await enterLine(page, lines[7]!, { price: ['2', '2.35'] }, { count: '7' })
   expect(page.tableData.at(-1)).toMatchObject({ price: '2.3500', amount: '16.45' })
   await enterLine(page, page.tableData[5]!, { price: '9' })
-  expect(removeOldLocations(page, '1113', '1111')[5]).toMatchObject({ price: '9.0000', amount: '63.00' })
+  expect(removeLocationsInOldWarehouse(page, '1113', '1111')[5]).toMatchObject({ price: '9.0000', amount: '63.00' })
   // if a quantity was typed before the batch was chosen, the next quantity doesn't bring back the old price
   const popup = openLinePopup(page, page.tableData[4]!)
   await typeIntoField(popup, 'count', '5')
@@ -244,7 +244,7 @@ test('a line that loses its batch also loses the production date and the price o
   await typeIntoField(free, 'count', '1', '12')
   expect(free.goodMsg).toMatchObject({ price: 0, amount: '0' })
   page.tableData = [free.goodMsg]
-  expect(removeOldLocations(page, '1113', '1111')).toMatchObject([{ price: 0 }])
+  expect(removeLocationsInOldWarehouse(page, '1113', '1111')).toMatchObject([{ price: 0 }])
   // choosing a batch after typing an amount sets the price to the batch's cost
   const later = openLinePopup(page, { ...goods, ratio: 1 })
   await typeIntoField(later, 'amount', '60')
@@ -258,7 +258,7 @@ test('a line that loses its batch also loses the production date and the price o
   // a sale keeps its price, even if that is the same as the batch's cost
   const sale = { ...lines[0]!, ownPrice: 5 }
   const { batchNo, ...bare } = sale
-  expect(new Batches(holder('XZ'), { shouldKeepPrice: true }).restoreOwnPrice(bare, sale)).toBe(bare)
+  expect(new Batches(holder('XZ'), { shouldKeepPrice: true }).restorePriceBeforeBatch(bare, sale)).toBe(bare)
 })
 
 test('in all features, the popup first asks for the batch, and then for a production date if the batch has none', async () => {

@@ -1,17 +1,17 @@
 import { loadWithSpinner } from '@/common/http'
 import { formatTwoToFourDecimals, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineWarehouse, VoucherHeader, VoucherSettings } from '@/common/voucher'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { calculateAmount, formatIfKnown, hasQuantity, isMissing } from '@/rules/amounts'
 import {
   type BatchMethodField,
   batchFields,
   batchMethods,
-  exceedsBatch,
+  exceedsStockOfBatch,
   getBatchCost,
   getBatchFieldName,
-  getBatchMethod,
-  isBatchPrice,
+  getBatchSelectionMethod,
+  isPriceFromBatch,
   removeBatch,
 } from '@/rules/batches'
 import { SelectBatch } from '@/select-model'
@@ -78,17 +78,17 @@ export class Batches {
   }
 
   /** The batch method from the settings or, if these leave it open, from the document. */
-  private get batchMethod(): string {
-    return getBatchMethod(this.owner.settingForm.settingBatchOut, this.owner.form[this.chosenMethodField])
+  private get configuredBatchMethod(): string {
+    return getBatchSelectionMethod(this.owner.settingForm.settingBatchOut, this.owner.form[this.chosenMethodField])
   }
   /** Returns the batch method that applies to a line: for "CK", the one set for its warehouse. */
-  private getApplicableMethod(line?: GoodsLine, choice = this.batchMethod): string {
+  private getApplicableBatchMethod(line?: GoodsLine, choice = this.configuredBatchMethod): string {
     return choice === 'CK' ? (this.owner.getWarehouse(line).warehouseBatchOutWay ?? '') : choice
   }
 
   /** Whether the user, rather than the server, chooses a line's batch. Without `line`, checks the document's warehouse. */
   canUserChooseBatch(line?: GoodsLine, choice?: string): boolean {
-    return Boolean(this.owner.getWarehouse(line).hasBatch) && this.getApplicableMethod(line, choice) === 'BO'
+    return Boolean(this.owner.getWarehouse(line).hasBatch) && this.getApplicableBatchMethod(line, choice) === 'BO'
   }
 
   /**
@@ -96,22 +96,22 @@ export class Batches {
    * another method, the user has obviously chosen "BO" for this document. If the document follows its warehouse ("CK"), the saved method is
    * also the one set for the warehouse.
    */
-  inferMissingMethodFields(): Partial<VoucherHeader> {
+  inferMissingBatchMethodFields(): Partial<VoucherHeader> {
     const { form } = this.owner
     const [saved, ofWarehouse] = this.methodFields
     const isChoice = form[saved] === 'BO' && form[ofWarehouse] && form[ofWarehouse] !== 'BO'
-    if (!form[this.chosenMethodField] && isChoice) return this.getMethodFields('BO')
-    const followsWarehouse = (form[this.chosenMethodField] || this.batchMethod) === 'CK'
+    if (!form[this.chosenMethodField] && isChoice) return this.getBatchMethodFields('BO')
+    const followsWarehouse = (form[this.chosenMethodField] || this.configuredBatchMethod) === 'CK'
     return followsWarehouse && !form[ofWarehouse] ? { [ofWarehouse]: form[saved] } : {}
   }
 
   // ---- in the header ----
 
-  get methodName(): string | undefined {
-    return batchMethods.find(({ value }) => value === this.batchMethod)?.text
+  get batchMethodName(): string | undefined {
+    return batchMethods.find(({ value }) => value === this.configuredBatchMethod)?.text
   }
   /** Returns the header fields for a batch method: its key and its name. */
-  getMethodFields(choice = this.batchMethod): Partial<VoucherHeader> {
+  getBatchMethodFields(choice = this.configuredBatchMethod): Partial<VoucherHeader> {
     const { chosenMethodField: field } = this
     return { [field]: choice, [`${field}Text`]: batchMethods.find(({ value }) => value === choice)?.text ?? '' }
   }
@@ -120,17 +120,17 @@ export class Batches {
    * the server now chooses the batches, removes them from the lines. Otherwise the server would still use them, although the user can't see
    * them any more.
    */
-  async prepareMethodChange(choice: string, lines: readonly GoodsLine[]) {
-    if (!(await this.loadMissingWarehouseMethod(choice))) return undefined
+  async prepareBatchMethodChange(choice: string, lines: readonly GoodsLine[]) {
+    if (!(await this.loadMissingBatchMethod(choice))) return undefined
     const newLines = lines.map(line => {
       if (this.canUserChooseBatch(line, choice)) return linesBeforeBatchRemoval.get(line) ?? line
       if (!this.getBatchValue(line, 'batchNo')) return line
-      const stripped = this.restoreOwnPrice(removeBatch(line, this.owner.getWarehouse(line).side), line)
+      const stripped = this.restorePriceBeforeBatch(removeBatch(line, this.owner.getWarehouse(line).side), line)
       linesBeforeBatchRemoval.set(stripped, line)
       return stripped
     })
     return {
-      header: this.getMethodFields(choice),
+      header: this.getBatchMethodFields(choice),
       ...(newLines.some((line, index) => line !== lines[index]) && { lines: newLines }),
     }
   }
@@ -138,13 +138,13 @@ export class Batches {
    * Returns `newLine` with the price from before the user chose the batch, if the batch of `oldLine` has been removed and its cost was the
    * price. Loaded lines don't contain that earlier price, so they get the price of a new line. A typed price stays.
    */
-  restoreOwnPrice(stripped: GoodsLine, line: GoodsLine): GoodsLine {
-    const isBatchLost = this.getBatchValue(line, 'batchNo') && !this.getBatchValue(stripped, 'batchNo')
-    if (!isBatchLost || this.options.shouldKeepPrice || !this.hasBatchPrice(line)) return stripped
-    const price = line.ownPrice ?? this.owner.calculateInitialPrice?.(stripped)
+  restorePriceBeforeBatch(newLine: GoodsLine, oldLine: GoodsLine): GoodsLine {
+    const isBatchLost = this.getBatchValue(oldLine, 'batchNo') && !this.getBatchValue(newLine, 'batchNo')
+    if (!isBatchLost || this.options.shouldKeepPrice || !this.hasBatchPrice(oldLine)) return newLine
+    const price = oldLine.ownPrice ?? this.owner.calculateInitialPrice?.(newLine)
     // without another price, keep the batch's cost
-    if (toNumber(price) === 0 || price === stripped.price) return stripped
-    return { ...stripped, price, amount: calculateAmount(stripped.count, price) }
+    if (toNumber(price) === 0 || price === newLine.price) return newLine
+    return { ...newLine, price, amount: calculateAmount(newLine.count, price) }
   }
 
   /**
@@ -155,7 +155,7 @@ export class Batches {
   private hasBatchPrice(line: GoodsLine): boolean {
     const { ownPrice, price } = line
     if (ownPrice === null) return false
-    return (ownPrice !== undefined && toNumber(price) > 0) || isBatchPrice(line, this.owner.getWarehouse(line).side)
+    return (ownPrice !== undefined && toNumber(price) > 0) || isPriceFromBatch(line, this.owner.getWarehouse(line).side)
   }
   /** Returns the cost of the line's batch if it is the line's price, otherwise undefined. */
   findBatchPrice(line: GoodsLine): Numeric {
@@ -164,7 +164,7 @@ export class Batches {
   }
 
   /** Loads the batch method set for the warehouse, if it is needed and missing. Returns false if that fails or the user cancels. */
-  async loadMissingWarehouseMethod(choice = this.batchMethod): Promise<boolean> {
+  async loadMissingBatchMethod(choice = this.configuredBatchMethod): Promise<boolean> {
     if (choice !== 'CK') return true
     const { form } = this.owner
     const { merchantId = form.merchantId, hasBatch, warehouseBatchOutWay, ...place } = this.owner.getWarehouse()
@@ -173,9 +173,9 @@ export class Batches {
     if (found) form[this.methodFields[1]] = found.warehouseBatchOutWay
     return found !== undefined
   }
-  getMethodFieldsToSave(): Partial<VoucherHeader> {
+  getBatchMethodFieldsToSave(): Partial<VoucherHeader> {
     if (!this.isBatchRequired || !this.owner.settingForm.settingBatchOut) return {}
-    return { ...this.getMethodFields(), [this.methodFields[0]]: this.getApplicableMethod() }
+    return { ...this.getBatchMethodFields(), [this.methodFields[0]]: this.getApplicableBatchMethod() }
   }
 
   // ---- on a line ----
@@ -184,7 +184,7 @@ export class Batches {
     return line[getBatchFieldName(this.owner.getWarehouse(line).side, field)]
   }
   private exceedsBatchStock(line: GoodsLine): boolean {
-    return exceedsBatch(line, this.owner.getWarehouse(line).side)
+    return exceedsStockOfBatch(line, this.owner.getWarehouse(line).side)
   }
 
   /** Whether the card of a line shows its batch. */
@@ -217,7 +217,7 @@ export class Batches {
    * Returns the validation error that keeps the user from confirming a line in its popup, if there is one. A line without a quantity needs
    * no batch, because the product may be out of stock.
    */
-  findPopupError(line: GoodsLine): string | undefined {
+  findBatchErrorInPopup(line: GoodsLine): string | undefined {
     if (!this.isBatchRequired || !this.canUserChooseBatch(line) || !hasQuantity(line)) return undefined
     if (this.isMissingBatch(line)) return '请选择批次号'
     return this.exceedsBatchStock(line) ? this.options.limit?.popupError : undefined
@@ -238,7 +238,7 @@ export class Batches {
         must: this.isBatchRequired,
         openPicker: async () => {
           const { side } = this.owner.getWarehouse(line)
-          const { price: ownPrice } = this.restoreOwnPrice(removeBatch(line, side), line)
+          const { price: ownPrice } = this.restorePriceBeforeBatch(removeBatch(line, side), line)
           if (!(await this.pickBatch(line)) || this.options.shouldKeepPrice) return
           const cost = getBatchCost(line, side)
           if (cost || ownPrice !== line.price) {
@@ -253,7 +253,7 @@ export class Batches {
 
   private async pickBatch(line: GoodsLine): Promise<boolean> {
     const { merchantId = this.owner.form.merchantId, warehouseId, side } = this.owner.getWarehouse(line)
-    const row = await open(SelectBatch, { goodsId: line.goodsItemId, merchantId, warehouseId })
+    const row = await openDialog(SelectBatch, { goodsId: line.goodsItemId, merchantId, warehouseId })
     if (!row) return false
     const batch = {
       batchId: row.id,

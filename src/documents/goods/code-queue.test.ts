@@ -6,11 +6,11 @@ import ScanField from '@/components/ScanField.vue'
 import { type Dialog, dialogs } from '@/platform/dialogs'
 import '@/platform/protected-fields'
 import { overlay, runWithSpinner } from '@/platform/overlay'
-import { getKeyReceiver, registerUnlessRepeated } from '@/platform/scans'
-import { watchStrayScans } from '@/platform/stray-scans'
+import { getReceiverOfTypedKeys, registerCodeUnlessRepeated } from '@/platform/scans'
+import { watchForScansOutsideFields } from '@/platform/stray-scans'
 import { CodeQueue } from './code-queue'
 
-watchStrayScans()
+watchForScansOutsideFields()
 
 let app: App
 let queue: CodeQueue
@@ -56,7 +56,7 @@ const open = (code: string) =>
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
   dialogs.splice(0)
-  Object.assign(overlay, { masks: [], waiting: [], missed: undefined })
+  Object.assign(overlay, { masks: [], waiting: [], unknownCodes: undefined })
   stored = []
   said = []
   refused = new Set()
@@ -134,21 +134,21 @@ test('the message about failed codes stays until the user has touched the screen
   refused.add('690005')
   await work('690001 1⏎ 700002 2⏎ 690003 3⏎ 700004 4⏎ 700002 2⏎ 690005 5⏎ WAIT WAIT')
   const all = '未查询到商品：700002 2、700004 4、700002 2'
-  expect([overlay.toast, overlay.missed?.text]).toEqual(['', all])
+  expect([overlay.toast, overlay.unknownCodes?.text]).toEqual(['', all])
   await work('TOUCH WAIT WAIT WAIT WAIT WAIT MEND ⏎ WAIT WAIT')
-  expect([dialogs, overlay.missed?.text]).toEqual([[], all])
+  expect([dialogs, overlay.unknownCodes?.text]).toEqual([[], all])
   await work('WAIT')
-  expect(overlay.missed).toBeUndefined()
+  expect(overlay.unknownCodes).toBeUndefined()
   // a user who types a code is looking at the screen, so this message disappears by itself
   await work('70 00023⏎')
   expect(overlay.toast).toBe('未查询到商品：7000023')
   await work('WAIT WAIT')
-  expect([overlay.toast, overlay.missed]).toEqual(['', undefined])
+  expect([overlay.toast, overlay.unknownCodes]).toEqual(['', undefined])
   // a code from a scanner that pauses before Enter doesn't count as typed, so its message stays
   for (const key of 'A1-22') await press(key, 8)
   await press('Enter', 120)
   await work('WAIT WAIT')
-  expect(overlay.missed?.text).toBe('未查询到商品：A1-22')
+  expect(overlay.unknownCodes?.text).toBe('未查询到商品：A1-22')
 })
 
 test.each([900, 1100, 1300, 1500])(
@@ -156,24 +156,24 @@ test.each([900, 1100, 1300, 1500])(
   async slow => {
     delay = slow
     await work('900001 9⏎ 6900020000⏎ 6⏎ WAIT WAIT')
-    expect([stored, overlay.missed?.text]).toEqual([['6900020000 6'], '未查询到商品：900001 9'])
+    expect([stored, overlay.unknownCodes?.text]).toEqual([['6900020000 6'], '未查询到商品：900001 9'])
   },
 )
 
 test('a code that the screen no longer accepts gets no more keys', async () => {
   const late = new CodeQueue(() => new Promise(resolve => setTimeout(() => resolve(false), 100)))
-  registerUnlessRepeated('690001', true)
+  registerCodeUnlessRepeated('690001', true)
   void late.addCode('690001')
-  getKeyReceiver()?.press('5')
+  getReceiverOfTypedKeys()?.press('5')
   await vi.advanceTimersByTimeAsync(300)
-  expect([overlay.missed?.text, getKeyReceiver()]).toEqual(['未录入690001 5', undefined])
+  expect([overlay.unknownCodes?.text, getReceiverOfTypedKeys()]).toEqual(['未录入690001 5', undefined])
 })
 
 test('if a location is scanned again for the next product, the second scan stays in the queue', () => {
   const isBusy = () => true
   const queue = new CodeQueue(async () => true, isBusy)
   for (const code of ['A3', '690002', 'A3']) void queue.addCode(code)
-  queue.removeLocationScan(queue.findLocationScan()!)
+  queue.removeLocationFromQueue(queue.findPossibleLocationScan()!)
   expect(overlay.waiting[0]?.text).toBe('待录入：A3、690002')
 })
 
@@ -336,7 +336,7 @@ test.each(timed)('$what (response time: $slow ms)', async ({ slow, day, comes, s
   }
   await work(day)
   await expectState(comes)
-  if (told) expect([...said, overlay.missed?.text]).toContain(told)
+  if (told) expect([...said, overlay.unknownCodes?.text]).toContain(told)
   if (next) await work(next)
   if (ends) await expectState(ends)
 })
@@ -472,9 +472,9 @@ test('if the user looks at the screen and waits, each key only affects the popup
 
 test('a location is not looked up as a product, even if it is scanned twice or a slow scan starts during its lookup', async () => {
   queue.notifyLocationDialog = () => {
-    const place = refused.size > 0 && dialogs.length > 0 ? queue.findLocationScan() : undefined
+    const place = refused.size > 0 && dialogs.length > 0 ? queue.findPossibleLocationScan() : undefined
     const end = () => {
-      queue.removeLocationScan(place!)
+      queue.removeLocationFromQueue(place!)
       refused.clear()
       dialogs[0]!.keypad!.press('enter')
     }

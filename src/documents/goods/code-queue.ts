@@ -1,9 +1,9 @@
 import { markRaw, watch } from 'vue'
-import { getSessionKey } from '@/common/session'
-import { isScreenCovered } from '@/platform/dialogs'
+import { getSessionId } from '@/common/session'
+import { isScreenCoveredByDialog } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
-import { waitForLastKeys } from '@/platform/own-keys'
-import { getSubmittedScan, getTopKeypad, type Scan } from '@/platform/scans'
+import { waitForTypingPause } from '@/platform/own-keys'
+import { findOrCreateScan, getKeypadOfTopDialog, type Scan } from '@/platform/scans'
 import { MAX_KEY_PAUSE } from '@/platform/stray-scans'
 import { removeFromUnknownCodes, reportUnknownCode } from '@/platform/unknown-codes'
 
@@ -33,13 +33,13 @@ export class CodeQueue {
   }
 
   /** Whether the next code has to wait, because a dialog is open or a request is running. */
-  private get isBlocked(): boolean {
-    return this.isBusy() || overlay.masks.length > 0 || isScreenCovered()
+  private get isScreenBusy(): boolean {
+    return this.isBusy() || overlay.masks.length > 0 || isScreenCoveredByDialog()
   }
 
-  private async waitUntilUnblocked(): Promise<void> {
-    while (this.isBlocked) {
-      await new Promise(resolve => watch(() => this.isBlocked, resolve, { flush: 'sync', once: true }))
+  private async waitWhileScreenBusy(): Promise<void> {
+    while (this.isScreenBusy) {
+      await new Promise(resolve => watch(() => this.isScreenBusy, resolve, { flush: 'sync', once: true }))
       // the request that has just ended may open a popup next: let it open, then check again
       await new Promise(resolve => setTimeout(resolve))
     }
@@ -47,36 +47,36 @@ export class CodeQueue {
 
   async addCode(text: string): Promise<void> {
     // the queue may belong to a reactive object: without markRaw, Vue would return a proxy that isn't equal to the original scan
-    const scan = markRaw(getSubmittedScan(text.trim()))
+    const scan = markRaw(findOrCreateScan(text.trim()))
     scan.state = 'waits'
     scan.onRepeatedScan = () => this.notifyLocationDialog?.()
-    scan.onKeysChanged = () => void waitForLastKeys().then(() => this.showWaitingCodes())
+    scan.onKeysChanged = () => void waitForTypingPause().then(() => this.showQueuedCodes())
     this.waitingScans.push(scan)
-    this.showWaitingCodes()
+    this.showQueuedCodes()
     this.notifyLocationDialog?.()
     if (this.isRunning) return
     this.isRunning = true
-    const session = getSessionKey()
+    const session = getSessionId()
     try {
       while (this.waitingScans.length > 0) {
-        await this.waitUntilUnblocked()
+        await this.waitWhileScreenBusy()
         const next = this.waitingScans.shift()
         // while the queue was waiting, the last code turned out to be a location and was removed
         if (!next) return
         this.currentScan = next
-        this.showWaitingCodes()
+        this.showQueuedCodes()
         const isAccepted = await this.processScan(next)
-        const hasEnded = getSessionKey() !== session
+        const hasEnded = getSessionId() !== session
         if (isAccepted && !hasEnded) {
           if (next.state !== 'missed') removeFromUnknownCodes(next.code)
-          next.endTurn()
+          next.finishProcessing()
           continue
         }
         // the end of the session suppresses all further toasts until the event loop's next task: wait for it, then report the codes
         if (hasEnded) await new Promise(resolve => setTimeout(resolve))
         const reason = hasEnded ? overlay.toast && `${overlay.toast}；` : this.getRejectionReason()
         for (const scan of [next, ...this.waitingScans]) {
-          reportUnknownCode(`${reason}未录入`, scan.code, scan.typedNumbers)
+          reportUnknownCode(`${reason}未录入`, scan.code, scan.typedNumbersText)
           scan.state = 'over'
         }
         return
@@ -85,14 +85,14 @@ export class CodeQueue {
       this.isRunning = false
       this.waitingScans = []
       this.currentScan = undefined
-      this.showWaitingCodes()
+      this.showQueuedCodes()
     }
   }
 
   /** Looks up a code and waits until its popup is closed. Returns false if no more codes are accepted. */
   private async processScan(scan: Scan): Promise<boolean> {
-    scan.startTurn()
-    const stop = watch(getTopKeypad, () => this.passQuantityToPopup(scan), { flush: 'post' })
+    scan.startProcessing()
+    const stop = watch(getKeypadOfTopDialog, () => this.typeQuantityIntoPopup(scan), { flush: 'post' })
     try {
       return await this.handleCode(scan.code)
     } finally {
@@ -100,14 +100,14 @@ export class CodeQueue {
     }
   }
   /** Passes the quantity that was typed after a code to the popup that has just opened for it. */
-  private async passQuantityToPopup(scan: Scan): Promise<void> {
+  private async typeQuantityIntoPopup(scan: Scan): Promise<void> {
     // the last keys may be the start of the next code and not a quantity: wait until that is known
-    await waitForLastKeys(MAX_KEY_PAUSE)
-    const popup = getTopKeypad()
+    await waitForTypingPause(MAX_KEY_PAUSE)
+    const popup = getKeypadOfTopDialog()
     if (!popup || scan.state !== 'waits') return
     removeFromUnknownCodes(scan.code)
-    scan.typeStoredNumber(popup)
-    this.showWaitingCodes()
+    scan.typeStoredNumberIntoPopup(popup)
+    this.showQueuedCodes()
   }
 
   // ---- locations, which are scanned between products ----
@@ -117,20 +117,22 @@ export class CodeQueue {
    * one that was scanned after the user last touched the screen, because they had seen the dialog by then. Codes with a quantity are
    * products. Skips codes for which no location was found.
    */
-  findLocationScan(): Scan | undefined {
+  findPossibleLocationScan(): Scan | undefined {
     const candidates = this.waitingScans.filter(scan => !scan.isUnknownLocation || scan.isProductCode)
-    return [candidates[0], candidates.find(({ isUnseen }) => isUnseen)].find(scan => scan && !scan.isProductCode)
+    return [candidates[0], candidates.find(({ isScreenUnseenSinceScan: isUnseen }) => isUnseen)].find(
+      scan => scan && !scan.isProductCode,
+    )
   }
   /**
    * Removes a scanned location from the queue. Also removes the codes that were looked up as locations before, but not found: they were
    * probably scanned by mistake, so a message lists them. Codes with a quantity stay, because they are products.
    */
-  removeLocationScan(location: Scan): void {
+  removeLocationFromQueue(locationScan: Scan): void {
     const wrongScans = this.waitingScans.filter(scan => scan.isUnknownLocation && !scan.isProductCode)
-    this.waitingScans = this.waitingScans.filter(scan => scan !== location && !wrongScans.includes(scan))
+    this.waitingScans = this.waitingScans.filter(scan => scan !== locationScan && !wrongScans.includes(scan))
     for (const { code } of wrongScans) reportUnknownCode('未录入', code)
-    location.markAsLocation()
-    this.showWaitingCodes()
+    locationScan.markCodeAsLocation()
+    this.showQueuedCodes()
   }
 
   // ---- messages ----
@@ -143,10 +145,10 @@ export class CodeQueue {
 
   private waitingNotice: { text: string } | undefined
   /** Shows the waiting codes. Otherwise the user might scan them again, or type their quantities into the open popup. */
-  private showWaitingCodes(): void {
+  private showQueuedCodes(): void {
     const { currentScan: current } = this
-    const waiting = [...(current?.typedNumbers ? [current] : []), ...this.waitingScans].map(({ code, typedNumbers }) =>
-      `${code} ${typedNumbers}`.trim(),
+    const waiting = [...(current?.typedNumbersText ? [current] : []), ...this.waitingScans].map(
+      ({ code, typedNumbersText: typedNumbers }) => `${code} ${typedNumbers}`.trim(),
     )
     const otherNotices = overlay.waiting.filter(notice => notice !== this.waitingNotice)
     // the latest code comes first, so that the user sees that it was received

@@ -1,7 +1,7 @@
 import type { GoodsLine, LocationSide } from '@/common/voucher'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
-import { findLocationConflict, getLocationFieldName } from '@/rules/locations'
+import { findOtherProductAtLocation, getLocationFieldName } from '@/rules/locations'
 import type { CodeQueue } from './code-queue'
 import WarehouseLocation from './WarehouseLocation.vue'
 
@@ -20,13 +20,13 @@ export async function confirmLocation(
   let placed: GoodsLine | undefined = line
   let rejectedSide: LocationSide | undefined
   for (;;) {
-    placed = await open(WarehouseLocation, { line: placed, sides, rejectedSide, codeQueue })
+    placed = await openDialog(WarehouseLocation, { line: placed, sides, rejectedSide, codeQueue })
     if (!placed) return undefined
     const conflict = sides
       .map(side => {
         const prefix = side.saveTitle ?? side.title
         const name = placed?.[getLocationFieldName(prefix, 'locationName')]
-        return { side, name, by: findLocationConflict(lines, placed as GoodsLine, prefix) }
+        return { side, name, by: findOtherProductAtLocation(lines, placed as GoodsLine, prefix) }
       })
       .find(({ by }) => by)
     if (!conflict) return placed

@@ -26,7 +26,7 @@ const exceptionKinds: readonly ExceptionKind[] = [
  * Returns the products in `details` that were changed, disabled or deleted after they had been added to the document, grouped by kind of
  * problem. Returns undefined if there are none.
  */
-export function findExceptions(details: Record<string, unknown> | undefined): ExceptionDetails | undefined {
+export function findProductExceptions(details: Record<string, unknown> | undefined): ExceptionDetails | undefined {
   const found = exceptionKinds.filter(kind => Array.isArray(details?.[kind]) && (details[kind] as unknown[]).length > 0)
   return found.length > 0 ? Object.fromEntries(found.map(kind => [kind, details?.[kind]])) : undefined
 }
@@ -35,7 +35,7 @@ export function findExceptions(details: Record<string, unknown> | undefined): Ex
 const idFields = ['goodsId', 'goodsItemId', 'id'] as const
 
 /** Finds the lines that the rows refer to, and returns a map from each of these lines to its row. */
-function matchLinesToRows<Row extends { id: string }>(
+function mapLinesToExceptionRows<Row extends { id: string }>(
   lines: readonly GoodsLine[],
   rows: readonly Row[],
 ): Map<GoodsLine, Row> {
@@ -51,8 +51,8 @@ function matchLinesToRows<Row extends { id: string }>(
 }
 
 /** Returns the lines with the current master data of their products. */
-export function updateMasterData(lines: readonly GoodsLine[], rows: readonly ExceptionRow[]): GoodsLine[] {
-  const rowsByLine = matchLinesToRows(lines, rows)
+export function copyMasterDataToLines(lines: readonly GoodsLine[], rows: readonly ExceptionRow[]): GoodsLine[] {
+  const rowsByLine = mapLinesToExceptionRows(lines, rows)
   return lines.map(line => {
     const row = rowsByLine.get(line)
     if (!row) return line
@@ -62,7 +62,7 @@ export function updateMasterData(lines: readonly GoodsLine[], rows: readonly Exc
 }
 
 export function removeInvalidGoods(lines: readonly GoodsLine[], ids: readonly string[]): GoodsLine[] {
-  const invalid = matchLinesToRows(
+  const invalid = mapLinesToExceptionRows(
     lines,
     ids.map(id => ({ id })),
   )

@@ -4,7 +4,7 @@ import { ReactiveObject } from '@/common/reactive-object'
 import { isPriceHidden, type PriceKind } from '@/common/session'
 import { type GoodsLine, getEnumKey, type LineOperation, type VoucherSettings } from '@/common/voucher'
 import { ignoreStaleTaps, toast } from '@/platform/overlay'
-import { waitForLastKeys } from '@/platform/own-keys'
+import { waitForTypingPause } from '@/platform/own-keys'
 import { parseJson } from '@/platform/storage'
 import { isEntered, isMissing } from '@/rules/amounts'
 import type { Batches } from './batches'
@@ -163,10 +163,10 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
 
   /** The number fields as this user may see them: a hidden price is masked and read-only. */
   get visibleFields(): NumberField[] {
-    const hidden = ({ priceKind: kind = null }: NumberField) =>
+    const isFieldHidden = ({ priceKind: kind = null }: NumberField) =>
       kind === 'line' ? this.isPriceHidden : isPriceHidden(kind)
     return this.getNumberFields().map(field =>
-      hidden(field) ? { ...field, isEditable: false, format: () => HIDDEN_PRICE } : field,
+      isFieldHidden(field) ? { ...field, isEditable: false, format: () => HIDDEN_PRICE } : field,
     )
   }
 
@@ -174,18 +174,18 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     return this.visibleFields.some(({ key, isEditable: typed }) => typed && key === field)
   }
 
-  protected get isNewLine(): boolean {
+  protected get isAddingLine(): boolean {
     return this.operation.index < 0
   }
 
   /** Whether the value of the focused field is highlighted, because the next key replaces it. */
-  get isValueSelected(): boolean {
+  get isFocusedValueHighlighted(): boolean {
     return this.shouldReplaceValue && this.focusKey !== '' && isEntered(this.goodMsg[this.focusKey])
   }
   private get focusedField(): NumberField | undefined {
     return this.getNumberFields().find(({ key }) => key === this.focusKey)
   }
-  get isWholeNumberFocused(): boolean {
+  get isWholeNumberFieldFocused(): boolean {
     return Boolean(this.focusedField?.isWholeNumber)
   }
   /** The text in the focused field. The next key is appended to it. Empty if the next key replaces the field's value. */
@@ -201,12 +201,12 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     const focusKey = typed ? key : ''
     if (focusKey !== this.focusKey) {
       // a cleared quantity only becomes 0 if the user goes on to another editable field
-      if (typed) this.leaveField()
-      else this.restoreEmptyField()
+      if (typed) this.commitFieldBeforeFocusChange()
+      else this.fillEmptyFieldWithFallback()
       this.focusKey = focusKey
       this.hasTypedWithoutFocus = false
-      this.startNewInput()
-    } else if (focusKey && isEntered(this.goodMsg[focusKey])) this.selectFocusedValue()
+      this.startNewFieldInput()
+    } else if (focusKey && isEntered(this.goodMsg[focusKey])) this.replaceValueOnNextKey()
   }
 
   /**
@@ -241,21 +241,21 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /** Ends the input in the focused field before another editable field gets the focus. */
-  protected leaveField(): void {
+  protected commitFieldBeforeFocusChange(): void {
     if (this.canClearToZero && this.focusedField?.isQuantity) this.fallbackValue = 0
-    this.restoreEmptyField()
+    this.fillEmptyFieldWithFallback()
   }
 
   /** Sets the focused field to its fallback if the user left it empty. */
-  protected restoreEmptyField(): void {
+  protected fillEmptyFieldWithFallback(): void {
     const { focusKey } = this
-    if (focusKey && !isEntered(this.goodMsg[focusKey])) this.writeFallbackValue()
+    if (focusKey && !isEntered(this.goodMsg[focusKey])) this.writeFallbackToFocusedField()
   }
   /**
    * Writes the fallback into the focused field. If the field had the same value before the user typed, the other fields get back their old
    * values instead of being recalculated.
    */
-  private writeFallbackValue(displayedText?: ''): void {
+  private writeFallbackToFocusedField(displayedText?: ''): void {
     // without a fallback, a quantity becomes 0, but a price stays empty: nobody has entered one
     const value = this.fallbackValue || (this.focusedField?.isQuantity ? 0 : this.fallbackValue)
     this.writeFocusedField(
@@ -276,12 +276,12 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
 
   /** Handles a key of the keypad. `text` is the new content of the focused field, or "enter". Returns the line if Enter has stored it. */
   async changeValue(text: string): Promise<GoodsLine | undefined> {
-    if (text === 'enter') return this.storeLineOnce()
+    if (text === 'enter') return this.storeLineUnlessLocked()
     if (!this.focusKey) this.hasTypedWithoutFocus = this.visibleFields.some(({ isEditable: typed }) => typed)
     this.shouldReplaceValue = false
     if (text) this.writeFocusedField(text)
     // while the field is empty, the other fields are calculated with its fallback
-    else this.writeFallbackValue('')
+    else this.writeFallbackToFocusedField('')
     return undefined
   }
 
@@ -292,16 +292,16 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   readonly hasCalculatePriceButton: boolean = false
   /** Called when the user taps the button that calculates the price. Ends the input in the focused field. */
   calculatePriceFromAmount(): void {
-    this.restoreEmptyField()
-    this.adjustValues()
-    this.startNewInput()
+    this.fillEmptyFieldWithFallback()
+    this.correctLineValues()
+    this.startNewFieldInput()
   }
 
   /**
    * Corrects values that don't match, such as price and amount, or that are too high. Called before the line is stored, and when the user
    * taps the button that calculates the price.
    */
-  adjustValues(): void {}
+  correctLineValues(): void {}
 
   /** Whether the user must enter the production date. False while the line still needs a batch, because the batch may set the date. */
   get isProductionDateRequired(): boolean {
@@ -310,24 +310,25 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /** Checks the rules that only apply to this kind of popup, and may reset wrong values. Returns the validation error, if there is one. */
-  protected validateValues(): string | undefined {
+  protected validateLineValues(): string | undefined {
     return undefined
   }
   /** Returns the first validation error of the line, if there is one. Rules that apply to all popups belong here. */
   private findValidationError(): string | undefined {
     const isUndated = this.isProductionDateRequired && !this.goodMsg.productTime
     return (
-      this.validateValues() ??
-      this.page.batches?.findPopupError(this.goodMsg) ??
+      this.validateLineValues() ??
+      this.page.batches?.findBatchErrorInPopup(this.goodMsg) ??
       (isUndated ? '请选择生产日期' : undefined)
     )
   }
 
   /** If the quantity has changed, removes quantities in base units that this popup doesn't recalculate, because they are out of date. */
-  private removeOutdatedBaseUnits(): void {
+  private removeOutdatedBaseUnitQuantities(): void {
     const { goodMsg: line, operation, baseUnitField: smallUnit } = this
-    const isSame = (count: LineField) => toNumber(line[count]) === toNumber(operation.item[count])
-    if (isSame('count') && isSame('giftCount')) return
+    const isUnchanged = (quantityField: LineField) =>
+      toNumber(line[quantityField]) === toNumber(operation.item[quantityField])
+    if (isUnchanged('count') && isUnchanged('giftCount')) return
     for (const unit of baseUnitFields) if (unit !== smallUnit) line[unit] = undefined
   }
 
@@ -335,12 +336,12 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   private isLocked = false
 
   /** Stores the line once, even if Enter is pressed twice. First waits until it is clear whether the last keys belong to a scanned code. */
-  private async storeLineOnce(): Promise<GoodsLine | undefined> {
+  private async storeLineUnlessLocked(): Promise<GoodsLine | undefined> {
     if (this.isLocked) return undefined
     this.isLocked = true
     let line: GoodsLine | undefined
     try {
-      await waitForLastKeys()
+      await waitForTypingPause()
       line = this.hasTypedWithoutFocus ? undefined : await this.validateAndStoreLine()
     } finally {
       // after a validation error the user can try again, but a stored line must not be stored twice
@@ -353,10 +354,10 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   private async validateAndStoreLine(): Promise<GoodsLine | undefined> {
     // uses the raw object, so that Vue doesn't redraw the popup: it is about to close, and redrawing would delay storing the line
     const rawPopup = toRaw(this)
-    rawPopup.restoreEmptyField()
+    rawPopup.fillEmptyFieldWithFallback()
     const typed = { ...rawPopup.goodMsg }
-    rawPopup.adjustValues()
-    rawPopup.removeOutdatedBaseUnits()
+    rawPopup.correctLineValues()
+    rawPopup.removeOutdatedBaseUnitQuantities()
     const adjusted = { ...rawPopup.goodMsg }
     const error = rawPopup.findValidationError()
     const line = { ...rawPopup.goodMsg }
@@ -370,16 +371,16 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     this.goodMsg = { ...typed, ...resetValues }
     this.shouldReplaceValue = true
     if (Object.keys(resetValues).length === 0) return undefined
-    this.startNewInput()
+    this.startNewFieldInput()
     // ignores the second half of a double tap, which would store a reset value before the user has seen it
     ignoreStaleTaps()
     return undefined
   }
 
   /** Ends the input when the user goes on to something else, such as the remark. The next key then replaces the field's value. */
-  endFieldInput(): void {
-    this.restoreEmptyField()
-    this.selectFocusedValue()
+  commitFieldInput(): void {
+    this.fillEmptyFieldWithFallback()
+    this.replaceValueOnNextKey()
   }
   protected markFieldAsTyped(field: LineField): void {
     this.typedValues = { ...this.typedValues, [field]: this.goodMsg[field] }
@@ -390,23 +391,23 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     this.typedValues = others
   }
   /** Starts a new input. From now on, the other fields are recalculated from the current values. */
-  private startNewInput(): void {
+  private startNewFieldInput(): void {
     this.lineBeforeInput = { ...this.goodMsg }
     this.changedFields = []
     this.earlierTypedValues = this.typedValues
-    this.selectFocusedValue()
+    this.replaceValueOnNextKey()
   }
   /** Makes the next key replace the value of the focused field. If the user then leaves the field empty, the old value is restored. */
-  private selectFocusedValue(): void {
+  private replaceValueOnNextKey(): void {
     if (this.focusKey) this.fallbackValue = this.goodMsg[this.focusKey]
     this.shouldReplaceValue = true
   }
 
   /** Opens the picker of a field, such as the batch. When the user types a number afterwards, the values from the picker are kept. */
   async openPicker({ openPicker: pick }: ChoiceField): Promise<void> {
-    this.endFieldInput()
+    this.commitFieldInput()
     await pick?.()
-    this.startNewInput()
+    this.startNewFieldInput()
     // the chosen value may have made the focused field read-only: focus the initial field instead
     if (!this.focusKey || this.isEditable(this.focusKey)) return
     this.focusKey = ''
@@ -424,7 +425,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
    */
   protected setInitialPrice(initialPrice: unknown): void {
     const value = this.page.agreedPrices?.findPrices(this.goodMsg)?.price ?? initialPrice
-    if (this.isNewLine || (isMissing(this.goodMsg.price) && toNumber(value)))
+    if (this.isAddingLine || (isMissing(this.goodMsg.price) && toNumber(value)))
       this.goodMsg.price = (value as string) || 0
   }
 }

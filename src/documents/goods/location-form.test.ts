@@ -21,7 +21,7 @@ const placed: GoodsLine = { ...line, locationId: 'l2', locationName: 'B-2架', l
 test.each(['A-1', 'a-1'])('a typed code finds the location with exactly this code: %s', async code => {
   const form = new LocationForm(placed, one)
   form.entries[0]!.text = code
-  expect(await form.createLineWithLocations()).toEqual({
+  expect(await form.addLocationsToLine()).toEqual({
     ...line,
     locationId: 'l1',
     locationName: 'A-1架',
@@ -42,27 +42,27 @@ test('the lookup reads further pages until one has the exact location or there a
   })
   const form = new LocationForm({ goodsId: 'g' }, one)
   form.entries[0]!.text = 'A-1'
-  expect(await form.createLineWithLocations()).toMatchObject({ locationId: 'l1' })
+  expect(await form.addLocationsToLine()).toMatchObject({ locationId: 'l1' })
   expect(get).toHaveBeenCalledTimes(3)
 
   all = others
   const lost = new LocationForm({ goodsId: 'g' }, one)
   lost.entries[0]!.text = 'A-1'
-  expect([await lost.createLineWithLocations(), overlay.toast]).toEqual([undefined, '未查询到库位：A-1'])
+  expect([await lost.addLocationsToLine(), overlay.toast]).toEqual([undefined, '未查询到库位：A-1'])
 })
 
 test('a line that already has its location is returned unchanged, without a request', async () => {
-  expect(await new LocationForm(placed, one).createLineWithLocations()).toEqual(placed)
+  expect(await new LocationForm(placed, one).addLocationsToLine()).toEqual(placed)
   expect(get).not.toHaveBeenCalled()
 })
 
 test('after an unknown code or a failed lookup, the form keeps the typed text and shows a message', async () => {
   const form = new LocationForm(placed, one)
   form.entries[0]!.text = 'Z'
-  expect(await form.createLineWithLocations()).toBeUndefined()
+  expect(await form.addLocationsToLine()).toBeUndefined()
   expect([overlay.toast, form.entries[0]!.text]).toEqual(['未查询到库位：Z', 'Z'])
   get.mockResolvedValue({ success: false, message: '仓库已停用' })
-  expect(await form.createLineWithLocations()).toBeUndefined()
+  expect(await form.addLocationsToLine()).toBeUndefined()
   expect(overlay.toast).toBe('仓库已停用')
 })
 
@@ -72,17 +72,17 @@ test('a transfer needs the locations of both warehouses, in any order', async ()
     { label: '调出仓库库位', warehouseId: 'out', title: '' },
   ])
   form.setLocation(form.entries[0]!, rows[0]!)
-  expect(await form.createLineWithLocations()).toBeUndefined()
+  expect(await form.addLocationsToLine()).toBeUndefined()
   expect(overlay.toast).toBe('请选择调出仓库库位')
   form.entries[1]!.text = 'Z'
-  expect(await form.ensureLocation(form.entries[1]!)).toBe(false)
+  expect(await form.findAndSetMissingLocation(form.entries[1]!)).toBe(false)
   expect(form.findIncompleteEntry()).toBe(form.entries[1])
   form.setLocation(form.entries[1]!, rows[2]!)
-  expect(await form.createLineWithLocations()).toMatchObject({ inLocationId: 'l0', locationId: 'l2' })
+  expect(await form.addLocationsToLine()).toMatchObject({ inLocationId: 'l0', locationId: 'l2' })
 })
 
 test('a location can be read from one set of fields and saved to another', async () => {
   const side: LocationSide = { label: '', warehouseId: 'w', title: 'out', saveTitle: 'centre' }
   const form = new LocationForm({ outLocationId: 'l0', outLocationName: 'A-10架' }, [side])
-  expect(await form.createLineWithLocations()).toMatchObject({ centreLocationId: 'l0', centreLocationName: 'A-10架' })
+  expect(await form.addLocationsToLine()).toMatchObject({ centreLocationId: 'l0', centreLocationName: 'A-10架' })
 })

@@ -90,7 +90,7 @@ export class LocationForm extends ReactiveObject {
    * order, so this loads page after page until it finds the location or a page contains nothing new. Returns false if there is no such
    * location, and undefined if the request has failed.
    */
-  async lookUpLocation(entry: LocationEntry, code: string): Promise<boolean | undefined> {
+  async findAndSetLocation(entry: LocationEntry, code: string): Promise<boolean | undefined> {
     const address = 'base/warehouseStorageSpaces/getGoodsStorageSpaces'
     const { warehouseId } = entry.side
     const query = { code, keyword: code, 'page.size': 100, warehouseId, goodsId: this.line.goodsId }
@@ -115,12 +115,12 @@ export class LocationForm extends ReactiveObject {
   }
 
   /** Looks up the text of an entry, unless the entry already has a valid location. Returns whether it has one now. */
-  async ensureLocation(entry: LocationEntry): Promise<boolean | undefined> {
-    return hasValidLocation(entry) || this.lookUpLocation(entry, entry.text.trim())
+  async findAndSetMissingLocation(entry: LocationEntry): Promise<boolean | undefined> {
+    return hasValidLocation(entry) || this.findAndSetLocation(entry, entry.text.trim())
   }
 
   /** Looks up the typed locations. Returns the line with all its locations, or undefined if one is missing or unknown. */
-  async createLineWithLocations(): Promise<GoodsLine | undefined> {
+  async addLocationsToLine(): Promise<GoodsLine | undefined> {
     const empty = this.entries.find(entry => entry.text.trim() === '')
     if (empty) {
       toast(`请选择${empty.side.label || '库位'}`)
@@ -128,7 +128,7 @@ export class LocationForm extends ReactiveObject {
     }
     const newLine: GoodsLine = { ...this.line }
     for (const entry of this.entries) {
-      if (!(await this.ensureLocation(entry))) return undefined
+      if (!(await this.findAndSetMissingLocation(entry))) return undefined
       const prefix = entry.side.saveTitle ?? entry.side.title
       newLine[getLocationFieldName(prefix, 'locationId')] = entry.location?.id
       newLine[getLocationFieldName(prefix, 'locationName')] = entry.location?.name

@@ -27,7 +27,11 @@ test.each([
     const page = await openEditor(folder)
     await page.init()
     Object.assign(page.settingForm, { deliveryOrderUpdateAmount: true, purchaseCollectUpdateAmount: true })
-    const shown = () => [page.getLineValues(page.tableData[0]!)[2], page.totalAmount, Number(page.tableData[0]?.amount)]
+    const shown = () => [
+      page.getColumnTexts(page.tableData[0]!)[2],
+      page.totalAmount,
+      Number(page.tableData[0]?.amount),
+    ]
     const typed = ['123.45', 123.45, 123.45]
 
     await enterLine(page, goods, { count: '1000', amount: '123.45' })

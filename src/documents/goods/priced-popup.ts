@@ -5,16 +5,16 @@ import {
   calculateAmount,
   calculateEditedAmount,
   calculateUnitPrice,
-  fromBaseUnits,
   getExactPrice,
   isEntered,
   isSameNumber,
   isSamePrice,
+  keepOrCalculateBaseUnits,
   LINE_AMOUNT_FIELDS,
-  reconcileBaseUnits,
-  reconcilePrice,
+  reconcilePriceWithAmount,
   roundToCents,
   toBaseUnits,
+  toProductUnits,
 } from '@/rules/amounts'
 import { type LineField, type LineOwner, LinePopup } from './line-popup'
 
@@ -25,7 +25,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   /** The number of decimals of a price or quantity that is calculated from an amount. */
   readonly decimals: number = 4
   /** The names of the line's quantity, price and amount fields. Some lines have several prices, each with its own amount. */
-  protected get amountFieldSets(): readonly AmountFields[] {
+  protected get quantityPriceAmountFields(): readonly AmountFields[] {
     return [LINE_AMOUNT_FIELDS]
   }
   override readonly hasCalculatePriceButton: boolean = true
@@ -38,12 +38,12 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   constructor(page: Page, operation: LineOperation) {
     super(page, operation)
     const { goodMsg: line } = this
-    for (const fields of this.amountFieldSets) {
+    for (const fields of this.quantityPriceAmountFields) {
       const [count, , amount] = fields
       for (const field of [count, amount]) if (isSameNumber(line[field], 0)) Object.assign(line, { [field]: 0 })
       const [quantity, price, total] = fields.map(field => toNumber(line[field]))
       // the catalogue may contain an amount for a new product, but nobody has agreed to pay that
-      if (this.isNewLine) Object.assign(line, { [amount]: undefined })
+      if (this.isAddingLine) Object.assign(line, { [amount]: undefined })
       else if (total && !quantity) this.markFieldAsTyped(amount)
       else if (!total && quantity && price) Object.assign(line, { [amount]: this.calculateAmount(fields) })
     }
@@ -52,12 +52,12 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   protected override recalculateFields(changed: LineField): void {
     const { goodMsg: line, lineBeforeInput, baseUnitField: smallUnit } = this
     const isQuantityChange = changed === 'count' || changed === smallUnit
-    if (changed === smallUnit) line.count = fromBaseUnits(line[smallUnit], line.ratio)
+    if (changed === smallUnit) line.count = toProductUnits(line[smallUnit], line.ratio)
     else if (isQuantityChange && smallUnit) line[smallUnit] = toBaseUnits(line.count, line.ratio)
     // use the batch's exact cost: in older documents, the price was calculated from an amount that was rounded to cents
     if (isQuantityChange) line.price = this.page.batches?.findBatchPrice(lineBeforeInput) ?? line.price
     if (changed === 'price' || changed === 'amount') line.ownPrice = null
-    for (const fields of this.amountFieldSets)
+    for (const fields of this.quantityPriceAmountFields)
       this.recalculatePriceOrAmount(fields, isQuantityChange ? 'count' : changed)
   }
 
@@ -80,10 +80,10 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
 
   /** The line as it was before this popup opened. Empty for a new line, whose values come from the catalogue. */
   protected get originalLine(): GoodsLine {
-    return this.isNewLine ? {} : this.operation.item
+    return this.isAddingLine ? {} : this.operation.item
   }
   /** Returns the amount for the line's current quantity and price, rounded to cents. */
-  protected calculateAmount(fields = this.amountFieldSets[0]): string {
+  protected calculateAmount(fields = this.quantityPriceAmountFields[0]): string {
     return roundToCents(calculateEditedAmount(this.goodMsg, this.originalLine, fields))
   }
 
@@ -99,8 +99,8 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
 
   /** Calculates the price from the displayed amount, even if the user hasn't typed that amount. */
   override calculatePriceFromAmount(): void {
-    this.restoreEmptyField()
-    Object.assign(this.goodMsg, reconcilePrice(this.goodMsg, this.shouldCalculateMissingCount, this.decimals))
+    this.fillEmptyFieldWithFallback()
+    Object.assign(this.goodMsg, reconcilePriceWithAmount(this.goodMsg, this.shouldCalculateMissingCount, this.decimals))
     super.calculatePriceFromAmount()
   }
 
@@ -108,9 +108,9 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
    * Restores the exact value of each price that hasn't changed since the line was loaded, because loaded prices are rounded. For example,
    * 480 pieces for 3,700.00 are loaded with a price of 7.7083.
    */
-  protected restoreExactPrices(): void {
+  protected restoreUnroundedPrices(): void {
     const { goodMsg: line, originalLine } = this
-    for (const fields of this.amountFieldSets) {
+    for (const fields of this.quantityPriceAmountFields) {
       const [, price] = fields
       const isKept = toNumber(originalLine[price]) && isSamePrice(line[price], originalLine[price])
       if (isKept) Object.assign(line, { [price]: getExactPrice(originalLine, fields) })
@@ -120,18 +120,18 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   /**
    * Makes price and amount match. A typed amount changes the price. A calculated amount doesn't: it only differs by its rounding to cents.
    */
-  override adjustValues(): void {
-    this.restoreExactPrices()
+  override correctLineValues(): void {
+    this.restoreUnroundedPrices()
     const { goodMsg: line, decimals } = this
     const { count, price, amount } = line
     const isCalculatedAmount = toNumber(count) > 0 && money(amount) === calculateAmount(count, getExactPrice(line))
-    Object.assign(line, reconcilePrice(line, this.shouldCalculateMissingCount, decimals))
+    Object.assign(line, reconcilePriceWithAmount(line, this.shouldCalculateMissingCount, decimals))
     if (toNumber(price) > 0 && (this.isPriceHidden || isCalculatedAmount)) {
       // give the price the usual number of decimals, unless that would round it
       const formatted = calculateUnitPrice(price, 1, decimals)
       line.price = isSameNumber(formatted, price) ? formatted : price
     }
     if (this.baseUnitField)
-      line[this.baseUnitField] = reconcileBaseUnits(line[this.baseUnitField], line.count, line.ratio)
+      line[this.baseUnitField] = keepOrCalculateBaseUnits(line[this.baseUnitField], line.count, line.ratio)
   }
 }

@@ -4,8 +4,8 @@ import { type App, createApp, h } from 'vue'
 import { HttpClient } from '@/common/http'
 import type { GoodsLine, LocationSide } from '@/common/voucher'
 import { type Dialog, dialogs } from '@/platform/dialogs'
-import { handlePastedList } from '@/platform/own-keys'
-import { handleTouch, registerUnlessRepeated } from '@/platform/scans'
+import { submitPastedCodes } from '@/platform/own-keys'
+import { markScreenAndCodesSeen, registerCodeUnlessRepeated } from '@/platform/scans'
 import { CodeQueue } from './code-queue'
 import WarehouseLocation from './WarehouseLocation.vue'
 
@@ -25,7 +25,7 @@ beforeEach(() => {
     success: true,
     content: { content: locations.filter(({ no }) => no === code) as never[] },
   }))
-  handleTouch()
+  markScreenAndCodesSeen()
   goods = []
   placed = undefined
   queue = new CodeQueue(async code => goods.push(code) > 0)
@@ -47,7 +47,7 @@ function ask(line: GoodsLine, sides: readonly LocationSide[], refused?: Location
   app.mount(document.body.appendChild(document.createElement('div')))
 }
 const pull = async (code: string) => {
-  if (registerUnlessRepeated(code, true)) void queue.addCode(code)
+  if (registerCodeUnlessRepeated(code, true)) void queue.addCode(code)
   await vi.advanceTimersByTimeAsync(800)
 }
 
@@ -101,7 +101,7 @@ test('codes from a pasted list stay in the queue as products when a location is 
   ask({}, [from])
   const field = document.body.appendChild(document.createElement('textarea'))
   field.addEventListener('input', () => void queue.addCode(field.value.trim()))
-  field.addEventListener('paste', handlePastedList)
+  field.addEventListener('paste', submitPastedCodes)
   const clipboardData = { getData: () => '6901100000003\r\n' }
   field.dispatchEvent(Object.assign(new Event('paste', { cancelable: true }), { clipboardData }))
   await pull('K-07')

@@ -1,4 +1,4 @@
-import { loadContent, type PagedContent, successByContent } from '@/common/http'
+import { loadResponseContent, type PagedContent, successByContent } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { type DocumentRow, type GoodsLine, getEnumKey, type WarehouseFields } from '@/common/voucher'
 import type { WarehouseRow } from '@/select-model'
@@ -21,7 +21,7 @@ export async function loadWarehouse(
 ): Promise<WarehouseFields | undefined> {
   const { warehouseId = '', warehouseName = '', locationManage, hasBatch } = source
   const query = { orgId: source.merchantId, keyword: warehouseName, 'page.pn': 1, 'page.size': 50 }
-  const found = await loadContent<PagedContent<WarehouseRow>>('base/warehouses', query, successByContent)
+  const found = await loadResponseContent<PagedContent<WarehouseRow>>('base/warehouses', query, successByContent)
   const row = found?.content?.find(row => isSameId(row.id, warehouseId))
   if (row) return toWarehouseFields(row)
   const warehouseBatchOutWay = getEnumKey(source.warehouseBatchOutWay ?? source.batchOutWay)
@@ -32,7 +32,7 @@ export async function loadWarehouse(
  * Returns a product from the server with its stock levels in the fields of a document line. This is for documents with a distribution
  * centre and a store: in a product, `stockCount` is the store's stock, but in a line, it is the stock of the distribution centre.
  */
-export const moveStocksToLineFields = (goods: GoodsLine): GoodsLine => ({
+export const convertStockFieldsForLine = (goods: GoodsLine): GoodsLine => ({
   ...goods,
   merchantStockCount: goods.stockCount,
   stockCount: goods.centreStockCount,

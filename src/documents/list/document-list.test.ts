@@ -4,7 +4,7 @@ import { $http } from '@/common/http'
 import type { DocumentRow, VoucherLoadReply } from '@/common/voucher'
 import { getCurrentUserKey, saveDraft } from '@/forms/drafts'
 import { flattenEnums } from '@/forms/reply-fields'
-import { type CardRow, createAcceptanceCardRow } from '@/lists/card-rows'
+import { type CardRow, createReceiptStateCardRow } from '@/lists/card-rows'
 import { PagedList } from '@/lists/paged-list'
 import { SearchForm } from '@/lists/search-form'
 import { currentScreen } from '@/platform/navigation'
@@ -145,7 +145,7 @@ test('returning to a long list updates the visible rows first, and then all othe
 test('later pages and reloads use the search that was started last, whatever was typed since', async () => {
   const page = await openList()
   page.form.values.keyword = 'QR'
-  page.form.applyValues()
+  page.form.applySearchValues()
   await page.list.reload()
   page.form.values.keyword = 'typed later'
   page.form.setDateRange(7, { start: '2026-02-01', end: '2026-02-10' })
@@ -162,7 +162,7 @@ test('later pages and reloads use the search that was started last, whatever was
     ['2', 'QR', getToday()],
   ])
 
-  page.form.resetValues()
+  page.form.restoreInitialValues()
   await page.list.reload()
   expect((await asked()).at(-1)?.query).not.toHaveProperty('keyword')
 })
@@ -226,7 +226,7 @@ test('a list of records can have its own server path and options, and no dates',
   await page.list.reload()
   await vi.waitUntil(() => types.length > 0)
   await Promise.all([page.form.pickFieldValue(page.form.fields[1]!), answerDialog(SelectCustomer, types[0])])
-  page.form.applyValues()
+  page.form.applySearchValues()
   await page.list.reload()
   const queries = (await desk.getRequests('wholesale/customers')).filter(({ path }) => path.endsWith('customers'))
   const always = { 'page.pn': '1', 'page.size': '20', timeType: 'create', orgId: '111' }
@@ -247,7 +247,7 @@ test('the reply to an earlier search is ignored', async () => {
   await desk.sendCommand('on', { path: 'voucher/vouchers', delay: 150 })
   const slow = page.list.reload()
   page.form.values.keyword = 'nothing has this number'
-  page.form.applyValues()
+  page.form.applySearchValues()
   await page.list.reload()
   await slow
   expect(page.list).toMatchObject({ isEmpty: true, total: 0 })
@@ -346,8 +346,8 @@ test('a list can define its own create permission, totals, and other editors who
 test('an order can be used until the end of its last day', () => {
   const said = (useState: unknown, days?: number) => {
     const validityTime = days === undefined ? undefined : new DateHelper().add(days, 'day').format()
-    return createAcceptanceCardRow('danger')
-      .words?.({ id: '1', no: '1', useState, validityTime })
+    return createReceiptStateCardRow('danger')
+      .getColouredWords?.({ id: '1', no: '1', useState, validityTime })
       .map(word => word?.text)
   }
   expect([said(0, 1), said(0, 0), said(0, -1), said(1, -1), said(0), said(undefined, 1), said(2, 1)]).toEqual([
@@ -369,7 +369,7 @@ test.each(['pagesStock/stockInOrder', 'pagesDistribut/requireSupplier'])(
     void page.selectDkRow(page.headerRows.find(({ label }) => label === '订货单')!)
     const { rows } = (await answerDialog(SelectDocuments)) as { rows: CardRow[] }
     const used: DocumentRow = { id: '1', no: '1', useState: 1 }
-    expect(rows.flatMap(({ words }) => words?.(used) ?? [])).toMatchObject([{ text: '已使用' }])
+    expect(rows.flatMap(({ getColouredWords: words }) => words?.(used) ?? [])).toMatchObject([{ text: '已使用' }])
   },
 )
 

@@ -6,7 +6,7 @@ import {
   type RequestData,
   type ResponseEnvelope,
   sendWithSpinner,
-  showChangeFailure,
+  showWhyChangeFailed,
   successBy200,
 } from '@/common/http'
 import { idToString, isSameId } from '@/common/ids'
@@ -14,7 +14,7 @@ import { HIDDEN_PRICE, toNumber } from '@/common/number-format'
 import { ReactiveObject } from '@/common/reactive-object'
 import { hasPermission } from '@/common/session'
 import { TODAY } from '@/common/time-preset'
-import { normaliseValue } from '@/common/values'
+import { toComparableString } from '@/common/values'
 import { type DocumentRow, type EnumValue, getEnumKey } from '@/common/voucher'
 import { RECORD_CHANGED } from '@/forms/colleague-changes'
 import { type Draft, deleteDraft, getEditorDrafts, isDraftOfEditor, reloadDrafts } from '@/forms/drafts'
@@ -22,7 +22,7 @@ import type { Tone } from '@/lists/card-rows'
 import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
 import { SearchForm } from '@/lists/search-form'
 import { ask } from '@/platform/dialogs'
-import { back, getFeatureName, push, type Screen } from '@/platform/navigation'
+import { back, getFeatureFolder, push, type Screen } from '@/platform/navigation'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
 import { sum } from '@/rules/amounts'
 import type { Option } from '@/select-model'
@@ -92,10 +92,10 @@ export class DocumentListMixin extends ReactiveObject {
       void this.list.reload(true)
     })
     this.list.status = 'loading'
-    void this.startLoading()
+    void this.loadRowsAndDrafts()
   }
 
-  private async startLoading(): Promise<void> {
+  private async loadRowsAndDrafts(): Promise<void> {
     // wait until the constructor of the subclass has set its fields
     await Promise.resolve()
     void this.list.reload()
@@ -148,7 +148,7 @@ export class DocumentListMixin extends ReactiveObject {
   private async getData(page: number, size: number, isRepeat = false): Promise<PageReply<DocumentRow>> {
     const { defUrl = VOUCHERS, voucherType, fetchPage, rowsBeforeSearch } = this.kind
     if (rowsBeforeSearch && !this.hasSearched) return { rows: this.list.rows, last: true }
-    if (page === 1 && !isRepeat) this.form.updatePresetDates()
+    if (page === 1 && !isRepeat) this.form.refreshPresetDateRange()
     const { values, range } = this.form.appliedSearch
     const days = range && { startTime: `${range.start} 00:00:00`, endTime: `${range.end} 23:59:59` }
     const query = { timeType: 'create', ...days, voucherType, ...this.filters, ...values }
@@ -160,7 +160,7 @@ export class DocumentListMixin extends ReactiveObject {
   }
 
   hasPermission(action: string): boolean {
-    return hasPermission(action, this.kind.permissionPrefix ?? `${getFeatureName(this.screen)}:`)
+    return hasPermission(action, this.kind.permissionPrefix ?? `${getFeatureFolder(this.screen)}:`)
   }
 
   get canCreate(): boolean {
@@ -190,13 +190,13 @@ export class DocumentListMixin extends ReactiveObject {
    * Returns whether a row still has the button of an action. After a lost reply, a missing button means that the server has carried out the
    * action. If the list doesn't contain the row, returns true, unless all rows are loaded.
    */
-  stillHasButton(id: string, buttonText: string): boolean {
+  isActionStillAvailable(id: string, buttonText: string): boolean {
     const row = this.list.rows.find(row => isSameId(row.id, id))
     return row ? this.getRowButtons(row).some(({ text }) => text === buttonText) : this.list.status !== 'nomore'
   }
 
   get totals(): { label: string; text: string }[] {
-    const { rows, sums, total: all, status, hasResult } = this.list
+    const { rows, sums, total: all, status, hasSearchResult: hasResult } = this.list
     // while there are more rows to load, totals of the loaded rows end with "+"
     const plus = rows.length > 0 && status !== 'nomore' ? '+' : ''
     const {
@@ -205,12 +205,12 @@ export class DocumentListMixin extends ReactiveObject {
       countLabel = '单据条数',
       showsServerCount,
     } = this.kind
-    const getSum = ({ key, getRowValue: of }: Total) =>
+    const getTotalValue = ({ key, getRowValue: of }: Total) =>
       sums && !of ? sums[key] : sum(rows, row => toNumber(of ? of(row) : row[key]))
     const found = [
       ...(countLabel ? [{ label: countLabel, text: showsServerCount ? String(all) : `${rows.length}${plus}` }] : []),
       ...totals.map(total => {
-        const text = total.format(getSum(total), priceKind)
+        const text = total.format(getTotalValue(total), priceKind)
         return { label: total.label, text: (sums && !total.getRowValue) || text === HIDDEN_PRICE ? text : text + plus }
       }),
     ]
@@ -218,9 +218,9 @@ export class DocumentListMixin extends ReactiveObject {
   }
 
   private get editorPath(): string {
-    return this.resolvePath(this.kind.editorPath ?? 'add')
+    return this.resolveScreenPath(this.kind.editorPath ?? 'add')
   }
-  private resolvePath(path: string): string {
+  private resolveScreenPath(path: string): string {
     return path.startsWith('/') ? path : this.screen.path.replace(/[^/]*$/, path)
   }
 
@@ -229,7 +229,7 @@ export class DocumentListMixin extends ReactiveObject {
    * absolute for a screen of another feature.
    */
   openScreen(path: string, id: string, extraQuery: Readonly<Record<string, string>> = {}): Promise<void> {
-    const address = this.resolvePath(path)
+    const address = this.resolveScreenPath(path)
     return push(`${address}${address.includes('?') ? '&' : '?'}${new URLSearchParams({ id, ...extraQuery })}`)
   }
 
@@ -237,14 +237,14 @@ export class DocumentListMixin extends ReactiveObject {
   get drafts(): readonly Draft[] {
     return getEditorDrafts(
       this.editorPath,
-      ...Object.keys(this.kind.otherEditors ?? {}).map(path => this.resolvePath(path)),
+      ...Object.keys(this.kind.otherEditors ?? {}).map(path => this.resolveScreenPath(path)),
     )
   }
 
   /** Returns whether the user may continue a draft. If they have lost the permission, the draft is kept, but can't be opened. */
   private canResumeDraft(draft: Draft): boolean {
     const { createPermission: creates, buttons = [editButton], otherEditors: editors = {} } = this.kind
-    const editorEntry = Object.entries(editors).find(([path]) => isDraftOfEditor(draft, this.resolvePath(path)))
+    const editorEntry = Object.entries(editors).find(([path]) => isDraftOfEditor(draft, this.resolveScreenPath(path)))
     if (editorEntry && hasPermission(editorEntry[1])) return true
     if (editorEntry && draft.path !== this.editorPath) return false
     if (!draft.documentId) return creates === null || this.canCreate
@@ -311,7 +311,7 @@ export class DocumentListMixin extends ReactiveObject {
     await list.reload(true, true)
     const currentRow = list.rows.find(({ id }) => isSameId(id, seenRow.id))
     const hasFailed = list.status === 'failed'
-    if (!hasFailed && normaliseValue(currentRow) === normaliseValue(seenRow)) return true
+    if (!hasFailed && toComparableString(currentRow) === toComparableString(seenRow)) return true
     toastFailure(hasFailed ? list.failure : RECORD_CHANGED, 3000)
     return false
   }
@@ -321,7 +321,7 @@ export class DocumentListMixin extends ReactiveObject {
     const { request, onSuccess = ({ message }) => toastSuccess(message), failureMessage = '操作失败' } = change
     const reply = await sendWithSpinner('加载中', request)
     if (isSuccess(reply)) onSuccess(reply!)
-    else showChangeFailure(reply, failureMessage)
+    else showWhyChangeFailed(reply, failureMessage)
     // Reload after a failure, too: if the reply was lost or a colleague was faster, the list then shows what has really changed.
     await this.list.reload(true)
     return isSuccess(reply)
@@ -334,5 +334,5 @@ type ListClass = new (screen: Screen, kind: ListKind) => DocumentListMixin
 
 export const getListKind = (list: ListDefinition): ListKind => ('kind' in list ? list.kind : list)
 
-export const createList = (list: ListDefinition, screen: Screen): DocumentListMixin =>
+export const createDocumentList = (list: ListDefinition, screen: Screen): DocumentListMixin =>
   'kind' in list ? new list(screen, list.kind) : new DocumentListMixin(screen, list)

@@ -1,6 +1,6 @@
 import { $http, isSuccess, loadWithSpinner } from '@/common/http'
 import { toNumber } from '@/common/number-format'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { toast, toastFailure } from '@/platform/overlay'
 import SyncForm from './SyncForm.vue'
 import { SYNC_AGAIN_HINT, type SyncInfo } from './sync-task'
@@ -12,7 +12,7 @@ import { SYNC_AGAIN_HINT, type SyncInfo } from './sync-task'
  * - "start" is the mode after an approval. Sending starts at once, or nothing happens. If it's unknown which devices are affected, the app
  *   warns the user, because the shelf labels may now show other prices than the tills.
  */
-export async function offerPriceSync(voucherId: string, mode: 'choose' | 'start'): Promise<void> {
+export async function sendPricesToStoreDevices(voucherId: string, mode: 'choose' | 'start'): Promise<void> {
   const reply = await loadWithSpinner('加载中', () =>
     $http.get<SyncInfo>('voucher/goodsAdjustPriceVouchers/getSyncDatas', { voucherId }),
   )
@@ -23,7 +23,7 @@ export async function offerPriceSync(voucherId: string, mode: 'choose' | 'start'
   const hasAffectedDevices = [info?.elecTagCount, info?.elecScaleCount, info?.scaleGroupCount].some(
     count => toNumber(count) > 0,
   )
-  if (info && hasAffectedDevices) await open(SyncForm, { voucherId, info, mode })
+  if (info && hasAffectedDevices) await openDialog(SyncForm, { voucherId, info, mode })
   else if (mode === 'choose')
     toast(info ? '暂无可同步商品' : reply.message || '查询失败', undefined, info ? 'hint' : 'failure')
 }

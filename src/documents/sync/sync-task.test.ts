@@ -16,7 +16,7 @@ async function run(...replies: ResponseEnvelope[]) {
   const elecConfigList = [{ status: 2 }]
   const kinds = { elecTagCount: 3, elecScaleCount: 0, hasElecTag: true, hasElecScale: true }
   const task = new SyncTask('7', { ...kinds, elecConfigList })
-  void task.startSync()
+  void task.sendPrices()
   await vi.advanceTimersByTimeAsync(1000 * replies.length + 10)
   return {
     running: task.isRunning,

@@ -91,11 +91,11 @@ export class SyncTask extends ReactiveObject {
     return toNumber(kind === 'tag' ? this.info.elecTagCount : this.info.elecScaleCount) !== 0
   }
 
-  toggleDeviceKind(kind: DeviceKind): void {
+  toggleSelectedKind(kind: DeviceKind): void {
     if (this.hasDevices(kind)) this.selectedKinds[kind] = !this.selectedKinds[kind]
   }
 
-  async startSync(): Promise<void> {
+  async sendPrices(): Promise<void> {
     this.isRunning = true
     const reply = await catchNoResponse(
       $http.postJSON<string>('voucher/goodsAdjustPriceVouchers/syncPosScale', {

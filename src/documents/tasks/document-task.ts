@@ -29,7 +29,7 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
     return [{ label: '数量合计', text: String(this.tableData.length) }]
   }
   /** Opens a line that the user has tapped or scanned. */
-  async operate(item: GoodsLine, isScanned = false): Promise<void> {
+  async processRow(item: GoodsLine, isScanned = false): Promise<void> {
     const index = this.tableData.indexOf(item)
     // a line that no longer exists would be added as a new one
     if (index < 0) return
@@ -49,7 +49,7 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
     return (await this.checkServerForChanges()) && (!this.hasUnsavedChanges || this.saveDocument(this.createSaveBody()))
   }
   /** Usually, the document's id in the response confirms a save. A task's document already exists on the server, so no id is needed. */
-  protected override isSaveConfirmed() {
+  protected override isSaveConfirmedByServer() {
     return true
   }
   override getMenuEntries(): MenuEntry[] {

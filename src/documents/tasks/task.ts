@@ -53,7 +53,7 @@ export interface TaskView<Row extends object = object> {
   /** How many lines of values each row has. One line has room for two values. */
   readonly valueLineCount: number
   describeRow(row: Row): RowDescription
-  operate(row: Row): unknown
+  processRow(row: Row): unknown
   readonly totals: readonly LabelledText[]
   getBarButtons?(): readonly BarButton[]
 }
@@ -72,10 +72,10 @@ export interface StateButton {
   /** If the label is empty, there is no button. */
   readonly label: string
   readonly isHighlighted: boolean
-  readonly canChangeState: boolean
+  readonly canChangeTaskState: boolean
   /** Whether a tap offers several states to choose from. */
   readonly hasChoices?: boolean
-  chooseState(): unknown
+  chooseTaskState(): unknown
 }
 
 export interface HeaderInfo {
@@ -111,10 +111,10 @@ export interface RowValue extends LabelledText {
 }
 
 /** Returns how many lines of text the values of a row take up. Two values fit on a line, unless one of them is `wide`. */
-export function countValueLines(figures: readonly RowValue[]): number {
+export function countLinesForValues(values: readonly RowValue[]): number {
   let lines = 0
   let half = false
-  for (const { wide } of figures) {
+  for (const { wide } of values) {
     if (wide || !half) lines++
     half = !wide && !half
   }

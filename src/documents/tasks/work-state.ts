@@ -4,9 +4,9 @@ import {
   loadWithSpinner,
   type ResponseEnvelope,
   sendWithSpinner,
-  showChangeFailure,
+  showWhyChangeFailed,
 } from '@/common/http'
-import { ask, open } from '@/platform/dialogs'
+import { ask, openDialog } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
 import { SelectCustomer } from '@/select-model'
 import type { StateButton } from './task'
@@ -47,11 +47,11 @@ interface TaskPage {
  * Shows an error message after a request that didn't succeed, and reloads the task. The reload is needed because another user may have
  * changed the task's state, or because the server may have carried out the request and only the response was lost.
  */
-export async function reportAndReload(
+export async function showErrorAndReload(
   page: Pick<TaskPage, 'init'>,
   reply: ResponseEnvelope | undefined,
 ): Promise<void> {
-  showChangeFailure(reply, '操作失败', 3000)
+  showWhyChangeFailed(reply, '操作失败', 3000)
   await page.init()
 }
 
@@ -69,11 +69,11 @@ export class WorkState implements StateButton {
     private readonly work: WorkType,
   ) {}
 
-  get state(): string {
+  get taskState(): string {
     return this.task.form.handleState ?? ''
   }
-  get canWork(): boolean {
-    return !this.task.show && this.state === 'PICKING'
+  get canWorkOnTask(): boolean {
+    return !this.task.show && this.taskState === 'PICKING'
   }
 
   private getStateText(state: string): string {
@@ -82,20 +82,20 @@ export class WorkState implements StateButton {
   }
   /** The label of the button. Empty after the goods have entered or left the warehouse, which hides the button. */
   get label(): string {
-    return this.state === this.work.closedState ? '' : this.getStateText(this.state)
+    return this.taskState === this.work.closedState ? '' : this.getStateText(this.taskState)
   }
   get isHighlighted(): boolean {
-    return this.state === this.work.highlightedState
+    return this.taskState === this.work.highlightedState
   }
-  get canChangeState(): boolean {
+  get canChangeTaskState(): boolean {
     const { show, form } = this.task
-    return !show && this.state !== this.work.closedState && form.state !== 'NOAUDIT'
+    return !show && this.taskState !== this.work.closedState && form.state !== 'NOAUDIT'
   }
 
-  private postRequest(step: string) {
-    return $http.post(`${this.work.requestPath}/${encodeURIComponent(this.task.selectId)}/${step}`)
+  private reportProgress(requestName: string) {
+    return $http.post(`${this.work.requestPath}/${encodeURIComponent(this.task.selectId)}/${requestName}`)
   }
-  private applyState(state: string): void {
+  private setTaskState(state: string): void {
     Object.assign(this.task.form, { handleState: state, handleStateText: this.getStateText(state) })
     this.task.onStateChanged?.()
   }
@@ -105,29 +105,29 @@ export class WorkState implements StateButton {
    * loading message covers them. The user can dismiss this message to read the lines, which become editable as soon as the response
    * arrives.
    */
-  async startWork(): Promise<void> {
-    if (this.state !== 'NO' || this.task.show || this.isChanging) return
+  async reportWorkStart(): Promise<void> {
+    if (this.taskState !== 'NO' || this.task.show || this.isChanging) return
     this.isChanging = true
     try {
       const reply = await loadWithSpinner('加载中', async () => {
-        const answer = await this.postRequest(this.work.requestNames[0])
-        if (isSuccess(answer) && this.state === 'NO') this.applyState('PICKING')
+        const answer = await this.reportProgress(this.work.requestNames[0])
+        if (isSuccess(answer) && this.taskState === 'NO') this.setTaskState('PICKING')
         return answer
       })
       // without a response, don't reload the task: if the reload failed, too, an error message would replace the lines
-      if (reply && !isSuccess(reply) && !this.task.isScreenClosed) await reportAndReload(this.task, reply)
+      if (reply && !isSuccess(reply) && !this.task.isScreenClosed) await showErrorAndReload(this.task, reply)
     } finally {
       this.isChanging = false
     }
   }
 
-  async chooseState(): Promise<void> {
-    if (!this.canChangeState) return
-    await open(SelectCustomer, {
+  async chooseTaskState(): Promise<void> {
+    if (!this.canChangeTaskState) return
+    await openDialog(SelectCustomer, {
       title: `${this.work.workName}状态`,
       valueList: ['PICKING', 'FINISH'].map(key => ({ key, text: this.getStateText(key) })),
       chosen: this.label,
-      accept: ({ key }) => this.changeState(key as 'PICKING' | 'FINISH'),
+      accept: ({ key }) => this.changeTaskState(key as 'PICKING' | 'FINISH'),
     })
   }
 
@@ -135,20 +135,20 @@ export class WorkState implements StateButton {
    * Asks for confirmation, and changes the state of the work. Returns whether the picker can close, because the task has the new state, or
    * because the user must first look at its lines.
    */
-  async changeState(state: 'PICKING' | 'FINISH'): Promise<boolean> {
-    if (this.isChanging || state === this.state || !this.canChangeState) return false
+  async changeTaskState(state: 'PICKING' | 'FINISH'): Promise<boolean> {
+    if (this.isChanging || state === this.taskState || !this.canChangeTaskState) return false
     this.isChanging = true
     try {
       const { workName, requestNames } = this.work
       const finishes = state === 'FINISH'
       if (!(await ask(finishes ? `是否确认${workName}成功?` : `是否确认开始${workName}?`))) return false
       if (finishes && !((await this.task.prepareToFinish?.()) ?? true)) return true
-      const reply = await sendWithSpinner('加载中...', () => this.postRequest(requestNames[finishes ? 1 : 0]))
+      const reply = await sendWithSpinner('加载中...', () => this.reportProgress(requestNames[finishes ? 1 : 0]))
       if (isSuccess(reply)) {
-        this.applyState(state)
+        this.setTaskState(state)
         toastSuccess(this.label)
-      } else await reportAndReload(this.task, reply)
-      return this.state === state
+      } else await showErrorAndReload(this.task, reply)
+      return this.taskState === state
     } finally {
       this.isChanging = false
     }

@@ -31,7 +31,7 @@ function getPurchaseUnitRatio({ purchaseUnit, unit }: GoodsLine): number | undef
  * Returns how much one purchase unit holds by default, which is also its default gross weight. For a weighed product in containers, this is
  * 0, because the user has to weigh them.
  */
-export const getDefaultContainerContent = (line: GoodsLine): number =>
+export const getDefaultQuantityPerContainer = (line: GoodsLine): number =>
   isWeighed(line) ? (getPurchaseUnitRatio(line) ?? 0) : 1
 
 const TARE_TOO_HIGH = '皮重不得大于毛重'
@@ -43,19 +43,19 @@ const NO_NET_WEIGHT = '皮重不能大于等于毛重'
  */
 export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup<Page> {
   abstract get fieldNames(): Readonly<Record<ContainerField, LineField>>
-  protected override get amountFieldSets(): readonly [AmountFields] {
+  protected override get quantityPriceAmountFields(): readonly [AmountFields] {
     const { unitCount, unitPrice, amount } = this.fieldNames
     return [[unitCount, unitPrice, amount]]
   }
   override readonly canClearToZero = false
   override readonly hasCalculatePriceButton = false
   /** Does nothing, because the values are already recalculated whenever the user types. */
-  override adjustValues(): void {}
+  override correctLineValues(): void {}
 
   protected getRawValue(field: ContainerField): unknown {
     return this.goodMsg[this.fieldNames[field]]
   }
-  protected getNumber(field: ContainerField): number {
+  protected getFieldAsNumber(field: ContainerField): number {
     return toNumber(this.getRawValue(field))
   }
   protected setFieldValue(field: ContainerField, value: unknown): void {
@@ -73,16 +73,16 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   protected get isBoughtLoose(): boolean {
     return getPurchaseUnitRatio(this.goodMsg) !== undefined
   }
-  protected get defaultContainerContent(): number {
-    return getDefaultContainerContent(this.goodMsg)
+  protected get defaultQuantityPerContainer(): number {
+    return getDefaultQuantityPerContainer(this.goodMsg)
   }
 
   /** How much one container holds: gross weight minus tare, or the default if the product isn't weighed or has no gross weight yet. */
-  protected get containerContent(): number {
-    const hasGrossWeight = isWeighed(this.goodMsg) && this.getNumber('gross')
+  protected get quantityPerContainer(): number {
+    const hasGrossWeight = isWeighed(this.goodMsg) && this.getFieldAsNumber('gross')
     return hasGrossWeight
       ? Math.max($calculate.jian(this.getRawValue('gross'), this.getRawValue('tare')), 0)
-      : this.defaultContainerContent
+      : this.defaultQuantityPerContainer
   }
 
   private isWeightField(key: string): boolean {
@@ -91,8 +91,8 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   /** The validation error of the weights: the tare exceeds the gross weight, or the net weight is missing or 0. */
   private get weightError(): string | undefined {
     if (!isWeighed(this.goodMsg)) return undefined
-    if (this.getNumber('tare') > this.getNumber('gross')) return TARE_TOO_HIGH
-    return this.getNumber('ratio') ? undefined : NO_NET_WEIGHT
+    if (this.getFieldAsNumber('tare') > this.getFieldAsNumber('gross')) return TARE_TOO_HIGH
+    return this.getFieldAsNumber('ratio') ? undefined : NO_NET_WEIGHT
   }
 
   /** Checks gross weight and tare once the user has left both fields. */
@@ -100,30 +100,30 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     const previousKey = this.focusKey
     super.bindFocus(field)
     const hasLeftWeights =
-      this.isWeightField(previousKey) && !this.isWeightField(this.focusKey) && this.getNumber('gross')
+      this.isWeightField(previousKey) && !this.isWeightField(this.focusKey) && this.getFieldAsNumber('gross')
     if (hasLeftWeights && this.weightError) toast(this.weightError)
   }
 
   /** Checks the weights once the line has a quantity. Until then, they may be missing. */
-  protected override validateValues(): string | undefined {
-    return this.getNumber('unitCount') ? this.weightError : undefined
+  protected override validateLineValues(): string | undefined {
+    return this.getFieldAsNumber('unitCount') ? this.weightError : undefined
   }
 
   /** If Enter fails because of wrong weights, moves the focus to the gross weight, so that the user can correct it. */
   override async changeValue(text: string): Promise<GoodsLine | undefined> {
     const line = await super.changeValue(text)
     const gross = this.visibleFields.find(({ key }) => key === this.fieldNames.gross)
-    if (text === 'enter' && gross && this.getNumber('unitCount') && this.weightError) this.bindFocus(gross)
+    if (text === 'enter' && gross && this.getFieldAsNumber('unitCount') && this.weightError) this.bindFocus(gross)
     return line
   }
 
   protected override recalculateFields(changed: LineField): void {
-    this.recalculatePriceOrAmount(this.amountFieldSets[0], changed)
-    if (this.isWeightField(changed)) this.calculateContainerContent()
+    this.recalculatePriceOrAmount(this.quantityPriceAmountFields[0], changed)
+    if (this.isWeightField(changed)) this.calculateQuantityPerContainer()
     this.calculateTotals(changed)
   }
 
-  protected calculateContainerContent(): void {
+  protected calculateQuantityPerContainer(): void {
     this.setFieldValue(
       'ratio',
       formatTwoToFourDecimals(Math.max($calculate.jian(this.getRawValue('gross'), this.getRawValue('tare')), 0)),
@@ -132,18 +132,22 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   }
 
   /** The price per own unit that the buyer is expected to pay. If it is set, the price of a container is calculated from it. */
-  protected expectedPrice: unknown
+  protected expectedPurchasePrice: unknown
   /** Takes the expected price from the line, unless the line already has an amount or a container price. */
-  protected setExpectedPriceFromLine(): void {
+  protected setExpectedPurchasePrice(): void {
     const { amount, unitPrice, price } = this.goodMsg
-    if (!toNumber(amount) && (this.isBoughtLoose || !toNumber(unitPrice))) this.expectedPrice = price
+    if (!toNumber(amount) && (this.isBoughtLoose || !toNumber(unitPrice))) this.expectedPurchasePrice = price
   }
 
   /** Calculates the price of a container from its content and the expected price, unless the user has typed a price or an amount. */
   protected calculateContainerPrice(): void {
     const isTyped = this.fieldNames.unitPrice in this.typedValues || this.fieldNames.amount in this.typedValues
-    if (!toNumber(this.expectedPrice) || isTyped || this.getNumber('ratio') <= 0) return
-    this.setRoundedValue('unitPrice', $calculate.cheng(this.expectedPrice, this.getRawValue('ratio')), this.decimals)
+    if (!toNumber(this.expectedPurchasePrice) || isTyped || this.getFieldAsNumber('ratio') <= 0) return
+    this.setRoundedValue(
+      'unitPrice',
+      $calculate.cheng(this.expectedPurchasePrice, this.getRawValue('ratio')),
+      this.decimals,
+    )
     this.setFieldValue('amount', this.calculateAmount())
   }
 
@@ -160,7 +164,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   }
 
   /** Whether to keep the loaded price per own unit instead of recalculating it. By default, only if prices are hidden from the user. */
-  protected get shouldKeepPrice(): boolean {
+  protected get shouldKeepLoadedPrice(): boolean {
     return this.isPriceHidden
   }
 
@@ -174,21 +178,21 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
       formatTwoToFourDecimals($calculate.cheng(this.getRawValue('unitCount'), this.getRawValue('ratio'))),
     )
     this.calculateTotalWeights()
-    if (this.shouldKeepPrice) return
+    if (this.shouldKeepLoadedPrice) return
     const { unitPrice, amount } = this.fieldNames
     const updatePrice = (value: ContainerField, quantity: ContainerField) => {
-      if (this.getNumber(quantity))
+      if (this.getFieldAsNumber(quantity))
         this.setFieldValue(
           'price',
           calculateUnitPrice(this.getRawValue(value), this.getRawValue(quantity), this.decimals),
         )
     }
-    if (!this.getNumber('count')) {
+    if (!this.getFieldAsNumber('count')) {
       if (changed === unitPrice || changed === amount) updatePrice('unitPrice', 'ratio')
     } else if (
       isMatchingAmount(this.getRawValue('amount'), this.getRawValue('unitCount'), this.getRawValue('unitPrice'))
     )
       updatePrice('unitPrice', 'ratio')
-    else if (this.getNumber('amount')) updatePrice('amount', 'count')
+    else if (this.getFieldAsNumber('amount')) updatePrice('amount', 'count')
   }
 }

@@ -167,7 +167,7 @@ test('the batch of a line sets its price and limits its quantity; a typed amount
   const line = page.tableData[0]!
   await enterLine(page, { ...line, goodsType: 'CODE' }, { amount: '8' })
   expect(page.tableData[1]).toMatchObject({ count: '3', amount: 0 })
-  expect(page.getLineValues(page.tableData[1]!)[2]).toBe('0.00')
+  expect(page.getColumnTexts(page.tableData[1]!)[2]).toBe('0.00')
   await enterLine(page, page.tableData[1]!)
   expect(page.tableData[1]).toMatchObject({ count: '3', amount: 0 })
   await enterLine(page, { ...line, goodsType: 'CODE' }, { amount: '8', count: '2' })
@@ -220,7 +220,7 @@ test('a save leaves out lines without a quantity, but sends the expenses and the
 
 test('a return can have up to 500 lines; once it has a number, its organisations and warehouses are read-only', async () => {
   const page = await openNewDocument('directBack', { ...header, centreLocationManage: 2 })
-  expect(page.getWarehousesRequiringLocation()).toMatchObject([
+  expect(page.getSidesRequiringLocation()).toMatchObject([
     { label: '配送库位', saveTitle: 'centre', warehouseId: '1011' },
   ])
   const lines = (length: number) => Array.from({ length }, () => ({ goodsItemId: '1053', name: '饼干', count: 1 }))

@@ -1,4 +1,4 @@
-import { loadContent, loadWithSpinner, type RequestData, successByContent } from '@/common/http'
+import { loadResponseContent, loadWithSpinner, type RequestData, successByContent } from '@/common/http'
 import { type GoodsLine, getEnumKey, type LineOperation, type LocationSide, type VoucherHeader } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import {
@@ -9,7 +9,7 @@ import {
 } from '@/documents/editor/organisation-rows'
 import { createAmountField, createPriceField, createQuantityField, type LineField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
-import { moveStocksToLineFields } from '@/documents/goods/warehouses'
+import { convertStockFieldsForLine } from '@/documents/goods/warehouses'
 import { exceedsStock, formatStock, getLineAmount, isSameNumber } from '@/rules/amounts'
 
 type Fields = readonly (keyof VoucherHeader)[]
@@ -20,7 +20,8 @@ const MAX_LINES = 500
  * Whether a line is free of charge although it has a price. Only products of the type "CODE" (编码商品) can be. For all others, an amount of 0
  * next to a price means that the amount hasn't been calculated yet.
  */
-const isFreeLine = ({ goodsType, amount }: GoodsLine) => getEnumKey(goodsType) === 'CODE' && isSameNumber(amount, 0)
+const isLineFreeOfCharge = ({ goodsType, amount }: GoodsLine) =>
+  getEnumKey(goodsType) === 'CODE' && isSameNumber(amount, 0)
 
 /** The differences between direct deliveries and direct returns. */
 interface Direction {
@@ -63,7 +64,7 @@ export abstract class DirectEdit extends DocumentEditMixin {
   // ---- header ----
 
   /** Creates the header rows for the distribution centre and its warehouse, and for the store and its warehouse. */
-  protected createCentreAndStoreRows() {
+  protected createOrganisationAndWarehouseRows() {
     const { word, centreWarehouse, storeWarehouse } = this.direction
     return {
       centre: createOrganisationRow('配送中心', {
@@ -76,17 +77,17 @@ export abstract class DirectEdit extends DocumentEditMixin {
       store: createOrganisationRow(`${word}门店`, {
         role: createStoreRole(`${word}门店`),
         dependentFields: storeWarehouse,
-        findChoiceError: ({ id }) => this.findDeliverySchemeError(id),
+        findChoiceError: ({ id }) => this.findMissingDeliverySchemeError(id),
       }),
       storeWarehouse: createWarehouseRow(`${word}仓库`, { fields: storeWarehouse }),
     }
   }
 
-  private async findDeliverySchemeError(merchantId: string): Promise<string | undefined> {
+  private async findMissingDeliverySchemeError(merchantId: string): Promise<string | undefined> {
     const query = { voucherType: this.voucherType, merchantId, centreId: this.form.centreId }
     const path = 'delivery/deliverySchemes/getMerchantCanRequire'
     const content = await loadWithSpinner('加载中', () =>
-      loadContent<{ scheme?: unknown }>(path, query, successByContent, {}),
+      loadResponseContent<{ scheme?: unknown }>(path, query, successByContent, {}),
     )
     if (content?.scheme) return undefined
     return content ? '该门店未设置配送方案' : ''
@@ -114,19 +115,19 @@ export abstract class DirectEdit extends DocumentEditMixin {
   protected override getLookupQuery(code: string) {
     return { code, type: this.voucherType, ...this.organisationQuery }
   }
-  override getPickerScope() {
+  override getProductPickerFilters() {
     return this.organisationQuery
   }
 
-  override getPickerProps() {
+  override getProductPickerProps() {
     return { goodsType: 'distribut' }
   }
 
   protected override controlGoodBefore({ item }: LineOperation) {
-    return moveStocksToLineFields(item)
+    return convertStockFieldsForLine(item)
   }
 
-  protected override getAllLocationWarehouses(): LocationSide[] {
+  protected override getLocationSides(): LocationSide[] {
     const { centreWarehouseId, centreLocationManage, warehouseId, locationManage } = this.form
     return [
       { label: '配送库位', title: 'centre', warehouseId: centreWarehouseId, locationManage: centreLocationManage },
@@ -134,7 +135,7 @@ export abstract class DirectEdit extends DocumentEditMixin {
     ]
   }
 
-  protected override readonly getLineAmount = (line: GoodsLine) => (isFreeLine(line) ? 0 : getLineAmount(line))
+  protected override readonly getLineAmount = (line: GoodsLine) => (isLineFreeOfCharge(line) ? 0 : getLineAmount(line))
 
   /** Whether a line exceeds the sender's stock. False if the settings allow that, or if the stock is unknown. */
   private exceedsStock(line: GoodsLine): boolean {
@@ -160,7 +161,7 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
 
   override setInitialValues() {
     this.setInitialPrice(this.goodMsg.deliveryPrice)
-    if (isFreeLine(this.operation.item)) this.goodMsg.amount = 0
+    if (isLineFreeOfCharge(this.operation.item)) this.goodMsg.amount = 0
   }
 
   getNumberFields() {
@@ -196,8 +197,8 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
     else super.recalculateFields(changed)
   }
   /** A product of the type "CODE" costs either its full price or nothing: any other amount that the user types becomes 0. */
-  protected override restoreEmptyField() {
-    super.restoreEmptyField()
+  protected override fillEmptyFieldWithFallback() {
+    super.fillEmptyFieldWithFallback()
     if (!this.isCode || this.focusKey !== 'amount' || isSameNumber(this.goodMsg.amount, this.lineBeforeInput.amount))
       return
     this.goodMsg.amount = 0

@@ -6,7 +6,7 @@ import { createDeliverySearchFields, enabledOnlyOptions } from '@/select-model/s
 export const statesWithoutReview = [unapprovedState, approvedState, voidState]
 
 /** Returns what the lists of direct deliveries and direct returns have in common. `labelPrefix` is "直配" or "直退". */
-export const createDirectTransferList = (labelPrefix: string) => ({
+export const createDirectTransferListDefaults = (labelPrefix: string) => ({
   title: `${labelPrefix}单`,
   priceKind: 'DELIVERY_PRICE' as const,
   fields: createDeliverySearchFields(labelPrefix, enabledOnlyOptions) as readonly SearchField[],

@@ -12,7 +12,7 @@ export const pickingStateWords: Readonly<Record<string, ColouredWord>> = {
 /** Shows who picks the products for a store request, and whether the picking has started or finished. */
 export const pickingStateRow: CardRow = {
   label: '分拣状态',
-  words({ purchaseName = '', handleState }) {
+  getColouredWords({ purchaseName = '', handleState }) {
     const { text = '', tone = 'faint' } = pickingStateWords[getEnumKey(handleState)] ?? {}
     return [purchaseName || text ? { text: `${purchaseName ?? ''}（${text}）`, tone } : undefined]
   },

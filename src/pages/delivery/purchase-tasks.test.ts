@@ -9,7 +9,7 @@ import { DocumentListMixin } from '@/documents/list/document-list'
 import { getEditorDrafts, reloadDrafts } from '@/forms/drafts'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
-import { registerUnlessRepeated } from '@/platform/scans'
+import { registerCodeUnlessRepeated } from '@/platform/scans'
 import { storage } from '@/platform/storage'
 import { SelectDocuments, SelectGoods, SelectMerchant, SelectWarehouse } from '@/select-model'
 import {
@@ -240,7 +240,7 @@ test('a product that the buyer adds keeps its price for any quantity', async () 
   // a deleted amount doesn't count as 0, whatever is typed next
   const taken = openLinePopup<PurchaseTaskPopup>(page, catalogued)
   await typeIntoField(taken, 'amount', '5', '')
-  taken.endFieldInput()
+  taken.commitFieldInput()
   await typeIntoField(taken, 'unitCount', '2')
   expect(await taken.changeValue('enter')).toMatchObject({ unitPrice: 12, amount: '24.00' })
   void page.toControl({ item: { ...catalogued, unit: 'kg', goodsType: 'WEIGH' }, type: 'add', index: -1 })
@@ -335,8 +335,8 @@ test('a user who cannot see prices cannot change them; the amount is calculated 
 test('opening a task starts the work; if the task is only viewed, the work does not start and nothing can be changed', async () => {
   const { id } = await makeTask({ handleState: 'NO' })
   const viewed = await openTask(id, { show: '1' })
-  await viewed.handling.chooseState()
-  await viewed.operate(viewed.rows[0]!)
+  await viewed.handling.chooseTaskState()
+  await viewed.processRow(viewed.rows[0]!)
   expect([viewed.tools, viewed.getBarButtons(), viewed.describeRow(viewed.rows[0]!).remove, dialogs.length]).toEqual([
     [],
     [],
@@ -354,7 +354,7 @@ test('opening a task starts the work; if the task is only viewed, the work does 
   expect(viewed.rows).toEqual([biscuit, apple])
 
   const page = await openTask(id)
-  await vi.waitUntil(() => page.handling.canWork)
+  await vi.waitUntil(() => page.handling.canWorkOnTask)
   expect([page.handling.label, page.tools.length, page.getBarButtons().length, page.hasUnsavedChanges]).toEqual([
     '正在采购',
     2,
@@ -372,7 +372,7 @@ test('opening a task starts the work; if the task is only viewed, the work does 
 
 test('a save sends the old state and all lines, even those that the search hides; without a response, the lines stay unsaved', async () => {
   const page = await openNewTask()
-  void page.operate(page.tableData[1]!)
+  void page.processRow(page.tableData[1]!)
   const opened = await waitForDialog(ControlGood)
   expect((opened.props.popup as PurchaseTaskPopup).operation).toMatchObject({ type: 'edit', index: 1 })
   opened.close()
@@ -413,7 +413,7 @@ test('a code that is scanned during a save opens its product afterwards', async 
 test('before the work is finished, the task is saved; if that fails, the work stays open', async () => {
   const page = await openNewTask()
   const done = async () => {
-    const moved = page.handling.changeState('FINISH')
+    const moved = page.handling.changeTaskState('FINISH')
     return [await answerQuestion(true), await moved, page.handling.label]
   }
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
@@ -449,7 +449,7 @@ test('a scanned code waits until the work has started; a user who cancels the wa
     '未采购',
     0,
   ])
-  await vi.waitFor(() => expect(impatient.handling.canWork).toBe(true))
+  await vi.waitFor(() => expect(impatient.handling.canWorkOnTask).toBe(true))
 })
 
 test('if the request to start a task was lost, the task can still be finished, unless a colleague has changed it', async () => {
@@ -457,13 +457,13 @@ test('if the request to start a task was lost, the task can still be finished, u
   const pages = [await openNewTask({ handleState: 'NO' }), await openNewTask({ handleState: 'NO' })] as const
   await vi.waitFor(async () => expect(await desk.getRequests('startHandle')).toHaveLength(2))
   const other = await openTask(pages[1].selectId)
-  await vi.waitFor(() => expect(other.handling.canWork).toBe(true))
+  await vi.waitFor(() => expect(other.handling.canWorkOnTask).toBe(true))
   await enterLine(other, other.tableData[0]!, { unitCount: '2' })
   await save(other)
 
-  const [asked, isDone] = await Promise.all([answerQuestion(true), pages[0].handling.changeState('FINISH')])
+  const [asked, isDone] = await Promise.all([answerQuestion(true), pages[0].handling.changeTaskState('FINISH')])
   expect([asked, isDone, pages[0].handling.label]).toEqual(['是否确认采购成功?', true, '采购完成'])
-  const seen = pages[1].handling.changeState('FINISH')
+  const seen = pages[1].handling.changeTaskState('FINISH')
   expect([await answerQuestion(true), await answerQuestion(true)]).toEqual([asked, '单据在上次保存后有变动'])
   await seen
   expect([pages[1].tableData[0]!.unitCount, pages[1].handling.label]).toEqual(['2', '正在采购'])
@@ -472,7 +472,7 @@ test('if the request to start a task was lost, the task can still be finished, u
 test("a save asks before it overwrites a colleague's changes; finishing the work shows them first", async () => {
   const page = await openNewTask({ handleState: 'FINISH' })
   await desk.sendCommand('on', { path: '/update', delay: 1000 })
-  await Promise.all([page.handling.changeState('PICKING'), answerQuestion(true)])
+  await Promise.all([page.handling.changeTaskState('PICKING'), answerQuestion(true)])
   const changes = async (unitCount: string) => {
     const other = await openTask(page.selectId)
     await enterLine(other, other.tableData[1]!, { unitCount })
@@ -485,14 +485,14 @@ test("a save asks before it overwrites a colleague's changes; finishing the work
   await saved
 
   await changes('4')
-  const finished = page.handling.changeState('FINISH')
+  const finished = page.handling.changeTaskState('FINISH')
   expect([await answerQuestion(true), await answerQuestion(true)]).toEqual([
     '是否确认采购成功?',
     '单据在上次保存后有变动',
   ])
   await finished
   expect([page.tableData[1]!.unitCount, page.handling.label]).toEqual(['4', '正在采购'])
-  await Promise.all([page.handling.changeState('FINISH'), answerQuestion(true)])
+  await Promise.all([page.handling.changeTaskState('FINISH'), answerQuestion(true)])
   expect(page.handling.label).toBe('采购完成')
 })
 
@@ -506,7 +506,7 @@ test('a task that a colleague has finished can be resumed with the unsaved chang
 
   await desk.sendCommand('on', { path: 'startHandle', reply: { status: 5000, success: false, message: '任务已入库' } })
   const again = async () => {
-    const moved = page.handling.changeState('PICKING')
+    const moved = page.handling.changeTaskState('PICKING')
     await answerQuestion(true)
     return moved
   }
@@ -520,7 +520,7 @@ test('a task that a colleague has finished can be resumed with the unsaved chang
   await enterLine(other, other.tableData[0]!, { unitCount: '5' })
   await save(other)
   await $http.post(`voucher/purchaseTaskVouchers/${page.selectId}/finishHandle`)
-  await Promise.all([page.handling.changeState('FINISH'), answerQuestion(true)])
+  await Promise.all([page.handling.changeTaskState('FINISH'), answerQuestion(true)])
   expect([page.handling.label, overlay.toast, page.tableData[0]!.unitCount]).toEqual(['采购完成', '单据采购完成', '5'])
 })
 
@@ -541,12 +541,12 @@ test('a draft is restored when the user resumes a task that a colleague has fini
   await $http.post(`voucher/purchaseTaskVouchers/${id}/finishHandle`)
 
   const { page: again } = await open()
-  expect([again.handling.label, again.handling.canChangeState, again.showsReadOnlyDraft]).toEqual([
+  expect([again.handling.label, again.handling.canChangeTaskState, again.showsReadOnlyDraft]).toEqual([
     '采购完成',
     true,
     false,
   ])
-  expect((await Promise.all([answerQuestion(true), again.handling.changeState('PICKING')]))[1]).toBe(true)
+  expect((await Promise.all([answerQuestion(true), again.handling.changeTaskState('PICKING')]))[1]).toBe(true)
   await vi.waitFor(() => expect(again.tableData[0]!.unitCount).toBe('2'))
   await save(again)
   expect([again.hasUnsavedChanges, (await getSaveRequests()).length]).toEqual([false, 1])
@@ -599,7 +599,7 @@ test('scanner and picker add each product only once; a line is only deleted afte
   expect((listed.props.popup as PurchaseTaskPopup).operation).toMatchObject({ type: 'edit', index: 0 })
   listed.close()
   // if the product is scanned again, typed keys must not replace the quantity from the first scan
-  await vi.waitUntil(() => registerUnlessRepeated(page.tableData[0]!.no!, true))
+  await vi.waitUntil(() => registerCodeUnlessRepeated(page.tableData[0]!.no!, true))
   page.tableData = page.tableData.map(line => ({ ...line, count: 12, unitCount: 12 }))
   page.handleCode(page.tableData[0]!.no!)
   const again = await waitForDialog(ControlGood)

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { getToday } from '@/common/date-helper'
 import { type DocumentRow, getEnumKey } from '@/common/voucher'
-import { createList } from '@/documents/list/document-list'
+import { createDocumentList } from '@/documents/list/document-list'
 import { SearchForm } from '@/lists/search-form'
 import { screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
@@ -18,7 +18,7 @@ test.each([
   ['requireGoodsHandle', requests, ['查看']],
   ['backRequireGoodsHandle', returns, ['查看', '处理']],
 ])('%s: only requests that nobody has processed yet have the button 处理', async (folder, kind, whenPicked) => {
-  const list = createList(kind, openScreen(`/pages/delivery/${folder}/index`))
+  const list = createDocumentList(kind, openScreen(`/pages/delivery/${folder}/index`))
   const offered = (more: object) => {
     const state = { key: 'AUDIT', text: '已审核' }
     const row: DocumentRow = { id: '1', no: 'YH1', state, deliveryState: { key: 'NO' }, ...more }
@@ -57,7 +57,7 @@ test('only one distribution order can be created from a request', async () => {
   const voucher = { ...parties, state: 'AUDIT', hasNoDelivery: true, checkTime }
   const details = [{ goodsItemId: '1053', count: 3 }]
   const { id } = await desk.sendCommand('document', { voucherType: 'SL_REQUIRE_APPLY', voucher, details })
-  const list = createList(requests, openScreen('/pages/delivery/requireGoodsHandle/index'))
+  const list = createDocumentList(requests, openScreen('/pages/delivery/requireGoodsHandle/index'))
   await vi.waitFor(() => expect(list.list.rows.length).toBeGreaterThan(0))
   expect((await desk.getRequests('voucher/vouchers')).at(-1)?.query).toMatchObject({
     ...{ timeType: 'check', type: 'DELIVERY', state: 'AUDIT' },

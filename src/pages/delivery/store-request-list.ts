@@ -6,8 +6,8 @@ import {
   createOrganisationCardRow,
   createQuantityAndAmountCardRow,
   createTextCardRow,
+  hasDeliveryOrReturn,
   isApproved,
-  isRequestAnswered,
 } from '@/lists/card-rows'
 import { createDeliverySearchFields, createOptionField, enabledOnlyOptions } from '@/select-model/search-fields'
 
@@ -73,7 +73,7 @@ export const createStoreRequestList = ({
         permission: 'handle',
         isShown: row =>
           isApproved(row) &&
-          !isRequestAnswered(row) &&
+          !hasDeliveryOrReturn(row) &&
           !isIdSet(row.summaryVoucherId) &&
           !(processingField && isIdSet(row[processingField])),
         run: (page, row) => page.openScreen(answerPath, '', { data: JSON.stringify(row) }),

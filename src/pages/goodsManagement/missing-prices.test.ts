@@ -1,7 +1,7 @@
 import fc from 'fast-check'
 import { expect, test } from 'vitest'
 import { toNumber } from '@/common/number-format'
-import { normaliseValue } from '@/common/values'
+import { toComparableString } from '@/common/values'
 import type { FormRow } from '@/forms/form-row'
 import { storage } from '@/platform/storage'
 import { type PriceField, priceFields } from '@/rules/goods-prices'
@@ -9,8 +9,8 @@ import { openScreen, useStandInServer } from '@/testing/desk'
 import type { BarcodeEdit } from './lsGoods/barcode-edit'
 import { GoodsEdit } from './lsGoods/goods-edit'
 import type { GoodsRecord } from './lsGoods/goods-record'
-import { LevelEdit, PackageEdit } from './lsGoods/packs/pack-edit'
-import { packages, priceLevels } from './lsGoods/packs/packs'
+import { GradeEdit, PackageEdit } from './lsGoods/packs/pack-edit'
+import { grades, packages } from './lsGoods/packs/packs'
 import { ApplicationGoods } from './newGoodApplication/application-goods'
 
 const desk = useStandInServer()
@@ -27,7 +27,7 @@ const forms = {
   application: () =>
     new ApplicationGoods(openScreen(`${folder}/newGoodApplication/goodsAdd`, { obj: JSON.stringify(asked) })),
   package: id => new PackageEdit(pack(id), packages),
-  level: id => new LevelEdit(pack(id), priceLevels),
+  level: id => new GradeEdit(pack(id), grades),
 } satisfies Record<string, (id?: string) => unknown>
 const names = Object.keys(forms) as (keyof typeof forms)[]
 
@@ -63,7 +63,7 @@ function enterValue(page: Page, [field, text]: Step): boolean {
   const row = getPriceRows(page).find(row => row.field === field)
   if (!row || !(row.isEnabled?.(page) ?? true)) return false
   page.enterValue(row, text)
-  const isOther = normaliseValue(getShownValue(page, row)) !== page.valueBeforeTyping
+  const isOther = toComparableString(getShownValue(page, row)) !== page.valueBeforeTyping
   page.fieldBeingTyped = ''
   if (isOther) void row.onLeave?.(page)
   return true
@@ -73,7 +73,7 @@ test.each(names)(
   'missing prices are calculated from the typed ones, and the order of typing and corrections makes no difference: %s',
   async form => {
     const page = await open(form)
-    const begun = { ...page.extraValues, form: page.form }
+    const begun = { ...page.valuesOutsideForm, form: page.form }
     const after = (steps: readonly Step[]) => {
       Object.assign(page, { ...begun, form: { ...begun.form } })
       return { taken: steps.filter(step => enterValue(page, step)), prices: getShownPrices(page) }

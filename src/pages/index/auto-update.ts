@@ -1,6 +1,6 @@
 import { shallowReactive } from 'vue'
 import type { VersionInfo } from '@/common/start-up'
-import { ask, openDialog } from '@/platform/dialogs'
+import { ask, openControlledDialog } from '@/platform/dialogs'
 import { getErrorMessage } from '@/platform/not-available'
 import { toastFailure } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
@@ -26,11 +26,11 @@ const title = '发现新版本，是否更新'
 /** Offers an update if the server has announced a newer version. If the user declines a mandatory update, the app closes. */
 export async function autoUpdate(): Promise<void> {
   // after an update, the stored version may still be the old one, so ask the phone for the installed version first
-  const installed = (await runtime.installedVersion().catch(() => undefined)) || storage.get('nowVersion')
+  const installedVersion = (await runtime.installedVersion().catch(() => undefined)) || storage.get('nowVersion')
   const { systemVersion, downloadUrl, isForceUpdate } = storage.getJson<VersionInfo>('versionMsg') ?? {}
-  if (!systemVersion || !isNewerVersion(String(systemVersion), installed)) return
+  if (!systemVersion || !isNewerVersion(String(systemVersion), installedVersion)) return
 
-  const versions = `此版本号：${installed}\u00a0\u00a0\u00a0待更新版本号：${systemVersion}`
+  const versions = `此版本号：${installedVersion}\u00a0\u00a0\u00a0待更新版本号：${systemVersion}`
   if (await ask(versions, { title })) {
     await downloadAndInstallUpdate(String(downloadUrl ?? ''))
   } else if (isForceUpdate === 1 || isForceUpdate === true || isForceUpdate === '1') {
@@ -43,7 +43,7 @@ export async function autoUpdate(): Promise<void> {
 async function downloadAndInstallUpdate(address: string): Promise<void> {
   const download = shallowReactive({ percent: 0 })
   const { default: UpdateProgress } = await import('./UpdateProgress.vue')
-  const dialog = openDialog(UpdateProgress, { download })
+  const dialog = openControlledDialog(UpdateProgress, { download })
   let file: string
   try {
     file = await runtime.downloadPackage(address, (loaded, total) => {

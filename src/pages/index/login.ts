@@ -1,6 +1,6 @@
 import {
   forgetRememberedAccount,
-  formatCurrentMinute,
+  formatCurrentDateTime,
   getPrefilledAccount,
   getPrefilledPassword,
   getRememberedPassword,
@@ -117,7 +117,7 @@ export class Login extends ReactiveObject {
       storage.remove('permissions')
       beginSession(String(accessToken))
       storage.set('background', '#52b381')
-      const lastTime = formatCurrentMinute()
+      const lastTime = formatCurrentDateTime()
       setSignedInAccount({ merchantNo, username, password, lastTime }, remember)
       this.loading = false
       await redirect('/pages/menu/menu')

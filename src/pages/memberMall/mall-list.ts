@@ -34,7 +34,7 @@ export const createNameRow = (label: string, nameKey: string, detailKey: string)
 const stateRow: CardRow = {
   label: '单据状态',
   isBadge: true,
-  words({ orderState }) {
+  getColouredWords({ orderState }) {
     const text = getOptionText(orderStates, orderState)
     return [text ? { text, tone: getEnumKey(orderState) === 'CANCELLED' ? 'danger' : 'busy' } : undefined]
   },
@@ -46,7 +46,7 @@ const createTimeRow = (label: string, key: string): CardRow => ({
 })
 
 /** Creates the list definition for a mall's orders. `numberParameter` is the query parameter for searches by order number. */
-export const createMallOrderList = (numberParameter: 'no' | 'orderNo', extraRows: readonly CardRow[] = []) =>
+export const createMallOrderListDefinition = (numberParameter: 'no' | 'orderNo', extraRows: readonly CardRow[] = []) =>
   ({
     title: '商城订单',
     screenTitle: '商城订单',

@@ -3,7 +3,7 @@ import type { Numeric } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { CodeQueue } from '@/documents/goods/code-queue'
 import type { StateButton, TaskHeader } from '@/documents/tasks/task'
-import { reportAndReload } from '@/documents/tasks/work-state'
+import { showErrorAndReload } from '@/documents/tasks/work-state'
 import { ask } from '@/platform/dialogs'
 import { toast, toastSuccess } from '@/platform/overlay'
 import { reportUnknownCode } from '@/platform/unknown-codes'
@@ -70,7 +70,7 @@ export const PREPARED_TEXT = '备货完成'
  * whether all of that succeeded. If a line isn't prepared yet, only scrolls to it and shows a message. `unpreparedIndex` is the index of
  * the first such line, or -1.
  */
-export async function completePreparation(
+export async function completeOrderPreparation(
   page: OrderScreen,
   unpreparedIndex: number,
   save = async () => true,
@@ -83,12 +83,12 @@ export async function completePreparation(
   if (!(await ask('是否确认订单全部备货成功?')) || !(await save())) return false
   const query = { orderId: page.selectId, orgId: page.form.merchantId }
   const reply = await sendWithSpinner('加载中...', () => $http.post('wxmall/wxOrders/stockCompleted', query))
-  if (!isSuccess(reply)) await reportAndReload(page, reply)
+  if (!isSuccess(reply)) await showErrorAndReload(page, reply)
   return isSuccess(reply)
 }
 
 /** Shows the message that the whole order is prepared. Screens call this after they have updated the order's state. */
-export const showPreparedMessage = () => toastSuccess('订单全部备货完成')
+export const showOrderPreparedMessage = () => toastSuccess('订单全部备货完成')
 
 /**
  * Creates the header of an order's screen. The header's button shows the progress of the preparation and lets the user complete it. The
@@ -96,7 +96,7 @@ export const showPreparedMessage = () => toastSuccess('订单全部备货完成'
  */
 export function createOrderHeader(
   order: VoucherHeader,
-  button: Pick<StateButton, 'label' | 'canChangeState' | 'chooseState'>,
+  button: Pick<StateButton, 'label' | 'canChangeTaskState' | 'chooseTaskState'>,
 ): TaskHeader {
   const { no, orderTypeText, merchantName = '', userName, userPhone, handleState } = order
   return {
@@ -115,7 +115,7 @@ export function createOrderHeader(
 }
 
 /** Returns the number and the size of a product. Users need them, because different sizes of a product can have the same name. */
-export const getNumberAndSize = ({ spuNo, no, goodsSpec }: GoodsLine) =>
+export const formatProductNumberAndSize = ({ spuNo, no, goodsSpec }: GoodsLine) =>
   [spuNo || no, goodsSpec].filter(Boolean).join(' ')
 
 /** What `ProductCodeHandler` needs from an order's screen: the lines to search, and what to do with the lines that match. */
@@ -136,7 +136,7 @@ export class ProductCodeHandler {
   private readonly queue: CodeQueue
 
   constructor(private readonly options: CodeHandlerOptions) {
-    this.queue = new CodeQueue(code => this.handleLinesWithCode(code), options.isBusy)
+    this.queue = new CodeQueue(code => this.passMatchingLinesToScreen(code), options.isBusy)
   }
 
   /** Returns the indexes of the matching lines, not the lines themselves, because each change replaces a line with a new object. */
@@ -147,7 +147,7 @@ export class ProductCodeHandler {
   }
 
   /** Handles all lines with this code. Returns false if codes aren't accepted any more. */
-  private async handleLinesWithCode(code: string): Promise<boolean> {
+  private async passMatchingLinesToScreen(code: string): Promise<boolean> {
     for (const index of this.findLineIndexes(code)) {
       const line = this.options.getLines()[index]
       if (!this.options.canEditLines()) return false

@@ -1,13 +1,13 @@
 import { getSignedInAccount } from '@/common/accounts'
 import { $http, getContent, loadWithSpinner, showFailure, successByFlag } from '@/common/http'
 import { ReactiveObject } from '@/common/reactive-object'
-import { getSessionKey, storeUser } from '@/common/session'
+import { getSessionId, storeUser } from '@/common/session'
 import { settings } from '@/common/settings'
 import { reloadDrafts } from '@/forms/drafts'
 import { getErrorMessage } from '@/platform/not-available'
 import { toast, toastFailure } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
-import { takeStartAddress } from '@/platform/start-address'
+import { takeStartScreenAddress } from '@/platform/start-address'
 import { storage } from '@/platform/storage'
 import { openScreenByAddress } from './by-address'
 
@@ -20,7 +20,7 @@ export class Menu extends ReactiveObject {
   /** The selected tab. Empty until the user's permissions have been loaded. */
   current: '' | 'menu' | 'my' = ''
   /** The screen that was named in the browser's address when the app started, if any. It opens after the first successful load. */
-  private startAddress = takeStartAddress()
+  private startAddress = takeStartScreenAddress()
 
   /** Whether the first request has finished, successfully or not. Only then can the screen say that there is nothing to show. */
   hasFinishedLoading = false
@@ -31,11 +31,11 @@ export class Menu extends ReactiveObject {
   async getAuthorization(): Promise<void> {
     // load the drafts now: if they arrived after a list has opened, its rows would move under the user's finger
     void reloadDrafts()
-    const session = getSessionKey()
+    const session = getSessionId()
     const reply = await loadWithSpinner('加载中', () => successByFlag($http.get<Authorization>('authorizationInfo')))
     this.hasFinishedLoading = true
     // the user has cancelled, or another user has signed in since the request
-    if (!reply || getSessionKey() !== session) return
+    if (!reply || getSessionId() !== session) return
     const { permissions, user } = getContent(reply) ?? {}
     // if the response has no user data, keep the stored data: it contains the permissions and the kinds of prices that are hidden
     if (!user) return showFailure(reply, '请求失败')

@@ -31,7 +31,7 @@ const toDots = (pixels: unknown, decimals: number) =>
 
 const priceFieldPattern = /^(price[1-5]?|vipPrice|specialPrice|count[1-5])$/
 
-function createElementCommands(element: TagElement, line: GoodsLine): string[] {
+function createElementPrintCommands(element: TagElement, line: GoodsLine): string[] {
   const { isCode, codeType, code, pleft, ptop, codeHeight } = element
   const position = `${toDots(pleft, 2)},${toDots(ptop, 2)}`
   const value = line[code as keyof GoodsLine]
@@ -46,11 +46,11 @@ function createElementCommands(element: TagElement, line: GoodsLine): string[] {
 }
 
 /** Returns the commands that print one label for a line, even if the line asks for several. */
-export const createTagCommands = ({ pagewidth, pageheight, details }: TagLayout, line: GoodsLine): string =>
+export const createPriceTagPrintCommands = ({ pagewidth, pageheight, details }: TagLayout, line: GoodsLine): string =>
   composeLabel(
     [Number(pagewidth), Number(pageheight)],
     4,
-    details.flatMap(element => createElementCommands(element, line)),
+    details.flatMap(element => createElementPrintCommands(element, line)),
   )
 
 /** Parses the JSON string of a layout. Returns undefined if the string isn't a valid layout, or if the label would be blank. */

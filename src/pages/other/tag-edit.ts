@@ -47,10 +47,10 @@ export abstract class TagPopup extends LinePopup {
 
 /** Base class of the editors for price tag documents, which list the products that need price tags or posters. */
 export abstract class TagDocumentEdit extends DocumentEditMixin {
-  readonly headerRows = this.isOrganisationFirst
+  readonly headerRows = this.isOrganisationAboveEmployee
     ? [title, organisationRow, createEmployeeRow(), ...printRows]
     : [title, createEmployeeRow(), organisationRow, ...printRows]
-  protected get isOrganisationFirst(): boolean {
+  protected get isOrganisationAboveEmployee(): boolean {
     return true
   }
   readonly headerChecks: readonly Check[] = [
@@ -81,7 +81,7 @@ export abstract class TagDocumentEdit extends DocumentEditMixin {
 
   /** The first part of the text for a missing value, as in "无条码" (no barcode). */
   protected readonly missingPrefix: string = '无'
-  override getIdentifyingTexts({ no = '', code, goodsSpec, unit = '', brandName }: GoodsLine) {
+  override getProductDetails({ no = '', code, goodsSpec, unit = '', brandName }: GoodsLine) {
     const { missingPrefix } = this
     return [
       `（${no}）`,

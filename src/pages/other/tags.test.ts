@@ -15,7 +15,7 @@ import {
   useStandInServer,
   waitForDialog,
 } from '@/testing/desk'
-import { createTagCommands, parseTagLayout } from './price-tags'
+import { createPriceTagPrintCommands, parseTagLayout } from './price-tags'
 import type TabEntry from './tabEntry/add'
 import PrintPage from './tabEntry/PrintPage.vue'
 
@@ -34,7 +34,7 @@ const layout = {
 
 test('a label contains the fields of its layout, and typed text can’t become a printer command', () => {
   const line = { name: '样品炸酱面180g*50', price: 12, code: '6901234567892' }
-  expect(createTagCommands(layout, line)).toBe(
+  expect(createPriceTagPrintCommands(layout, line)).toBe(
     [
       ...['SIZE 60mm,40mm', 'GAP 4mm,0mm', 'DIRECTION 0', 'CLS'],
       'TEXT 21.2,21.2,"TSS24.BF2",0,1,1,"样品炸酱面180g*50"',
@@ -43,19 +43,22 @@ test('a label contains the fields of its layout, and typed text can’t become a
       'PRINT 1,1\r\n',
     ].join('\r\n'),
   )
-  expect(createTagCommands(layout, { ...line, price: 0.0045 })).toContain('"0.0045"')
+  expect(createPriceTagPrintCommands(layout, { ...line, price: 0.0045 })).toContain('"0.0045"')
   // a missing price isn't printed as 0.00
   for (const price of [undefined, null, '0.0000'])
-    expect(createTagCommands(layout, { ...line, price })).not.toContain('0.00')
-  expect(createTagCommands(layout, { name: '面包"\r\nPRINT 99\r\n"' })).toContain('"面包PRINT 99"')
-  const barcodes = (code?: string) => createTagCommands(layout, { ...line, code }).match(/BARCODE.*/g)?.length
-  expect([barcodes(), barcodes(''), createTagCommands(layout, { ...line, code: '6901,6902' })]).toEqual([
+    expect(createPriceTagPrintCommands(layout, { ...line, price })).not.toContain('0.00')
+  expect(createPriceTagPrintCommands(layout, { name: '面包"\r\nPRINT 99\r\n"' })).toContain('"面包PRINT 99"')
+  const barcodes = (code?: string) => createPriceTagPrintCommands(layout, { ...line, code }).match(/BARCODE.*/g)?.length
+  expect([barcodes(), barcodes(''), createPriceTagPrintCommands(layout, { ...line, code: '6901,6902' })]).toEqual([
     undefined,
     undefined,
     expect.stringContaining(',"6901"\r\n'),
   ])
   const codes = ['CODE_39', 'EAN13'].map(codeType => ({ ...layout.details[2]!, codeType }))
-  expect(createTagCommands({ ...layout, details: codes }, line).match(/"(39|EAN13)"/g)).toEqual(['"39"', '"EAN13"'])
+  expect(createPriceTagPrintCommands({ ...layout, details: codes }, line).match(/"(39|EAN13)"/g)).toEqual([
+    '"39"',
+    '"EAN13"',
+  ])
   expect([parseTagLayout('{"pagewidth":0}'), parseTagLayout('nonsense')]).toEqual([undefined, undefined])
   // a layout without elements would print a blank label for each line
   const stored = (details: unknown) => parseTagLayout(JSON.stringify({ ...layout, details }))
@@ -104,7 +107,7 @@ test('the number of price tags is validated, saved and added up; labels are prin
   page.editGood(0, { ...page.tableData[0], count: '2', barCount: 1 })
   await page.saveOrder('NOAUDIT')
   expect([page.state, ...page.totals.map(({ text }) => text)]).toEqual(['2', '2.000', '1.000'])
-  expect(page.getLineValues(page.tableData[0]!)).toEqual(['5.70', '2.000', '1.000'])
+  expect(page.getColumnTexts(page.tableData[0]!)).toEqual(['5.70', '2.000', '1.000'])
   expect(page.getBarButtons().map(({ text }) => text)).toEqual(['返回', '打印', '审核', '保存'])
   page.getBarButtons()[0]!.run()
   expect(page.hasEntry).toBe(true)
@@ -124,7 +127,7 @@ test('the number of price tags is validated, saved and added up; labels are prin
   vi.useRealTimers()
   const [, { lines }] = await printing
   expect([connect.mock.calls, lines]).toEqual([[['P1']], page.tableData])
-  expect(page.getLineValues({ price: 0.0123 })[0]).toBe('0.0123')
+  expect(page.getColumnTexts({ price: 0.0123 })[0]).toBe('0.0123')
 })
 
 test.each([undefined, 0, '0.0000'])('a new line with a tag quantity of %s gets one tag', async count => {

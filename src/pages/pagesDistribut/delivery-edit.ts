@@ -1,4 +1,4 @@
-import { loadContent, loadWithSpinner, type RequestData, successByFlag } from '@/common/http'
+import { loadResponseContent, loadWithSpinner, type RequestData, successByFlag } from '@/common/http'
 import { idToString, isIdSet, isSameId } from '@/common/ids'
 import { amountFormat, HIDDEN_PRICE, money, toNumber } from '@/common/number-format'
 import { isPriceHidden } from '@/common/session'
@@ -23,20 +23,20 @@ import {
 import {
   checkLinesFound,
   createSourceDocumentsRow,
-  findUsedSources,
+  findUsedSourceDocuments,
   formatSourceNumbers,
-  parseSources,
-  stringifySources,
+  parseSourceDocuments,
+  stringifySourceDocuments,
 } from '@/documents/editor/source-documents'
 import type { EditorEvent } from '@/documents/editor/voucher-protocol'
 import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
-import { moveStocksToLineFields } from '@/documents/goods/warehouses'
+import { convertStockFieldsForLine } from '@/documents/goods/warehouses'
 import { askToContinue } from '@/forms/edit'
-import { type CardRow, createTextCardRow, creatorRow, isRequestAnswered } from '@/lists/card-rows'
-import { open } from '@/platform/dialogs'
+import { type CardRow, createTextCardRow, creatorRow, hasDeliveryOrReturn } from '@/lists/card-rows'
+import { openDialog } from '@/platform/dialogs'
 import { parseJson } from '@/platform/storage'
-import { formatStock, getLoadedAmount } from '@/rules/amounts'
+import { formatStock, getAmountOfLoadedLine } from '@/rules/amounts'
 import { SelectDocuments } from '@/select-model'
 import {
   centreField,
@@ -48,7 +48,7 @@ import {
 type Page = DocumentEditMixin
 
 /** A kind of store request: for a delivery from the distribution centre, or for a return to it. */
-interface RequestKind {
+interface StoreRequestKind {
   /** The label of the header row, for example "要货单". */
   label: string
   voucherType: string
@@ -78,7 +78,7 @@ function getProcessingStatus({ hasPickVoucher, summaryVoucherId }: Partial<Docum
 
 /** Base class of the editors for deliveries from a distribution centre to a store, and for returns. Both fulfil requests of the store. */
 export abstract class DeliveryEdit extends DocumentEditMixin {
-  abstract readonly requestKind: RequestKind
+  abstract readonly requestKind: StoreRequestKind
   override readonly titleList = ['商品信息/配送数量', '配送单价', '金额小计'] as const
   override readonly readOnlyLinesButtonLabel = '单据明细'
   override readonly numericFields = ['price', 'amount'] as const
@@ -96,32 +96,32 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     const { centreWarehouseId, warehouseId, centreId, merchantId } = this.form
     return { centreWarehouseId, warehouseId, centreId, orgId: merchantId, merchantId }
   }
-  protected override getLookupScope() {
+  protected override getLookupFilters() {
     return { 'page.size': 10, ...this.productSearchScope }
   }
-  override getPickerScope() {
+  override getProductPickerFilters() {
     return this.productSearchScope
   }
   override readonly pickerDocumentType = ''
-  override getPickerProps() {
+  override getProductPickerProps() {
     return { goodsType: 'distribut' }
   }
   protected override controlGoodBefore({ item }: LineOperation) {
-    return moveStocksToLineFields(item)
+    return convertStockFieldsForLine(item)
   }
 
   /** The request from which the user created this document in the centre's list of requests, if any. */
   private readonly openedRequest = parseJson<DocumentRow>(this.screen.query.data)
-  override readonly initialSourceId = this.openedRequest?.id
-  override get sourceIds() {
-    return parseSources(this.form.applyVouchers).map(({ id }) => id)
+  override readonly initialSourceDocumentId = this.openedRequest?.id
+  override get sourceDocumentIds() {
+    return parseSourceDocuments(this.form.applyVouchers).map(({ id }) => id)
   }
   /**
    * A new document has no number yet, so its draft is listed under the numbers of its requests. They distinguish it from other drafts for
    * the same store.
    */
   override get draftName() {
-    const requests = parseSources(this.form.applyVouchers)
+    const requests = parseSourceDocuments(this.form.applyVouchers)
     return super.draftName || requests.map(({ no }) => no).join('、')
   }
   /** Loads the document. If the user has opened a request to create a new document, fills it in from this request. */
@@ -137,7 +137,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
       openedRequest.merchantId
     ) {
       const change = await loadWithSpinner('加载中', () =>
-        createChangeFromRequests(this, [openedRequest], this.requestKind, true),
+        createChangeFromStoreRequests(this, [openedRequest], this.requestKind, true),
       )
       if (change) await this.apply(change)
     }
@@ -149,11 +149,11 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
    * user may have changed or deleted them.
    */
   private requestedLines: { requestIds: string; lines: readonly GoodsLine[] } = { requestIds: '', lines: [] }
-  private async findRequestedLine({ goodsItemId }: GoodsLine): Promise<GoodsLine | undefined> {
-    const requests = parseSources(this.form.applyVouchers)
+  private async findStoreRequestLine({ goodsItemId }: GoodsLine): Promise<GoodsLine | undefined> {
+    const requests = parseSourceDocuments(this.form.applyVouchers)
     const requestIds = requests.map(({ id }) => id).join()
     if (requestIds !== this.requestedLines.requestIds) {
-      const lines = await loadWithSpinner('加载中', () => loadRequestedLines(this.form, requests))
+      const lines = await loadWithSpinner('加载中', () => loadStoreRequestLines(this.form, requests))
       if (lines) this.requestedLines = { requestIds, lines }
     }
     return this.requestedLines.lines.find(line => isSameId(line.goodsItemId, goodsItemId))
@@ -161,7 +161,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
   /** Opens the line popup. If the user has deleted a requested product and adds it again, the new line contains the requested quantity. */
   override async toControl(operation: LineOperation): Promise<void> {
     const { item, index } = operation
-    const requested = index < 0 && !this.isReport(item) ? await this.findRequestedLine(item) : undefined
+    const requested = index < 0 && !this.isReport(item) ? await this.findStoreRequestLine(item) : undefined
     if (this.isScreenClosed) return
     await super.toControl(
       requested ? { ...operation, item: { ...item, ...this.requestKind.getLineFields(requested, false) } } : operation,
@@ -190,12 +190,16 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
   protected override async confirmRepeatedSave() {
     if (this.selectId) return super.confirmRepeatedSave()
     const { label, voucherType } = this.requestKind
-    const used = await findUsedSources(parseSources(this.form.applyVouchers), voucherType, (request, { id }) => {
-      const status = getProcessingStatus(request)
-      return isRequestAnswered(request)
-        ? `已有${this.title}`
-        : status !== this.processingStatusWhenChosen.get(idToString(id)) && status
-    })
+    const used = await findUsedSourceDocuments(
+      parseSourceDocuments(this.form.applyVouchers),
+      voucherType,
+      (request, { id }) => {
+        const status = getProcessingStatus(request)
+        return hasDeliveryOrReturn(request)
+          ? `已有${this.title}`
+          : status !== this.processingStatusWhenChosen.get(idToString(id)) && status
+      },
+    )
     if (this.isScreenClosed || !used) return false
     return used.length > 0 ? askToContinue(label + used.join('、')) : super.confirmRepeatedSave()
   }
@@ -220,17 +224,17 @@ function markAsUnchanged(lines: readonly GoodsLine[]) {
  * Loads the lines of the chosen requests, and returns the resulting change to the document. The centre, store and warehouse are taken from
  * the first request. Returns undefined if loading fails.
  */
-async function createChangeFromRequests(
+async function createChangeFromStoreRequests(
   page: Page,
   requests: readonly [DocumentRow, ...DocumentRow[]],
-  { loadStoreWarehouse, extraHeaderFields = [], getLineFields }: RequestKind,
+  { loadStoreWarehouse, extraHeaderFields = [], getLineFields }: StoreRequestKind,
   isFromRequestList = false,
 ): Promise<DocumentChange | undefined> {
   const { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName } = requests[0]
   const parties = { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName }
   // if the centre changes, clear the chosen warehouse, because it belongs to the old centre
   const isSameCentre = !page.form.centreId || isSameId(page.form.centreId, centreId)
-  const lines = await loadRequestedLines(
+  const lines = await loadStoreRequestLines(
     { ...page.form, ...parties, ...(!isSameCentre && createEmptyFields(...centreWarehouseFields)) },
     requests,
   )
@@ -242,7 +246,7 @@ async function createChangeFromRequests(
       ...parties,
       ...storeWarehouse,
       ...(isFromRequestList && Object.fromEntries(extraHeaderFields.map(field => [field, requests[0][field]]))),
-      applyVouchers: stringifySources(requests),
+      applyVouchers: stringifySourceDocuments(requests),
     },
     lines: markAsUnchanged(lines.map(line => ({ ...line, ...getLineFields(line, isFromRequestList) }))),
   }
@@ -252,35 +256,35 @@ async function createChangeFromRequests(
  * Loads the lines of these requests. The server adds up the quantities, so there is one line per product. Stores enter no amounts in
  * requests, so the amounts are calculated from the prices.
  */
-async function loadRequestedLines(
+async function loadStoreRequestLines(
   { centreId, merchantId, centreWarehouseId, warehouseId }: VoucherHeader,
   requests: readonly { id: string }[],
 ) {
-  const lines = await loadContent<GoodsLine[]>(
+  const lines = await loadResponseContent<GoodsLine[]>(
     'voucher/branchApplyVouchers/getSummaryGoodsByRequireIds',
     { centreId, merchantId, centreWarehouseId, warehouseId, voucherIds: requests.map(({ id }) => id).join(',') },
     successByFlag,
   )
-  return lines?.map(line => ({ ...line, amount: getLoadedAmount(line) }))
+  return lines?.map(line => ({ ...line, amount: getAmountOfLoadedLine(line) }))
 }
 
-export const createRequestRow = (requestKind: RequestKind): HeaderRow =>
+export const createStoreRequestsRow = (requestKind: StoreRequestKind): HeaderRow =>
   createSourceDocumentsRow({
     label: requestKind.label,
     field: 'applyVouchers',
     must: true,
-    getSources: ({ applyVouchers }) => parseSources(applyVouchers),
+    getSources: ({ applyVouchers }) => parseSourceDocuments(applyVouchers),
     async chooseSources(page) {
-      const picked = await pickRequests(page.form, requestKind)
+      const picked = await openStoreRequestPicker(page.form, requestKind)
       if (page instanceof DeliveryEdit)
         for (const row of picked ?? [])
           page.processingStatusWhenChosen.set(idToString(row.id), getProcessingStatus(row))
       return picked
     },
-    loadFromSources: (chosen, page) => createChangeFromRequests(page, chosen, requestKind),
+    loadFromSources: (chosen, page) => createChangeFromStoreRequests(page, chosen, requestKind),
   })
 
-function pickRequests(form: VoucherHeader, { voucherType, requestWord, rows = [] }: RequestKind) {
+function openStoreRequestPicker(form: VoucherHeader, { voucherType, requestWord, rows = [] }: StoreRequestKind) {
   const {
     centreId = '',
     centreName = '',
@@ -290,7 +294,7 @@ function pickRequests(form: VoucherHeader, { voucherType, requestWord, rows = []
     warehouseName = '',
   } = form
   const parties = { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName }
-  return open(SelectDocuments, {
+  return openDialog(SelectDocuments, {
     voucherType,
     priceKind: 'DELIVERY_PRICE',
     query: { hasNoDelivery: true },
@@ -314,7 +318,7 @@ function pickRequests(form: VoucherHeader, { voucherType, requestWord, rows = []
       ...rows,
       creatorRow,
     ],
-    chosen: parseSources(form.applyVouchers).map(request => ({ ...parties, ...request })),
+    chosen: parseSourceDocuments(form.applyVouchers).map(request => ({ ...parties, ...request })),
     // removes earlier choices that another delivery has used since then: they are no longer listed, so the user couldn't untick them
     complete: true,
     many: true,
@@ -326,7 +330,7 @@ function pickRequests(form: VoucherHeader, { voucherType, requestWord, rows = []
 }
 
 /** Creates the first rows of the header: the requests, centre and store with their warehouses, and the employee in charge. */
-export function createDeliveryHeaderRows(requestWord: string, requestsRow: HeaderRow, storeWarehouseRow: HeaderRow) {
+export function createDeliveryHeaderRows(labelPrefix: string, requestsRow: HeaderRow, storeWarehouseRow: HeaderRow) {
   const getResetQuestion = (label: string) => `切换${label}后会重新初始化单据，是否确认切换？`
   return [
     requestsRow,
@@ -337,10 +341,10 @@ export function createDeliveryHeaderRows(requestWord: string, requestsRow: Heade
     }),
     centreWarehouseRow,
     batchMethodRow,
-    createOrganisationRow(`${requestWord}门店`, {
+    createOrganisationRow(`${labelPrefix}门店`, {
       role: createStoreRole('配送门店'),
       dependentFields: warehouseFields,
-      question: getResetQuestion(`${requestWord}门店`),
+      question: getResetQuestion(`${labelPrefix}门店`),
     }),
     storeWarehouseRow,
     createEmployeeRow({ type: 'DELIVERY' }),
@@ -366,10 +370,10 @@ const centreWarehouseRow: HeaderRow = {
   ...plainWarehouseRow,
   async openPicker(page) {
     const change = await plainWarehouseRow.openPicker?.(page)
-    const requests = parseSources(page.form.applyVouchers)
+    const requests = parseSourceDocuments(page.form.applyVouchers)
     if (!change || requests.length === 0 || !(page instanceof DeliveryEdit)) return change
     const lines = await loadWithSpinner('加载中', () =>
-      loadRequestedLines({ ...page.form, ...change.header }, requests),
+      loadStoreRequestLines({ ...page.form, ...change.header }, requests),
     )
     if (!lines || (page.tableData.length > 0 && !checkLinesFound(lines, formatSourceNumbers(requests))))
       return undefined
@@ -396,7 +400,7 @@ export abstract class DeliveryLinePopup<Page extends DeliveryEdit = DeliveryEdit
 
   override setInitialValues() {
     const { deliveryPrice, price } = this.goodMsg
-    if (this.isNewLine) this.setInitialPrice(toNumber(deliveryPrice) ? deliveryPrice : price)
+    if (this.isAddingLine) this.setInitialPrice(toNumber(deliveryPrice) ? deliveryPrice : price)
   }
 
   getNumberFields() {
@@ -408,9 +412,9 @@ export abstract class DeliveryLinePopup<Page extends DeliveryEdit = DeliveryEdit
     ]
   }
 
-  protected get centreStockField() {
-    const show = (count: unknown) => formatStock(count, this.goodMsg.ratio)
-    return createAmountField('配送中心库存数量', 'stockCount', { priceKind: null, format: show })
+  protected get distributionCentreStockField() {
+    const formatCentreStock = (count: unknown) => formatStock(count, this.goodMsg.ratio)
+    return createAmountField('配送中心库存数量', 'stockCount', { priceKind: null, format: formatCentreStock })
   }
 
   override getChoiceFields() {

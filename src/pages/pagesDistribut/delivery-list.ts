@@ -3,8 +3,8 @@ import { type CardRow, createWordCardRow, isApproved } from '@/lists/card-rows'
 import { createDeliverySearchFields, createOptionField } from '@/select-model/search-fields'
 
 /** Creates the search fields for the lists of deliveries and returns. `labelPrefix` is "要货" (for deliveries) or "退货" (for returns). */
-export const createDeliveryListFields = (requestWord: string) => [
-  ...createDeliverySearchFields(requestWord),
+export const createDeliveryListFields = (labelPrefix: string) => [
+  ...createDeliverySearchFields(labelPrefix),
   createOptionField('单据状态', [unapprovedState, approvedState, voidState], {
     placeholder: '请选择状态',
     folded: false,

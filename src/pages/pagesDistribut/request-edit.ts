@@ -18,7 +18,7 @@ import {
   warehouseFields,
 } from '@/documents/editor/organisation-rows'
 import type { EditorEvent } from '@/documents/editor/voucher-protocol'
-import { createBaseUnitField } from '@/documents/goods/base-units'
+import { createBaseUnitQuantityField } from '@/documents/goods/base-units'
 import { createQuantityField, LinePopup } from '@/documents/goods/line-popup'
 import { parseSettings } from '@/forms/reply-fields'
 import { parseJson } from '@/platform/storage'
@@ -45,7 +45,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
   }
 
   override readonly pickerDocumentType = ''
-  override getPickerProps() {
+  override getProductPickerProps() {
     return { goodsType: 'distribut' }
   }
   override readonly hasLocations = false
@@ -61,7 +61,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
    * Loads the centre's delivery scheme, which decides whether this store can exceed the quantity limit. Ignores the responses to earlier
    * requests, because they may be for another store.
    */
-  private loadScheme(): void {
+  private loadDeliveryScheme(): void {
     const { centreId, merchantId } = this.form
     const parties = `${centreId} ${merchantId}`
     // keep the last response for the same centre and store, in case this request fails
@@ -87,7 +87,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
    * Waits until the scheme is loaded. Returns false if the user cancels. The next attempt to store the line or save the document then
    * doesn't wait again.
    */
-  private async waitForScheme(): Promise<boolean> {
+  private async waitForDeliveryScheme(): Promise<boolean> {
     const { pendingSchemeRequest } = this
     if (!pendingSchemeRequest) return true
     const isLoaded = await loadWithSpinner('加载中', () => pendingSchemeRequest.then(() => true))
@@ -97,44 +97,44 @@ export abstract class RequestEdit extends DocumentEditMixin {
 
   override async init(event?: EditorEvent) {
     const loaded = await super.init(event)
-    if (loaded && this.selectId && !this.readonly) this.loadScheme()
+    if (loaded && this.selectId && !this.readonly) this.loadDeliveryScheme()
     return loaded
   }
 
   override restoreDraft(...kept: Parameters<DocumentEditMixin['restoreDraft']>) {
     super.restoreDraft(...kept)
-    this.loadScheme()
+    this.loadDeliveryScheme()
   }
 
   override async apply(change: DocumentChange) {
     const applied = await super.apply(change)
-    if (applied && (change.header?.centreId || change.header?.merchantId)) this.loadScheme()
+    if (applied && (change.header?.centreId || change.header?.merchantId)) this.loadDeliveryScheme()
     return applied
   }
 
   /** Whether the quantity of a line is above the limit. The scheme may allow that. */
-  private isAboveLimit(line: GoodsLine): boolean {
+  private exceedsQuantityLimit(line: GoodsLine): boolean {
     const limit = this.getQuantityLimit(line)
     return limit !== undefined && toNumber(line.count) > limit
   }
-  private isQuantityRejected(line: GoodsLine): boolean {
-    return !(this.canExceedLimit ?? this.canExceedLimitByDefault) && this.isAboveLimit(line)
+  private isQuantityInvalid(line: GoodsLine): boolean {
+    return !(this.canExceedLimit ?? this.canExceedLimitByDefault) && this.exceedsQuantityLimit(line)
   }
 
   protected override validateLine(line: GoodsLine) {
-    return this.isQuantityRejected(line) ? `${this.requestWord}数量不能大于可配送数量！` : super.validateLine(line)
+    return this.isQuantityInvalid(line) ? `${this.requestWord}数量不能大于可配送数量！` : super.validateLine(line)
   }
   protected override findSaveError(line: GoodsLine) {
-    return this.isQuantityRejected(line)
+    return this.isQuantityInvalid(line)
       ? `请检查单据，${this.requestWord}数量不能大于可配送数量！`
       : super.findSaveError(line)
   }
   override async confirmEdit(line: GoodsLine, index: number) {
-    return (!this.isAboveLimit(line) || (await this.waitForScheme())) && super.confirmEdit(line, index)
+    return (!this.exceedsQuantityLimit(line) || (await this.waitForDeliveryScheme())) && super.confirmEdit(line, index)
   }
   override async saveOrder(action: DocumentAction) {
-    const isAnyAboveLimit = this.tableData.some(line => this.isAboveLimit(line))
-    if (!isAnyAboveLimit || (await this.waitForScheme())) await super.saveOrder(action)
+    const isAnyAboveLimit = this.tableData.some(line => this.exceedsQuantityLimit(line))
+    if (!isAnyAboveLimit || (await this.waitForDeliveryScheme())) await super.saveOrder(action)
   }
 
   /** Sends back the loaded state instead of the usual "NOAUDIT", because only the server may change the state. */
@@ -145,7 +145,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
 
   // ---- lines ----
 
-  override getLineValues({ count, ratio }: GoodsLine) {
+  override getColumnTexts({ count, ratio }: GoodsLine) {
     return [countFormat(count), '', countFormat(toBaseUnits(count, ratio))] as const
   }
   override readonly totalLabels = ['数量合计'] as const
@@ -155,10 +155,10 @@ export abstract class RequestEdit extends DocumentEditMixin {
  * Creates the header rows: centre, store, warehouse, expiry date and so on, with `extraRows` before the expiry date. As long as there are
  * no lines, the user can choose another centre without a question. This clears the store, unless `skipsCentreQuestion` is "keeps".
  */
-export function createRequestHeaderRows(
-  requestWord: string,
+export function createStoreRequestHeaderRows(
+  labelPrefix: string,
   extraRows: readonly HeaderRow[] = [],
-  skipsQuestion: true | 'keeps' = true,
+  skipsCentreQuestion: true | 'keeps' = true,
 ): HeaderRow[] {
   const dependentFields = ['merchantId', 'merchantName', ...warehouseFields] as const
   // if a store is already chosen, only offer the centres of this store, so that the store is still valid after the centre changes
@@ -171,15 +171,15 @@ export function createRequestHeaderRows(
       role: centreOfStore,
       dependentFields,
       question: '切换配送中心将清空单据明细,您确定切换吗?',
-      shouldSkipQuestion: skipsQuestion,
+      shouldSkipQuestion: skipsCentreQuestion,
     }),
-    createOrganisationRow(`${requestWord}门店`, {
+    createOrganisationRow(`${labelPrefix}门店`, {
       role: createStoreRole('组织机构'),
       dependentFields: warehouseFields,
       question: '切换门店后会清空商品、仓库,确定切换吗?',
       shouldSkipQuestion: true,
     }),
-    createWarehouseRow(`${requestWord}仓库`, {
+    createWarehouseRow(`${labelPrefix}仓库`, {
       clearsLines: 'never',
       shouldShowLocationKind: false,
       shouldResetStock: true,
@@ -195,10 +195,10 @@ export function createRequestHeaderRows(
   ]
 }
 
-export const getRequestHeaderChecks = (requestWord: string): readonly Check[] => [
+export const getStoreRequestHeaderChecks = (labelPrefix: string): readonly Check[] => [
   ['centreId', '请选择配送中心'],
-  ['merchantId', `请选择${requestWord}门店`],
-  ['warehouseId', `请选择${requestWord}仓库`],
+  ['merchantId', `请选择${labelPrefix}门店`],
+  ['warehouseId', `请选择${labelPrefix}仓库`],
   ['purchaseId', '请选择经手人'],
 ]
 
@@ -210,12 +210,12 @@ export class RequestLinePopup extends LinePopup<RequestEdit> {
     const { requestWord } = this.page
     return [
       createQuantityField(`${requestWord}数量`),
-      createBaseUnitField(`${requestWord}数量（小单位）`, 'totalCount', this.goodMsg),
+      createBaseUnitQuantityField(`${requestWord}数量（小单位）`, 'totalCount', this.goodMsg),
     ]
   }
 
   /** If the quantity has changed, removes the amount, which was for the old quantity. The server calculates the new one. */
-  override adjustValues() {
+  override correctLineValues() {
     const { goodMsg: line, operation } = this
     if (toNumber(line.count) !== toNumber(operation.item.count)) line.amount = undefined
   }

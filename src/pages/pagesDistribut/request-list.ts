@@ -21,18 +21,18 @@ const platforms = [
 ]
 
 /** Returns what the two lists of store requests have in common. `labelPrefix` is "要货" (for deliveries) or "退货" (for returns). */
-export const createRequestListOptions = (requestWord: string) => ({
+export const createStoreRequestListDefaults = (labelPrefix: string) => ({
   priceKind: 'DELIVERY_PRICE' as const,
   fields: [
     createDocumentNumberField(),
     centreField,
-    createStoreField(`${requestWord}门店`),
-    createWarehouseField(`${requestWord}仓库`, { title: `${requestWord}仓库` }),
+    createStoreField(`${labelPrefix}门店`),
+    createWarehouseField(`${labelPrefix}仓库`, { title: `${labelPrefix}仓库` }),
     createOptionField('单据来源', platforms, { name: 'platform' }),
   ],
   states: [unapprovedState, approvedState, voidState],
   rows: [
-    createOrganisationCardRow(`${requestWord}门店`),
+    createOrganisationCardRow(`${labelPrefix}门店`),
     createTextCardRow('配送中心', 'centreName'),
     createQuantityAndAmountCardRow(),
   ],

@@ -67,9 +67,9 @@ describe('both amounts are calculated from the quantity, and rounded amounts don
     expect((await saveBody()).details).toMatchObject([saved])
 
     storage.setJson('info', { ...getUserInfo(), excludePrices: ['PURCHASE_PRICE'] })
-    expect(page.getLineValues(page.tableData[0]!)).toEqual(['3.000', '4.4444', '13.33'])
+    expect(page.getColumnTexts(page.tableData[0]!)).toEqual(['3.000', '4.4444', '13.33'])
     storage.setJson('info', { ...getUserInfo(), excludePrices: ['DELIVERY_PRICE'] })
-    expect(page.getLineValues(page.tableData[0]!)).toEqual(['3.000', '--', '--'])
+    expect(page.getColumnTexts(page.tableData[0]!)).toEqual(['3.000', '--', '--'])
   })
 })
 
@@ -113,7 +113,7 @@ describe('a delivery with an order', () => {
     expect(page.tableData).toMatchObject([{ purchaseCount: 10, count: 0, amount: 0, deliveryAmount: 0 }])
     page.goAdd()
     await page.scanGoods('不在单内')
-    expect([overlay.toast, page.isPickerHidden, page.canShowSearchButton]).toEqual([
+    expect([overlay.toast, page.isProductPickerHidden, page.canShowSearchButton]).toEqual([
       '未查询到商品：不在单内',
       false,
       true,

@@ -6,15 +6,15 @@ import { PurchaseLinePopup } from '@/documents/editor/purchase-line'
 import { SupplierDocumentEdit } from '@/documents/editor/supplier-edit'
 import { createAmountField, createPriceField } from '@/documents/goods/line-popup'
 import { type CardRow, createTextCardRow, creatorRow, supplierRow } from '@/lists/card-rows'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import {
+  compareWithOrderedQuantity,
   DELIVERY_AMOUNT_FIELDS,
   getDeliveryAmount,
   getExactPrice,
-  getQuantityStatus,
   LINE_AMOUNT_FIELDS,
 } from '@/rules/amounts'
-import { findKnownPrice, getInitialPrice, getPriceBasis, getPurchasePrice } from '@/rules/price-basis'
+import { findNonZeroPrice, getInitialPrice, getPurchasePrice, getPurchasePriceBasis } from '@/rules/price-basis'
 import { SelectDocuments } from '@/select-model'
 import { createDocumentNumberField } from '@/select-model/search-fields'
 
@@ -66,7 +66,7 @@ export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
   }
 
   override getLineColourClass(line: GoodsLine) {
-    return this.hasSourceDocument ? getQuantityStatus(line) : ''
+    return this.hasSourceDocument ? compareWithOrderedQuantity(line) : ''
   }
 
   /**
@@ -76,14 +76,14 @@ export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
   protected override createLineForFetchedProduct(goods: GoodsLine) {
     return {
       ...super.createLineForFetchedProduct(goods),
-      price: findKnownPrice(goods.price, getPurchasePrice(goods)),
+      price: findNonZeroPrice(goods.price, getPurchasePrice(goods)),
       deliveryAmount: 0,
     }
   }
 
   /** Returns the initial prices of a new line. Ignores the store's promotions, because they don't change what the supplier charges. */
   getInitialPrices(goods: GoodsLine) {
-    const price = getInitialPrice(goods, getPriceBasis(this.settingForm), 'stockCost', false)
+    const price = getInitialPrice(goods, getPurchasePriceBasis(this.settingForm), 'stockCost', false)
     return { price, oldPrice: goods.price, oldprice: price, salePrice2: goods.salePrice }
   }
 
@@ -91,15 +91,15 @@ export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
     return 'DELIVERY_PRICE' as const
   }
   protected override readonly getLineAmount = getDeliveryAmount
-  override getLineValues(line: GoodsLine) {
-    return super.getLineValues({ ...line, price: line.deliveryPrice })
+  override getColumnTexts(line: GoodsLine) {
+    return super.getColumnTexts({ ...line, price: line.deliveryPrice })
   }
 }
 
 /** Base class of the line popups. The user only enters the quantity. The amounts for both prices are calculated from it. */
 export abstract class SupplierDeliveryPopup extends PurchaseLinePopup<SupplierDeliveryEdit> {
   override readonly baseUnitField = 'totalCount'
-  protected override get amountFieldSets() {
+  protected override get quantityPriceAmountFields() {
     return [LINE_AMOUNT_FIELDS, DELIVERY_AMOUNT_FIELDS]
   }
   override readonly hasCalculatePriceButton = false
@@ -126,7 +126,7 @@ export const pickSupplierDocument = (
     wholeDays?: boolean
   },
 ) =>
-  open(SelectDocuments, {
+  openDialog(SelectDocuments, {
     ...kind,
     priceKind: 'DELIVERY_PRICE',
     none: '请选择订货单据',

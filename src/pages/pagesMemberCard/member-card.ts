@@ -15,8 +15,8 @@ import {
 import type { Numeric } from '@/common/number-format'
 import { type EnumValue, getEnumKey } from '@/common/voucher'
 import SelectDate from '@/components/SelectDate.vue'
-import { open } from '@/platform/dialogs'
-import { getSearchText } from '@/rules/phone-numbers'
+import { openDialog } from '@/platform/dialogs'
+import { normaliseSearchText } from '@/rules/phone-numbers'
 import { type NamedRow, SelectCustomer, SelectMerchant } from '@/select-model'
 
 /** The prefix of the permission codes for member cards. */
@@ -65,7 +65,7 @@ export interface PayType {
  * successful unless `success` is false, because requests for member cards report success in different ways: with status 200, with status
  * 2000 or without a status.
  */
-export async function loadResponse<T>(
+export async function fetchCardData<T>(
   path: string,
   query: RequestData = {},
   successRule = successByContent,
@@ -78,12 +78,12 @@ export async function loadResponse<T>(
 }
 
 /** Loads a list. Returns undefined if that fails. */
-async function loadList<T>(
+async function fetchList<T>(
   path: string,
   query?: RequestData,
   successRule?: SuccessRule,
 ): Promise<readonly T[] | undefined> {
-  const reply = await loadResponse<T[]>(path, query, successRule)
+  const reply = await fetchCardData<T[]>(path, query, successRule)
   return reply && (Array.isArray(reply.content) ? reply.content : [])
 }
 
@@ -91,24 +91,24 @@ async function loadList<T>(
  * Finds cards by their number or by the member's phone number. A response with an error status counts as a failure, even if it contains an
  * empty list. Otherwise, it would look as if the member had no card, and the user would issue another one.
  */
-export const findCards = (text: string) =>
-  loadList<MemberCard>('member/member/findMemberByCardNo', { cardNo: getSearchText(text) }, successByStatus)
-export const fetchPayTypes = () => loadList<PayType>('member/member/queryPayList')
-export const fetchCardTypes = () => loadList<NamedRow>('member/member/queryCardType')
+export const searchMemberCards = (text: string) =>
+  fetchList<MemberCard>('member/member/findMemberByCardNo', { cardNo: normaliseSearchText(text) }, successByStatus)
+export const fetchPayTypes = () => fetchList<PayType>('member/member/queryPayList')
+export const fetchCardTypes = () => fetchList<NamedRow>('member/member/queryCardType')
 
 /** Lets the user choose a store. Returns undefined if they close the picker without a choice. */
 export async function pickStore() {
-  const row = await open(SelectMerchant, { title: '门店', orgType: '1' })
+  const row = await openDialog(SelectMerchant, { title: '门店', orgType: '1' })
   return row && { merchantId: row.id, merchantName: row.name }
 }
 
 export async function pickPayType(types: readonly PayType[], chosen: unknown) {
-  const type = await open(SelectCustomer, { title: '付款方式', valueList: types, labelProp: 'name', chosen })
+  const type = await openDialog(SelectCustomer, { title: '付款方式', valueList: types, labelProp: 'name', chosen })
   return type && { payNo: (type as PayType).no, payName: type.name }
 }
 
 export async function pickBirthday(value: DateValue) {
-  const birthday = await open(SelectDate, { title: '选择生日', value, earliestDate: '1950-01-01' })
+  const birthday = await openDialog(SelectDate, { title: '选择生日', value, earliestDate: '1950-01-01' })
   return birthday ? { birthday } : undefined
 }
 
@@ -121,6 +121,6 @@ export const getGenderText = (gender: unknown) => genders.find(({ key }) => key 
 export const getGenderKey = (text: unknown) => genders.find(gender => gender.text === text)?.key
 
 export async function pickGender(chosen: unknown) {
-  const option = await open(SelectCustomer, { title: '性别', valueList: genders, chosen })
+  const option = await openDialog(SelectCustomer, { title: '性别', valueList: genders, chosen })
   return option && { gender: option.text }
 }

@@ -9,45 +9,45 @@ import { storage } from '@/platform/storage'
  * Returns the storage key for the send times of unanswered requests for a change to a card. Each time is stored before the request is sent.
  * So even if the app is closed before the response arrives, the user is asked before the same change is booked again.
  */
-const getEntryKey = (changeKey: string) => `unansweredCards/${changeKey}`
+const getStorageKey = (requestKey: string) => `unansweredCards/${requestKey}`
 
 /**
  * Returns when unanswered requests for this change were sent, or an empty string if there are none. The user sees these times when the app
  * asks whether to send the change again. Otherwise, they might think days later that the question is about a change from today.
  */
-export async function readUnansweredTimes(changeKey: string): Promise<string> {
-  const entry = getEntryKey(changeKey)
-  const read = () => keptTexts.read(entry)
+export async function readUnansweredSendTimes(requestKey: string): Promise<string> {
+  const storageKey = getStorageKey(requestKey)
+  const read = () => keptTexts.read(storageKey)
   // Try twice, because the database sometimes fails to open the first time.
   const storedTexts = await runWithSpinner('加载中', () => read().catch(read)).catch(() => new Map<string, string>())
-  return storedTexts.get(entry) ?? storage.get(entry)
+  return storedTexts.get(storageKey) ?? storage.get(storageKey)
 }
 
 /** Stores the send times on the phone. Returns false if they will be lost when the app is closed. */
-const storeEntry = (entry: string, times: string): Promise<boolean> =>
-  keptTexts.write([[entry, times]]).then(
+const storeSendTimes = (storageKey: string, sendTimes: string): Promise<boolean> =>
+  keptTexts.write([[storageKey, sendTimes]]).then(
     () => true,
-    () => storage.set(entry, times),
+    () => storage.set(storageKey, sendTimes),
   )
 
-function restoreEarlierTimes(changeKey: string, earlierTimes: string): void {
-  const entry = getEntryKey(changeKey)
-  storage.remove(entry)
-  if (earlierTimes) void storeEntry(entry, earlierTimes)
-  else void keptTexts.write([], [entry]).catch(() => {})
+function restoreEarlierSendTimes(requestKey: string, earlierSendTimes: string): void {
+  const storageKey = getStorageKey(requestKey)
+  storage.remove(storageKey)
+  if (earlierSendTimes) void storeSendTimes(storageKey, earlierSendTimes)
+  else void keptTexts.write([], [storageKey]).catch(() => {})
 }
 
 /**
  * Adds the current time to the send times of unanswered requests for this change. Call this before sending the change. Returns false if the
  * phone can't store the time and the user therefore decides not to send the change.
  */
-export async function storeSendTime(changeKey: string, earlierTimes: string): Promise<boolean> {
+export async function recordSendTime(requestKey: string, earlierSendTimes: string): Promise<boolean> {
   const now = new DateHelper().format('YYYY-MM-DD HH:mm')
   const isStored = await runWithSpinner('加载中', () =>
-    storeEntry(getEntryKey(changeKey), earlierTimes ? `${earlierTimes}、${now}` : now),
+    storeSendTimes(getStorageKey(requestKey), earlierSendTimes ? `${earlierSendTimes}、${now}` : now),
   )
   const shouldSend = isStored || (await ask('本机存储不可用，若保存没有收到结果，重新打开后将无法提醒。是否继续保存?'))
-  if (!shouldSend) restoreEarlierTimes(changeKey, earlierTimes)
+  if (!shouldSend) restoreEarlierSendTimes(requestKey, earlierSendTimes)
   return shouldSend
 }
 
@@ -55,11 +55,11 @@ export async function storeSendTime(changeKey: string, earlierTimes: string): Pr
  * Updates the stored times after a request. A success removes all of them. A rejection only removes the time of the rejected request,
  * because earlier requests may have been carried out. Without a clear response, all times stay.
  */
-export function removeAnsweredTimes(
-  changeKey: string,
-  earlierTimes: string,
+export function updateSendTimesAfterResponse(
+  requestKey: string,
+  earlierSendTimes: string,
   reply: ResponseEnvelope | undefined,
 ): void {
-  if (isSuccess(reply)) restoreEarlierTimes(changeKey, '')
-  else if (isFailure(reply)) restoreEarlierTimes(changeKey, earlierTimes)
+  if (isSuccess(reply)) restoreEarlierSendTimes(requestKey, '')
+  else if (isFailure(reply)) restoreEarlierSendTimes(requestKey, earlierSendTimes)
 }

@@ -3,7 +3,7 @@ import type { GoodsLine } from '@/common/voucher'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import type { LineField } from '@/documents/goods/line-popup'
 import { overlay } from '@/platform/overlay'
-import { getInitialDelivery } from '@/rules/delivery-mode'
+import { getDeliveryModeAndPrice } from '@/rules/delivery-mode'
 import { SelectCustomer, SelectSupplier, SelectWarehouse } from '@/select-model'
 import {
   answerDialog,
@@ -51,7 +51,7 @@ test.each<{ goods: GoodsLine; usual: unknown; mode?: number; price: string }>([
 ])(
   'product $goods with the default mode $usual starts in mode $mode at $price',
   ({ goods, usual, mode: goodsDeliveryMode, price }) =>
-    expect(getInitialDelivery(goods, usual)).toEqual({ goodsDeliveryMode, price }),
+    expect(getDeliveryModeAndPrice(goods, usual)).toEqual({ goodsDeliveryMode, price }),
 )
 
 describe('quantity, price and amount of a line', () => {
@@ -317,5 +317,5 @@ test('another warehouse clears the lines of an order after a question, but not t
 
   const back = await createFilledDocument('退货采集', [bought])
   await pick(back, '1114')
-  expect([back.tableData.length, back.form.warehouseId, back.getWarehousesRequiringLocation()]).toEqual([1, '1114', []])
+  expect([back.tableData.length, back.form.warehouseId, back.getSidesRequiringLocation()]).toEqual([1, '1114', []])
 })

@@ -2,7 +2,7 @@ import {
   $http,
   catchNoResponse,
   getContent,
-  loadContent,
+  loadResponseContent,
   loadWithSpinner,
   type RequestData,
   successByStatus,
@@ -22,9 +22,9 @@ import {
   type LabelledText,
 } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { isMissing, sum } from '@/rules/amounts'
-import { BY_CENTRE, BY_STORE, deliveryModes, findDeliveryMode, getInitialDelivery } from '@/rules/delivery-mode'
+import { BY_CENTRE, BY_STORE, deliveryModes, findDeliveryMode, getDeliveryModeAndPrice } from '@/rules/delivery-mode'
 import { getPurchasePrice } from '@/rules/price-basis'
 import { SelectCustomer, SelectSupplier } from '@/select-model'
 
@@ -44,7 +44,7 @@ export abstract class CollectEdit extends DocumentEditMixin {
     return this.settingForm[this.settingPrefix + name]
   }
 
-  override getPickerProps() {
+  override getProductPickerProps() {
     return { stockValue: 'stockCount' }
   }
 
@@ -55,7 +55,7 @@ export abstract class CollectEdit extends DocumentEditMixin {
   /** The document doesn't move any products yet, so its lines have no locations. */
   override readonly hasLocations = false
 
-  override get noteRowCount() {
+  override get noteRowsPerLine() {
     return 1
   }
 
@@ -100,46 +100,51 @@ export abstract class CollectEdit extends DocumentEditMixin {
 }
 
 /** Creates the header rows that the editors for orders and for returns have in common. */
-export const createCollectionHeaderRows = (clearsLines: 'another' | 'never') => [
+export const createCommonHeaderRows = (whenToClearLines: 'another' | 'never') => [
   createTextHeaderRow('单据摘要', 'title', { must: true }),
   createOrganisationRow('采集机构'),
-  createWarehouseRow('采集仓库', { clearsLines, shouldShowLocationKind: false, shouldResetStock: true }),
+  createWarehouseRow('采集仓库', {
+    clearsLines: whenToClearLines,
+    shouldShowLocationKind: false,
+    shouldResetStock: true,
+  }),
   createEmployeeRow(),
   createDateHeaderRow('采集日期'),
   remarkRow,
 ]
 
 const CENTRES_PATH = 'goods/goods/selectGoodsCentres'
-type Centre = Pick<GoodsLine, 'centreId' | 'centreNo' | 'centreName' | 'deliveryPrice'>
+type DistributionCentre = Pick<GoodsLine, 'centreId' | 'centreNo' | 'centreName' | 'deliveryPrice'>
 
 class CollectPopup extends PricedPopup<CollectEdit> {
   readonly title = '设定采集商品'
   override readonly shouldCalculateMissingCount = true
 
   /** The distribution centres that deliver the product to the organisation. Undefined if they couldn't be loaded. */
-  private centres: Promise<readonly Centre[] | undefined> | undefined
+  private distributionCentres: Promise<readonly DistributionCentre[] | undefined> | undefined
 
-  private get centreQuery(): RequestData {
+  private get distributionCentreQuery(): RequestData {
     return { orgId: this.page.form.merchantId, goodsId: this.goodMsg.goodsItemId }
   }
 
   override setInitialValues() {
     const line = this.goodMsg
-    this.centres = catchNoResponse($http.get<readonly Centre[]>(CENTRES_PATH, this.centreQuery)).then(reply =>
-      getContent(reply, []),
-    )
-    if (this.isNewLine) Object.assign(line, getInitialDelivery(line, this.page.getSetting('DeliveryModeSetting')))
+    this.distributionCentres = catchNoResponse(
+      $http.get<readonly DistributionCentre[]>(CENTRES_PATH, this.distributionCentreQuery),
+    ).then(reply => getContent(reply, []))
+    if (this.isAddingLine)
+      Object.assign(line, getDeliveryModeAndPrice(line, this.page.getSetting('DeliveryModeSetting')))
     const productMode = findDeliveryMode(line.deliveryMode)
     // the delivery mode of the product may have changed since the line was saved
     if (productMode) this.changeDeliveryMode(productMode.value)
   }
 
-  private get mode() {
+  private get chosenDeliveryMode() {
     return findDeliveryMode(this.goodMsg.goodsDeliveryMode)
   }
 
   getNumberFields() {
-    const { page, mode } = this
+    const { page, chosenDeliveryMode: mode } = this
     const word = page.quantityWord
     const isFromSupplier = mode?.value === BY_STORE
     const hiddenValue = { format: () => HIDDEN_PRICE }
@@ -158,7 +163,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   }
 
   override getChoiceFields(): ChoiceField[] {
-    const { goodMsg: line, mode } = this
+    const { goodMsg: line, chosenDeliveryMode: mode } = this
     const productMode = findDeliveryMode(line.deliveryMode)
     const choices: ChoiceField[] = [
       { label: '供货模式', text: productMode?.text ?? '配送+自采' },
@@ -169,7 +174,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
       },
     ]
     if (mode?.value === BY_CENTRE) {
-      choices.push({ label: '供货机构', text: line.centreName ?? '', openPicker: () => this.pickCentre() })
+      choices.push({ label: '供货机构', text: line.centreName ?? '', openPicker: () => this.pickDistributionCentre() })
     } else if (mode) {
       choices.push({ label: '供货机构', text: line.supplierName ?? '', openPicker: () => this.pickSupplier() })
     }
@@ -180,7 +185,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   private readonly earlierModes = new Map<number, { known: GoodsLine; typed: Readonly<GoodsLine> }>()
 
   private async pickDeliveryMode(): Promise<void> {
-    const mode = await chooseByName('采集配送模式', deliveryModes, ({ text }) => text, this.mode?.text)
+    const mode = await openItemPicker('采集配送模式', deliveryModes, ({ text }) => text, this.chosenDeliveryMode?.text)
     if (mode) this.changeDeliveryMode(mode.value)
   }
 
@@ -190,13 +195,13 @@ class CollectPopup extends PricedPopup<CollectEdit> {
    */
   private changeDeliveryMode(newMode: number): void {
     const { goodMsg: line, typedValues: typed } = this
-    // a new line without a delivery mode has the supplier's price (see `getInitialDelivery`), so treat it like `BY_STORE`
-    const oldMode = this.mode?.value ?? BY_STORE
+    // a new line without a delivery mode has the supplier's price (see `getDeliveryModeAndPrice`), so treat it like `BY_STORE`
+    const oldMode = this.chosenDeliveryMode?.value ?? BY_STORE
     line.goodsDeliveryMode = newMode
     if (newMode === oldMode) return
     const { supplierId, supplierName, price, ownPrice } = line
     this.earlierModes.set(oldMode, { known: { supplierId, supplierName, price, ownPrice }, typed })
-    const modeValues = this.earlierModes.get(newMode) ?? { known: this.getInitialModeValues(newMode), typed: {} }
+    const modeValues = this.earlierModes.get(newMode) ?? { known: this.getInitialSupplierAndPrice(newMode), typed: {} }
     this.typedValues = modeValues.typed
     Object.assign(line, { ownPrice: undefined, ...modeValues.known, amount: modeValues.typed.amount ?? 0 })
     if (toNumber(line.count) > 0) this.recalculateFields('count')
@@ -207,26 +212,35 @@ class CollectPopup extends PricedPopup<CollectEdit> {
    * one. For a supplier, the old price stays until the user chooses the supplier. But if delivery prices or supplier prices are hidden from
    * the user, the price becomes 0, so that it can't reveal a hidden one.
    */
-  private getInitialModeValues(mode: number): GoodsLine {
+  private getInitialSupplierAndPrice(deliveryMode: number): GoodsLine {
     const { deliveryPrice, ownPrice, price } = this.goodMsg
-    if (mode === BY_CENTRE) return { price: toNumber(deliveryPrice) ? deliveryPrice : (ownPrice ?? price) }
+    if (deliveryMode === BY_CENTRE) return { price: toNumber(deliveryPrice) ? deliveryPrice : (ownPrice ?? price) }
     const isHidden = isPriceHidden('DELIVERY_PRICE') || isPriceHidden(this.page.priceKind())
     return { supplierId: '', supplierName: '', ...(isHidden && { price: 0 }) }
   }
 
-  private async pickCentre(): Promise<void> {
-    const loadCentres = () => loadContent<readonly Centre[]>(CENTRES_PATH, this.centreQuery, successByStatus, [])
-    const centres = await loadWithSpinner('加载中', async () => (await this.centres) ?? loadCentres())
+  private async pickDistributionCentre(): Promise<void> {
+    const loadDistributionCentres = () =>
+      loadResponseContent<readonly DistributionCentre[]>(
+        CENTRES_PATH,
+        this.distributionCentreQuery,
+        successByStatus,
+        [],
+      )
+    const centres = await loadWithSpinner(
+      '加载中',
+      async () => (await this.distributionCentres) ?? loadDistributionCentres(),
+    )
     const centre =
-      centres && (await chooseByName('配送中心', centres, ({ centreName }) => centreName, this.goodMsg.centreName))
+      centres && (await openItemPicker('配送中心', centres, ({ centreName }) => centreName, this.goodMsg.centreName))
     if (!centre) return
     const { centreId, centreNo, centreName, deliveryPrice } = centre
-    this.setCentreOrSupplier({ centreId, centreNo, centreName }, deliveryPrice)
+    this.setSupplyingOrganisation({ centreId, centreNo, centreName }, deliveryPrice)
   }
 
   private async pickSupplier(): Promise<void> {
     const { merchantId: orgId, warehouseId } = this.page.form
-    const row = await open(SelectSupplier, {
+    const row = await openDialog(SelectSupplier, {
       type: 'tiaojia',
       types: this.page.supplierTypes,
       goodId: this.goodMsg.goodsItemId,
@@ -238,37 +252,37 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     const { supplierId, supplierName, purchasePrice } = row
     // if the supplier has no price, use the purchase price, because the line may still have a distribution centre's price, or none
     if (!line.supplierName && isMissing(typed.price ?? typed.amount)) line.ownPrice = getPurchasePrice(line)
-    this.setCentreOrSupplier({ supplierId, supplierName }, purchasePrice)
+    this.setSupplyingOrganisation({ supplierId, supplierName }, purchasePrice)
   }
 
   /**
    * Sets the chosen distribution centre or supplier, and its price. If it has no price, restores the price that the line had before the
    * user chose any.
    */
-  private setCentreOrSupplier(partner: Partial<GoodsLine>, partnerPrice: Numeric): void {
+  private setSupplyingOrganisation(organisationFields: Partial<GoodsLine>, offeredPrice: Numeric): void {
     const { goodMsg: line } = this
     const priceBefore = line.ownPrice ?? line.price ?? 0
-    Object.assign(line, partner)
-    if (!toNumber(partnerPrice) && toNumber(priceBefore) === toNumber(line.price)) return
-    line.price = toNumber(partnerPrice) ? partnerPrice : priceBefore
-    if (this.mode?.value === BY_CENTRE) line.deliveryPrice = line.price
+    Object.assign(line, organisationFields)
+    if (!toNumber(offeredPrice) && toNumber(priceBefore) === toNumber(line.price)) return
+    line.price = toNumber(offeredPrice) ? offeredPrice : priceBefore
+    if (this.chosenDeliveryMode?.value === BY_CENTRE) line.deliveryPrice = line.price
     this.recalculateFields('price')
     line.ownPrice = priceBefore
   }
 
-  protected override validateValues(): string | undefined {
-    if (!this.mode) return '请选择采集配送模式'
-    return this.mode.value === BY_STORE && !this.goodMsg.supplierName ? '请选择供应商' : undefined
+  protected override validateLineValues(): string | undefined {
+    if (!this.chosenDeliveryMode) return '请选择采集配送模式'
+    return this.chosenDeliveryMode.value === BY_STORE && !this.goodMsg.supplierName ? '请选择供应商' : undefined
   }
 }
 
-async function chooseByName<T>(
+async function openItemPicker<T>(
   title: string,
   items: readonly T[],
   getName: (item: T) => string | undefined,
-  chosen: string | undefined,
+  chosenName: string | undefined,
 ) {
   const valueList = items.map((item, index) => ({ text: getName(item), value: String(index) }))
-  const option = await open(SelectCustomer, { title, valueList, chosen })
+  const option = await openDialog(SelectCustomer, { title, valueList, chosen: chosenName })
   return option && items[Number(option.value)]
 }

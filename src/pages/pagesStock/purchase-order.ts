@@ -30,8 +30,8 @@ export abstract class PurchaseOrder extends PurchaseEdit {
   readonly saveChecks = orderChecks.save
 
   /** After a failed approval, the document must be saved again before the next attempt. */
-  override updateState(event: EditorEvent): void {
-    super.updateState(event === 'auditFailed' ? 'flawed' : event)
+  override updateEditorState(event: EditorEvent): void {
+    super.updateEditorState(event === 'auditFailed' ? 'flawed' : event)
   }
 
   override readonly hasLocations = false
@@ -43,8 +43,8 @@ export abstract class PurchaseOrder extends PurchaseEdit {
   protected override getLinesToSend(): readonly GoodsLine[] {
     if (!this.settingForm.purchaseOrderMerge) return this.tableData
     const decimals = Math.max(getPriceDecimals(), 2)
-    const getKey = ({ goodsItemId, price }: GoodsLine) => `${goodsItemId}-${money(price, decimals)}`
-    return mergeLines(this.tableData, getKey)
+    const getProductAndPriceKey = ({ goodsItemId, price }: GoodsLine) => `${goodsItemId}-${money(price, decimals)}`
+    return mergeLines(this.tableData, getProductAndPriceKey)
   }
 
   override readonly totalLabels = ['数量合计', '金额合计'] as const

@@ -6,7 +6,7 @@ import { storage } from '@/platform/storage'
 import { createLabelElement, defaultPaper, PIXELS_PER_MM } from '@/printing/label-template'
 import { answerDialog, answerQuestion, openScreen, useStandInServer } from '@/testing/desk'
 import { LabelDesigner } from './designer'
-import { createBarcodePath, measureElement } from './drawing'
+import { createBarcodeSvgPath, measureElement } from './drawing'
 import SettingSheet from './SettingSheet.vue'
 import { pageSetting, SettingEdit } from './settings'
 
@@ -104,7 +104,7 @@ test.each<[string, string, number | undefined]>([
   ['EAN8', '1:2', undefined],
   ['nonsense', '1:2', undefined],
 ])('the sample’s barcode as %s, with a ratio of %s, has this width in dots: %s', (codeType, dwh, dots) => {
-  expect(createBarcodePath({ ...createLabelElement('code'), codeType, dwh })?.dots).toBe(dots)
+  expect(createBarcodeSvgPath({ ...createLabelElement('code'), codeType, dwh })?.dots).toBe(dots)
 })
 
 test('an element is drawn with its printed text and in its printed size', () => {

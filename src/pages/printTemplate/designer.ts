@@ -9,10 +9,10 @@ import {
   successByContent,
 } from '@/common/http'
 import { idToString } from '@/common/ids'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { ignoreStaleTaps, toast, toastSuccess } from '@/platform/overlay'
-import { getAllowedElements, getLabelKind } from '@/printing/label-kinds'
+import { getAllowedLabelElements, getLabelKind } from '@/printing/label-kinds'
 import {
   createLabelElement,
   defaultPaper,
@@ -92,7 +92,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     const request = () => successByContent($http.get<StoredTemplate>(`${this.recordsPath}/getDefaultTemplate`, query))
     const reply = await loadWithSpinner('加载中', request)
     this.applyTemplate(getContent(reply) ?? {})
-    this.finishLoading()
+    this.rememberLoadedValues()
   }
 
   protected fillForm({ formData }: RecordReply<object>): void {
@@ -115,12 +115,17 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   /** The printable area of the paper, in pixels. */
   get printableArea(): { width: number; height: number; margin: number } {
     const { paperWidth, paperHeight, paperGap } = this.paperForm
-    const inside = (paper: unknown) => Math.max(0, (Number(paper) - 2 * Number(paperGap)) * PIXELS_PER_MM)
-    return { width: inside(paperWidth), height: inside(paperHeight), margin: Number(paperGap) * PIXELS_PER_MM }
+    const getPrintableLength = (paperLength: unknown) =>
+      Math.max(0, (Number(paperLength) - 2 * Number(paperGap)) * PIXELS_PER_MM)
+    return {
+      width: getPrintableLength(paperWidth),
+      height: getPrintableLength(paperHeight),
+      margin: Number(paperGap) * PIXELS_PER_MM,
+    }
   }
 
   get codeList(): { type: string; title: string; hasJoin: boolean }[] {
-    return getAllowedElements(this.form.type).map(type => {
+    return getAllowedLabelElements(this.form.type).map(type => {
       const { title } = createLabelElement(type)
       return { type, title, hasJoin: this.modules.some(element => element.type === type) }
     })
@@ -141,36 +146,36 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     }
   }
 
-  private setModules(modules: readonly LabelElement[]): void {
-    this.setFields({ details: modules.map(element => this.moveOntoLabel(element)) })
+  private setLabelElements(elements: readonly LabelElement[]): void {
+    this.setFields({ details: elements.map(element => this.moveOntoLabel(element)) })
   }
 
   private replaceSelectedElement(element: LabelElement): void {
-    this.setModules(this.modules.map((other, at) => (at === this.selectIndex ? element : other)))
+    this.setLabelElements(this.modules.map((other, at) => (at === this.selectIndex ? element : other)))
   }
 
   /** Returns the topmost position at the label's left edge where a new element doesn't cover another one, or 0 if there is no room. */
   private findFreeVerticalPosition(element: LabelElement): number {
     const boxes = this.modules.map(other => getCoveredArea(other, this.paperForm))
     const { right, bottom } = getCoveredArea(element, this.paperForm)
-    const isFree = (y: number) =>
+    const isFreePosition = (y: number) =>
       y + bottom <= this.printableArea.height &&
       boxes.every(box => box.left >= right || box.right <= 0 || box.top >= y + bottom || box.bottom <= y)
     const below = boxes.map(box => Math.ceil(box.bottom + PIXELS_PER_MM)).sort((a, b) => a - b)
-    return [0, ...below].find(isFree) ?? 0
+    return [0, ...below].find(isFreePosition) ?? 0
   }
 
   addModules(type: string): void {
     if (this.modules.some(element => element.type === type)) return
     const element = { ...createLabelElement(type), hasJoin: true }
-    this.setModules([...this.modules, { ...element, y: this.findFreeVerticalPosition(element) }])
+    this.setLabelElements([...this.modules, { ...element, y: this.findFreeVerticalPosition(element) }])
   }
 
   deleteOne(): void {
     if (!this.selectItem) return
-    const isOther = (_: unknown, at: number) => at !== this.selectIndex
-    this.originalPositions = this.originalPositions.filter(isOther)
-    this.setModules(this.modules.filter(isOther))
+    const isNotSelected = (_: unknown, at: number) => at !== this.selectIndex
+    this.originalPositions = this.originalPositions.filter(isNotSelected)
+    this.setLabelElements(this.modules.filter(isNotSelected))
     this.selectIndex = -1
     ignoreStaleTaps()
   }
@@ -214,16 +219,16 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     const { selectItem } = this
     if (!selectItem || (settingKind === 0 && selectItem.type !== 'code')) return
     const setting = settingKind === 0 ? codeSetting : textSetting
-    const edited = await open(SettingSheet, { setting, value: selectItem })
+    const edited = await openDialog(SettingSheet, { setting, value: selectItem })
     if (edited) this.replaceSelectedElement(edited as unknown as LabelElement)
   }
 
   async editPaperSettings(): Promise<void> {
-    const edited = await open(SettingSheet, { setting: pageSetting, value: this.paperForm })
+    const edited = await openDialog(SettingSheet, { setting: pageSetting, value: this.paperForm })
     if (!edited) return
     this.originalPositions = this.modules.map(({ x, y }, at) => this.originalPositions[at] ?? { x, y })
     this.setFields({ paperTemp: edited as unknown as PaperTemp })
-    this.setModules(this.modules.map((element, at) => ({ ...element, ...this.originalPositions[at] })))
+    this.setLabelElements(this.modules.map((element, at) => ({ ...element, ...this.originalPositions[at] })))
   }
 
   // ---- printing and saving ----
@@ -253,7 +258,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
    * Keeps the designer open, because a test print may show that the template needs another change. But closes it if the id of a new
    * template wasn't found, because another save would create a duplicate.
    */
-  protected override async handleSaved(): Promise<void> {
+  protected override async finishSuccessfulSave(): Promise<void> {
     const { originalPositions, modules } = this
     this.hasUnsavedChanges = false
     if (!this.isNew) await this.getData()

@@ -1,7 +1,7 @@
 import JsBarcode from 'jsbarcode'
 import {
   elementTitles,
-  getPrintedText,
+  getLabelElementText,
   type LabelElement,
   type LabelRecord,
   type PaperTemp,
@@ -45,10 +45,10 @@ export function measureElement(element: LabelElement, { dpi }: PaperTemp) {
   const dotSize = (PIXELS_PER_MM * 25.4) / Number(dpi)
   const lineHeight = CHARACTER_DOTS * dotSize
   const isCode = isBarcode(element)
-  const text = isCode ? String(testValue.symbol) : getPrintedText(element, testValue.fields)
+  const text = isCode ? String(testValue.symbol) : getLabelElementText(element, testValue.fields)
   const textWidth = getTextWidth(text) * lineHeight
   const { scaleX, scaleY } = isCode ? { scaleX: 1, scaleY: 1 } : element
-  const bars = isCode ? createBarcodePath(element) : undefined
+  const bars = isCode ? createBarcodeSvgPath(element) : undefined
   const barHeight = isCode ? Number(element.bcHeight) * PIXELS_PER_MM : 0
   return {
     text,
@@ -93,7 +93,7 @@ export function getDistanceToArea({ left, right, top, bottom }: CoveredArea, { x
  * Returns the sample product's barcode as an SVG path. The path is 1 unit high, and 1 unit wide for each printed dot. Returns undefined if
  * this type of barcode can't contain the sample's code.
  */
-export function createBarcodePath({ codeType = '', dwh }: LabelElement): { path: string; dots: number } | undefined {
+export function createBarcodeSvgPath({ codeType = '', dwh }: LabelElement): { path: string; dots: number } | undefined {
   const code: { encodings?: { data: string }[] } = {}
   try {
     JsBarcode(code, String(testValue.symbol), { format: codeType.replace('_', ''), ean128: true, flat: true })

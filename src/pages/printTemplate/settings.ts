@@ -1,7 +1,7 @@
 import { toNumber } from '@/common/number-format'
 import { ReactiveObject } from '@/common/reactive-object'
 import type { FormRow } from '@/forms/form-row'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { SelectCustomer } from '@/select-model'
 
 type SettingForm = Record<string, unknown>
@@ -10,7 +10,7 @@ type Row = FormRow<SettingEdit, SettingForm>
 interface SettingGroup {
   title: string
   rows: readonly Row[]
-  validate?: (form: SettingForm) => string | undefined
+  findValidationError?: (form: SettingForm) => string | undefined
 }
 
 /** The state of a settings dialog, in which the user edits a copy of a label element or of the paper settings. */
@@ -38,7 +38,7 @@ export class SettingEdit extends ReactiveObject {
   }
 
   /** Runs when the user leaves a field. Removes a decimal point at the end of a number. An empty field gets its original value back. */
-  cleanUpField({ field, type }: Row): void {
+  correctTypedValue({ field, type }: Row): void {
     const value = this.settingForm[field]
     if (typeof value !== 'string') return
     const text = type === 'num' ? value.replace(/\.$/, '') : value
@@ -47,14 +47,15 @@ export class SettingEdit extends ReactiveObject {
 
   get validationError(): string | undefined {
     const { setting, settingForm } = this
-    const isZero = ({ type, field }: Row) => type === 'num' && field !== 'paperGap' && toNumber(settingForm[field]) <= 0
-    const zeroRow = setting.rows.find(isZero)
-    return zeroRow ? `${zeroRow.label.replace(/[(：].*/, '')}不能为0` : setting.validate?.(settingForm)
+    const hasForbiddenZero = ({ type, field }: Row) =>
+      type === 'num' && field !== 'paperGap' && toNumber(settingForm[field]) <= 0
+    const zeroRow = setting.rows.find(hasForbiddenZero)
+    return zeroRow ? `${zeroRow.label.replace(/[(：].*/, '')}不能为0` : setting.findValidationError?.(settingForm)
   }
 }
 
 function createInputRow(label: string, field: string, type: 'ipt' | 'num' = 'ipt'): Row {
-  const row: Row = { label, field, type, onLeave: page => page.cleanUpField(row) }
+  const row: Row = { label, field, type, onLeave: page => page.correctTypedValue(row) }
   return row
 }
 
@@ -63,7 +64,7 @@ const createPickerRow = (label: string, field: string, title: string, values: re
   field,
   async openPicker({ form }) {
     const valueList = values.map(value => ({ text: String(value) }))
-    const option = await open(SelectCustomer, { title, valueList, chosen: String(form[field]) })
+    const option = await openDialog(SelectCustomer, { title, valueList, chosen: String(form[field]) })
     return option && { [field]: values.find(value => String(value) === option.text) }
   },
 })
@@ -96,7 +97,7 @@ export const pageSetting: SettingGroup = {
     createInputRow('列数：', 'paperColumnCount', 'num'),
     createInputRow('DPI：', 'dpi', 'num'),
   ],
-  validate({ paperWidth, paperHeight, paperGap }) {
+  findValidationError({ paperWidth, paperHeight, paperGap }) {
     const room = Math.min(toNumber(paperWidth), toNumber(paperHeight)) - 2 * toNumber(paperGap)
     return room > 0 ? undefined : '间隙过大，标签上没有可打印的位置'
   },

@@ -6,7 +6,7 @@ import { createTextCardRow } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
 import type { Screen } from '@/platform/navigation'
 import { toastSuccess } from '@/platform/overlay'
-import { getDesignerAddress, getLabelKind } from '@/printing/label-kinds'
+import { getLabelDesignerPath, getLabelKind } from '@/printing/label-kinds'
 
 const PATH = 'app/print'
 
@@ -14,12 +14,12 @@ const PATH = 'app/print'
  * Creates the list definition for the templates of one kind of label, or of all kinds. The server sends all templates at once. Only the
  * server checks permissions, so the buttons have no permission codes.
  */
-const createTemplateListKind = (type?: string): ListKind => ({
+const createTemplateListDefinition = (type?: string): ListKind => ({
   title: '打印模板',
   screenTitle: getLabelKind(type).title || '打印模板',
   priceKind: null,
   defUrl: PATH,
-  editorPath: getDesignerAddress(type),
+  editorPath: getLabelDesignerPath(type),
   async fetchPage() {
     const reply = await requestPage<DocumentRow>(`${PATH}/queryList`, {})
     if ('failure' in reply) return reply
@@ -34,7 +34,7 @@ const createTemplateListKind = (type?: string): ListKind => ({
     { label: '模板类型', text: row => getLabelKind(row.type).purpose },
     {
       label: '是否默认',
-      words: ({ hasDef }) => [hasDef ? { text: '是', tone: 'good' } : { text: '否', tone: 'danger' }],
+      getColouredWords: ({ hasDef }) => [hasDef ? { text: '是', tone: 'good' } : { text: '否', tone: 'danger' }],
     },
     createTextCardRow('创建时间', 'createAt'),
   ],
@@ -57,7 +57,7 @@ const createTemplateListKind = (type?: string): ListKind => ({
 
 export class TemplateList extends DocumentListMixin {
   constructor(screen: Screen) {
-    super(screen, createTemplateListKind(screen.query.type))
+    super(screen, createTemplateListDefinition(screen.query.type))
   }
 
   override get canCreate(): boolean {

@@ -1,7 +1,7 @@
 import { countFormat } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
-import { createBaseUnitField } from '@/documents/goods/base-units'
+import { createBaseUnitQuantityField } from '@/documents/goods/base-units'
 import { Batches } from '@/documents/goods/batches'
 import { createQuantityField, LinePopup } from '@/documents/goods/line-popup'
 
@@ -18,7 +18,10 @@ export class CountPopup extends LinePopup {
   }
 
   getNumberFields() {
-    return [createQuantityField('盘点数量'), createBaseUnitField('盘点数量（小单位）', 'adjustCount', this.goodMsg)]
+    return [
+      createQuantityField('盘点数量'),
+      createBaseUnitQuantityField('盘点数量（小单位）', 'adjustCount', this.goodMsg),
+    ]
   }
 }
 
@@ -44,14 +47,14 @@ export abstract class CountEdit extends DocumentEditMixin {
   override readonly batches = new CountedBatches(this)
 
   protected override getLookupQuery(code: string) {
-    return { code, 'page.pn': 1, type: this.voucherType, ...this.getLookupScope() }
+    return { code, 'page.pn': 1, type: this.voucherType, ...this.getLookupFilters() }
   }
 
   control(operation: LineOperation) {
     return new CountPopup(this, operation)
   }
 
-  override getLineValues({ count }: GoodsLine): readonly [string, string, string] {
+  override getColumnTexts({ count }: GoodsLine): readonly [string, string, string] {
     return [countFormat(count), '', '']
   }
   override readonly totalLabels: DocumentEditMixin['totalLabels'] = ['数量']

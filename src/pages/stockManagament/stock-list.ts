@@ -10,7 +10,7 @@ interface StockListOptions {
 }
 
 /** Creates the definition of a list of documents that move products into or out of a warehouse without a purchase or sale. */
-export const createStockList = ({ title, voucherType, labelPrefix }: StockListOptions): ListKind => ({
+export const createStockListDefinition = ({ title, voucherType, labelPrefix }: StockListOptions): ListKind => ({
   title,
   voucherType,
   priceKind: 'COST_PRICE',

@@ -1,4 +1,4 @@
-import { loadContent, loadWithSpinner, successByStatus } from '@/common/http'
+import { loadResponseContent, loadWithSpinner, successByStatus } from '@/common/http'
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import {
   attachmentsRow,
@@ -9,8 +9,8 @@ import {
   remarkRow,
 } from '@/documents/editor/header-rows'
 import { createOrganisationRow, createWarehouseRow, type OrganisationRole } from '@/documents/editor/organisation-rows'
-import { open } from '@/platform/dialogs'
-import { getQuantityStatus } from '@/rules/amounts'
+import { openDialog } from '@/platform/dialogs'
+import { compareWithOrderedQuantity } from '@/rules/amounts'
 import { removeLocationAndBatch } from '@/rules/locations'
 import { SelectCustomer } from '@/select-model'
 import { TransferEdit, TransferLinePopup } from './transfer-edit'
@@ -47,16 +47,16 @@ const schemeRow: HeaderRow = {
   isEnabled: ({ form }) => Boolean(form.merchantId),
   async openPicker({ form: { merchantId: inOrgId, outMerchantId: outOrgId, schemeName: chosen } }) {
     const path = 'delivery/deliveryTransferSchemes/getMerchantSchemes'
-    const request = () => loadContent<TransferScheme[]>(path, { inOrgId, outOrgId }, successByStatus, [])
+    const request = () => loadResponseContent<TransferScheme[]>(path, { inOrgId, outOrgId }, successByStatus, [])
     const schemes = inOrgId && outOrgId ? await loadWithSpinner('加载中', request) : []
     const valueList = schemes?.map(({ id, name }) => ({ value: id, text: name }))
-    const option = valueList && (await open(SelectCustomer, { title: '调拨分组', valueList, chosen }))
+    const option = valueList && (await openDialog(SelectCustomer, { title: '调拨分组', valueList, chosen }))
     return option && { header: { schemeId: option.value, schemeName: option.text } }
   },
 }
 
 /** Creates the header rows of a transfer application. The row for the receiving store differs between the editors. */
-export const createApplicationHeaderRows = (receivingStoreRow: HeaderRow): readonly HeaderRow[] => [
+export const createTransferApplicationHeaderRows = (receivingStoreRow: HeaderRow): readonly HeaderRow[] => [
   receivingStoreRow,
   createWarehouseRow('调入仓库', {
     fields: receivingWarehouseFields,
@@ -85,7 +85,7 @@ export const createApplicationHeaderRows = (receivingStoreRow: HeaderRow): reado
 /** The editor for transfer applications, in which a store asks another store for products. */
 export class TransferApplication extends TransferEdit {
   override readonly quantityWord: string = '申请'
-  readonly headerRows = createApplicationHeaderRows(
+  readonly headerRows = createTransferApplicationHeaderRows(
     createOrganisationRow('调入机构', {
       dependentFields: [...receivingWarehouseFields, ...schemeFields, ...sendingStoreFields],
     }),
@@ -103,7 +103,7 @@ export class TransferApplication extends TransferEdit {
   }
 
   override getLineColourClass(line: GoodsLine) {
-    return this.form.orderId ? getQuantityStatus(line) : ''
+    return this.form.orderId ? compareWithOrderedQuantity(line) : ''
   }
 
   control(operation: LineOperation) {

@@ -5,11 +5,11 @@ import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { getAcceptedCount } from '@/documents/editor/acceptance-edit'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import type { createReadOnlyRow } from '@/documents/editor/header-rows'
-import { createBaseUnitField } from '@/documents/goods/base-units'
+import { createBaseUnitQuantityField } from '@/documents/goods/base-units'
 import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { toBaseUnits } from '@/rules/amounts'
-import { getLocationMark } from '@/rules/locations'
+import { getLocationKindSuffix } from '@/rules/locations'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
@@ -97,14 +97,14 @@ export const transferSaveChecks: readonly Check[] = [
  * Creates the read-only rows for the values from the transfer application: stores, warehouses and scheme. Only the warehouse of the user's
  * own store shows whether its locations are fixed or changing.
  */
-export const createApplicationValueRows = (createRow: typeof createReadOnlyRow, userSide: 'in' | 'out') => [
+export const createStoreAndWarehouseRows = (createRow: typeof createReadOnlyRow, userSide: 'in' | 'out') => [
   createRow('调入机构', 'merchantName'),
   createRow('调入仓库', 'warehouseName', {
-    getSuffix: ({ form }) => (userSide === 'in' ? getLocationMark(form.locationManage) : ''),
+    getSuffix: ({ form }) => (userSide === 'in' ? getLocationKindSuffix(form.locationManage) : ''),
   }),
   createRow('调出机构', 'outMerchantName'),
   createRow('调出仓库', 'outWarehouseName', {
-    getSuffix: ({ form }) => (userSide === 'out' ? getLocationMark(form.outLocationManage) : ''),
+    getSuffix: ({ form }) => (userSide === 'out' ? getLocationKindSuffix(form.outLocationManage) : ''),
   }),
   createRow('调拨分组', 'schemeName'),
 ]
@@ -123,8 +123,8 @@ export abstract class TransferEdit extends DocumentEditMixin {
   protected override getLookupQuery(code: string) {
     return { code, type: this.voucherType, ...getTransferSearchParameters(this.form) }
   }
-  override getPickerScope() {
-    return { ...super.getPickerScope(), ...getTransferSearchParameters(this.form) }
+  override getProductPickerFilters() {
+    return { ...super.getProductPickerFilters(), ...getTransferSearchParameters(this.form) }
   }
 }
 
@@ -143,14 +143,14 @@ export abstract class TransferLinePopup<Page extends TransferEdit = TransferEdit
   getNumberFields() {
     return [
       createQuantityField(`${this.quantityLabelPrefix}数量`),
-      createBaseUnitField('小单位数量', 'stockCount', this.goodMsg),
+      createBaseUnitQuantityField('小单位数量', 'stockCount', this.goodMsg),
       createPriceField('调拨单价'),
       createAmountField('金额小计', 'amount', { isEditable: this.canTypeAmount }),
     ]
   }
 
-  override adjustValues() {
-    super.adjustValues()
+  override correctLineValues() {
+    super.correctLineValues()
     this.goodMsg.stockCount = toBaseUnits(this.goodMsg.count, this.goodMsg.ratio)
   }
 }

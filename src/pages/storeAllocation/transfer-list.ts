@@ -1,10 +1,10 @@
 import { type EnumValue, getEnumKey } from '@/common/voucher'
 import { approvedState, unapprovedState, voidState } from '@/documents/list/list-kind'
 import {
+  appendNameInBrackets,
   type CardRow,
   createOrganisationCardRow,
   createTextCardRow,
-  formatNameWithPart,
   isApproved,
   type Tone,
 } from '@/lists/card-rows'
@@ -44,15 +44,15 @@ const createStoreSearchFields = (first: StoreSide, second: StoreSide): SearchFie
   ]
 }
 
-export const receiverFirstSearchFields = createStoreSearchFields(receivingSide, sendingSide)
-export const createSenderFirstSearchFields = (warehouseKey = receivingSide.warehouseKey) =>
-  createStoreSearchFields(sendingSide, { ...receivingSide, warehouseKey })
+export const searchFieldsForReceiver = createStoreSearchFields(receivingSide, sendingSide)
+export const createSearchFieldsForSender = (receivingWarehouseKey = receivingSide.warehouseKey) =>
+  createStoreSearchFields(sendingSide, { ...receivingSide, warehouseKey: receivingWarehouseKey })
 
 export const receivingStoreRow = createOrganisationCardRow('调入机构')
 export const sendingStoreRow: CardRow = {
   ...receivingStoreRow,
   label: '调出机构',
-  text: row => formatNameWithPart(row.outMerchantName, row.outWarehouseName),
+  text: row => appendNameInBrackets(row.outMerchantName, row.outWarehouseName),
 }
 
 const hideRowIfEmpty = (row: CardRow, key: string): CardRow => ({ ...row, isShown: document => Boolean(document[key]) })
@@ -82,7 +82,9 @@ const progressTones: Record<string, Tone> = {
 export const createProgressRow = (key: 'deliveryState' | 'confirmState'): CardRow => ({
   label: '配送状态',
   isShown: row => isApproved(row) && Boolean(row[key]),
-  words: ({ [key]: state }) => [{ text: (state as EnumValue).text, tone: progressTones[getEnumKey(state)] ?? 'faint' }],
+  getColouredWords: ({ [key]: state }) => [
+    { text: (state as EnumValue).text, tone: progressTones[getEnumKey(state)] ?? 'faint' },
+  ],
 })
 
 export const processedByRow = hideRowIfEmpty(

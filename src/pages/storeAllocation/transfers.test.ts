@@ -5,7 +5,7 @@ import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import WarehouseLocation from '@/documents/goods/WarehouseLocation.vue'
-import { createList } from '@/documents/list/document-list'
+import { createDocumentList } from '@/documents/list/document-list'
 import { dialogs } from '@/platform/dialogs'
 import { screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
@@ -242,7 +242,7 @@ test('a delivery uses the batches, locations and stock of the sending store', as
     { ...box, outStockCount: undefined },
   ]
   expect(tones.map(line => page.getLineColourClass(line))).toEqual(['differs', '', ''])
-  expect(page.getIdentifyingTexts(tones[0]!)[0]).toBe('库存1.9583')
+  expect(page.getProductDetails(tones[0]!)[0]).toBe('库存1.9583')
   page.editGood(1, { ...box, count: 0 })
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('商品[晨露夹心威化],调拨数量不能小于0')
@@ -423,9 +423,9 @@ test('the sender reviews and completes a delivery that was accepted with other q
     isEditable: false,
   })
   const [sent] = page.tableData
-  expect([page.getLineColourClass(sent!), page.getIdentifyingTexts(sent!)[0]]).toEqual(['differs', '验收2.000'])
+  expect([page.getLineColourClass(sent!), page.getProductDetails(sent!)[0]]).toEqual(['differs', '验收2.000'])
   // a line with a quantity of 0 needs no location
-  expect([0, 1].map(count => page.getWarehousesRequiringLocation({ count }).length)).toEqual([0, 1])
+  expect([0, 1].map(count => page.getSidesRequiringLocation({ count }).length)).toEqual([0, 1])
 
   page.editGood(0, { ...page.tableData[0], count: 1, ratio: 24, outStockCount: 47 })
   await page.saveOrder('AUDIT')
@@ -518,7 +518,7 @@ test.each([
     ],
   ],
 ] as const)('%s has the right filters, buttons and search fields', async (folder, kind, asked, places, cases) => {
-  const page = createList(kind, openScreen(`/pages/storeAllocation/${folder}/index`))
+  const page = createDocumentList(kind, openScreen(`/pages/storeAllocation/${folder}/index`))
   await vi.waitUntil(() => page.list.status !== 'loading')
   const query = async () => (await desk.getRequests('voucher/vouchers')).at(-1)?.query
   expect(await query()).toMatchObject({ timeType: 'create', ...asked })
@@ -543,7 +543,7 @@ test.each([
 test('the lists open the delivery of an application and the review of a delivery, and add up accepted quantities', async () => {
   setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp() {} })
   const press = async (kind: typeof requests | typeof deliveries, folder: string, text: string, more: object) => {
-    const page = createList(kind, openScreen(`/pages/storeAllocation/${folder}/index`))
+    const page = createDocumentList(kind, openScreen(`/pages/storeAllocation/${folder}/index`))
     const row: DocumentRow = { id: '7', no: 'DS7', state: { key: 'AUDIT', text: '' }, ...more }
     await page
       .getRowButtons(row)
@@ -562,7 +562,7 @@ test('the lists open the delivery of an application and the review of a delivery
   const due = { confirmState: { key: 'RECHECK', text: '' } }
   expect(await press(deliveries, 'transfersDeliveryManage', '复审', due)).toEqual({ id: '7', confirm: 'true' })
 
-  const accepted = createList(acceptances, openScreen('/pages/storeAllocation/transfersCheckManage/index'))
+  const accepted = createDocumentList(acceptances, openScreen('/pages/storeAllocation/transfersCheckManage/index'))
   await vi.waitUntil(() => accepted.list.status !== 'loading')
   accepted.list.rows = [9, 0].map((confirmCount, at) => ({ id: `${at}`, no: `${at}`, count: 10, confirmCount }))
   expect(accepted.totals[1]?.text).toMatch(/^9\.000/)

@@ -82,7 +82,7 @@ export interface PricePlanReply {
 /** A rule as the server sends it. The kind of price is in `price` for a quantity tier, and in `type` for a brand. */
 type ServerPlanRule = Omit<PlanRule, 'point'> & { type?: string; pointType?: string }
 
-export function createCustomerPricePlan({ customer, plan }: PricePlanReply): CustomerPricePlan {
+export function createPricePlanFromReply({ customer, plan }: PricePlanReply): CustomerPricePlan {
   const { type, appoint, pointType, ladder, calcValue, addPriceType, wipeType } = plan ?? {}
   const rows = parseJson<ServerPlanRule[]>(ladder)
   return {
@@ -102,7 +102,7 @@ export function createCustomerPricePlan({ customer, plan }: PricePlanReply): Cus
  * Returns the price plan as it applies to orders: without surcharges, and if a brand has several rules, the last one applies instead of the
  * first.
  */
-export function adaptPlanForOrderForms({ discount, type, defaultRule, rules }: CustomerPricePlan): CustomerPricePlan {
+export function adaptPricePlanForOrders({ discount, type, defaultRule, rules }: CustomerPricePlan): CustomerPricePlan {
   const removeSurcharge = (rule: PlanRule): PlanRule => ({ ...rule, calcValue: 0 })
   const newRules = rules.map(removeSurcharge)
   return {
@@ -133,12 +133,12 @@ function addSurcharge(price: number, { calcValue, addPriceType, wipeType = '' }:
  * 9" and "from 10", belongs to the lower tier. A quantity below or above all tiers belongs to none. The highest tier may have no end.
  */
 function findTier(tiers: readonly PlanRule[], quantity: number): PlanRule | undefined {
-  const getTierEnd = ({ end }: PlanRule) => toNumber(end) || Number.POSITIVE_INFINITY
+  const getTierUpperLimit = ({ end }: PlanRule) => toNumber(end) || Number.POSITIVE_INFINITY
   const lastFirst = [...tiers].reverse()
   const findTierAt = (count: number) =>
-    lastFirst.find(tier => toNumber(tier.start) <= count && count <= getTierEnd(tier))
+    lastFirst.find(tier => toNumber(tier.start) <= count && count <= getTierUpperLimit(tier))
   const isBelowOne = tiers.some(({ start }) => quantity < toNumber(start))
-  const lowerEnds = tiers.map(getTierEnd).filter(end => end < quantity)
+  const lowerEnds = tiers.map(getTierUpperLimit).filter(end => end < quantity)
   return findTierAt(quantity) ?? (isBelowOne ? findTierAt(Math.max(...lowerEnds)) : undefined)
 }
 
@@ -183,7 +183,7 @@ export function calculatePlanPrices(plan: CustomerPricePlan, goods: GoodsLine, c
  * Returns the price of a new line whose product has no price in the price plan: the price that the server returned for the customer, or
  * else the retail price.
  */
-export function getCataloguePrice(goods: GoodsLine): Partial<GoodsLine> {
+export function getFallbackPriceFields(goods: GoodsLine): Partial<GoodsLine> {
   const price = getFirstNonZeroValue(goods, ['price', 'salePrice'])
   return { referPrice: price, price, discount: 100 }
 }

@@ -2,7 +2,7 @@ import { DateHelper } from '@/common/date-helper'
 import { formatTwoToFourDecimals, money } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { ignoreStaleTaps } from '@/platform/overlay'
-import { print_FeedLine, setString, toPrintableText, Uint8ArraysToUint8Array } from '@/printing/print'
+import { print_FeedLine, removeUnprintableCharacters, setString, Uint8ArraysToUint8Array } from '@/printing/print'
 import { writeData } from '@/printing/print-queue'
 import { ensurePrinterConnected } from '@/printing/printer-link'
 import { getLineAmount, sum } from '@/rules/amounts'
@@ -27,7 +27,7 @@ const FEED_LINES = 5
 function createPrintedProductLines(line: GoodsLine): string[] {
   const { code, name, count, giftCount, price } = line
   const amount = money(getLineAmount(line))
-  const [barcode = ''] = toPrintableText(code).split(',')
+  const [barcode = ''] = removeUnprintableCharacters(code).split(',')
   const maxNameLength = Math.floor((WIDTH - barcode.length - 2) / 2) - 1
   const columns = [
     formatTwoToFourDecimals(count).padEnd(14),
@@ -36,7 +36,7 @@ function createPrintedProductLines(line: GoodsLine): string[] {
     amount,
   ]
   return [
-    `[${barcode}]${[...toPrintableText(name)].slice(0, Math.max(0, maxNameLength)).join('')}`,
+    `[${barcode}]${[...removeUnprintableCharacters(name)].slice(0, Math.max(0, maxNameLength)).join('')}`,
     columns.join(''),
     SEPARATOR,
   ]
@@ -45,19 +45,19 @@ function createPrintedProductLines(line: GoodsLine): string[] {
 export function createReceiptBytes(texts: ReceiptTexts, form: VoucherHeader, lines: readonly GoodsLine[]): Uint8Array {
   const printedLines = [
     '',
-    `大客户:${toPrintableText(form.customerName)}`,
-    `${texts.warehouse}:${toPrintableText(form.warehouseName)}`,
-    toPrintableText(texts.source),
-    `单号:${toPrintableText(form.no)}`,
-    toPrintableText(texts.additionalLine),
+    `大客户:${removeUnprintableCharacters(form.customerName)}`,
+    `${texts.warehouse}:${removeUnprintableCharacters(form.warehouseName)}`,
+    removeUnprintableCharacters(texts.source),
+    `单号:${removeUnprintableCharacters(form.no)}`,
+    removeUnprintableCharacters(texts.additionalLine),
     SEPARATOR,
     COLUMN_TITLES,
     SEPARATOR,
     ...lines.flatMap(createPrintedProductLines),
     `合计金额:${money(sum(lines, getLineAmount))}`,
     SEPARATOR,
-    `业务员:${toPrintableText(form.purchaseName)}`,
-    `制单人:${toPrintableText(form.operatorName)}`,
+    `业务员:${removeUnprintableCharacters(form.purchaseName)}`,
+    `制单人:${removeUnprintableCharacters(form.operatorName)}`,
     `打印日期:${new DateHelper().format('YYYY-MM-DD HH:mm:ss')}`,
     ...Array<string>(FEED_LINES).fill(''),
   ]

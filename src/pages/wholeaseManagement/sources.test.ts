@@ -225,7 +225,7 @@ test('products can be returned to another warehouse, at the prices of their sale
   expect(page.form).toMatchObject({ warehouseId: '1123', saleVoucherId: sale.id })
   expect(page.tableData).toMatchObject([{ price: 4, count: 10, saleCount: 10, locationId: '', batchNo: '' }])
   // without a sale, choosing another warehouse clears the lines
-  await page.apply({ header: page.createEmptySourceFields() })
+  await page.apply({ header: page.createEmptySourceDocumentFields() })
   const { picked } = await choose(page, '收货仓库', SelectWarehouse, { id: '1112', name: '货架仓' })
   expect(await answerQuestion(true)).toBe('切换仓库会清空单据明细以及所选择的单据，是否确认切换？')
   await picked

@@ -3,7 +3,7 @@ import { NO_DATE_RANGE } from '@/common/time-preset'
 import type { DocumentRow, VoucherHeader } from '@/common/voucher'
 import type { SourceRef } from '@/documents/editor/source-documents'
 import { type CardRow, createTextCardRow } from '@/lists/card-rows'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { SelectDocuments } from '@/select-model'
 import { orderSearch } from '@/select-model/search-fields'
 
@@ -18,13 +18,13 @@ const rows: readonly CardRow[] = [
  * Lets the user choose source documents: approved, unused ones of the header's organisation and customer. If some were chosen before,
  * searches without a date range, because the picker removes earlier choices that the search doesn't find.
  */
-export function pickUnusedDocuments(
+export function pickUnusedSourceDocuments(
   { merchantId, customerId }: VoucherHeader,
   voucherType: string,
   options: { many?: boolean; atOnce?: boolean; chosen?: readonly SourceRef[] },
 ): Promise<DocumentRow[] | undefined> {
   const hasEarlierChoice = Boolean(options.chosen?.length)
-  return open(SelectDocuments, {
+  return openDialog(SelectDocuments, {
     voucherType,
     priceKind: null,
     query: { merchantId, customerId, state: 'AUDIT', hasUsed: 2 },

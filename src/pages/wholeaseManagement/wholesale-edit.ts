@@ -1,4 +1,4 @@
-import { loadContent, loadWithSpinner, type RequestData, type ResponseEnvelope } from '@/common/http'
+import { loadResponseContent, loadWithSpinner, type RequestData, type ResponseEnvelope } from '@/common/http'
 import { idToString, isSameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type {
@@ -12,14 +12,14 @@ import type {
 import { AgreedPrices } from '@/documents/editor/agreement'
 import { type BarButton, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { createReadOnlyRow, type HeaderRow } from '@/documents/editor/header-rows'
-import { open } from '@/platform/dialogs'
-import { getCountWithGifts, getExactPrice, isMissing } from '@/rules/amounts'
+import { openDialog } from '@/platform/dialogs'
+import { getExactPrice, getQuantityWithGifts, isMissing } from '@/rules/amounts'
 import { SelectClientele, SelectSalesmans } from '@/select-model'
 import {
   type CustomerPricePlan,
   calculatePlanPrices,
-  createCustomerPricePlan,
-  getCataloguePrice,
+  createPricePlanFromReply,
+  getFallbackPriceFields,
   type PricePlanReply,
 } from './plan-prices'
 import { printReceipt, type ReceiptTexts } from './receipt'
@@ -110,11 +110,11 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   // ---- the customer's prices ----
 
   override readonly searchForm: RequestData = { returnNewWholesalePrice: true, returnStock: true }
-  protected override getLookupScope() {
-    return { ...super.getLookupScope(), customerId: this.form.customerId }
+  protected override getLookupFilters() {
+    return { ...super.getLookupFilters(), customerId: this.form.customerId }
   }
-  override getPickerScope() {
-    return { ...super.getPickerScope(), customerId: this.form.customerId }
+  override getProductPickerFilters() {
+    return { ...super.getProductPickerFilters(), customerId: this.form.customerId }
   }
 
   private readonly pricePlans = new Map<string, CustomerPricePlan>()
@@ -123,12 +123,12 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   }
   /** Converts the server's response to a price plan. The editor for orders overrides this, because orders apply the rules differently. */
   createPricePlan(reply: PricePlanReply): CustomerPricePlan {
-    return createCustomerPricePlan(reply)
+    return createPricePlanFromReply(reply)
   }
   /** Loads the price plan of a customer. If that fails, shows the reason and returns undefined. */
   async loadPricePlan(customerId: string): Promise<PricePlanReply | undefined> {
     const path = 'wholesale/customers/fetchCustomerPlan'
-    const reply = await loadWithSpinner('加载中', () => loadContent<PricePlanReply>(path, { customerId }))
+    const reply = await loadWithSpinner('加载中', () => loadResponseContent<PricePlanReply>(path, { customerId }))
     if (reply) this.pricePlans.set(idToString(customerId), this.createPricePlan(reply))
     return reply
   }
@@ -147,7 +147,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
       ...empty,
       ...item,
       goodsId: item.goodsId ?? item.id,
-      ...getCataloguePrice(item),
+      ...getFallbackPriceFields(item),
       ...(this.currentPricePlan && calculatePlanPrices(this.currentPricePlan, item)),
       // a deduction rate from the catalogue replaces the one from the price plan; 0 means that nobody has entered one
       ...(!isMissing(pointType) && { pointType }),
@@ -182,7 +182,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     this.tableData = tableData.map(line => ({ ...line, [sourceCountField]: line.count }))
   }
   /** Whether the price of a line was set for the current customer. True if `pricedFor` is missing. */
-  isPricedForCustomer({ pricedFor }: GoodsLine): boolean {
+  hasPriceForCurrentCustomer({ pricedFor }: GoodsLine): boolean {
     return isMissing(pricedFor) || isSameId(pricedFor, this.form.customerId)
   }
   /**
@@ -197,7 +197,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
       ...(this.sourceCountField && this.hasAgreedPrice(line) && { [this.sourceCountField]: 0 }),
     }))
   }
-  protected override canEditingChangePrice() {
+  protected override isAgreedPriceNeeded() {
     return this.currentPricePlan?.type === 'LADDER'
   }
   /**
@@ -216,10 +216,10 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
 
   // ---- lines ----
 
-  protected override readonly getLineQuantity = getCountWithGifts
+  protected override readonly getLineQuantity = getQuantityWithGifts
 
   /** Returns the texts for the printed receipt, or undefined if documents of this kind have no receipt. */
-  protected getReceiptTexts(): Omit<ReceiptTexts, 'title'> | undefined {
+  protected getTextsForPrintedReceipt(): Omit<ReceiptTexts, 'title'> | undefined {
     return undefined
   }
 
@@ -227,7 +227,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     const { title, form, tableData } = this
     const bar: BarButton[] = [this.backButton]
     const others = super.getBarButtons().slice(1)
-    const receipt = this.getReceiptTexts()
+    const receipt = this.getTextsForPrintedReceipt()
     if (form.no && receipt) {
       // make printing the main button if no other buttons are left after the approval
       const main = others.length === 0 && this.isClosed(form)
@@ -247,7 +247,7 @@ export const getSalesmanFields = ({ customer }: PricePlanReply): Partial<Voucher
  * Describes what the user would lose by choosing another customer: the source documents, which belong to the previous customer, or else
  * prices, which the user may have typed. Returns an empty string if nothing would be lost.
  */
-function describeCustomerChangeLoss(page: WholesaleEdit, lines: readonly GoodsLine[]): string {
+function describeLostData(page: WholesaleEdit, lines: readonly GoodsLine[]): string {
   if (page.hasSourceDocuments) return '清空所选择的单据'
   const isRepriced = lines.some(({ price }, index) => toNumber(price) !== toNumber(page.tableData[index]?.price))
   return isRepriced ? '重新计算商品价格' : ''
@@ -264,18 +264,18 @@ export const createCustomerRow = (searchForm: RequestData = { state: 'NORMAL' })
   async openPicker(page) {
     if (!(page instanceof WholesaleEdit)) return undefined
     const { merchantId } = page.form
-    const row = await open(SelectClientele, { merchantId, searchForm })
+    const row = await openDialog(SelectClientele, { merchantId, searchForm })
     const reply = row && (await page.loadPricePlan(row.id))
     if (!row || !reply || isSameId(row.id, page.form.customerId)) return undefined
     const { plan } = reply
     const lines = page.getLinesAfterCustomerChange(page.createPricePlan(reply))
-    const loss = describeCustomerChangeLoss(page, lines)
+    const loss = describeLostData(page, lines)
     return {
       // contains the customer's name, so that the user notices if they have tapped the wrong one
       question: loss !== '' && `切换大客户为【${row.name}】会${loss}，是否确认切换？`,
       ...(lines.length > 0 && { lines }),
       header: {
-        ...page.createEmptySourceFields(),
+        ...page.createEmptySourceDocumentFields(),
         customerId: row.id,
         customerName: row.name,
         customerNo: row.no,
@@ -295,7 +295,10 @@ export const createSalesmanRow = (organisationField: 'merchantId' | 'orgId'): He
   field: 'salesmanName',
   must: true,
   async openPicker({ form }) {
-    const row = await open(SelectSalesmans, { merchantId: form[organisationField], queryForm: { state: 'NORMAL' } })
+    const row = await openDialog(SelectSalesmans, {
+      merchantId: form[organisationField],
+      queryForm: { state: 'NORMAL' },
+    })
     return row && { header: { salesmanId: row.id, salesmanName: row.name } }
   },
 })

@@ -1,6 +1,6 @@
 import { $calculate, roundHalfUp } from '@/common/calculate'
 import { money, priceFormat, toNumber } from '@/common/number-format'
-import { normaliseValue } from '@/common/values'
+import { toComparableString } from '@/common/values'
 import {
   createAmountField,
   createPriceField,
@@ -68,7 +68,7 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
    * Whether the line had no quantity when the user entered the current field. If so, typing a price, discount or amount also sets the
    * quantity to amount ÷ price.
    */
-  private get wasCountMissing(): boolean {
+  private get wasQuantityMissingBeforeInput(): boolean {
     return toNumber(this.earlierTypedValues.count ?? this.operation.item.count) === 0
   }
 
@@ -85,16 +85,20 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     }
     // a typed price, discount or amount of 0 makes the product free, even if the field already contained 0
     const isFree = !isQuantityChange && toNumber(line[changed]) === 0
-    const wasCountMissing = this.wasCountMissing
-    if (!isFree && !(isQuantityChange && wasCountMissing) && isSameNumber(line[changed], this.lineBeforeInput[changed]))
+    const wasQuantityMissing = this.wasQuantityMissingBeforeInput
+    if (
+      !isFree &&
+      !(isQuantityChange && wasQuantityMissing) &&
+      isSameNumber(line[changed], this.lineBeforeInput[changed])
+    )
       return
-    if (!isQuantityChange && wasCountMissing) line.count = 0
+    if (!isQuantityChange && wasQuantityMissing) line.count = 0
     if (isQuantityChange) {
       this.setPricesForQuantityTier()
       line.pricedFor = undefined
     }
     if (changed === 'discount') this.setPriceFromDiscount()
-    this.recalculatePriceOrAmount(this.amountFieldSets[0]!, changed === 'discount' ? 'price' : changed)
+    this.recalculatePriceOrAmount(this.quantityPriceAmountFields[0]!, changed === 'discount' ? 'price' : changed)
     // if there is a price but no quantity, the amount determines the quantity
     if (!isQuantityChange && toNumber(line.count) === 0 && toNumber(line.price) > 0) {
       line.count = roundHalfUp($calculate.chu(line.amount, line.price), this.decimals)
@@ -120,8 +124,8 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     if (!tierPrices.referPrice) return
     const isSameTier =
       toNumber(item.count) > 0 &&
-      page.isPricedForCustomer(item) &&
-      normaliseValue(tierPrices) === normaliseValue(page.getTierPrices(item))
+      page.hasPriceForCurrentCustomer(item) &&
+      toComparableString(tierPrices) === toComparableString(page.getTierPrices(item))
     const isFree = isFreeProduct(line)
     for (const field of Object.keys(tierPrices) as LineField[]) {
       if (field in typedValues || (isFree && field === 'price')) continue
@@ -131,9 +135,9 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
   }
 
   /** Replaces a rounded price with its exact value if the user hasn't changed it, and rounds a changed amount to cents. */
-  override adjustValues() {
+  override correctLineValues() {
     const { goodMsg: line, operation } = this
-    this.restoreExactPrices()
+    this.restoreUnroundedPrices()
     if (line.amount !== operation.item.amount) line.amount = roundHalfUp(line.amount, 2)
   }
 }

@@ -4,7 +4,7 @@ import type { DocumentRow } from '@/common/voucher'
 import { createAmountTotal, type ListKind } from '@/documents/list/list-kind'
 import { createTextCardRow } from '@/lists/card-rows'
 import type { SearchField } from '@/lists/search-form'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { SelectClientele } from '@/select-model'
 import { createDocumentNumberField, createOrganisationField, createWarehouseField } from '@/select-model/search-fields'
 
@@ -15,7 +15,7 @@ const customerField: SearchField = {
   icon: 'iconkehu2',
   folded: true,
   async openPicker() {
-    const row = await open(SelectClientele, {})
+    const row = await openDialog(SelectClientele, {})
     return row && [row.id, row.name]
   },
 }
@@ -33,7 +33,7 @@ interface WholesaleListTexts {
 }
 
 /** Creates the list of wholesale orders, sales or returns. All users can see the prices in it. */
-export const createWholesaleList = ({
+export const createWholesaleListDefinition = ({
   title,
   voucherType,
   documentWord: word,
@@ -61,7 +61,9 @@ export const createWholesaleList = ({
     createTextCardRow(`${word}日期`, 'orderTime'),
     {
       label: '结算状态',
-      words: ({ hasSale }) => [hasSale ? { text: '已结清', tone: 'good' } : { text: '未结清', tone: 'faint' }],
+      getColouredWords: ({ hasSale }) => [
+        hasSale ? { text: '已结清', tone: 'good' } : { text: '未结清', tone: 'faint' },
+      ],
     },
   ],
   totals: [

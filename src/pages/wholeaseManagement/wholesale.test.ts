@@ -19,10 +19,10 @@ import {
   waitForDialog,
 } from '@/testing/desk'
 import {
-  adaptPlanForOrderForms,
+  adaptPricePlanForOrders,
   type CustomerPricePlan,
   calculatePlanPrices,
-  createCustomerPricePlan,
+  createPricePlanFromReply,
 } from './plan-prices'
 import salesList from './salesOrder/index'
 import type { WholesaleEdit } from './wholesale-edit'
@@ -49,7 +49,7 @@ describe('the price from a price plan', () => {
     { id: '403', type: 'COST_PRICE', calcValue: '10', addPriceType: 'RATE', wipeType: 'JIAO_ROUND' },
   ])
   const by = (appoint: string, discount: unknown = 100, more: object = {}): CustomerPricePlan =>
-    createCustomerPricePlan({ customer: { discount } as never, plan: { appoint: option(appoint), ...more } })
+    createPricePlanFromReply({ customer: { discount } as never, plan: { appoint: option(appoint), ...more } })
   const raised = (appoint: string, calcValue: number, addPriceType: string, wipeType = '') =>
     by(appoint, 100, { calcValue, addPriceType, wipeType })
   const steps = by('MEMBER_PRICE4', 95, { type: option('LADDER'), ladder })
@@ -96,8 +96,8 @@ describe('the price from a price plan', () => {
     ['a rule for the brand without a price', ofBrand, { brandId: '402' }, { price: 8, pointType: 'NORMAL_POINT' }],
     ['a rule for the brand with a surcharge', ofBrand, { brandId: '403' }, { price: 2.5 }],
     ['a brand without a rule', ofBrand, { brandId: '409' }, { price: 8 }],
-    ['in orders, the last rule for the brand applies', adaptPlanForOrderForms(ofBrand), {}, { price: 10.333 }],
-    ['orders ignore surcharges', adaptPlanForOrderForms(ofBrand), { brandId: '403' }, { price: 2.3 }],
+    ['in orders, the last rule for the brand applies', adaptPricePlanForOrders(ofBrand), {}, { price: 10.333 }],
+    ['orders ignore surcharges', adaptPricePlanForOrders(ofBrand), { brandId: '403' }, { price: 2.3 }],
     ['quantity tiers, but no quantity yet', steps, {}, { price: 6.65 }],
     ['the first tier includes 9', steps, { count: '9' }, { price: 9.82, pointVal: 6 }],
     ['the second tier begins with 10', steps, { count: '10' }, { referPrice: 9.99, price: 9.49, pointVal: 5 }],
@@ -119,7 +119,7 @@ describe('the price from a price plan', () => {
   })
 
   test.each([
-    ['there is no price plan', createCustomerPricePlan({})],
+    ['there is no price plan', createPricePlanFromReply({})],
     ['the product doesn’t have this kind of price', by('LATEST_PRICE', 95)],
     ['only the surcharge is known', raised('LATEST_PRICE', 0.5, 'ADD')],
   ])('is missing if %s', (_, plan) => expect(calculatePlanPrices(plan, goods)).not.toHaveProperty('price'))

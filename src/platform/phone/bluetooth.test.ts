@@ -53,12 +53,8 @@ async function start() {
   searches = false
   phone.calls.length = 0
   vi.resetModules()
-  const [{ usePhone }, { bluetooth, NoAnswer }, { NotAvailableError }, { overlay }] = await Promise.all([
-    import('.'),
-    import('../bluetooth'),
-    import('../not-available'),
-    import('../overlay'),
-  ])
+  const [{ installPhoneFunctions: usePhone }, { bluetooth, NoAnswer }, { NotAvailableError }, { overlay }] =
+    await Promise.all([import('.'), import('../bluetooth'), import('../not-available'), import('../overlay')])
   usePhone()
   bluetooth.onLinkChange(links)
   return { bluetooth, NoAnswer, NotAvailableError, overlay }

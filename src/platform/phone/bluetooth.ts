@@ -47,7 +47,7 @@ let restartSearch: (() => Promise<void>) | undefined
 let noResultTimer: ReturnType<typeof setTimeout> | undefined
 
 /** Tells the user if location services are off. Up to Android 11, a search then finds nothing, without an error. */
-async function warnIfLocationIsOff(): Promise<void> {
+async function warnIfLocationServicesOff(): Promise<void> {
   if (!(await BleClient.isLocationEnabled().catch(() => true))) toast('未搜索到设备，请打开手机的定位服务')
 }
 
@@ -59,7 +59,7 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
   async discoverDevices(_services, found) {
     await ensureBluetoothStarted()
     clearTimeout(noResultTimer)
-    noResultTimer = setTimeout(warnIfLocationIsOff, 6000)
+    noResultTimer = setTimeout(warnIfLocationServicesOff, 6000)
     restartSearch = () =>
       BleClient.requestLEScan({}, ({ device, localName }) => {
         clearTimeout(noResultTimer)
@@ -98,7 +98,7 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
     handleDisconnection(deviceId)
   },
   connectedDevices: async () => [...connectedIds],
-  async services(deviceId) {
+  async getServices(deviceId) {
     return (await BleClient.getServices(deviceId)).map(({ uuid, characteristics }) => ({
       uuid,
       characteristics: characteristics.map(({ uuid, properties: { write, notify } }) => ({ uuid, write, notify })),

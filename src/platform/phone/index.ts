@@ -13,7 +13,7 @@ import { phoneRuntime } from './runtime'
  * Replaces the browser's functions with those of the phone. Dialling and the camera scanner stay as they are in the browser, because that
  * scanner also works on phones without Google services.
  */
-export function usePhone(): void {
+export function installPhoneFunctions(): void {
   Object.assign(bluetooth, phoneBluetooth)
   Object.assign(credentials, phoneCredentials)
   Object.assign(pictures, phonePictures)

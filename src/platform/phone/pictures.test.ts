@@ -30,7 +30,7 @@ test('cancelling returns no picture, but missing permissions and unreadable pict
 
 test('pictures that are chosen together get different names', async () => {
   vi.stubGlobal('fetch', async () => new Response('jpg'))
-  const names = (await phonePictures.chooseSeveral(5)).map(({ name }) => name)
+  const names = (await phonePictures.choosePictures(5)).map(({ name }) => name)
   expect(new Set(names).size).toBe(3)
   expect(names.filter(name => /^\w+\.jpeg$/.test(name))).toEqual(names)
 })

@@ -25,7 +25,7 @@ const pictureSettings = { width: 1920, quality: 85 }
  * Reads a picture as a file. `at` is the position of the picture among those that were chosen together. The file name contains this number,
  * because pictures that are read at the same time would otherwise have the same name.
  */
-async function readPicture({ webPath, format }: Pick<Photo, 'webPath' | 'format'>, at = 0): Promise<File> {
+async function readPictureAsFile({ webPath, format }: Pick<Photo, 'webPath' | 'format'>, at = 0): Promise<File> {
   const picture = await (await fetch(String(webPath))).blob()
   // the name only contains Latin letters and digits, because uploads from the phone drop other characters
   const time = new Date().toISOString().replace(/\D/g, '').slice(0, 14)
@@ -46,7 +46,7 @@ async function getPhotosUnlessCancelled<T>(photos: () => Promise<T>): Promise<T 
 
 const takeOrChoosePhoto = (source: CameraSource) =>
   getPhotosUnlessCancelled(async () =>
-    readPicture(
+    readPictureAsFile(
       await Camera.getPhoto({
         ...pictureSettings,
         source,
@@ -62,10 +62,10 @@ const takeOrChoosePhoto = (source: CameraSource) =>
 export const phonePictures: typeof pictures = {
   choose: () => takeOrChoosePhoto(CameraSource.Prompt),
   takePhoto: () => takeOrChoosePhoto(CameraSource.Camera),
-  async chooseSeveral(limit) {
+  async choosePictures(limit) {
     const chosen = await getPhotosUnlessCancelled(() => Camera.pickImages({ ...pictureSettings, limit }))
     // Older Android versions ignore the limit. One extra picture tells the caller that there were too many, so don't read the rest.
-    return Promise.all((chosen?.photos ?? []).slice(0, limit + 1).map(readPicture))
+    return Promise.all((chosen?.photos ?? []).slice(0, limit + 1).map(readPictureAsFile))
   },
 
   async saveToAlbum(address, name) {

@@ -29,7 +29,7 @@ async function downloadPackage(address: string, onProgress: (loaded: number, tot
     let loaded = 0
     let written = 0
     let part: Uint8Array<ArrayBuffer>[] = []
-    const write = async () => {
+    const writeNextPart = async () => {
       const data = (await toDataUrl(new Blob(part))).split(',')[1] ?? ''
       await (written === 0 ? Filesystem.writeFile({ ...UPDATE, data }) : Filesystem.appendFile({ ...UPDATE, data }))
       written = loaded
@@ -42,10 +42,10 @@ async function downloadPackage(address: string, onProgress: (loaded: number, tot
       part.push(next.value)
       loaded += next.value.length
       onProgress(loaded, total)
-      if (loaded - written >= PART_SIZE) await write()
+      if (loaded - written >= PART_SIZE) await writeNextPart()
     }
     if (loaded === 0 || (total > 0 && loaded !== total)) throw new Error(`${loaded} of ${total} bytes arrived`)
-    if (loaded > written) await write()
+    if (loaded > written) await writeNextPart()
     return (await Filesystem.getUri(UPDATE)).uri
   } finally {
     clearTimeout(stalled)
@@ -56,10 +56,10 @@ async function downloadPackage(address: string, onProgress: (loaded: number, tot
  * Disconnects all printers and closes the app. Otherwise, Android might keep the app and its connections open for hours, and no colleague
  * could use the printer.
  */
-async function disconnectAndQuit(): Promise<void> {
-  const ends = (await bluetooth.connectedDevices()).map(deviceId => bluetooth.disconnect(deviceId))
+async function disconnectPrintersAndExit(): Promise<void> {
+  const disconnections = (await bluetooth.connectedDevices()).map(deviceId => bluetooth.disconnect(deviceId))
   // don't wait for a device that doesn't disconnect
-  await Promise.race([Promise.allSettled(ends), new Promise(resolve => setTimeout(resolve, 1000))])
+  await Promise.race([Promise.allSettled(disconnections), new Promise(resolve => setTimeout(resolve, 1000))])
   await App.exitApp()
 }
 
@@ -68,7 +68,7 @@ const androidRuntime: Partial<Runtime> = {
   installedVersion: async () => (await App.getInfo()).version,
   downloadPackage,
   installPackage: file => PackageInstaller.install({ file }),
-  quit: () => void disconnectAndQuit(),
+  quit: () => void disconnectPrintersAndExit(),
 }
 
 export const phoneRuntime: Partial<Runtime> = {

@@ -3,7 +3,7 @@ import {
   createDateHeaderRow,
   createEmployeeRow,
   createTextHeaderRow,
-  disablePickersOnceNumbered,
+  disablePickersAfterFirstSave,
 } from '@/documents/editor/header-rows'
 import { warehouseFields } from '@/documents/editor/organisation-rows'
 import { Batches } from '@/documents/goods/batches'
@@ -31,12 +31,12 @@ export default class DirectReturn extends DirectEdit {
     limit: { popupError: '直退数量不能大于批次库存', saveError: '退货数量不能大于批次库存量' },
   })
 
-  private readonly centreAndStoreRows = this.createCentreAndStoreRows()
-  readonly headerRows = disablePickersOnceNumbered([
-    this.centreAndStoreRows.centre,
-    this.centreAndStoreRows.centreWarehouse,
-    this.centreAndStoreRows.store,
-    this.centreAndStoreRows.storeWarehouse,
+  private readonly organisationAndWarehouseRows = this.createOrganisationAndWarehouseRows()
+  readonly headerRows = disablePickersAfterFirstSave([
+    this.organisationAndWarehouseRows.centre,
+    this.organisationAndWarehouseRows.centreWarehouse,
+    this.organisationAndWarehouseRows.store,
+    this.organisationAndWarehouseRows.storeWarehouse,
     batchMethodRow,
     createDateHeaderRow('配送日期'),
     createEmployeeRow({ type: 'DELIVERY', hasCentre: true }),
@@ -44,9 +44,9 @@ export default class DirectReturn extends DirectEdit {
   ])
 
   /** The server suggests a storage location in the centre in a line's `out…` fields, but expects the chosen one in the `centre…` fields. */
-  protected override getAllLocationWarehouses() {
+  protected override getLocationSides() {
     return super
-      .getAllLocationWarehouses()
+      .getLocationSides()
       .map(side => (side.title ? { ...side, title: 'out' as const, saveTitle: side.title } : side))
   }
 }

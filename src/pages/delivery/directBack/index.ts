@@ -1,8 +1,8 @@
 import type { ListKind } from '@/documents/list/list-kind'
 import { createOptionField } from '@/select-model/search-fields'
-import { createDirectTransferList, statesWithoutReview } from '../direct-list'
+import { createDirectTransferListDefaults, statesWithoutReview } from '../direct-list'
 
-const list = createDirectTransferList('直退')
+const list = createDirectTransferListDefaults('直退')
 
 export default {
   ...list,

@@ -35,13 +35,13 @@ export default class DirectDelivery extends DirectEdit {
     limit: { popupError: '直配数量不能大于批次库存', saveError: '直配数量不能大于批次库存' },
   })
 
-  private readonly centreAndStoreRows = this.createCentreAndStoreRows()
+  private readonly organisationAndWarehouseRows = this.createOrganisationAndWarehouseRows()
   readonly headerRows = [
-    this.centreAndStoreRows.centre,
-    this.centreAndStoreRows.centreWarehouse,
+    this.organisationAndWarehouseRows.centre,
+    this.organisationAndWarehouseRows.centreWarehouse,
     batchMethodRow,
-    this.centreAndStoreRows.store,
-    this.centreAndStoreRows.storeWarehouse,
+    this.organisationAndWarehouseRows.store,
+    this.organisationAndWarehouseRows.storeWarehouse,
     createDateHeaderRow('配送日期'),
     createEmployeeRow({ type: 'DELIVERY', hasCentre: true }),
     createTextHeaderRow('送货信息', 'deliverer'),

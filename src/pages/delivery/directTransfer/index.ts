@@ -1,7 +1,7 @@
 import type { ListKind } from '@/documents/list/list-kind'
-import { createDirectTransferList } from '../direct-list'
+import { createDirectTransferListDefaults } from '../direct-list'
 
-const list = createDirectTransferList('直配')
+const list = createDirectTransferListDefaults('直配')
 
 export default {
   ...list,

@@ -8,7 +8,7 @@ import {
   type LineField,
   type NumberField,
 } from '@/documents/goods/line-popup'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { isMissing } from '@/rules/amounts'
 import { getPurchasePrice } from '@/rules/price-basis'
 import { getKilogramsPerUnit, getQuantityLabel, isWeighed } from '@/rules/weights'
@@ -39,18 +39,18 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
 
   override setInitialValues(): void {
     const line = this.goodMsg
-    if (this.isNewLine) {
+    if (this.isAddingLine) {
       // a product that the buyer adds is bought by its own unit, such as a box. The number of base units, such as bottles, is only
       // calculated when the warehouse accepts the product
       const price = getPurchasePrice(line)
       Object.assign(line, { purchaseRatio: 1, unitPrice: price, price })
     }
     line.purchaseUnit ||= line.unit
-    if (!toNumber(line.purchaseRatio)) line.purchaseRatio = this.containerContent
-    line.grossWeight = toNumber(line.grossWeight) || this.defaultContainerContent
+    if (!toNumber(line.purchaseRatio)) line.purchaseRatio = this.quantityPerContainer
+    line.grossWeight = toNumber(line.grossWeight) || this.defaultQuantityPerContainer
     line.tareWeight ||= 0
     if (isMissing(line.totalGrossWeight)) this.calculateTotalWeights()
-    this.setExpectedPriceFromLine()
+    this.setExpectedPurchasePrice()
     // calculate the price of a container from the expected price of one piece
     if (!toNumber(line.unitPrice) && toNumber(line.price)) {
       this.setRoundedValue('unitPrice', $calculate.cheng(line.price, line.purchaseRatio), this.decimals)
@@ -61,10 +61,10 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
    * Resets weight and price when the user chooses a container for a product that was bought loose. The price of the container is calculated
    * once it has been weighed. An amount that the user has typed is kept, and so is a loaded one, unless the user has typed a new price.
    */
-  private resetValuesForContainer(): void {
+  private resetWeightAndPrice(): void {
     this.goodMsg.grossWeight = 0
     if ('unitPrice' in this.typedValues)
-      this.expectedPrice = $calculate.chu(this.getRawValue('unitPrice'), this.defaultContainerContent)
+      this.expectedPurchasePrice = $calculate.chu(this.getRawValue('unitPrice'), this.defaultQuantityPerContainer)
     else if (toNumber(this.operation.item.amount)) this.markFieldAsTyped('amount')
     this.forgetTypedValue('unitPrice')
     if ('amount' in this.typedValues) return
@@ -110,7 +110,7 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
       this.goodMsg.remark = text
     }
     return [
-      ...(this.isNewLine ? [] : [advice]),
+      ...(this.isAddingLine ? [] : [advice]),
       { ...supplier, openPicker: () => this.pickSupplier() },
       ...(isWeighed(this.goodMsg) ? [container] : []),
       { label: '备注', text: remark, placeholder: '请输入备注', storeText: storeRemark, isBelowNumbers: true },
@@ -119,21 +119,21 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
 
   private async pickSupplier(): Promise<void> {
     const { merchantId: orgId, warehouseId } = this.page.form
-    const row = await open(SelectGoodsSupplier, { goodsId: this.goodMsg.goodsItemId, warehouseId, orgId })
+    const row = await openDialog(SelectGoodsSupplier, { goodsId: this.goodMsg.goodsItemId, warehouseId, orgId })
     if (row) Object.assign(this.goodMsg, { supplierId: row.supplierId, supplierName: row.supplierName })
   }
 
   /** Lets the user choose a container. The tare is its empty weight, converted from kilograms to the product's own unit. */
   private async pickContainer(): Promise<void> {
-    const container = await open(SelectContainer, {})
+    const container = await openDialog(SelectContainer, {})
     if (!container) return
     const each = getKilogramsPerUnit(this.goodMsg.unit)
     const tareWeight = each ? roundHalfUp($calculate.chu(container.weight, each), 4) : 0
     // reset the default weight of a loose product, which doesn't apply to a container. A typed weight is kept: it is a string, so it never
     // equals the default
-    if (this.isBoughtLoose && this.goodMsg.grossWeight === this.defaultContainerContent) this.resetValuesForContainer()
+    if (this.isBoughtLoose && this.goodMsg.grossWeight === this.defaultQuantityPerContainer) this.resetWeightAndPrice()
     Object.assign(this.goodMsg, { purchaseUnit: container.name, tareWeight })
-    this.calculateContainerContent()
+    this.calculateQuantityPerContainer()
     this.calculateTotals()
   }
 }

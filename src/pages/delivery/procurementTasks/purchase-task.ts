@@ -58,7 +58,7 @@ export class PurchaseTask extends DocumentTask {
     return handleState !== 'PICKING'
   }
   override get readonly() {
-    return super.readonly || !this.handling.canWork
+    return super.readonly || !this.handling.canWorkOnTask
   }
   override get stateLabel(): readonly [string | undefined, string] {
     return [this.form.handleStateText, 'var(--text-soft)']
@@ -68,7 +68,7 @@ export class PurchaseTask extends DocumentTask {
     // with unsaved changes, only check the state on the server: loading the task would replace them
     if (this.hasUnsavedChanges) return Boolean(await this.fetchCurrentVersion())
     if (!(await super.init(event))) return false
-    void this.handling.startWork()
+    void this.handling.reportWorkStart()
     return true
   }
 
@@ -78,9 +78,9 @@ export class PurchaseTask extends DocumentTask {
    */
   protected override async checkStillEditable(task?: VoucherHeader): Promise<boolean> {
     if (task) Object.assign(this.form, { handleState: task.handleState, handleStateText: task.handleStateText })
-    if (!task || !this.handling.canChangeState) return super.checkStillEditable(task)
+    if (!task || !this.handling.canChangeTaskState) return super.checkStillEditable(task)
     // a task can be finished even if nobody has started it
-    if (this.handling.canWork || (this.handling.state === 'NO' && !this.hasUnsavedChanges)) return true
+    if (this.handling.canWorkOnTask || (this.handling.taskState === 'NO' && !this.hasUnsavedChanges)) return true
     // the colleague who finished the task may also have changed its lines
     if (!this.hasUnsavedChanges) await super.init()
     toastFailure(`单据${task.handleStateText}`, 3000)
@@ -88,7 +88,7 @@ export class PurchaseTask extends DocumentTask {
   }
 
   onStateChanged(): void {
-    this.updateState(this.hasUnsavedChanges ? 'edited' : 'opened')
+    this.updateEditorState(this.hasUnsavedChanges ? 'edited' : 'opened')
   }
 
   /** Before the task is finished, checks whether colleagues have changed it, and saves the user's changes. */
@@ -112,7 +112,7 @@ export class PurchaseTask extends DocumentTask {
     return { state: this.form.state }
   }
   override getBarButtons() {
-    return this.handling.canWork ? super.getBarButtons() : []
+    return this.handling.canWorkOnTask ? super.getBarButtons() : []
   }
 
   // ---- what the screen shows ----
@@ -157,23 +157,23 @@ export class PurchaseTask extends DocumentTask {
 
   // ---- products ----
 
-  override async operate(line: GoodsLine, isScanned = false) {
+  override async processRow(line: GoodsLine, isScanned = false) {
     // the user may not know that the work has to be started or resumed first: show its state
-    if (!this.handling.canWork && !this.show) toast(this.form.handleStateText)
-    await super.operate(line, isScanned)
+    if (!this.handling.canWorkOnTask && !this.show) toast(this.form.handleStateText)
+    await super.processRow(line, isScanned)
   }
 
   /** Opens the line with this code. Returns false if there is none, or if the task was opened read-only: the code is then searched for. */
   handleCode(code: string): boolean {
     const line = this.show ? undefined : this.tableData.find(line => hasCode(line, code))
-    const { canWork: open, isChanging } = this.handling
+    const { canWorkOnTask: open, isChanging } = this.handling
     // while the work is being started or finished, codes wait in the queue; if the work isn't in progress, a message shows its state
     if (line && isChanging) void this.codeQueue.addCode(code)
     else if (line && open) void this.scanGoods(code)
     else if (line) {
       // if the user types a quantity next, it is meant for this code: report both as not entered, instead of searching for the quantity
       markAsNotFoundIfScanned(code)
-      void this.operate(line)
+      void this.processRow(line)
     }
     return line !== undefined
   }
@@ -191,11 +191,11 @@ export class PurchaseTask extends DocumentTask {
 
   override readonly searchForm = purchaseFilters
   override readonly pickerDocumentType = ''
-  override getPickerScope() {
-    return { ...super.getPickerScope(), deliveryGroupId: this.form.pickGroupId }
+  override getProductPickerFilters() {
+    return { ...super.getProductPickerFilters(), deliveryGroupId: this.form.pickGroupId }
   }
-  protected override getLookupScope() {
-    return { ...super.getLookupScope(), deliveryGroupId: this.form.pickGroupId }
+  protected override getLookupFilters() {
+    return { ...super.getLookupFilters(), deliveryGroupId: this.form.pickGroupId }
   }
 
   /** Returns the index of the line with this product, or -1. Each product has only one line. */
@@ -204,13 +204,13 @@ export class PurchaseTask extends DocumentTask {
   }
   /** If the task already contains the product, opens its line on top of the picker, and keeps the picker open. */
   override async canAddFromPicker(item: GoodsLine) {
-    const operation = this.createOperationForPickedProduct(item)
+    const operation = this.chooseLineForPickedProduct(item)
     if (operation.index >= 0) await this.toControl(operation)
     return operation.index < 0
   }
   override async getScanGoods(code: string) {
     const existingLine = this.tableData.find(line => hasCode(line, code))
-    if (existingLine) await this.operate(existingLine, this.codeQueue.isCurrentCodeScanned)
+    if (existingLine) await this.processRow(existingLine, this.codeQueue.isCurrentCodeScanned)
     else if (this.canAddProducts) await super.getScanGoods(code)
   }
 

@@ -1,5 +1,5 @@
 import { $calculate } from '@/common/calculate'
-import { loadContent, successByContent } from '@/common/http'
+import { loadResponseContent, successByContent } from '@/common/http'
 import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/number-format'
 import {
   type DocumentAction,
@@ -14,18 +14,22 @@ import {
   attachmentsRow,
   createDateHeaderRow,
   createEmployeeRow,
-  disablePickersOnceNumbered,
+  disablePickersAfterFirstSave,
   type HeaderRow,
   remarkRow,
 } from '@/documents/editor/header-rows'
 import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/organisation-rows'
-import { createSourceDocumentsRow, findUsedSources, stringifySources } from '@/documents/editor/source-documents'
+import {
+  createSourceDocumentsRow,
+  findUsedSourceDocuments,
+  stringifySourceDocuments,
+} from '@/documents/editor/source-documents'
 import { loadWarehouse } from '@/documents/goods/warehouses'
 import { askToContinue } from '@/forms/edit'
 import { calculateUnitPrice } from '@/rules/amounts'
 import { isWeighed } from '@/rules/weights'
-import { getDefaultContainerContent } from '../container-popup'
-import { AcceptedLinePopup, getPaidContainerPrice } from './controlGood'
+import { getDefaultQuantityPerContainer } from '../container-popup'
+import { AcceptedLinePopup, getPricePaidPerContainer } from './controlGood'
 import { parsePurchaseTasks, pickPurchaseTasks } from './tasks'
 
 declare module '@/common/voucher' {
@@ -37,26 +41,26 @@ declare module '@/common/voucher' {
   }
 }
 
-const isAccepted = ({ confirmUnitCount }: GoodsLine): boolean => toNumber(confirmUnitCount) > 0
+const hasAcceptedQuantity = ({ confirmUnitCount }: GoodsLine): boolean => toNumber(confirmUnitCount) > 0
 
 /**
  * Returns how much one container holds. If a product isn't weighed and is bought by its own unit, this is 1, whatever `purchaseRatio` says:
  * in older tasks, that field contains the number of base units, such as the bottles in a box.
  */
-const getContainerContent = (line: GoodsLine) =>
+const getQuantityPerContainer = (line: GoodsLine) =>
   !isWeighed(line) && line.purchaseUnit === line.unit ? 1 : line.purchaseRatio
 
 /** Returns the price of one container: what was paid or, if that is unknown, the expected price of what the container holds. */
 const getContainerPrice = (line: GoodsLine) =>
-  toNumber(getPaidContainerPrice(line)) ||
-  $calculate.cheng(line.price, toNumber(getContainerContent(line)) || getDefaultContainerContent(line))
+  toNumber(getPricePaidPerContainer(line)) ||
+  $calculate.cheng(line.price, toNumber(getQuantityPerContainer(line)) || getDefaultQuantityPerContainer(line))
 
 /** Creates a line whose accepted values are prefilled with what the buyer has entered. The user only has to enter the accepted quantity. */
 const createAcceptanceLine = (line: GoodsLine): GoodsLine => ({
   ...line,
   confirmGrossWeight: line.grossWeight,
   confirmTareWeight: line.tareWeight,
-  confirmPurchaseRatio: getContainerContent(line),
+  confirmPurchaseRatio: getQuantityPerContainer(line),
   confirmUnitPrice: toNumber(calculateUnitPrice(getContainerPrice(line), 1)),
 })
 
@@ -73,13 +77,13 @@ const tasksRow = createSourceDocumentsRow({
     const { merchantId, merchantName } = first
     const query = { orgId: merchantId, voucherIds: tasks.map(({ id }) => id).join(',') }
     const [lines, place] = await Promise.all([
-      loadContent<GoodsLine[]>(summaryAddress, query, successByContent),
+      loadResponseContent<GoodsLine[]>(summaryAddress, query, successByContent),
       loadWarehouse(first),
     ])
     if (!Array.isArray(lines)) return undefined
     const { warehouseId, warehouseName, locationManage } = first
     return {
-      question: tableData.some(isAccepted) && '切换采购任务单会清空单据明细，是否确认切换？',
+      question: tableData.some(hasAcceptedQuantity) && '切换采购任务单会清空单据明细，是否确认切换？',
       header: {
         merchantId,
         merchantName,
@@ -87,7 +91,7 @@ const tasksRow = createSourceDocumentsRow({
         warehouseName,
         locationManage,
         ...place,
-        purchaseTaskVouchers: stringifySources(tasks),
+        purchaseTaskVouchers: stringifySourceDocuments(tasks),
       },
       lines: lines.map(createAcceptanceLine),
     }
@@ -100,7 +104,7 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
 
   readonly headerRows: readonly HeaderRow[] = [
     tasksRow,
-    ...disablePickersOnceNumbered([
+    ...disablePickersAfterFirstSave([
       createOrganisationRow('采购机构'),
       createWarehouseRow('采购仓库', { clearsLines: 'moving' }),
     ]),
@@ -127,7 +131,7 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
     return {
       platform: 'XCX',
       taskVouchers: tasks.map(({ id, no }) => ({ taskVoucherId: id, taskVoucherNo: no })),
-      orderInfos: stringifySources(tasks),
+      orderInfos: stringifySourceDocuments(tasks),
     }
   }
 
@@ -136,7 +140,7 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
    * purchase tasks, so these products can't be accepted later.
    */
   protected override async confirmSave({ details }: VoucherSaveBody, action: DocumentAction) {
-    const notAccepted = details.filter(line => toNumber(line.purchaseCount) > 0 && !isAccepted(line))
+    const notAccepted = details.filter(line => toNumber(line.purchaseCount) > 0 && !hasAcceptedQuantity(line))
     return action === 'NOAUDIT' || this.confirmKeepingZeroLines(notAccepted, '验收')
   }
 
@@ -147,7 +151,7 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
   protected override async confirmRepeatedSave() {
     if (this.selectId) return super.confirmRepeatedSave()
     const tasks = parsePurchaseTasks(this.form.purchaseTaskVouchers)
-    const usedTasks = await findUsedSources(
+    const usedTasks = await findUsedSourceDocuments(
       tasks,
       'SL_PURCHASE_TASK',
       ({ handleState }) => getEnumKey(handleState) === 'STORE_IN' && '已验收',
@@ -174,25 +178,25 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
   }
 
   override readonly showsProductionDate = true
-  override get noteRowCount() {
-    return super.noteRowCount + 1
+  override get noteRowsPerLine() {
+    return super.noteRowsPerLine + 1
   }
   override getUnitText({ purchaseUnit = '' }: GoodsLine) {
     return purchaseUnit
   }
   /** Returns the accepted values. The bought ones are shown below them, in the same unit. */
-  override getLineValues({ confirmUnitCount, confirmUnitPrice, confirmAmount }: GoodsLine) {
+  override getColumnTexts({ confirmUnitCount, confirmUnitPrice, confirmAmount }: GoodsLine) {
     const kind = this.priceKind()
     const acceptedText = `验收:${countFormat(confirmUnitCount)}`
     return [acceptedText, priceFormat(confirmUnitPrice, kind), amountFormat(confirmAmount, kind)] as const
   }
-  override getExtraValueRows({ count, purchaseUnit, price, amount }: GoodsLine) {
+  override getExtraColumnTexts({ count, purchaseUnit, price, amount }: GoodsLine) {
     const kind = this.priceKind()
     const boughtText = `采购:${countFormat(count)} ${purchaseUnit || ''}`
     return [[boughtText, priceFormat(price, kind), amountFormat(amount, kind)]] as const
   }
   override getLineColourClass(line: GoodsLine) {
-    return isAccepted(line) ? '' : 'missing'
+    return hasAcceptedQuantity(line) ? '' : 'missing'
   }
 
   protected override readonly getLineQuantity = ({ confirmUnitCount }: GoodsLine) => toNumber(confirmUnitCount)

@@ -1,6 +1,6 @@
 import { $calculate } from '@/common/calculate'
 import { formatTwoToFourDecimals, type Numeric, toNumber } from '@/common/number-format'
-import { normaliseValue } from '@/common/values'
+import { toComparableString } from '@/common/values'
 import type { GoodsLine } from '@/common/voucher'
 import {
   type ChoiceField,
@@ -40,7 +40,7 @@ declare module '@/common/voucher' {
  * Returns the price that was paid for one container. The price in the purchase task may be rounded: if it doesn't match the paid amount,
  * returns amount ÷ quantity instead.
  */
-export const getPaidContainerPrice = ({ unitCount, unitPrice, amount }: GoodsLine): Numeric => {
+export const getPricePaidPerContainer = ({ unitCount, unitPrice, amount }: GoodsLine): Numeric => {
   const isRounded = toNumber(unitCount) && toNumber(amount) && !isMatchingAmount(amount, unitCount, unitPrice)
   return isRounded ? $calculate.chu(amount, unitCount) : unitPrice
 }
@@ -64,9 +64,9 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
   override setInitialValues(): void {
     const line = this.goodMsg
     if (!toNumber(line.confirmPurchaseRatio))
-      line.confirmPurchaseRatio = toNumber(line.purchaseRatio) || this.containerContent
+      line.confirmPurchaseRatio = toNumber(line.purchaseRatio) || this.quantityPerContainer
     if (isMissing(line.confirmTotalGrossWeight)) this.calculateTotalWeights()
-    if (!toNumber(line.confirmUnitCount)) this.setExpectedPriceFromLine()
+    if (!toNumber(line.confirmUnitCount)) this.setExpectedPurchasePrice()
     // calculate a missing container price, if it is already known how much the container holds
     if (!toNumber(line.confirmUnitPrice)) this.calculateContainerPrice()
   }
@@ -93,7 +93,7 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     const { purchaseUnit = '', unitCount } = this.goodMsg
     return [
       { label: '采购容器', text: purchaseUnit },
-      { label: '采购数量', text: normaliseValue(unitCount) },
+      { label: '采购数量', text: toComparableString(unitCount) },
     ]
   }
 
@@ -101,8 +101,8 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
    * If the user hasn't changed the price, returns the line with the exact price that was paid. The displayed price is rounded to four
    * decimals, so quantity × price would give a different amount.
    */
-  private withExactPrice(line: GoodsLine): GoodsLine {
-    const paid = getPaidContainerPrice(line)
+  private restoreExactPaidPrice(line: GoodsLine): GoodsLine {
+    const paid = getPricePaidPerContainer(line)
     const isPaid =
       toNumber(paid) > 0 && isSameNumber(calculateUnitPrice(line.confirmUnitPrice, 1), calculateUnitPrice(paid, 1))
     return isPaid ? { ...line, confirmUnitPrice: paid } : line
@@ -116,14 +116,18 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     const isBought = !toNumber(item.confirmUnitCount)
     return isBought ? { ...item, confirmUnitCount: item.unitCount, confirmAmount: item.amount } : item
   }
-  protected override calculateAmount(cost = this.amountFieldSets[0]): string {
+  protected override calculateAmount(fields = this.quantityPriceAmountFields[0]): string {
     return roundToCents(
-      calculateEditedAmount(this.withExactPrice(this.goodMsg), this.withExactPrice(this.originalLine), cost),
+      calculateEditedAmount(
+        this.restoreExactPaidPrice(this.goodMsg),
+        this.restoreExactPaidPrice(this.originalLine),
+        fields,
+      ),
     )
   }
 
   /** False even if prices are hidden from the user, because an accepted product has no earlier price to keep. */
-  protected override get shouldKeepPrice() {
+  protected override get shouldKeepLoadedPrice() {
     return false
   }
 
@@ -133,29 +137,29 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
   }
 
   /** If the user hasn't entered a quantity, calculates the quantity from amount and price. Otherwise calculates the price, as usual. */
-  protected override setPriceFromAmount(cost: AmountFields): void {
-    if (this.hasEnteredQuantity || !this.getNumber('unitPrice') || !this.getNumber('amount'))
-      super.setPriceFromAmount(cost)
+  protected override setPriceFromAmount(fields: AmountFields): void {
+    if (this.hasEnteredQuantity || !this.getFieldAsNumber('unitPrice') || !this.getFieldAsNumber('amount'))
+      super.setPriceFromAmount(fields)
     else
       this.setRoundedValue(
         'unitCount',
-        $calculate.chu(this.getRawValue('amount'), this.withExactPrice(this.goodMsg).confirmUnitPrice),
+        $calculate.chu(this.getRawValue('amount'), this.restoreExactPaidPrice(this.goodMsg).confirmUnitPrice),
       )
   }
 
   /** If the quantity was calculated from the amount, a new price changes the quantity, and the amount stays. */
-  protected override recalculatePriceOrAmount(cost: AmountFields, changed: LineField): void {
+  protected override recalculatePriceOrAmount(fields: AmountFields, changed: LineField): void {
     const isQuantityCalculated =
-      !this.hasEnteredQuantity && toNumber(this.typedValues.confirmAmount) > 0 && this.getNumber('unitPrice') > 0
+      !this.hasEnteredQuantity && toNumber(this.typedValues.confirmAmount) > 0 && this.getFieldAsNumber('unitPrice') > 0
     if (changed === 'confirmUnitPrice' && isQuantityCalculated) {
-      this.setPriceFromAmount(cost)
+      this.setPriceFromAmount(fields)
       this.forgetTypedValue('confirmAmount')
-    } else super.recalculatePriceOrAmount(cost, changed)
+    } else super.recalculatePriceOrAmount(fields, changed)
   }
 
   /** Does nothing while the tare is above the gross weight, because the user is probably still typing one of the two. */
-  protected override calculateContainerContent(): void {
-    if (this.getNumber('tare') <= this.getNumber('gross')) super.calculateContainerContent()
+  protected override calculateQuantityPerContainer(): void {
+    if (this.getFieldAsNumber('tare') <= this.getFieldAsNumber('gross')) super.calculateQuantityPerContainer()
   }
 
   protected override calculateTotals(changed?: LineField): void {

@@ -1,8 +1,8 @@
 import { amountFormat, money } from '@/common/number-format'
 import type { VoucherHeader } from '@/common/voucher'
-import { createWarehouseSearch, type SourceRef } from '@/documents/editor/source-documents'
+import { createOrganisationSearchFields, type SourceRef } from '@/documents/editor/source-documents'
 import { createTextCardRow } from '@/lists/card-rows'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { parseJson } from '@/platform/storage'
 import { SelectDocuments } from '@/select-model'
 import { createDocumentNumberField } from '@/select-model/search-fields'
@@ -16,8 +16,8 @@ export function parsePurchaseTasks(text: unknown): SourceRef[] {
 /** Lets the user choose purchase tasks that aren't accepted yet. All of them must belong to the same warehouse. */
 export function pickPurchaseTasks(header: VoucherHeader, chosen: readonly SourceRef[]) {
   const { merchantId, warehouseId, locationManage } = header
-  const warehouseSearch = createWarehouseSearch(header, '订货', 'merchant', true)
-  return open(SelectDocuments, {
+  const warehouseSearch = createOrganisationSearchFields(header, '订货', 'merchant', true)
+  return openDialog(SelectDocuments, {
     voucherType: 'SL_PURCHASE_TASK',
     priceKind: 'PURCHASE_PRICE',
     query: { merchantId, warehouseId, state: 'AUDIT', hasNoUse: true },

@@ -2,12 +2,12 @@ import { formatTwoToFourDecimals, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import {
   attachmentsRow,
+  calculateOrderExpiryDate,
   createDateHeaderRow,
   createEmployeeRow,
   createPriceSettingRow,
   createSupplierRow,
   employeeFields,
-  getLastValidDay,
   type HeaderRow,
   remarkRow,
 } from '@/documents/editor/header-rows'
@@ -34,7 +34,7 @@ import {
   isMissing,
   roundToCents,
 } from '@/rules/amounts'
-import { getBasisPrice, getInitialPrice, getPriceBasis, getPriceBasisText } from '@/rules/price-basis'
+import { getBasisPrice, getInitialPrice, getPriceBasisText, getPurchasePriceBasis } from '@/rules/price-basis'
 
 declare module '@/common/voucher' {
   interface GoodsLine {
@@ -50,7 +50,7 @@ const orderingOrganisation: OrganisationRole = {
 }
 
 /** Returns an object with the amount that the centre will charge for the line, or an empty object if the product has no delivery price. */
-function getDeliveryAmountField(line: GoodsLine, loadedLine: GoodsLine = {}): Partial<GoodsLine> {
+function calculateDeliveryAmount(line: GoodsLine, loadedLine: GoodsLine = {}): Partial<GoodsLine> {
   if (isMissing(line.deliveryPrice)) return {}
   return { deliveryAmount: roundToCents(calculateEditedAmount(line, loadedLine, DELIVERY_AMOUNT_FIELDS)) }
 }
@@ -64,14 +64,14 @@ const priceBasisNumbers: Record<string, number> = { NEW_PURCHASE_PRICE: 1, STOCK
  * Replaces the price of a line with the one for another price basis. Rounds the new price to cents or, below 1 yuan, to four decimals,
  * because cents would be too coarse. If the product has no price for this basis, returns the line unchanged.
  */
-function applyPriceBasis(line: GoodsLine, basis: string): GoodsLine {
-  const basisPrice = toNumber(getBasisPrice(line, basis, 'eachSmallUnit'))
+function replaceLinePrice(line: GoodsLine, priceBasis: string): GoodsLine {
+  const basisPrice = toNumber(getBasisPrice(line, priceBasis, 'eachBaseUnit'))
   if (!basisPrice) return line
   const price = calculateUnitPrice(basisPrice, 1, basisPrice < 1 ? 4 : 2)
   const amounts = toNumber(line.count)
-    ? { amount: calculateAmount(line.count, price), ...getDeliveryAmountField(line) }
+    ? { amount: calculateAmount(line.count, price), ...calculateDeliveryAmount(line) }
     : {}
-  return { ...line, price, priceType: priceBasisNumbers[basis], ...amounts }
+  return { ...line, price, priceType: priceBasisNumbers[priceBasis], ...amounts }
 }
 
 const basisRow = createPriceSettingRow('订货单价')
@@ -82,7 +82,7 @@ const priceBasisRow: HeaderRow = {
     const change = await basisRow.openPicker?.(page)
     const basis = change?.settings?.supPriceSetting
     if (!basis) return undefined
-    const lines = page.tableData.map(line => applyPriceBasis(line, basis))
+    const lines = page.tableData.map(line => replaceLinePrice(line, basis))
     const ask = `切换后是否改变已选择商品的订货单价为${getPriceBasisText(basis)}?`
     return { ...change, question: ask, ...(lines.length > 0 && { lines }) }
   },
@@ -132,18 +132,18 @@ export default class SupplierOrder extends SupplierDocumentEdit {
   readonly saveChecks = orderChecks.save
 
   protected override initFormTable() {
-    if (!this.selectId) this.form.validityTime = getLastValidDay()
+    if (!this.selectId) this.form.validityTime = calculateOrderExpiryDate()
   }
 
   /** After a failed approval, the order has to be saved again before the next attempt. */
-  override updateState(event: EditorEvent) {
-    super.updateState(event === 'auditFailed' ? 'flawed' : event)
+  override updateEditorState(event: EditorEvent) {
+    super.updateEditorState(event === 'auditFailed' ? 'flawed' : event)
   }
 
-  protected override getLookupScope() {
-    return { ...super.getLookupScope(), 'page.size': 8 }
+  protected override getLookupFilters() {
+    return { ...super.getLookupFilters(), 'page.size': 8 }
   }
-  override getPickerProps() {
+  override getProductPickerProps() {
     return { stockValue: 'stockCount' }
   }
   /** Accepts all products without a question, even those that aren't in the supplier's range. */
@@ -158,7 +158,7 @@ export default class SupplierOrder extends SupplierDocumentEdit {
   }
 
   getInitialPrices(goods: GoodsLine) {
-    const price = getInitialPrice(goods, getPriceBasis(this.settingForm), 'eachSmallUnit')
+    const price = getInitialPrice(goods, getPurchasePriceBasis(this.settingForm), 'eachBaseUnit')
     return { price, oldprice: price, salePrice2: goods.salePrice }
   }
 
@@ -190,9 +190,9 @@ class SupplierOrderPopup extends PurchaseLinePopup<SupplierOrder> {
   }
 
   /** Also updates the amount that the centre will charge, and converts the price to a number: typed and calculated prices are strings. */
-  override adjustValues() {
-    super.adjustValues()
+  override correctLineValues() {
+    super.correctLineValues()
     const { goodMsg: line, originalLine } = this
-    Object.assign(line, { price: toNumber(line.price), ...getDeliveryAmountField(line, originalLine) })
+    Object.assign(line, { price: toNumber(line.price), ...calculateDeliveryAmount(line, originalLine) })
   }
 }

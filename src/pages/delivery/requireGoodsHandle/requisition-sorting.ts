@@ -11,7 +11,7 @@ export class RequisitionSorting extends SortingTask {
   }
   override readonly showsBoxSize = false
 
-  protected override fetchTask(method: SummaryMethod) {
+  protected override fetchSortingTask(method: SummaryMethod) {
     const summaryMethod = method === 'BRANCH' ? method : ''
     return $http.post<object>(`${this.requestPath}/${encodeURIComponent(this.selectId)}/getNormalDetails`, {
       voucherId: this.selectId,
@@ -30,22 +30,22 @@ export class RequisitionSorting extends SortingTask {
       warehouse!,
       { label: '分拣状态', text: handleStateText ?? '' },
       ...checked,
-      ...this.changeableInfos,
+      ...this.editableHeaderInfos,
     ]
   }
 
   override readonly valueLineCount = 2
   override describeRow(row: PickRow): RowDescription {
     const word = this.summaryMethod === 'BRANCH' ? '总量' : String(row.hasWeigh) === '0' ? '数量' : '重量'
-    const createFigure = (label: string, value: unknown) => ({ label: label + word, text: countFormat(value) })
+    const createRowValue = (label: string, value: unknown) => ({ label: label + word, text: countFormat(value) })
     return {
       ...super.describeRow(row),
       tint: '',
       values: [
-        createFigure('机构要货', row.applyCount),
-        createFigure('建议拣货', row.adviceCount),
-        createFigure('已拣货', row.count),
-        createFigure('未拣货', row.noPickingCount),
+        createRowValue('机构要货', row.applyCount),
+        createRowValue('建议拣货', row.adviceCount),
+        createRowValue('已拣货', row.count),
+        createRowValue('未拣货', row.noPickingCount),
       ],
     }
   }

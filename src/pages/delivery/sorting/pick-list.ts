@@ -8,7 +8,7 @@ import { CodeQueue } from '@/documents/goods/code-queue'
 import { confirmLocation } from '@/documents/goods/confirm-location'
 import type { LineOwner } from '@/documents/goods/line-popup'
 import {
-  countValueLines,
+  countLinesForValues,
   filterRows,
   getProgressTint,
   type RowDescription,
@@ -16,23 +16,23 @@ import {
   type TaskHeader,
   type TaskView,
 } from '@/documents/tasks/task'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { toast, toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { markAsNotFoundIfScanned } from '@/platform/scans'
 import { reportUnknownCode } from '@/platform/unknown-codes'
 import { removeBatch } from '@/rules/batches'
 import { findBestMatchIndex, hasCode } from '@/rules/best-match'
-import { hasChangingLocations } from '@/rules/locations'
+import { canProductsChangeLocation } from '@/rules/locations'
 import { getQuantityLabel, isWeighed } from '@/rules/weights'
 import { PickPopup } from './pick-popup'
 import {
+  fillInMissingLineFields,
   getLineKey,
-  getReceiverName,
+  getStoreOrCustomerName,
   hasGrossWeightAndTare,
   type PickLine,
   type PickRow,
-  preparePickLine,
   receiverFields,
 } from './pick-row'
 import type { SortingTask } from './sorting-task'
@@ -68,12 +68,12 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     public row: PickRow,
   ) {
     super()
-    this.setRow(row)
+    this.setRowAndLines(row)
   }
 
-  private setRow(row: PickRow): void {
+  private setRowAndLines(row: PickRow): void {
     this.row = row
-    this.lines = (row.details ?? []).map(line => preparePickLine(line, row))
+    this.lines = (row.details ?? []).map(line => fillInMissingLineFields(line, row))
     // how many values a line shows only depends on the three properties below, so count the values once for each combination
     const kinds = new Map(
       this.lines.map(line => [
@@ -81,7 +81,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
         line,
       ]),
     )
-    this.valueLineCount = Math.max(1, ...[...kinds.values()].map(line => countValueLines(this.getLineValues(line))))
+    this.valueLineCount = Math.max(1, ...[...kinds.values()].map(line => countLinesForValues(this.getLineValues(line))))
   }
 
   private get isForOneStore(): boolean {
@@ -97,7 +97,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
         { label: '联系人', text: row.merchantLinker || '暂无联系人' },
         { label: '电话', text: row.merchantPhone || '--' },
       ]
-      return { caption: wrapInBrackets(row.merchantNo), name: getReceiverName(row), facts }
+      return { caption: wrapInBrackets(row.merchantNo), name: getStoreOrCustomerName(row), facts }
     }
     const facts = [
       { label: '条码', text: row.code || '暂无条码' },
@@ -123,42 +123,42 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
 
   private getLineValues(line: PickLine): RowValue[] {
     const { unit = '', purchaseUnit = '' } = line
-    const createFigure = (label: string, value: unknown): RowValue => ({
+    const createRowValue = (label: string, value: unknown): RowValue => ({
       label,
       text: `${formatTwoToFourDecimals(value)}${unit}`,
     })
     const places = [
       ...(this.batches.canUserChooseBatch(line) ? [{ label: '批次', text: line.batchNo || '--' }] : []),
-      ...(this.locationSides.length > 0 ? [{ label: '库位', text: line.locationName || '--' }] : []),
+      ...(this.requiredLocations.length > 0 ? [{ label: '库位', text: line.locationName || '--' }] : []),
     ]
     if (isWeighed(line)) {
       const weights = hasGrossWeightAndTare(line)
       return [
         { label: `分拣${getQuantityLabel(purchaseUnit)}`, text: `${toNumber(line.unitCount)}${purchaseUnit}` },
-        createFigure(`要货${getQuantityLabel(unit)}`, line.adviceCount),
-        ...(weights ? [createFigure('毛重', line.grossWeight), createFigure('皮重', line.tareWeight)] : []),
-        ...(weights ? [createFigure('净重', line.purchaseRatio)] : []),
+        createRowValue(`要货${getQuantityLabel(unit)}`, line.adviceCount),
+        ...(weights ? [createRowValue('毛重', line.grossWeight), createRowValue('皮重', line.tareWeight)] : []),
+        ...(weights ? [createRowValue('净重', line.purchaseRatio)] : []),
         ...(weights
-          ? [createFigure('毛重合计', line.totalGrossWeight), createFigure('皮重合计', line.totalTareWeight)]
+          ? [createRowValue('毛重合计', line.totalGrossWeight), createRowValue('皮重合计', line.totalTareWeight)]
           : []),
-        createFigure('净重合计', line.totalCount),
+        createRowValue('净重合计', line.totalCount),
         ...places,
       ]
     }
-    const ratio = { ...createFigure(`每(${purchaseUnit})含(${unit})的数量`, line.purchaseRatio), wide: true }
+    const ratio = { ...createRowValue(`每(${purchaseUnit})含(${unit})的数量`, line.purchaseRatio), wide: true }
     return [
       { label: '分拣数量', text: `${money(line.unitCount)}${purchaseUnit}` },
-      createFigure('要货数量', line.adviceCount),
+      createRowValue('要货数量', line.adviceCount),
       ...places,
       ...(purchaseUnit === unit ? [] : [{ ...ratio, text: `${ratio.text}/${purchaseUnit}` }]),
-      { ...createFigure('本次分拣数量合计', line.totalCount), wide: true },
+      { ...createRowValue('本次分拣数量合计', line.totalCount), wide: true },
     ]
   }
 
   describeRow(line: PickLine): RowDescription {
     const { merchantNo, customerNo } = line
     return {
-      name: this.isForOneStore ? (line.name ?? '') : getReceiverName(line),
+      name: this.isForOneStore ? (line.name ?? '') : getStoreOrCustomerName(line),
       note: this.isForOneStore ? wrapInBrackets(line.no) : wrapInBrackets(merchantNo) + wrapInBrackets(customerNo),
       values: this.getLineValues(line),
       tint: getProgressTint(line.totalCount, line.adviceCount),
@@ -168,18 +168,18 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   // ---- finding a line ----
 
   /** Opens a line that the user has tapped or scanned. */
-  async operate(line: PickLine, isScanned = false): Promise<void> {
+  async processRow(line: PickLine, isScanned = false): Promise<void> {
     const { handling, show, form } = this.task
     // the user may not know that the work has to be started or resumed first: show its state
-    if (!handling.canWork && !show) toast(form.handleStateText)
-    if (!handling.canWork || !(await this.reloadLinesIfOutdated())) return
+    if (!handling.canWorkOnTask && !show) toast(form.handleStateText)
+    if (!handling.canWorkOnTask || !(await this.reloadLinesIfOutdated())) return
     const index = this.findLineIndex(line)
     const item = this.lines[index]
     if (!item) return
     this.chosenLocation = {}
     const shownItem = this.task.showsBoxSize ? item : { ...item, boxedNum: '' }
     const isRescan = isScanned && toNumber(item.unitCount) > 0
-    await open(ControlGood, { popup: new PickPopup(this, { item: shownItem, type: 'edit', index, isRescan }) })
+    await openDialog(ControlGood, { popup: new PickPopup(this, { item: shownItem, type: 'edit', index, isRescan }) })
     // if the response to the last pick was lost and the user has closed the popup, show whether the pick was saved
     if (this.task.openedRow === this) await this.reloadLinesIfOutdated()
   }
@@ -194,16 +194,16 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   }
 
   private readonly codeQueue = new CodeQueue(async code => {
-    if (this.task.openedRow !== this || !this.task.handling.canWork) return false
+    if (this.task.openedRow !== this || !this.task.handling.canWorkOnTask) return false
     const line = this.lines[findBestMatchIndex(this.lines, code)]
-    if (line) await this.operate(line, this.codeQueue.isCurrentCodeScanned)
+    if (line) await this.processRow(line, this.codeQueue.isCurrentCodeScanned)
     else this.codeQueue.reportFailure('未查询到商品', code)
     return true
   })
 
   handleCode(code: string): boolean {
     if (this.isForOneStore) {
-      if (!this.task.handling.canWork) return false
+      if (!this.task.handling.canWorkOnTask) return false
       void this.codeQueue.addCode(code)
       return true
     }
@@ -235,16 +235,18 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     return null
   }
 
-  private get locationSides() {
+  private get requiredLocations() {
     const { warehouseId, locationManage } = this.task.form
-    return hasChangingLocations(locationManage) ? [{ label: '', title: '' as const, warehouseId, locationManage }] : []
+    return canProductsChangeLocation(locationManage)
+      ? [{ label: '', title: '' as const, warehouseId, locationManage }]
+      : []
   }
 
   /** If a response was lost, reloads the lines. Returns false if that fails. */
   private async reloadLinesIfOutdated(): Promise<boolean> {
     if (!this.task.mayBeOutdated) return true
     const row = await this.task.reloadRowIfOutdated(this.row)
-    if (row) this.setRow(row)
+    if (row) this.setRowAndLines(row)
     return row !== undefined
   }
 
@@ -268,7 +270,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     const placed = await confirmLocation(
       this.lines,
       picked,
-      this.locationSides,
+      this.requiredLocations,
       this.isForOneStore ? this.codeQueue : undefined,
     )
     if (!placed) return false
@@ -293,7 +295,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     )
     if (isSuccess(reply)) {
       this.lines = this.lines.map((other, at) => (at === index ? stored : other))
-      this.valueLineCount = Math.max(this.valueLineCount, countValueLines(this.getLineValues(stored)))
+      this.valueLineCount = Math.max(this.valueLineCount, countLinesForValues(this.getLineValues(stored)))
       return true
     }
     const isRejected = isFailure(reply)

@@ -7,14 +7,14 @@ import {
   LinePopup,
   type NumberField,
 } from '@/documents/goods/line-popup'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { getQuantityLabel, isWeighed } from '@/rules/weights'
 import type { PickList } from './pick-list'
 import {
   calculateMissingWeights,
   calculatePickTotals,
-  getReceiverName,
+  getStoreOrCustomerName,
   hasGrossWeightAndTare,
   type PickLine,
 } from './pick-row'
@@ -40,7 +40,7 @@ export class PickPopup extends LinePopup<PickList> {
   }
 
   override setInitialValues(): void {
-    this.adjustValues()
+    this.correctLineValues()
   }
 
   protected getNumberFields(): NumberField[] {
@@ -68,7 +68,7 @@ export class PickPopup extends LinePopup<PickList> {
     }
     const openPicker = () => this.chooseUnit()
     return [
-      { label: '门店', text: getReceiverName(this.line) },
+      { label: '门店', text: getStoreOrCustomerName(this.line) },
       requested,
       ...(isWeighed(this.line) ? [{ label: '分拣单位', text: purchaseUnit ?? '', openPicker }] : []),
       // hide the stock of the batch until a batch is chosen
@@ -78,18 +78,18 @@ export class PickPopup extends LinePopup<PickList> {
 
   private async chooseUnit(): Promise<void> {
     const { unit, goodsItemId, hasWeigh } = this.line
-    const chosen = await open(SelectUnitList, { title: '单位', unit, goodsId: goodsItemId, hasWeigh })
+    const chosen = await openDialog(SelectUnitList, { title: '单位', unit, goodsId: goodsItemId, hasWeigh })
     if (!chosen) return
     const { purchaseUnit, purchaseRatio, grossWeight, tareWeight } = chosen
     Object.assign(this.goodMsg, { purchaseUnit, purchaseRatio, grossWeight, tareWeight })
     Object.assign(this.goodMsg, calculateMissingWeights(this.line))
-    this.adjustValues()
+    this.correctLineValues()
   }
 
   protected override recalculateFields(): void {
-    this.adjustValues()
+    this.correctLineValues()
   }
-  override adjustValues(): void {
+  override correctLineValues(): void {
     Object.assign(this.goodMsg, calculatePickTotals(this.line))
   }
 
@@ -122,7 +122,7 @@ export class PickPopup extends LinePopup<PickList> {
     return line
   }
 
-  protected override validateValues(): string | undefined {
+  protected override validateLineValues(): string | undefined {
     if (this.isTareTooHigh) return TARE_TOO_HIGH
     return this.isMissingNetWeight ? NO_NET_WEIGHT : undefined
   }

@@ -47,13 +47,13 @@ export interface PickRow extends Receiver, Pick<GoodsLine, 'goodsItemId' | (type
 /** The fields that are searched for the number or name of a store or customer. */
 export const receiverFields = ['merchantNo', 'merchantName', 'customerNo', 'customerName'] as const
 
-export const getReceiverName = ({ merchantName, customerName }: Receiver): string =>
+export const getStoreOrCustomerName = ({ merchantName, customerName }: Receiver): string =>
   [merchantName, customerName].filter(Boolean).join(' ')
-export const getReceiverNumber = ({ merchantNo, customerNo }: Receiver): string =>
+export const getStoreOrCustomerNumber = ({ merchantNo, customerNo }: Receiver): string =>
   [merchantNo, customerNo].filter(Boolean).join(' ')
 
 /** Fills in the missing fields that picking needs: product fields are copied from the row, units and weights get default values. */
-export function preparePickLine(line: PickLine, row: PickRow): PickLine {
+export function fillInMissingLineFields(line: PickLine, row: PickRow): PickLine {
   const full: PickLine = { ...line }
   const fill = <Field extends keyof PickLine>(field: Field, value: PickLine[Field]) => {
     if (isMissing(full[field])) full[field] = value

@@ -3,10 +3,10 @@ import {
   $http,
   isFailure,
   isSuccess,
-  loadContent,
+  loadResponseContent,
   loadWithSpinner,
   sendWithSpinner,
-  showChangeFailure,
+  showWhyChangeFailed,
   successByContent,
 } from '@/common/http'
 import { formatTwoToFourDecimals, type Numeric, toNumber } from '@/common/number-format'
@@ -44,20 +44,20 @@ export class PurchaseUnits extends ReactiveObject {
   savedUnits: readonly PurchaseUnit[] | undefined = shallowField(undefined)
 
   /** New units that the server may or may not have saved, because its response was lost. */
-  private uncertainUnits: readonly PurchaseUnit[] = []
+  private unconfirmedUnits: readonly PurchaseUnit[] = []
 
   constructor(readonly goods: UnitGoods) {
     super()
   }
 
-  private isOwnUnit({ purchaseUnit, purchaseRatio }: PurchaseUnit): boolean {
+  private isProductsOwnUnit({ purchaseUnit, purchaseRatio }: PurchaseUnit): boolean {
     return purchaseUnit === this.goods.unit && toNumber(purchaseRatio) === 1
   }
 
   /** The units that the user can choose: the saved ones and the product's own unit, which is never saved. */
   get selectableUnits(): readonly PurchaseUnit[] {
     const { savedUnits = [], goods } = this
-    if (savedUnits.some(unit => this.isOwnUnit(unit))) return savedUnits
+    if (savedUnits.some(unit => this.isProductsOwnUnit(unit))) return savedUnits
     const weights = isWeighed(goods) && { grossWeight: 0, tareWeight: 0 }
     return [...savedUnits, { purchaseUnit: goods.unit, purchaseRatio: 1, ...weights }]
   }
@@ -65,7 +65,7 @@ export class PurchaseUnits extends ReactiveObject {
   async loadUnits(): Promise<readonly PurchaseUnit[] | undefined> {
     const path = `${PATH}/${encodeURIComponent(this.goods.goodsId ?? '')}/getGoodsUnits`
     const units = await loadWithSpinner('加载中', () =>
-      loadContent<readonly PurchaseUnit[]>(path, {}, successByContent, []),
+      loadResponseContent<readonly PurchaseUnit[]>(path, {}, successByContent, []),
     )
     if (!Array.isArray(units)) return undefined
     this.savedUnits = units
@@ -78,16 +78,16 @@ export class PurchaseUnits extends ReactiveObject {
     const stored = await this.loadUnits()
     if (!stored) return false
     // if this unit was already saved but the response was lost, replace it instead of adding it twice
-    const hasSameName = (one: PurchaseUnit) => one.purchaseUnit === unit.purchaseUnit
-    const isUncertain = (one: PurchaseUnit) =>
-      hasSameName(one) && this.uncertainUnits.some(other => isSameUnit(one, other))
-    const unitList = [...stored.filter(one => !this.isOwnUnit(one) && !isUncertain(one)), unit]
+    const isNamedLikeNewUnit = (one: PurchaseUnit) => one.purchaseUnit === unit.purchaseUnit
+    const isFromUnconfirmedSave = (one: PurchaseUnit) =>
+      isNamedLikeNewUnit(one) && this.unconfirmedUnits.some(other => isSameUnit(one, other))
+    const unitList = [...stored.filter(one => !this.isProductsOwnUnit(one) && !isFromUnconfirmedSave(one)), unit]
     const { goodsId } = this.goods
     const reply = await sendWithSpinner('加载中', () => $http.postJSON(`${PATH}/create`, { goodsId, unitList }))
     if (isSuccess(reply)) toastSuccess('保存成功')
-    else showChangeFailure(reply, '保存失败')
-    if (isSuccess(reply)) this.uncertainUnits = this.uncertainUnits.filter(one => !hasSameName(one))
-    else if (!isFailure(reply)) this.uncertainUnits = [...this.uncertainUnits, unit]
+    else showWhyChangeFailed(reply, '保存失败')
+    if (isSuccess(reply)) this.unconfirmedUnits = this.unconfirmedUnits.filter(one => !isNamedLikeNewUnit(one))
+    else if (!isFailure(reply)) this.unconfirmedUnits = [...this.unconfirmedUnits, unit]
     return isSuccess(reply)
   }
 }
@@ -108,7 +108,7 @@ export class NewUnitForm extends ReactiveObject {
   }
 
   /** Called when the user has typed the gross weight or the tare. Compares them once both are known, and calculates the net weight. */
-  updateWeights(): void {
+  calculateNetWeight(): void {
     if (this.isTareTooHigh && toNumber(this.grossWeight) > 0) {
       toast('皮重不能大于等于毛重')
       this.tareWeight = '0'

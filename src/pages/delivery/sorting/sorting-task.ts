@@ -15,7 +15,7 @@ import {
 } from '@/documents/tasks/task'
 import { WorkState } from '@/documents/tasks/work-state'
 import { flattenEnums, parseSettings } from '@/forms/reply-fields'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
 import { toastFailure } from '@/platform/overlay'
 import { isMissing } from '@/rules/amounts'
@@ -26,8 +26,8 @@ import { getApprovalInfos } from '../task-fields'
 import { PickList } from './pick-list'
 import {
   getLineKey,
-  getReceiverName,
-  getReceiverNumber,
+  getStoreOrCustomerName,
+  getStoreOrCustomerNumber,
   type PickLine,
   type PickRow,
   receiverFields,
@@ -48,8 +48,8 @@ const getRowsFromReply = ({ voucher }: TaskReply, method: SummaryMethod) =>
 
 /** Compares the stock of a batch with `totalCount`. The quantity that the user enters can't be used, because it is a number of boxes. */
 class PickedBatches extends Batches {
-  override findPopupError(line: GoodsLine): string | undefined {
-    return super.findPopupError({ ...line, count: line.totalCount })
+  override findBatchErrorInPopup(line: GoodsLine): string | undefined {
+    return super.findBatchErrorInPopup({ ...line, count: line.totalCount })
   }
 }
 
@@ -110,15 +110,15 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
 
   // ---- loading ----
 
-  protected fetchTask(summaryMethod: SummaryMethod): Promise<ResponseEnvelope<TaskReply>> {
+  protected fetchSortingTask(summaryMethod: SummaryMethod): Promise<ResponseEnvelope<TaskReply>> {
     return $http.get(`${this.requestPath}/${encodeURIComponent(this.selectId)}/update`, {
       voucherType: 'SL_REQUIRE_PICK',
       summaryMethod,
     })
   }
 
-  private async loadTask(method: SummaryMethod): Promise<TaskReply | undefined> {
-    const reply = await loadWithSpinner('加载中', () => this.fetchTask(method))
+  private async loadSortingTask(method: SummaryMethod): Promise<TaskReply | undefined> {
+    const reply = await loadWithSpinner('加载中', () => this.fetchSortingTask(method))
     if (this.isScreenClosed) return undefined
     const content = getContent(reply)
     // a response without a list of rows is an error: even a task without products has an empty list
@@ -129,7 +129,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
 
   async init(): Promise<void> {
     this.loading = 'running'
-    const { settings, voucher } = (await this.loadTask(this.summaryMethod)) ?? {}
+    const { settings, voucher } = (await this.loadSortingTask(this.summaryMethod)) ?? {}
     this.loading = voucher ? 'done' : 'failed'
     if (!voucher) return
     const { goodsDetails, branchDetails, ...header } = voucher
@@ -137,9 +137,9 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     const { batchOut } = this.form
     this.form = flattenEnums(header)
     // keep what the user has chosen on this screen: whether they or the server choose the batches
-    Object.assign(this.form, this.batches.getMethodFields(batchOut))
+    Object.assign(this.form, this.batches.getBatchMethodFields(batchOut))
     this.tableData = getRowsFromReply({ voucher }, this.summaryMethod) ?? []
-    void this.handling.startWork()
+    void this.handling.reportWorkStart()
   }
 
   /** Whether the screen may be out of date, because the response to a change was lost. */
@@ -147,7 +147,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
 
   /** Reloads the rows and the state of the work, because colleagues may have picked products or finished the task. */
   private async reloadRows(method = this.summaryMethod): Promise<boolean> {
-    const reply = await this.loadTask(method)
+    const reply = await this.loadSortingTask(method)
     this.mayBeOutdated = !reply
     if (!reply) return false
     const { handleState, handleStateText } = flattenEnums(reply.voucher ?? {})
@@ -179,7 +179,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     }
   }
 
-  protected get changeableInfos(): HeaderInfo[] {
+  protected get editableHeaderInfos(): HeaderInfo[] {
     const method: HeaderInfo = {
       label: '分拣方式',
       text: methods.find(({ key }) => key === this.summaryMethod)?.text ?? '',
@@ -187,14 +187,14 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     }
     const batchMethod: HeaderInfo = {
       label: '出库方式',
-      text: this.batches.methodName ?? '',
-      openPicker: () => this.chooseBatchMethod(),
+      text: this.batches.batchMethodName ?? '',
+      openPicker: () => this.chooseStockBatchMethod(),
     }
     return this.settingForm.settingBatchOut === 'XZ' ? [method, batchMethod] : [method]
   }
 
   protected get headerInfos(): HeaderInfo[] {
-    return [...this.changeableInfos, ...this.warehouseAndApprovalInfos.map(fact => ({ ...fact, folded: true }))]
+    return [...this.editableHeaderInfos, ...this.warehouseAndApprovalInfos.map(fact => ({ ...fact, folded: true }))]
   }
   protected get warehouseAndApprovalInfos(): HeaderInfo[] {
     return [{ label: '分拣仓库', text: this.form.warehouseName ?? '' }, ...getApprovalInfos(this.form)]
@@ -202,13 +202,13 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
 
   private async chooseSortingMethod(): Promise<void> {
     const chosen = methods.find(({ key }) => key === this.summaryMethod)?.text
-    const option = await open(SelectCustomer, { title: '分拣方式', valueList: methods, chosen })
+    const option = await openDialog(SelectCustomer, { title: '分拣方式', valueList: methods, chosen })
     if (option && (await this.reloadRows(option.key as SummaryMethod))) this.search = ''
   }
-  private async chooseBatchMethod(): Promise<void> {
-    const { methodName } = this.batches
-    const option = await open(SelectCustomer, { title: '出库方式', valueList: batchMethods, chosen: methodName })
-    if (option) Object.assign(this.form, this.batches.getMethodFields(option.value))
+  private async chooseStockBatchMethod(): Promise<void> {
+    const { batchMethodName: methodName } = this.batches
+    const option = await openDialog(SelectCustomer, { title: '出库方式', valueList: batchMethods, chosen: methodName })
+    if (option) Object.assign(this.form, this.batches.getBatchMethodFields(option.value))
   }
 
   // ---- the rows ----
@@ -230,7 +230,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
   }
   private readonly codeQueue = new CodeQueue(async code => {
     const row = this.findProductRow(code)
-    if (row && !this.isScreenClosed && !this.openedRow) await this.operate(row)
+    if (row && !this.isScreenClosed && !this.openedRow) await this.processRow(row)
     // return false if this product isn't open now: the queue then stops, and reports this code and the waiting ones as not entered
     return row !== undefined && this.openedRow?.row.no === row.no
   })
@@ -241,7 +241,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
   }
 
   readonly valueLineCount: number = 1
-  protected getRowValues({ count, noPickingCount }: PickRow): RowValue[] {
+  protected getPickedAndRemainingQuantities({ count, noPickingCount }: PickRow): RowValue[] {
     const colour = toNumber(noPickingCount) > 0 ? 'var(--warning)' : undefined
     return [
       { label: '已拣', text: countFormat(count) },
@@ -250,11 +250,18 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
   }
   describeRow(row: PickRow): RowDescription {
     const [name = '', note] =
-      this.summaryMethod === 'BRANCH' ? [getReceiverName(row), getReceiverNumber(row)] : [row.name, row.no]
-    return { name, note, values: this.getRowValues(row), tint: getProgressTint(row.count, row.adviceCount) }
+      this.summaryMethod === 'BRANCH'
+        ? [getStoreOrCustomerName(row), getStoreOrCustomerNumber(row)]
+        : [row.name, row.no]
+    return {
+      name,
+      note,
+      values: this.getPickedAndRemainingQuantities(row),
+      tint: getProgressTint(row.count, row.adviceCount),
+    }
   }
 
-  async operate(row: PickRow): Promise<void> {
+  async processRow(row: PickRow): Promise<void> {
     const current = await this.reloadRowIfOutdated(row)
     if (current && !this.isScreenClosed) this.openedRow = new PickList(this, current)
   }

@@ -7,7 +7,7 @@ import WarehouseLocation from '@/documents/goods/WarehouseLocation.vue'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
-import { registerUnlessRepeated } from '@/platform/scans'
+import { registerCodeUnlessRepeated } from '@/platform/scans'
 import { storage } from '@/platform/storage'
 import { SelectBatch, SelectCustomer } from '@/select-model'
 import {
@@ -22,7 +22,7 @@ import {
 import tasks from '../sortingTask'
 import type { PickList } from './pick-list'
 import type { PickPopup } from './pick-popup'
-import { calculatePickTotals, type PickLine, preparePickLine } from './pick-row'
+import { calculatePickTotals, fillInMissingLineFields, type PickLine } from './pick-row'
 import { NewUnitForm, PurchaseUnits } from './purchase-units'
 import SelectUnitList from './SelectUnitList.vue'
 import { SortingTask } from './sorting-task'
@@ -92,7 +92,7 @@ test.each<[string, PickLine, Partial<PickLine>]>([
     { totalCount: 0 },
   ],
 ])('the totals of a pick: %s', (_, line, totals) => {
-  expect(calculatePickTotals(preparePickLine(line, {}))).toMatchObject(totals)
+  expect(calculatePickTotals(fillInMissingLineFields(line, {}))).toMatchObject(totals)
 })
 
 const wafers = { goodsItemId: '1041', unit: '盒', hasWeigh: '0', spell: 'sdbg' }
@@ -117,13 +117,13 @@ async function openTask(voucher: object = {}, query: Record<string, string> = {}
 }
 
 async function openRow(page: SortingTask, at = 0): Promise<PickList> {
-  await page.operate(page.rows[at]!)
+  await page.processRow(page.rows[at]!)
   return page.openedRow!
 }
 
 /** Taps a line, and returns its popup. */
 async function openLine(list: PickList, at = 0): Promise<PickPopup> {
-  void list.operate(list.rows[at]!)
+  void list.processRow(list.rows[at]!)
   const popup = (await waitForDialog(ControlGood)).props.popup as PickPopup
   popup.setInitialValues()
   return popup
@@ -140,14 +140,14 @@ const getSentBodies = async (path = 'pickingGoods') => (await desk.getRequests(p
 
 test('opening a task starts the work; if the task is only viewed, the work does not start and nothing can be changed', async () => {
   const page = await openTask({ handleState: 'NO' })
-  await vi.waitUntil(() => page.handling.canWork)
+  await vi.waitUntil(() => page.handling.canWorkOnTask)
   expect(page.handling.label).toBe('正在分拣')
 
   for (const handleState of ['NO', 'PICKING']) {
     const viewed = await openTask({ handleState }, { show: '1' })
-    await viewed.handling.chooseState()
+    await viewed.handling.chooseTaskState()
     const list = await openRow(viewed)
-    await list.operate(list.rows[0]!)
+    await list.processRow(list.rows[0]!)
     viewed.summaryMethod = 'BRANCH'
     expect([list.handleCode('100001'), dialogs.length, viewed.form.handleState]).toEqual([false, 0, handleState])
   }
@@ -159,7 +159,7 @@ test('a product that is scanned before the work has started opens afterwards', a
   const page = await openTask({ handleState: 'NO' })
   expect([page.handleCode('100001'), page.openedRow, overlay.masks.length]).toEqual([true, undefined, 1])
   await vi.waitUntil(() => page.openedRow)
-  expect(page.handling.canWork).toBe(true)
+  expect(page.handling.canWorkOnTask).toBe(true)
 })
 
 test('each pick is saved immediately, and counted in its row when the user returns to the rows', async () => {
@@ -293,7 +293,7 @@ test('a rejected pick shows the reason and keeps the typed values', async () => 
   expect([overlay.toast, popup.goodMsg.unitCount]).toEqual(['分拣任务不在分拣中，不能拣货', '6'])
   dialogs.at(-1)?.close()
   await page.goBack()
-  expect([page.handling.label, page.handling.canWork]).toEqual(['分拣完成', false])
+  expect([page.handling.label, page.handling.canWorkOnTask]).toEqual(['分拣完成', false])
 })
 
 test('the colours of the rows and the totals show the progress of the work', async () => {
@@ -318,10 +318,10 @@ test('another batch method changes the open popup; if the warehouse has changing
   const popup = await openLine(list)
   const labels = () => popup.getChoiceFields().map(({ label }) => label)
   expect(labels()).not.toContain('批次号')
-  Object.assign(page.form, page.batches.getMethodFields('BO'))
+  Object.assign(page.form, page.batches.getBatchMethodFields('BO'))
   expect(labels()).toContain('批次号')
   Object.assign(popup.goodMsg, { batchId: '9', batchNo: 'PC9', productTime: '2026-01-01' })
-  Object.assign(page.form, page.batches.getMethodFields('CK'))
+  Object.assign(page.form, page.batches.getBatchMethodFields('CK'))
 
   await typeIntoField(popup, 'unitCount', '2')
   const away = pressEnter(popup)
@@ -379,7 +379,7 @@ test('if a product is scanned again, typed keys do not replace the quantity that
     ['2', '2'],
     ['5', 2],
   ] as const) {
-    await vi.waitUntil(() => registerUnlessRepeated('100001', true))
+    await vi.waitUntil(() => registerCodeUnlessRepeated('100001', true))
     list.handleCode('100001')
     const popup = (await waitForDialog(ControlGood)).props.popup as PickPopup
     popup.setInitialValues()
@@ -402,7 +402,7 @@ test('the search text filters the rows, and the exact code of a product opens it
     reply: { content: { voucher: { goodsDetails: null } } },
     merge: true,
   })
-  await page.operate(goods!)
+  await page.processRow(goods!)
   await page.goBack()
   expect([overlay.toast, page.rows.length]).toEqual(['加载失败', 2])
   expect([page.rows.length, page.handleCode('nothing'), page.handleCode('100128')]).toEqual([2, false, true])
@@ -419,14 +419,14 @@ test('the search text filters the rows, and the exact code of a product opens it
 test('an incomplete task can be finished, and resumed later', async () => {
   const page = await openTask()
   const move = async (state: 'PICKING' | 'FINISH') => {
-    const moved = page.handling.changeState(state)
+    const moved = page.handling.changeTaskState(state)
     return [await answerQuestion(true), await moved, page.handling.label]
   }
-  expect(await page.handling.changeState('PICKING')).toBe(false)
+  expect(await page.handling.changeTaskState('PICKING')).toBe(false)
   // the response is lost, so the new state comes from loading the task again
   await desk.sendCommand('on', { path: 'finishPicking', drop: true })
   expect(await move('FINISH')).toEqual(['是否确认分拣成功?', true, '分拣完成'])
-  Object.assign(page.form, page.batches.getMethodFields('BO'))
+  Object.assign(page.form, page.batches.getBatchMethodFields('BO'))
   await desk.sendCommand('on', { path: 'startPicking', reply: { status: 5000, success: false, message: '已在出库' } })
   expect(await move('PICKING')).toEqual(['是否确认开始分拣?', false, '分拣完成'])
   expect([overlay.toast, page.form.batchOutText]).toEqual(['已在出库', '按指定批次自由选择'])
@@ -454,9 +454,9 @@ test('a new unit is saved together with the existing ones, which have to be load
   expect([await unit.save(), overlay.toast]).toEqual([false, '请输入包装单位'])
   unit.purchaseUnit = '袋'
   unit.tareWeight = '0.01'
-  unit.updateWeights()
+  unit.calculateNetWeight()
   unit.grossWeight = '0.135'
-  unit.updateWeights()
+  unit.calculateNetWeight()
   expect([unit.tareWeight, unit.purchaseRatio]).toEqual(['0.01', '0.125'])
   expect(await unit.save()).toBe(true)
   const [, body] = (await getSentBodies('deliveryPurchaseUnits/create')) as { unitList: object[] }[]

@@ -2,7 +2,7 @@ import { $http, type RequestData, type ResponseEnvelope, successByFlag } from '@
 import { type Numeric, toNumber } from '@/common/number-format'
 import { getEnumKey } from '@/common/voucher'
 import { createTextRow, type FormRow, type RowOption } from '@/forms/form-row'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import { type FormTab, RecordEdit, type RecordReply } from '@/records/record-edit'
@@ -49,7 +49,7 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
     ]
     return [{ text: '', sections: [{ title: isNew ? '添加类别' : '编辑类别', rows }] }]
   }
-  override get extraValues(): Record<string, unknown> {
+  override get valuesOutsideForm(): Record<string, unknown> {
     return { nolength: this.nolength }
   }
 
@@ -61,10 +61,10 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
       this.nolength = this.categoryNo.no1
       return
     }
-    const toPlainValue = (value: unknown) =>
+    const replaceEnumWithKey = (value: unknown) =>
       value && typeof value === 'object' && 'key' in value ? getEnumKey(value) : value
     const form: CategoryRecord = Object.fromEntries(
-      Object.entries(formData ?? {}).map(([field, value]) => [field, toPlainValue(value)]),
+      Object.entries(formData ?? {}).map(([field, value]) => [field, replaceEnumWithKey(value)]),
     )
     if (toNumber(form.parentId as Numeric) === 0) form.parentId = ROOT_ID
     form.parentName ||= ROOT_NAME
@@ -74,7 +74,7 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
   /** Lets the user choose the parent category, which also determines the required length of the number. */
   async pickParentCategory(): Promise<Partial<CategoryRecord> | undefined> {
     // Leave out this category and everything below it, because a category can't be its own ancestor.
-    const parent = await open(SelectCategory, { top: rootCategory, except: this.selectId })
+    const parent = await openDialog(SelectCategory, { top: rootCategory, except: this.selectId })
     if (!parent) return undefined
     const { no1, no2, no3, no4 } = this.categoryNo
     this.nolength = parent.level === undefined ? no1 : ([no2, no3, no4][parent.level] ?? this.nolength)
@@ -85,7 +85,7 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
     return successByFlag(this.isNew ? $http.post(this.requestPath, body) : $http.put(this.requestPath, body))
   }
 
-  protected override async handleSaved({ message }: ResponseEnvelope): Promise<void> {
+  protected override async finishSuccessfulSave({ message }: ResponseEnvelope): Promise<void> {
     toastSuccess(message || '保存成功', 3000)
     this.closeAndDeleteDraft()
   }

@@ -1,7 +1,7 @@
 import type { DocumentRow } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import { deleteButton, editButton, type ListKind } from '@/documents/list/list-kind'
-import { formatNameWithPart } from '@/lists/card-rows'
+import { appendNameInBrackets } from '@/lists/card-rows'
 import type { Screen } from '@/platform/navigation'
 import type { NamedRow } from '@/select-model'
 import CategoryCard from './CategoryCard.vue'
@@ -15,7 +15,7 @@ const kind: ListKind = {
   preset: null,
   fields: [{ key: 'keyword', placeholder: '请输入类别信息', icon: 'iconleibie' }],
   states: [],
-  getCardTitle: ({ name, no }) => formatNameWithPart(name, no),
+  getCardTitle: ({ name, no }) => appendNameInBrackets(name, no),
   rows: [{ label: '上级类别', text: row => row.parentNames || '--' }],
   cardComponent: CategoryCard,
   footerRow: null,
@@ -51,16 +51,16 @@ export class CategoryList extends DocumentListMixin {
 
   /** Lists the subcategories of a category. Clears the search first, because subcategories needn't match its keyword. */
   async openSubcategories({ id, name }: DocumentRow): Promise<void> {
-    this.form.resetValues()
-    await this.openLevel([...this.levelList, { id, name: String(name) }])
+    this.form.restoreInitialValues()
+    await this.openCategoryLevel([...this.levelList, { id, name: String(name) }])
   }
 
-  async returnToLevel(levelIndex: number): Promise<void> {
-    await this.openLevel(this.levelList.slice(0, levelIndex + 1))
+  async returnToCategoryLevel(levelIndex: number): Promise<void> {
+    await this.openCategoryLevel(this.levelList.slice(0, levelIndex + 1))
   }
 
-  private async openLevel(levels: readonly NamedRow[]): Promise<void> {
-    this.levelList = levels
+  private async openCategoryLevel(categoryPath: readonly NamedRow[]): Promise<void> {
+    this.levelList = categoryPath
     await this.list.reload()
   }
 }

@@ -52,25 +52,25 @@ test('the user opens categories level by level, and is still on the same level a
   const parent = page.list.rows[0]!.parentId
 
   page.form.values.keyword = '果'
-  page.form.applyValues()
+  page.form.applySearchValues()
   await page.search()
   expect([levels(page), names(page)]).toEqual([['全部类别'], ['坚果', '糖果']])
   expect((await desk.getRequests(PATH)).at(-1)?.query).toEqual({
     ...{ 'page.pn': '1', 'page.size': '20' },
     ...{ keyword: '果', 'search.parent_id_eq': parent },
   })
-  page.form.resetValues()
+  page.form.restoreInitialValues()
   await page.search()
   expect(levels(page)).toEqual(['全部类别', '食品', '休闲零食'])
 
   for (const tell of currentScreen()!.onShow) tell()
   await vi.waitUntil(() => page.list.status !== 'loading')
   expect(names(page)).toHaveLength(5)
-  await page.returnToLevel(0)
+  await page.returnToCategoryLevel(0)
   expect([levels(page), names(page)]).toEqual([['全部类别'], ['食品', '生鲜', '日化', '百货']])
 
   page.form.values.keyword = '零食'
-  page.form.applyValues()
+  page.form.applySearchValues()
   await page.search()
   await page.openSubcategories(row(page, '休闲零食'))
   expect([levels(page), names(page), page.form.values]).toMatchObject([['全部类别', '休闲零食'], { length: 5 }, {}])
@@ -87,7 +87,7 @@ test('a level that failed to load can be loaded again, and the user can leave a 
   await desk.sendCommand('on', { path: PATH, reply: { status: 5000, message: '类别不存在或已被删除' } })
   await page.openSubcategories(row(page, '休闲零食'))
   expect([page.list.failure, names(page)]).toEqual(['类别不存在或已被删除', []])
-  await page.returnToLevel(1)
+  await page.returnToCategoryLevel(1)
   expect(names(page)).toContain('休闲零食')
 })
 

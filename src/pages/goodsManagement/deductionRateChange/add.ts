@@ -1,11 +1,11 @@
 import { successByStatus } from '@/common/http'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { HeaderRow } from '@/documents/editor/header-rows'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { SelectSupplier } from '@/select-model'
 import { type AdjustableField, getLevelFields } from '../priceAdjustment/adjustable-fields'
 import { PriceAdjustment } from '../priceAdjustment/price-edit'
-import { createNewValueField, createOldValueField, type PriceFieldCreator } from '../priceAdjustment/price-popup'
+import { defineNewValueField, defineOldValueField, type PriceFieldDefinition } from '../priceAdjustment/price-popup'
 
 const deductionRates: readonly (readonly [rate: AdjustableField, caption: string])[] = [
   ['pointVal', '零售扣点率'],
@@ -26,21 +26,21 @@ export default class DeductionRateChange extends PriceAdjustment {
   readonly fieldsWithOldValue = [...this.editableLineFields, 'purchasePrice'] as const
   protected override readonly lookupSuccessRule = successByStatus
   readonly popupTitle = '设定商品扣率'
-  readonly popupFields = deductionRates.flatMap(([rate, caption]): PriceFieldCreator[] => [
-    createOldValueField(`原${caption}`, rate),
+  readonly popupFields = deductionRates.flatMap(([rate, caption]): PriceFieldDefinition[] => [
+    defineOldValueField(`原${caption}`, rate),
     popup => ({
-      ...createNewValueField(`现${caption}`, rate)(popup),
+      ...defineNewValueField(`现${caption}`, rate)(popup),
       format: shown => String(shown ?? ''),
       isEditable: !this.selectId,
     }),
   ])
   override readonly titleList = ['商品/条码', '原零售扣点率', '现零售扣点率'] as const
-  protected readonly listedPrices = [['', 'pointVal']] as const
+  protected readonly pricesInLineList = [['', 'pointVal']] as const
 
   protected override get organisationLabel() {
     return '变更机构'
   }
-  protected override get canToggleAllOrganisations() {
+  protected override get isOrganisationRangeEditable() {
     return true
   }
   protected override get canChooseAllOrganisations() {
@@ -56,7 +56,7 @@ export default class DeductionRateChange extends PriceAdjustment {
   }
   protected override readonly alwaysListsOrganisations = true
   protected override get isEffectiveDateEditable() {
-    return super.isEffectiveDateEditable && this.wasLoadedWithoutValidDate
+    return super.isEffectiveDateEditable && this.wasEffectiveDateUnusable
   }
 
   protected override getExtraHeaderRows(): HeaderRow[] {
@@ -68,7 +68,7 @@ export default class DeductionRateChange extends PriceAdjustment {
         must: true,
         isEnabled: ({ form }) => !form.no,
         async openPicker({ form, tableData }) {
-          const supplier = await open(SelectSupplier, { types: '' })
+          const supplier = await openDialog(SelectSupplier, { types: '' })
           if (!supplier) return undefined
           const header = { supplierId: supplier.id, supplierName: supplier.name }
           if (!form.supplierId) return { header }
@@ -91,14 +91,14 @@ export default class DeductionRateChange extends PriceAdjustment {
     return ['']
   }
   override readonly pickerDocumentType = this.voucherType
-  override getPickerScope() {
+  override getProductPickerFilters() {
     return { orgId: this.form.merchantId }
   }
   /** Once organisations are chosen, scanned codes are only looked up in the existing lines. */
   override get isLookupLimitedToLines(): boolean {
     return this.chosenOrganisations.length > 0
   }
-  override get isPickerHidden(): boolean {
+  override get isProductPickerHidden(): boolean {
     return this.selectId !== ''
   }
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {

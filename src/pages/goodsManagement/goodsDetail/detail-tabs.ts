@@ -36,10 +36,10 @@ export interface DetailTab {
   sections: readonly InfoSection[]
 }
 
-export const getEnumText = (value: unknown) => (value as EnumValue | undefined)?.text || '--'
+export const getEnumText = (enumValue: unknown) => (enumValue as EnumValue | undefined)?.text || '--'
 
 const createTextInfo = (label: string, field: string): Info => ({ label, text: row => row[field] })
-const createWideInfo = (label: string, field: string): Info => ({ ...createTextInfo(label, field), wide: true })
+const createFullWidthInfo = (label: string, field: string): Info => ({ ...createTextInfo(label, field), wide: true })
 const createQuantityInfo = (label: string, field: string): Info => ({
   label,
   text: row => formatTwoToFourDecimals(row[field]),
@@ -52,19 +52,19 @@ const createPriceInfo = (label: string, field: string, kind: PriceKind | null = 
   label,
   text: row => formatExactPrice(row[field], kind),
 })
-const createFlagInfo = (label: string, field: string): Info => ({ label, isTrue: row => row[field] === true })
-const createFlagInfos = (labels: Record<string, string>) =>
-  Object.entries(labels).map(([field, label]) => createFlagInfo(label, field))
+const createYesNoInfo = (label: string, field: string): Info => ({ label, isTrue: row => row[field] === true })
+const createYesNoInfos = (labels: Record<string, string>) =>
+  Object.entries(labels).map(([field, label]) => createYesNoInfo(label, field))
 /** Creates the facts for the three levels of a price. `firstSuffix` is the end of the field name for level 1: "1" or an empty string. */
 const createPriceLevelInfos = (label: string, field: string, kind?: PriceKind, firstSuffix = '1') =>
   [firstSuffix, '2', '3'].map((suffix, index) => createPriceInfo(`${label}${index + 1}`, field + suffix, kind))
-const createJoinedInfo = (label: string, firstField: string, secondField: string, separator: string): Info => ({
+const createTwoFieldInfo = (label: string, firstField: string, secondField: string, separator: string): Info => ({
   label,
   text: row => `${row[firstField] ?? ''}${separator}${row[secondField] ?? ''}`,
 })
 
 export const goodsFlags = [
-  createFlagInfos({
+  createYesNoInfos({
     hasFresh: '生鲜',
     hasVipPrice: '会员',
     hasDeposit: '寄存',
@@ -72,7 +72,7 @@ export const goodsFlags = [
     hasUpdatePrice: '改价',
     hasRound: '凑增',
   }),
-  createFlagInfos({ hasDiscount: '折扣', hasPoint: '积分', season: '议价', hasNissin: '日清', hasSkin: '去皮' }),
+  createYesNoInfos({ hasDiscount: '折扣', hasPoint: '积分', season: '议价', hasNissin: '日清', hasSkin: '去皮' }),
 ]
 
 const modes = [...deliveryModes, { value: 3, text: '配送+自采' }]
@@ -81,7 +81,7 @@ const organisationSections: readonly InfoSection[] = [
   {
     title: '机构属性',
     facts: [
-      createWideInfo('供应商', 'supplierName'),
+      createFullWidthInfo('供应商', 'supplierName'),
       { label: '经销方式', text: row => getEnumText(row.sellWay) },
       {
         label: '配送模式',
@@ -106,10 +106,10 @@ const organisationSections: readonly InfoSection[] = [
     title: '机构商品属性',
     facts: [
       { label: '商品状态', text: row => goodsStates.find(({ key }) => key === getEnumKey(row.state))?.text },
-      createFlagInfo('管理库存', 'hasManageStock'),
+      createYesNoInfo('管理库存', 'hasManageStock'),
       createTextInfo('最低库存', 'minStock'),
       createTextInfo('最高库存', 'maxStock'),
-      ...createFlagInfos({
+      ...createYesNoInfos({
         hasPromotion: '启用促销',
         hasChangePrice: '前台改价',
         allowUpdatePrice: '调整零售价',
@@ -120,13 +120,13 @@ const organisationSections: readonly InfoSection[] = [
   {
     title: '日销统计',
     facts: [
-      createFlagInfo('日销统计', 'daySaleSummary'),
+      createYesNoInfo('日销统计', 'daySaleSummary'),
       createTextInfo('统计天数', 'saleDay'),
-      createJoinedInfo('安全销售天数', 'minSaleDay', 'maxSaleDay', ' / '),
-      createJoinedInfo('安全库存数', 'minSafeStock', 'maxSafeStock', ' / '),
+      createTwoFieldInfo('安全销售天数', 'minSaleDay', 'maxSaleDay', ' / '),
+      createTwoFieldInfo('安全库存数', 'minSafeStock', 'maxSafeStock', ' / '),
     ],
   },
-  { title: '滞销统计', facts: [createFlagInfo('滞销统计', 'zeroSale'), createTextInfo('统计天数', 'zeroDay')] },
+  { title: '滞销统计', facts: [createYesNoInfo('滞销统计', 'zeroSale'), createTextInfo('统计天数', 'zeroDay')] },
 ]
 
 const purchaseSections: readonly InfoSection[] = Object.entries({
@@ -145,7 +145,7 @@ const purchaseSections: readonly InfoSection[] = Object.entries({
         return date ? new DateHelper(date as DateValue).format('YYYY-MM-DD HH:mm:ss') : ''
       },
     },
-    createWideInfo('单据编号', `${which}PurchaseVoucherNo`),
+    createFullWidthInfo('单据编号', `${which}PurchaseVoucherNo`),
   ],
 }))
 
@@ -165,7 +165,10 @@ export const detailTabs: readonly DetailTab[] = [
     sections: [
       {
         title: '供应商信息',
-        facts: [createWideInfo('供应商', 'supplierName'), { label: '类型', text: row => getEnumText(row.branchType) }],
+        facts: [
+          createFullWidthInfo('供应商', 'supplierName'),
+          { label: '类型', text: row => getEnumText(row.branchType) },
+        ],
       },
       ...purchaseSections,
     ],
@@ -217,12 +220,12 @@ export const detailTabs: readonly DetailTab[] = [
     sections: [
       {
         facts: [
-          { ...createJoinedInfo('活动日期', 'startTime', 'endTime', ' ~ '), wide: true },
-          createWideInfo('活动单号', 'activityNo'),
-          createWideInfo('活动名称', 'activityName'),
+          { ...createTwoFieldInfo('活动日期', 'startTime', 'endTime', ' ~ '), wide: true },
+          createFullWidthInfo('活动单号', 'activityNo'),
+          createFullWidthInfo('活动名称', 'activityName'),
           { label: '活动类型', text: row => (row.activityType as EnumValue | undefined)?.text },
           createTextInfo('所属档期', 'scheduleName'),
-          createWideInfo('活动描述', 'detailRemark'),
+          createFullWidthInfo('活动描述', 'detailRemark'),
         ],
       },
     ],

@@ -18,44 +18,44 @@ const loaded = (page: GoodsDetail) => vi.waitUntil(() => page.activeList?.status
 
 test('a code shows its product, an unknown code clears the screen, and an error message leaves the screen as it is', async () => {
   const page = new GoodsDetail()
-  expect(await page.lookUpCode(BISCUIT)).toBe(true)
+  expect(await page.findAndShowProduct(BISCUIT)).toBe(true)
   expect(page.goods?.code).toBe(BISCUIT)
   expect(page.activeList?.rows.length).toBeGreaterThan(10)
   expect(overlay).toMatchObject({ toast: '操作成功', tone: 'success' })
 
   for (const path of [LOOKUP, DETAIL]) {
     await desk.sendCommand('on', { path, reply: { status: 5000, success: false, message: '无权查看' } })
-    expect(await page.lookUpCode('100001')).toBe(true)
+    expect(await page.findAndShowProduct('100001')).toBe(true)
     expect(overlay).toMatchObject({ toast: '无权查看', tone: 'failure' })
     expect(page.goods?.code).toBe(BISCUIT)
   }
 
-  expect(await page.lookUpCode('nothing has this')).toBe(true)
+  expect(await page.findAndShowProduct('nothing has this')).toBe(true)
   expect(overlay.toast).toBe('暂无此商品：nothing has this')
   expect([page.goods, page.activeList]).toEqual([undefined, undefined])
 })
 
 test.each([LOOKUP, DETAIL])('without a response, the product stays and the code can be retried: %s', async path => {
   const page = new GoodsDetail()
-  await page.lookUpCode(BISCUIT)
+  await page.findAndShowProduct(BISCUIT)
   await desk.sendCommand('on', { path, drop: true })
-  expect(await page.lookUpCode('100001')).toBe(false)
+  expect(await page.findAndShowProduct('100001')).toBe(false)
   expect(page.goods?.code).toBe(BISCUIT)
 })
 
 test.each([LOOKUP, DETAIL])('the last scan counts, even if an earlier response comes later: %s', async path => {
   const page = new GoodsDetail()
   await desk.sendCommand('on', { path, delay: 300 })
-  const first = page.lookUpCode('100001')
+  const first = page.findAndShowProduct('100001')
   await vi.waitUntil(async () => (await desk.getRequests(path)).length === 1)
-  await page.lookUpCode(BISCUIT)
+  await page.findAndShowProduct(BISCUIT)
   await first
   expect(page.goods?.code).toBe(BISCUIT)
 })
 
 test('after a change of the product, the open tab shows the new rows, filtered by the current search', async () => {
   const page = new GoodsDetail()
-  await page.lookUpCode(BISCUIT)
+  await page.findAndShowProduct(BISCUIT)
   await Promise.all([
     page.searchForm.pickFieldValue(page.searchForm.fields[0]!),
     answerDialog(SelectMerchant, { id: '112', name: '解放路店' }),
@@ -73,7 +73,7 @@ test('after a change of the product, the open tab shows the new rows, filtered b
 
   // The response with the product contains the rows of the first tab for all organisations, so they must be filtered as well.
   page.tabIndex = 0
-  await page.lookUpCode(BISCUIT)
+  await page.findAndShowProduct(BISCUIT)
   await loaded(page)
   expect(page.activeList!.rows).toHaveLength(1)
 })

@@ -10,7 +10,7 @@ import {
 import { ReactiveObject } from '@/common/reactive-object'
 import { PagedList, type PageReply } from '@/lists/paged-list'
 import { SearchForm } from '@/lists/search-form'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
 import { findBestMatchIndex } from '@/rules/best-match'
 import { type GoodsRow, SelectGoods } from '@/select-model'
@@ -36,12 +36,12 @@ export class GoodsDetail extends ReactiveObject {
   private lastRequestId = 0
 
   private createSearchFields() {
-    const hasFilter = (filter: DetailTab['filters'][number]) => () =>
+    const isFilterUsedByTab = (filter: DetailTab['filters'][number]) => () =>
       detailTabs[this.tabIndex]!.filters.includes(filter)
     return [
       createOrganisationField('机构', { placeholder: '请选择机构门店' }),
-      { ...createSupplierField({ types: '' }), folded: false, isShown: hasFilter('supplierId') },
-      { ...createWarehouseField('仓库', { folded: false }), isShown: hasFilter('warehouseId') },
+      { ...createSupplierField({ types: '' }), folded: false, isShown: isFilterUsedByTab('supplierId') },
+      { ...createWarehouseField('仓库', { folded: false }), isShown: isFilterUsedByTab('warehouseId') },
     ]
   }
 
@@ -55,7 +55,7 @@ export class GoodsDetail extends ReactiveObject {
   /**
    * Finds a product by its number or barcode, and shows it. Returns false if there was no response, so that the code can be tried again.
    */
-  async lookUpCode(code: string): Promise<boolean> {
+  async findAndShowProduct(code: string): Promise<boolean> {
     const requestId = ++this.lastRequestId
     const query = { word: code, keyword: code }
     const request = () => successByFlag($http.get<PagedContent<GoodsRow>>('goods/goods/selectGoods', query))
@@ -80,7 +80,7 @@ export class GoodsDetail extends ReactiveObject {
   }
 
   async chooseProduct(): Promise<void> {
-    const row = await open(SelectGoods, {})
+    const row = await openDialog(SelectGoods, {})
     if (row) await this.showProduct(row.id)
   }
 
@@ -133,7 +133,7 @@ export class GoodsDetail extends ReactiveObject {
     if (rows.length === 1) this.expandedIndex = 0
   }
 
-  toggleRow(index: number): void {
+  toggleRowExpansion(index: number): void {
     this.expandedIndex = this.expandedIndex === index ? -1 : index
   }
 }

@@ -13,8 +13,8 @@ import {
   useStandInServer,
   waitForDialog,
 } from '@/testing/desk'
-import { GroupEdit } from './group-edit'
-import { findLevelErrors, type LevelValues } from './levels'
+import { CollectionEdit } from './group-edit'
+import { findTierErrors, type TierValues } from './levels'
 
 const desk = useStandInServer()
 
@@ -22,7 +22,7 @@ const rising = { ladderCount1: '5', ladderCount2: '10', ladderCount3: '20' }
 const falling = { ladderPrice1: '9.5', ladderPrice2: '9', ladderPrice3: '8.5' }
 const on = { hasLadder1: true, hasLadder2: true, hasLadder3: true }
 
-test.each<[string, LevelValues, string[]]>([
+test.each<[string, TierValues, string[]]>([
   ['in order', { ladderPoint1: 10, ladderPoint2: 12, ladderPoint3: 15 }, []],
   ['quantities as strings', { ladderCount1: '9', ladderCount2: '10' }, []],
   ['equal quantities', { ladderCount2: '5' }, ['阶梯数量2要大于阶梯数量1']],
@@ -31,16 +31,16 @@ test.each<[string, LevelValues, string[]]>([
   ['equal rates', { ladderPoint1: 10, ladderPoint3: '10.0' }, ['阶梯扣率1与阶梯扣率3的值不能相同']],
   ['a wrong level that is switched off', { ladderCount2: '5', hasLadder2: false }, []],
 ])('validation errors of quantity tiers: %s', (_, values, texts) => {
-  const slips = findLevelErrors({ ...rising, ...falling, ...on, ...values }, [1, 2, 3], 'LADDER')
+  const slips = findTierErrors({ ...rising, ...falling, ...on, ...values }, [1, 2, 3], 'LADDER')
   expect(slips.map(({ text }) => text)).toEqual(texts)
 })
 
-async function open(id = ''): Promise<GroupEdit> {
-  const page = new GroupEdit(openScreen('/pages/goodsManagement/goodsGroup/add', { id }))
+async function open(id = ''): Promise<CollectionEdit> {
+  const page = new CollectionEdit(openScreen('/pages/goodsManagement/goodsGroup/add', { id }))
   await page.getData()
   return page
 }
-const pickType = async (page: GroupEdit) => {
+const pickType = async (page: CollectionEdit) => {
   const rows = page.tabs[0]?.sections?.[0]?.rows ?? []
   await page.selectDkRow(rows.find(({ field }) => field === 'typeText')!)
 }
@@ -55,22 +55,22 @@ test('a collection whose products have their own prices can be created, and rena
   }
   expect(await told()).toBe('请输入集合编号')
   page.setFields({ no: 'JH900', name: '春节饼干' })
-  page.setLevelValue('ladderCount1', '3')
+  page.setTierValue('ladderCount1', '3')
   await Promise.all([pickType(page), answerDialog(SelectCustomer, { key: 'LADDER', text: '统一阶梯价格' })])
   expect(page.form).toMatchObject({ typeText: '统一阶梯价格', ladderCount1: '3' })
   await Promise.all([pickType(page), answerDialog(SelectCustomer, { key: 'SINGLE_LADDER', text: '独立阶梯价格' })])
   expect(await told()).toBe('请选择该商品适用的门店分组')
-  page.toggleStoreGroup('1')
+  page.toggleStoreGroupSelection('1')
   expect(await told()).toBe('至少选择一条阶梯价格')
   page.setFields({ hasLadder1: true, hasLadder2: true })
-  page.setLevelValue('ladderCount1', '5')
-  page.setLevelValue('ladderCount2', '4')
-  expect([await told(), page.findLevelError('ladderCount2')]).toEqual([
+  page.setTierValue('ladderCount1', '5')
+  page.setTierValue('ladderCount2', '4')
+  expect([await told(), page.findVisibleTierError('ladderCount2')]).toEqual([
     '阶梯数量2要大于阶梯数量1',
     '阶梯数量2要大于阶梯数量1',
   ])
-  page.setLevelValue('ladderCount2', '8')
-  expect(page.findLevelError('ladderCount2')).toBeUndefined()
+  page.setTierValue('ladderCount2', '8')
+  expect(page.findVisibleTierError('ladderCount2')).toBeUndefined()
 
   void page.toSelectGood()
   await answerDialog(SelectGoods, await goods('100001'))
@@ -123,7 +123,7 @@ test('a quantity tier that the server has switched on counts even if the form sh
   const reply = { status: 2000, content: { formData, settings: { goodsLadderLevel: '0' } } }
   await desk.sendCommand('on', { method: 'GET', path: 'goodsLadderGroups/create', reply })
   const page = await open()
-  page.toggleStoreGroup('1')
+  page.toggleStoreGroupSelection('1')
   void page.toSelectGood()
   await answerDialog(SelectGoods, await goods('100001'))
   await page.saveGoods()

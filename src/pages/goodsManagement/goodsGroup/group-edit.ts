@@ -5,24 +5,24 @@ import { shallowField } from '@/common/reactive-object'
 import type { GoodsLine, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import { flattenEnums, parseSettings } from '@/forms/reply-fields'
-import { ask, open } from '@/platform/dialogs'
+import { ask, openDialog } from '@/platform/dialogs'
 import { ignoreStaleTaps, toast } from '@/platform/overlay'
 import { type FormTab, RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
 import { type Option, SelectGoods } from '@/select-model'
 import { getLevelFields } from '../priceAdjustment/adjustable-fields'
-import { getLadderLevels, type LadderLevel } from '../priceAdjustment/ladder-groups'
+import { getTierNumbers, type TierNumber } from '../priceAdjustment/ladder-groups'
 import {
-  createNewValueField,
-  type PriceFieldCreator,
+  defineNewValueField,
+  type PriceFieldDefinition,
   PricePopup,
   type PricePopupOwner,
 } from '../priceAdjustment/price-popup'
 import type { StoreGroup } from '../store-groups'
-import { createGroupTabs } from './group-rows'
-import { findLevelErrors, type LevelError, type LevelField, type LevelValues } from './levels'
+import { createCollectionTabs } from './group-rows'
+import { findTierErrors, type TierError, type TierField, type TierValues } from './levels'
 
 /** A product collection in the server's format. Its quantity tiers define the prices for customers who buy more. */
-interface GroupForm extends VoucherHeader, LevelValues {
+interface CollectionForm extends VoucherHeader, TierValues {
   name?: string
   typeText?: string
   themeColor?: string
@@ -34,10 +34,10 @@ interface GroupForm extends VoucherHeader, LevelValues {
 }
 
 /** The popup for the prices of a single product in a collection. */
-class OwnPricesPopup extends PricePopup {
+class ProductPricesPopup extends PricePopup {
   /** Sets the prices of a newly added product to 0. The product's `id` stays in the line, unlike in the base class. */
   override setInitialValues(): void {
-    if (!this.isNewLine) return
+    if (!this.isAddingLine) return
     for (const field of [...getLevelFields('ladderPrice', 3), ...getLevelFields('ladderPoint', 3)])
       this.goodMsg[field] = 0
   }
@@ -46,8 +46,8 @@ class OwnPricesPopup extends PricePopup {
     return []
   }
 
-  protected override validateValues(): string | undefined {
-    return (this.page as GroupEdit).findOwnPriceError(this.goodMsg)
+  protected override validateLineValues(): string | undefined {
+    return (this.page as CollectionEdit).findProductPriceError(this.goodMsg)
   }
 }
 
@@ -55,7 +55,7 @@ class OwnPricesPopup extends PricePopup {
  * The form for a product collection. After the first save, only the name, the colour and the remark can be edited here. Prices can then
  * only be changed through documents.
  */
-export class GroupEdit extends RecordEdit<GroupForm> implements PricePopupOwner {
+export class CollectionEdit extends RecordEdit<CollectionForm> implements PricePopupOwner {
   protected readonly recordsPath = 'goods/goodsLadderGroups'
   tableData: readonly GoodsLine[] = shallowField([])
   options: { goodsType?: Option[]; groupList?: StoreGroup[] } = {}
@@ -64,10 +64,10 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PricePopupOwner 
   /** Fields whose validation errors are shown, because the user has left the field or tried to save. */
   private visitedFields: readonly string[] = []
 
-  get tabs(): readonly FormTab<GroupEdit>[] {
-    return createGroupTabs(this)
+  get tabs(): readonly FormTab<CollectionEdit>[] {
+    return createCollectionTabs(this)
   }
-  override get extraValues(): Record<string, unknown> {
+  override get valuesOutsideForm(): Record<string, unknown> {
     const { tableData, chosenGroups } = this
     return this.isNew ? { tableData, chosenGroups } : {}
   }
@@ -75,71 +75,73 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PricePopupOwner 
    * Of the lines, only compares the products' ids and, if each product has its own prices, these prices. All other values come from the
    * products' master data.
    */
-  protected override get comparedValues(): object {
-    const ladder = this.hasOwnPrices ? [...getLevelFields('ladderPrice', 3), ...getLevelFields('ladderPoint', 3)] : []
+  protected override get valuesCheckedForChanges(): object {
+    const ladder = this.hasPricePerProduct
+      ? [...getLevelFields('ladderPrice', 3), ...getLevelFields('ladderPoint', 3)]
+      : []
     const tableData = this.tableData.map(line => [line.goodsItemId, ...ladder.map(field => line[field])])
-    return { ...super.comparedValues, tableData }
+    return { ...super.valuesCheckedForChanges, tableData }
   }
-  get levels(): LadderLevel[] {
-    return getLadderLevels(this.settingForm.goodsLadderLevel)
+  get tiers(): TierNumber[] {
+    return getTierNumbers(this.settingForm.goodsLadderLevel)
   }
-  get activeLevels(): LadderLevel[] {
-    return this.levels.filter(level => this.form[`hasLadder${level}`])
+  get enabledTiers(): TierNumber[] {
+    return this.tiers.filter(tier => this.form[`hasLadder${tier}`])
   }
   /** Whether any quantity tier is switched on, including tiers that the server has switched on and the form doesn't show. */
-  private get hasActiveLevel(): boolean {
-    return getLadderLevels(3).some(level => this.form[`hasLadder${level}`])
+  private get hasEnabledTier(): boolean {
+    return getTierNumbers(3).some(tier => this.form[`hasLadder${tier}`])
   }
-  get hasOwnPrices(): boolean {
+  get hasPricePerProduct(): boolean {
     return this.form.type === 'SINGLE_LADDER'
   }
 
-  protected fillForm({ formData, optionData, settings }: RecordReply<GroupForm>): void {
+  protected fillForm({ formData, optionData, settings }: RecordReply<CollectionForm>): void {
     this.options = optionData ?? {}
     this.settingForm = parseSettings(settings)
     const { details, ...form } = { ...formData }
-    this.form = flattenEnums(form) as GroupForm
+    this.form = flattenEnums(form) as CollectionForm
     this.form.valueUnitText = toNumber(this.form.valueUnit) === 1 ? '公斤' : '斤'
     this.tableData = details ?? []
   }
 
   // ---- quantity tiers ----
 
-  setLevelValue(field: LevelField, text: string): void {
-    const typed: LevelValues = { [field]: cleanDecimal(text) }
+  setTierValue(field: TierField, text: string): void {
+    const typed: TierValues = { [field]: cleanDecimal(text) }
     this.setFields(typed)
   }
 
-  private get levelErrors(): LevelError[] {
-    return this.isNew ? findLevelErrors(this.form, this.levels, this.form.type) : []
+  private get tierErrors(): TierError[] {
+    return this.isNew ? findTierErrors(this.form, this.tiers, this.form.type) : []
   }
 
   /** Returns the validation error to show below a field. There is none until the user has left the field or tried to save. */
-  findLevelError(field: LevelField): string | undefined {
-    return this.visitedFields.includes(field) ? this.levelErrors.find(error => error.field === field)?.text : undefined
+  findVisibleTierError(field: TierField): string | undefined {
+    return this.visitedFields.includes(field) ? this.tierErrors.find(error => error.field === field)?.text : undefined
   }
-  markFieldAsVisited(field: LevelField): void {
+  markFieldAsVisited(field: TierField): void {
     this.visitedFields = [...this.visitedFields, field]
   }
 
   // ---- choices ----
 
-  async changeType({ key, text }: Option): Promise<Partial<GroupForm> | undefined> {
+  async changeType({ key, text }: Option): Promise<Partial<CollectionForm> | undefined> {
     // A form without a type already shows the fields for "LADDER", so choosing that type changes nothing else.
     if (key === (this.form.type || 'LADDER')) return { type: key, typeText: text }
     const question = '切换集合类型将清空集合档案明细,是否继续?'
     if (this.tableData.length > 0 && !(await ask(question, { danger: true }))) return undefined
-    const clearedFields = ([1, 2, 3] as const).flatMap(level => [
-      [`ladderCount${level}`, 0],
-      [`ladderPrice${level}`, 0],
-      [`ladderPoint${level}`, 0],
+    const fieldsSetToZero = ([1, 2, 3] as const).flatMap(tier => [
+      [`ladderCount${tier}`, 0],
+      [`ladderPrice${tier}`, 0],
+      [`ladderPoint${tier}`, 0],
     ])
     this.tableData = []
     this.visitedFields = []
-    return { type: key, typeText: text, minCount: 0, ...Object.fromEntries(clearedFields) }
+    return { type: key, typeText: text, minCount: 0, ...Object.fromEntries(fieldsSetToZero) }
   }
 
-  toggleStoreGroup(id: string): void {
+  toggleStoreGroupSelection(id: string): void {
     const { chosenGroups } = this
     this.chosenGroups = chosenGroups.includes(id) ? chosenGroups.filter(other => other !== id) : [...chosenGroups, id]
     this.hasUnsavedChanges = true
@@ -152,11 +154,11 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PricePopupOwner 
   readonly cappedRates = ['ladderPoint1', 'ladderPoint2', 'ladderPoint3'] as const
   readonly showsMargin = false
   readonly priceKind = () => null
-  get popupFields(): PriceFieldCreator[] {
-    return this.activeLevels.flatMap((level): PriceFieldCreator[] => [
-      createNewValueField(`阶梯价${level}`, `ladderPrice${level}`),
+  get popupFields(): PriceFieldDefinition[] {
+    return this.enabledTiers.flatMap((tier): PriceFieldDefinition[] => [
+      defineNewValueField(`阶梯价${tier}`, `ladderPrice${tier}`),
       popup => ({
-        ...createNewValueField(`阶梯扣率${level}`, `ladderPoint${level}`)(popup),
+        ...defineNewValueField(`阶梯扣率${tier}`, `ladderPoint${tier}`)(popup),
         format: rate => `${rate || 0}%`,
       }),
     ])
@@ -165,23 +167,23 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PricePopupOwner 
    * Returns the validation error for a product's own prices, if there is one. Each tier that is switched on needs a price, which must be
    * lower than the price of the previous tier.
    */
-  findOwnPriceError(line: GoodsLine): string | undefined {
-    const getPrice = (level: LadderLevel) => toNumber(line[`ladderPrice${level}`])
-    const levels = this.activeLevels
-    for (const [index, level] of levels.entries()) {
-      const previous = levels[index - 1]
-      if (getPrice(level) === 0) return `请输入商品的阶梯价格${level}`
-      if (previous && getPrice(level) >= getPrice(previous)) return `商品的阶梯价${level}要小于阶梯价${previous}`
+  findProductPriceError(line: GoodsLine): string | undefined {
+    const getPrice = (tier: TierNumber) => toNumber(line[`ladderPrice${tier}`])
+    const enabledTiers = this.enabledTiers
+    for (const [index, tier] of enabledTiers.entries()) {
+      const previous = enabledTiers[index - 1]
+      if (getPrice(tier) === 0) return `请输入商品的阶梯价格${tier}`
+      if (previous && getPrice(tier) >= getPrice(previous)) return `商品的阶梯价${tier}要小于阶梯价${previous}`
     }
     return undefined
   }
 
   async toSelectGood(): Promise<void> {
-    if (!this.hasActiveLevel) {
+    if (!this.hasEnabledTier) {
       toast('至少选择一条阶梯价格')
       return
     }
-    const item = await open(SelectGoods, {
+    const item = await openDialog(SelectGoods, {
       merchantId: this.form.merchantId,
       tableMap: Object.fromEntries(this.tableData.map(({ no, name }) => [no, name])),
       accept: row =>
@@ -189,19 +191,21 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PricePopupOwner 
         ask('当前商品已存在,您确定要添加吗?'),
     })
     if (!item) return
-    if (this.hasOwnPrices) await this.openControl(item, -1)
+    if (this.hasPricePerProduct) await this.openControl(item, -1)
     else await this.confirmEdit(item, -1)
   }
 
   async openControl(item: GoodsLine, index: number): Promise<void> {
-    if (!this.hasOwnPrices || !this.isNew || this.show) return
-    await open(ControlGood, { popup: new OwnPricesPopup(this, { item, type: index < 0 ? 'add' : 'edit', index }) })
+    if (!this.hasPricePerProduct || !this.isNew || this.show) return
+    await openDialog(ControlGood, {
+      popup: new ProductPricesPopup(this, { item, type: index < 0 ? 'add' : 'edit', index }),
+    })
   }
 
   async confirmEdit(line: GoodsLine, index: number): Promise<boolean> {
     const lines = [...this.tableData]
     // A product can only have one set of own prices in a collection. If the user adds the product again, replace its prices.
-    const existingIndex = this.hasOwnPrices
+    const existingIndex = this.hasPricePerProduct
       ? lines.findIndex(other => isSameId(other.goodsItemId, line.goodsItemId))
       : -1
     const targetIndex = index < 0 ? existingIndex : index
@@ -227,28 +231,28 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PricePopupOwner 
       [form.type, '请选择集合类型', 'typeText'],
       [form.state, '请选择集合状态', 'stateText'],
       [!this.isNew || this.chosenGroups.length > 0, '请选择该商品适用的门店分组', '经营范围'],
-      [!this.isNew || this.hasActiveLevel, '至少选择一条阶梯价格', 'hasLadder1'],
+      [!this.isNew || this.hasEnabledTier, '至少选择一条阶梯价格', 'hasLadder1'],
     ]
-    this.visitedFields = this.levelErrors.map(({ field }) => field)
-    const [error] = this.levelErrors
+    this.visitedFields = this.tierErrors.map(({ field }) => field)
+    const [error] = this.tierErrors
     if (error) return [error.text, error.field]
     const [, ...missing] = checks.find(([isFilled]) => !isFilled) ?? []
-    return missing[0] ? (missing as ValidationError) : this.firstOwnPriceError
+    return missing[0] ? (missing as ValidationError) : this.firstProductPriceError
   }
 
   /**
    * The validation error for the first product without valid prices, for example because a tier was switched on after the product was
    * added.
    */
-  private get firstOwnPriceError(): ValidationError | undefined {
-    if (!this.isNew || !this.hasOwnPrices) return undefined
-    const line = this.tableData.find(line => this.findOwnPriceError(line))
-    return line && [`${line.name}：${this.findOwnPriceError(line)}`, '集合明细']
+  private get firstProductPriceError(): ValidationError | undefined {
+    if (!this.isNew || !this.hasPricePerProduct) return undefined
+    const line = this.tableData.find(line => this.findProductPriceError(line))
+    return line && [`${line.name}：${this.findProductPriceError(line)}`, '集合明细']
   }
 
   protected override createRequestBody(): RequestData {
     const { form, options, chosenGroups } = this
-    const chosen = (options.groupList ?? []).filter(({ id }) => chosenGroups.includes(idToString(id)))
-    return { ...form, details: this.tableData, groupList: this.isNew ? chosen : form.groupList }
+    const chosenStoreGroups = (options.groupList ?? []).filter(({ id }) => chosenGroups.includes(idToString(id)))
+    return { ...form, details: this.tableData, groupList: this.isNew ? chosenStoreGroups : form.groupList }
   }
 }

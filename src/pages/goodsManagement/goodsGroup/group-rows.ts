@@ -2,11 +2,11 @@ import { createChoiceRow } from '@/forms/choice-row'
 import { createNumberRow, createTextRow, type FormRow, yesNoOptions } from '@/forms/form-row'
 import type { FormTab } from '@/records/record-edit'
 import type { Option } from '@/select-model'
-import type { LadderLevel } from '../priceAdjustment/ladder-groups'
-import type { GroupEdit } from './group-edit'
-import { getLevelCaptions, type LevelField } from './levels'
+import type { TierNumber } from '../priceAdjustment/ladder-groups'
+import type { CollectionEdit } from './group-edit'
+import { getTierCaptions, type TierField } from './levels'
 
-type Row = FormRow<GroupEdit>
+type Row = FormRow<CollectionEdit>
 
 const stateOptions: Option[] = [
   { key: 'NORMAL', text: '正常' },
@@ -18,10 +18,10 @@ const weightUnitOptions: Option[] = [
 ]
 
 /** Enables fields that can only be edited until the first save, such as the prices. After that, only documents can change prices. */
-const isNewCollection = (page: GroupEdit) => page.isNew
+const isNewCollection = (page: CollectionEdit) => page.isNew
 const isOfType =
   (...types: string[]) =>
-  ({ form }: GroupEdit) =>
+  ({ form }: CollectionEdit) =>
     types.includes(form.type ?? '')
 
 const basicRows: readonly Row[] = [
@@ -49,41 +49,41 @@ const basicRows: readonly Row[] = [
   createTextRow('备注', 'remark', { max: 200 }),
 ]
 
-function createLevelRows(level: LadderLevel, type: string | undefined): Row[] {
-  const captions = getLevelCaptions(type)
-  const isLevelEditable = ({ isNew, form }: GroupEdit) => isNew && Boolean(form[`hasLadder${level}`])
-  const createValueRows = (name: string | undefined, field: LevelField): Row[] =>
+function createTierRows(tier: TierNumber, type: string | undefined): Row[] {
+  const captions = getTierCaptions(type)
+  const isTierEditable = ({ isNew, form }: CollectionEdit) => isNew && Boolean(form[`hasLadder${tier}`])
+  const createTierValueRows = (name: string | undefined, field: TierField): Row[] =>
     name
       ? [
-          createNumberRow(`${name}-${level}`, field, {
+          createNumberRow(`${name}-${tier}`, field, {
             decimals: 2,
-            isEnabled: isLevelEditable,
+            isEnabled: isTierEditable,
             onLeave: page => page.markFieldAsVisited(field),
-            getValidationError: page => page.findLevelError(field),
+            getValidationError: page => page.findVisibleTierError(field),
           }),
         ]
       : []
   return [
     {
-      label: `${captions.level}-${level}`,
-      field: `hasLadder${level}`,
+      label: `${captions.tier}-${tier}`,
+      field: `hasLadder${tier}`,
       options: yesNoOptions,
       isEnabled: isNewCollection,
-      getValue: ({ form }) => Boolean(form[`hasLadder${level}`]),
+      getValue: ({ form }) => Boolean(form[`hasLadder${tier}`]),
     },
-    ...createValueRows(captions.from, `ladderCount${level}`),
-    ...createValueRows(captions.value, `ladderPrice${level}`),
-    ...createValueRows(captions.point, `ladderPoint${level}`),
+    ...createTierValueRows(captions.from, `ladderCount${tier}`),
+    ...createTierValueRows(captions.value, `ladderPrice${tier}`),
+    ...createTierValueRows(captions.point, `ladderPoint${tier}`),
   ]
 }
 
-export const createGroupTabs = ({ isNew, levels, form: { type } }: GroupEdit): FormTab<GroupEdit>[] => [
+export const createCollectionTabs = ({ isNew, tiers, form: { type } }: CollectionEdit): FormTab<CollectionEdit>[] => [
   {
     text: '基础信息',
     sections: [
       { rows: basicRows },
-      ...(levels.length > 0
-        ? [{ title: getLevelCaptions(type).heading, rows: levels.flatMap(level => createLevelRows(level, type)) }]
+      ...(tiers.length > 0
+        ? [{ title: getTierCaptions(type).heading, rows: tiers.flatMap(tier => createTierRows(tier, type)) }]
         : []),
     ],
   },

@@ -4,7 +4,7 @@ import { toNumber } from '@/common/number-format'
 import { NO_DATE_RANGE } from '@/common/time-preset'
 import { getEnumKey } from '@/common/voucher'
 import { deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
-import { formatNameWithPart } from '@/lists/card-rows'
+import { appendNameInBrackets } from '@/lists/card-rows'
 import type { Option } from '@/select-model'
 import { createOptionField } from '@/select-model/search-fields'
 import { collectionTypeNames } from './levels'
@@ -26,12 +26,12 @@ export default {
   states: [],
   optionUrl: 'goods/goodsLadderGroups/optionData',
   optionLists: { groupTypes: typeOptions, state: stateOptions },
-  getCardTitle: ({ name, no }) => formatNameWithPart(name, no),
+  getCardTitle: ({ name, no }) => appendNameInBrackets(name, no),
   rows: [
     {
       label: '集合状态',
       isBadge: true,
-      words: ({ state }) => (getEnumKey(state) === 'DISABLED' ? [{ text: '禁用', tone: 'danger' }] : []),
+      getColouredWords: ({ state }) => (getEnumKey(state) === 'DISABLED' ? [{ text: '禁用', tone: 'danger' }] : []),
     },
     { label: '集合类型', text: row => collectionTypeNames[getEnumKey(row.type)] },
     { label: '商品数量', text: row => toNumber(row.count) || '-' },

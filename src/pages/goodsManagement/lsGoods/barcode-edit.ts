@@ -77,9 +77,9 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
   }
   /** The invalid barcodes. If `barcodeRuleValidationFailed` is set, they prevent a save. Otherwise, the user is asked whether to save. */
   private get invalidBarcodes(): { code: string; index: number }[] {
-    const isWrong = ({ code, index }: { code: string; index: number }) =>
+    const isInvalidBarcode = ({ code, index }: { code: string; index: number }) =>
       !this.isBarcodeLocked(index) && !this.checkValiData(code)
-    return this.settings.goodsCodeValid ? this.filledBarcodes.filter(isWrong) : []
+    return this.settings.goodsCodeValid ? this.filledBarcodes.filter(isInvalidBarcode) : []
   }
   private get invalidBarcodePositions(): string {
     return this.invalidBarcodes.map(({ index }) => index + 1).join()
@@ -98,7 +98,7 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
       getBarcodeFieldName(wrong.index),
     ]
   }
-  protected async confirmInvalidBarcodes(): Promise<boolean> {
+  protected async confirmSavingInvalidBarcodes(): Promise<boolean> {
     const { invalidBarcodePositions } = this
     return (
       !invalidBarcodePositions || ask(`条码${invalidBarcodePositions}校验失败,是否确认保存`, { title: '条码校验失败' })
@@ -110,15 +110,17 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
   /** Whether the prices are read-only, although the name suggests the opposite. Missing prices are then not filled in. */
   abstract get isChangePrice(): boolean
   /** The rules for filling in prices that the user hasn't entered. */
-  protected abstract get priceRules(): PriceRules
+  protected abstract get missingPriceRules(): PriceRules
   protected fillInMissingPrices(form: Form): Form {
-    const { priceRules } = this
+    const { missingPriceRules } = this
     // If the user may not see the purchase price, don't copy it to a price that they see. A later rule may copy the retail price instead.
     const revealsPurchasePrice = ([field, source, percent]: PriceRules[number]) =>
       source === 'purchasePrice' && !percent && !isPriceHidden(getPriceKind(field))
     return fillInPrices(
       form,
-      isPriceHidden('PURCHASE_PRICE') ? priceRules.filter(rule => !revealsPurchasePrice(rule)) : priceRules,
+      isPriceHidden('PURCHASE_PRICE')
+        ? missingPriceRules.filter(rule => !revealsPurchasePrice(rule))
+        : missingPriceRules,
     )
   }
   /** The record to save, with the missing prices filled in. `form` itself doesn't contain these calculated prices. */

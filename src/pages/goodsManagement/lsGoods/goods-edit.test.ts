@@ -122,7 +122,7 @@ test('changing one field of a stored product leaves all others as they were', as
 
   // Store groups that no longer sell the product aren't selected when it is opened again, so the next save doesn't add them.
   const all = page.selGroup
-  page.toggleStoreGroup(all[0]!)
+  page.toggleStoreGroupSelection(all[0]!)
   await page.saveGoods()
   expect((await open('1001')).selGroup).toEqual(all.slice(1))
 })
@@ -262,7 +262,7 @@ test('correcting a wrong type or supplier restores all values, even if the app w
     await type(begun, wrong)
     // Remove empty values, because a draft may not contain them.
     const form = parseJson(JSON.stringify(begun.form, (_, value) => value || undefined))
-    Object.assign(again, parseJson(JSON.stringify(begun.extraValues)), { form })
+    Object.assign(again, parseJson(JSON.stringify(begun.valuesOutsideForm)), { form })
     await type(again, 'NORMAL')
     expect([again.form.goodsType, again.form.unit, again.form.brandId]).toEqual(['NORMAL', undefined, '402'])
   }

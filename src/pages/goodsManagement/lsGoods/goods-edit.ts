@@ -2,7 +2,7 @@ import {
   $http,
   catchNoResponse,
   isSuccess,
-  loadContent,
+  loadResponseContent,
   loadWithSpinner,
   type RequestData,
   type ResponseEnvelope,
@@ -15,13 +15,13 @@ import { isPriceHidden } from '@/common/session'
 import { getEnumKey } from '@/common/voucher'
 import type { FormRow } from '@/forms/form-row'
 import { parseSettings } from '@/forms/reply-fields'
-import { ask, open } from '@/platform/dialogs'
+import { ask, openDialog } from '@/platform/dialogs'
 import { runWithSpinner, toastFailure, toastSuccess } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { parseJson } from '@/platform/storage'
 import type { FormTab, RecordReply, ValidationError } from '@/records/record-edit'
 import {
-  calculateProfit,
+  calculateProfitRate,
   createPriceRules,
   getPriceLevelFields,
   normaliseMissingPrices,
@@ -37,9 +37,9 @@ import {
   type AttachRemark,
   canHaveStock,
   type GoodsRecord,
-  getFieldsSetByTypes,
-  getProductNumberRules,
-  getTypesForDefaultValue,
+  getProductNumberFieldRules,
+  getTypesAffectingDefault,
+  getValuesPrescribedByTypes,
   isMadeFromOtherProducts,
   isPurchasedFromSupplier,
   isSoldByThirdParty,
@@ -74,13 +74,13 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return createGoodsTabs(this)
   }
 
-  override get extraValues(): Record<string, unknown> {
+  override get valuesOutsideForm(): Record<string, unknown> {
     const { codeList, selGroup, cloudGoods, covered, enteredWith } = this
     // Only the form of a new product shows the groups of stores that will sell it.
     return { codeList, ...(this.isNew && { selGroup }), cloudGoods, covered, enteredWith }
   }
-  protected override get comparedValues(): object {
-    return { ...super.comparedValues, selGroup: this.selGroup }
+  protected override get valuesCheckedForChanges(): object {
+    return { ...super.valuesCheckedForChanges, selGroup: this.selGroup }
   }
 
   // ---- loading ----
@@ -126,10 +126,10 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return this.show || !this.isNew
   }
   get checkStock(): boolean {
-    return this.isChangePrice || this.isStockSwitchFixedByType
+    return this.isChangePrice || this.hasFixedStockManagement
   }
   /** Whether the supplier type or product type decides if the app manages the product's stock. The user can't change it then. */
-  protected get isStockSwitchFixedByType(): boolean {
+  protected get hasFixedStockManagement(): boolean {
     return isSoldByThirdParty(this.form.sellWay) || isMadeFromOtherProducts(this.form.goodsType)
   }
   get isProductTypeLocked(): boolean {
@@ -139,14 +139,14 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   /** Types of products that can't be marked as fresh food. */
   readonly neverFreshTypes: readonly string[] = ['COMBINATION', 'MIXED', 'CODE']
   /** Whether the user can look up a new product in the shared cloud catalogue, to fill in the form. */
-  get canSearchCloud(): boolean {
+  get canSearchCloudCatalogue(): boolean {
     return this.isNew && Boolean(this.settings.goodsCloudSearch)
   }
 
   // ---- number and barcodes ----
 
-  get productNumberRules() {
-    return getProductNumberRules(this.settings, this.form.goodsType, this.oldGoods)
+  get productNumberFieldRules() {
+    return getProductNumberFieldRules(this.settings, this.form.goodsType, this.oldGoods)
   }
 
   protected override readonly shouldListInvalidPositions: boolean = true
@@ -165,7 +165,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
    * Waits for the running checks, which remove an invalid number or barcode from the form. Returns false if the number or a barcode has
    * changed in the meantime, or if the user cancels the wait.
    */
-  protected async passesChecks(): Promise<boolean> {
+  protected async waitForRunningChecks(): Promise<boolean> {
     const { codeList, form } = this
     const { no } = form
     const areChecksDone = await loadWithSpinner('加载中', () => this.runningChecks.then(() => true))
@@ -175,23 +175,23 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   /** Removes a number or barcode from the form if it belongs to a deleted product in the recycle bin, because it can't be used again. */
   async checkHasRecycle(key: string | undefined, kind: '编号' | '条码'): Promise<void> {
     if (!key) return
-    const check = this.clearIfInRecycleBin(key, kind)
+    const check = this.clearCodeOfDeletedProduct(key, kind)
     this.runningChecks = Promise.all([this.runningChecks, check])
     await check
   }
-  private async clearIfInRecycleBin(key: string, kind: '编号' | '条码'): Promise<void> {
+  private async clearCodeOfDeletedProduct(key: string, kind: '编号' | '条码'): Promise<void> {
     const reply = await catchNoResponse($http.get('goods/goods/getRestoreGoodsByNo', { key }))
     if (!reply || this.isScreenClosed) return
     if (!isSuccess(reply)) showFailure(reply, '操作失败', 3000)
     else if (reply.content) {
-      this.clearNumberOrBarcode(key, kind)
-      this.showRecycledMessage(`当前${kind}在回收站中已存在`)
+      this.removeCodeFromForm(key, kind)
+      this.showRecycleBinMessage(`当前${kind}在回收站中已存在`)
     }
   }
-  protected showRecycledMessage(message: string): void {
+  protected showRecycleBinMessage(message: string): void {
     toastFailure(message, 3000)
   }
-  private clearNumberOrBarcode(key: string, kind: '编号' | '条码'): void {
+  private removeCodeFromForm(key: string, kind: '编号' | '条码'): void {
     if (kind === '编号' && this.form.no === key) this.form.no = ''
     if (kind === '条码') this.codeList = this.codeList.map(code => (code === key ? '' : code))
   }
@@ -268,22 +268,22 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     this.prefilledFields.delete('name')
     const { pinyin } = await import('pinyin-pro').catch(() => ({ pinyin: undefined }))
     if (!pinyin || this.form.name !== name) return
-    const getPinyin = (pattern: 'pinyin' | 'first') =>
+    const getPinyinOfName = (pattern: 'pinyin' | 'first') =>
       pinyin(name, { pattern, toneType: 'none', nonZh: 'consecutive' }).replace(/\s/g, '')
-    this.setFields({ name, pinyin: getPinyin('pinyin'), spell: getPinyin('first') })
+    this.setFields({ name, pinyin: getPinyinOfName('pinyin'), spell: getPinyinOfName('first') })
     this.isPinyinOutdated = false
   }
 
   async pickCategory(): Promise<Partial<GoodsRecord> | undefined> {
-    const row = await open(SelectCategory, {})
+    const row = await openDialog(SelectCategory, {})
     return row && { categoryId: row.id, categoryName: row.name }
   }
   async pickBrand(): Promise<Partial<GoodsRecord> | undefined> {
-    const row = await open(SelectBrand, {})
+    const row = await openDialog(SelectBrand, {})
     return row && { brandId: row.id, brandName: row.name }
   }
   async pickSupplier(): Promise<Partial<GoodsRecord> | undefined> {
-    const row = await open(SelectSupplier, { errorState: 'DJ_BUSINESS' })
+    const row = await openDialog(SelectSupplier, { errorState: 'DJ_BUSINESS' })
     return row && this.changeSellWay(row)
   }
 
@@ -299,13 +299,13 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
    */
   private enteredWith: Readonly<Record<string, string>> = {}
 
-  private get valuesToRestore(): GoodsRecord {
+  private get overriddenValues(): GoodsRecord {
     return Object.fromEntries(this.covered.map(([field, entered]) => [field, entered ?? this.oldGoods[field]]))
   }
   /** Remembers that the user has filled in this field, so that another product type or supplier type doesn't restore an older value. */
   private markFieldAsEntered(field: string): void {
     this.covered = this.covered.filter(([other]) => other !== field)
-    const basis = getTypesForDefaultValue(field, { ...this.form, ...this.valuesToRestore })
+    const basis = getTypesAffectingDefault(field, { ...this.form, ...this.overriddenValues })
     if (basis) this.enteredWith = { ...this.enteredWith, [field]: basis }
   }
   override enterValue(row: FormRow<this>, value: unknown): void {
@@ -314,28 +314,28 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
 
   /** Whether a typed product number is kept when the user chooses this product type. Otherwise, the loaded record's number is restored. */
-  protected shouldKeepTypedNumber(goodsType: string | undefined): boolean {
-    return getProductNumberRules(this.settings, goodsType, this.oldGoods).isTypedByUser
+  protected shouldKeepTypedProductNumber(goodsType: string | undefined): boolean {
+    return getProductNumberFieldRules(this.settings, goodsType, this.oldGoods).isTypedByUser
   }
   /**
    * Returns all fields that change when the user chooses another product type or supplier. Fields that the previous types had overridden
    * get their earlier values back, unless the new types override them as well.
    */
   goodsTypeChange(changed: Partial<GoodsRecord>): Partial<GoodsRecord> {
-    const { form, valuesToRestore, enteredWith, oldGoods } = this
-    const before: GoodsRecord = { ...form, ...valuesToRestore }
+    const { form, overriddenValues, enteredWith, oldGoods } = this
+    const before: GoodsRecord = { ...form, ...overriddenValues }
     const next: GoodsRecord = { ...before, ...changed }
     const isAlike = next.goodsType === before.goodsType && next.sellWay === before.sellWay
     if (isAlike) return { ...changed, sellWay: form.sellWay }
-    const typeFields = getFieldsSetByTypes(next, oldGoods)
-    if (!this.shouldKeepTypedNumber(next.goodsType)) typeFields.no = oldGoods.no
-    const isKept = (field: string) =>
-      field in enteredWith && enteredWith[field] === getTypesForDefaultValue(field, next)
+    const typeFields = getValuesPrescribedByTypes(next, oldGoods)
+    if (!this.shouldKeepTypedProductNumber(next.goodsType)) typeFields.no = oldGoods.no
+    const isEnteredValueKept = (field: string) =>
+      field in enteredWith && enteredWith[field] === getTypesAffectingDefault(field, next)
     const overriddenFields = Object.entries(typeFields).filter(
-      ([field, value]) => value !== next[field] && !isKept(field),
+      ([field, value]) => value !== next[field] && !isEnteredValueKept(field),
     )
     this.covered = overriddenFields.map(([field]) => (next[field] === oldGoods[field] ? [field] : [field, next[field]]))
-    return { ...valuesToRestore, ...changed, ...Object.fromEntries(overriddenFields) }
+    return { ...overriddenValues, ...changed, ...Object.fromEntries(overriddenFields) }
   }
   private changeSellWay({ id, name, type }: SupplierRow): Partial<GoodsRecord> {
     return this.goodsTypeChange({ supplierId: id, supplierName: name, sellWay: getEnumKey(type) })
@@ -345,12 +345,12 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   /** Whether missing prices are calculated from the purchase price even if the markup in the settings is 0. */
   protected readonly shouldFillPricesWithoutMarkup: boolean = false
-  protected get priceRules(): PriceRules {
+  protected get missingPriceRules(): PriceRules {
     return createPriceRules(this.settings, this.shouldFillPricesWithoutMarkup)
   }
   /** Keeps the retail price that was calculated from the purchase price, even if the supplier type has since removed the purchase price. */
   protected override fillInMissingPrices(form: GoodsRecord): GoodsRecord {
-    const { price } = super.fillInMissingPrices({ ...form, ...this.valuesToRestore })
+    const { price } = super.fillInMissingPrices({ ...form, ...this.overriddenValues })
     return {
       ...super.fillInMissingPrices({ ...form, price }),
       ...(!isPurchasedFromSupplier(form) && zeroDeliveryPrices),
@@ -374,7 +374,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     const { sellWay = '', purchasePrice } = this.form
     if (!['NORMAL', 'CONSIGNMENT'].includes(sellWay) || isPriceHidden('PURCHASE_PRICE')) return ''
     const ofPrice = this.settings.goodsShowRate === 'profit'
-    const rate = money(calculateProfit(this.getShownPrice(field), purchasePrice, ofPrice))
+    const rate = money(calculateProfitRate(this.getShownPrice(field), purchasePrice, ofPrice))
     return ofPrice ? `(${rate}%)` : `[${rate}%]`
   }
 
@@ -386,11 +386,11 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   // ---- picture, remarks, stores ----
 
-  get picture(): string {
+  get pictureUrl(): string {
     return this.form.img ?? ''
   }
   async chooseImg(): Promise<void> {
-    const material = this.readonly ? undefined : await open(Materials, {})
+    const material = this.readonly ? undefined : await openDialog(Materials, {})
     if (material) this.setFields({ img: material.path })
   }
   deleteImg(): void {
@@ -402,7 +402,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
       attachRemark: this.form.attachRemark?.map(other => (other.key === key ? { key, remark } : other)),
     })
   }
-  toggleStoreGroup(id: string): void {
+  toggleStoreGroupSelection(id: string): void {
     const { selGroup } = this
     this.selGroup = selGroup.includes(id) ? selGroup.filter(other => other !== id) : [...selGroup, id]
     this.hasUnsavedChanges = true
@@ -411,8 +411,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   // ---- saving ----
 
   /** Whether a save validates the product number. The number of a stored product isn't validated again. */
-  protected get shouldValidateNumber(): boolean {
-    return this.isNew && this.productNumberRules.isValidated
+  protected get shouldValidateProductNumber(): boolean {
+    return this.isNew && this.productNumberFieldRules.isValidated
   }
 
   /**
@@ -426,8 +426,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   protected override findError(): ValidationError | undefined {
     const { no = '', name, unit, goodsType = '' } = this.form
-    const { minLength, maxLength } = this.productNumberRules
-    if (this.shouldValidateNumber) {
+    const { minLength, maxLength } = this.productNumberFieldRules
+    if (this.shouldValidateProductNumber) {
       if (no.includes('_')) return ['编号不允许存在下划线', 'no']
       if (no.length < minLength || no.length > maxLength)
         return [`请输入最小长度为${minLength},最大长度为${maxLength}的编号`, 'no']
@@ -452,28 +452,28 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
 
   protected override async confirmBeforeSave(): Promise<boolean> {
-    if (!(await this.passesChecks()) || !(await this.confirmInvalidBarcodes())) return false
+    if (!(await this.waitForRunningChecks()) || !(await this.confirmSavingInvalidBarcodes())) return false
     const error = this.findPriceOrSupplierError()
     if (error) this.showError(error)
-    return !error && this.replaceLostSupplier()
+    return !error && this.replaceRemovedSupplier()
   }
 
   /**
    * If a change of the product type has removed the supplier of a stored product, asks the user to choose one of its other suppliers. If
    * there are none, asks whether to save the product without a supplier. Returns false if the save must not continue.
    */
-  private async replaceLostSupplier(): Promise<boolean> {
+  private async replaceRemovedSupplier(): Promise<boolean> {
     const { id: goodsId, supplierId, sellWay } = this.form
     const { oldGoods } = this
     const isSupplierLost = !this.isNew && !isIdSet(supplierId) && isIdSet(oldGoods.supplierId)
     if (!isSupplierLost || sellWay !== oldGoods.sellWay) return true
     const address = 'goods/getGoodsMerchantOtherSuppliers'
     const others = await loadWithSpinner('加载中', () =>
-      loadContent<OtherSupplier[]>(address, { goodsId }, successByStatus, []),
+      loadResponseContent<OtherSupplier[]>(address, { goodsId }, successByStatus, []),
     )
     if (!others) return false
     if (others.length === 0) return ask('当前供应商为此商品最后供应商，您确定删除吗?')
-    const chosen = await open(DelSupplier, { supplier: others })
+    const chosen = await openDialog(DelSupplier, { supplier: others })
     if (chosen) this.selectDefSupplier(chosen)
     return chosen !== undefined
   }
@@ -499,19 +499,22 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
 
   /** If the response contains a task id, the server is still saving the product in the background. */
-  protected override async handleSaved(reply: ResponseEnvelope): Promise<void> {
+  protected override async finishSuccessfulSave(reply: ResponseEnvelope): Promise<void> {
     const { content } = reply
     if (content && typeof content !== 'object') {
       await this.waitForSaveTask(content, this.isNew ? '添加商品成功' : '商品编辑成功')
       return
     }
     this.updateCloud()
-    await super.handleSaved(reply)
+    await super.finishSuccessfulSave(reply)
   }
 }
 
 /** Whether suppliers of the type `sellWay` can't supply products of this type. */
-export function isTypeExcludedBySupplier(type = '', sellWay = ''): boolean {
+export function isProductTypeExcluded(goodsType = '', sellWay = ''): boolean {
   if (sellWay === 'NORMAL') return false
-  return isMadeFromOtherProducts(type) || (type === 'CODE' && !['CONSIGNMENT', 'CONSIGNMENT_POINT'].includes(sellWay))
+  return (
+    isMadeFromOtherProducts(goodsType) ||
+    (goodsType === 'CODE' && !['CONSIGNMENT', 'CONSIGNMENT_POINT'].includes(sellWay))
+  )
 }

@@ -66,7 +66,7 @@ export interface GoodsSettings extends MarkupSettings {
  * Whether products of this type are weighed, counted or split at a scale. If `goodsNo.auto` is 2, users only type the product numbers of
  * such products.
  */
-export const isScaleType = (type = ''): boolean => ['WEIGH', 'NUMBER', 'SPLIT'].includes(type)
+export const isWeighedOrCountedType = (goodsType = ''): boolean => ['WEIGH', 'NUMBER', 'SPLIT'].includes(goodsType)
 export const isMadeFromOtherProducts = (type = ''): boolean => ['SPLIT', 'MIXED', 'COMBINATION'].includes(type)
 /** Whether a third party sells the product in the store (joint venture or lease). Such products have no stock and no purchase price. */
 export const isSoldByThirdParty = (sellWay = ''): boolean => ['JOINT_VENTURE', 'LEASE'].includes(sellWay)
@@ -79,22 +79,22 @@ export const MAX_NUMBER_LENGTH = 16
 /**
  * Determines whether the user or the server sets the product number (`no`), and how long it may be. `loaded` is the record from the server.
  */
-export function getProductNumberRules(
+export function getProductNumberFieldRules(
   { goodsNo = {} }: GoodsSettings,
   goodsType: string | undefined,
   loaded: GoodsRecord,
 ) {
   const mode = goodsNo.auto === true ? '1' : String(goodsNo.auto ?? '')
   const [minLength, maxLength] =
-    goodsNo.weight && isScaleType(goodsType) ? [5, 5] : [1, toNumber(goodsNo.len) || MAX_NUMBER_LENGTH]
+    goodsNo.weight && isWeighedOrCountedType(goodsType) ? [5, 5] : [1, toNumber(goodsNo.len) || MAX_NUMBER_LENGTH]
   // In mode 1, the `no` of a stored product can't be changed. For a new product, a valid `no` from the server is final only if `auto` is
   // exactly 1. If `auto` is true or "1", the user types the `no`.
   const { length } = String(loaded.no ?? '')
   const isFinal = loaded.id ? length > 0 : goodsNo.auto === 1 && length >= minLength && length <= maxLength
-  const isTypedByUser = mode === '1' ? !isFinal : mode === '2' && isScaleType(goodsType)
+  const isTypedByUser = mode === '1' ? !isFinal : mode === '2' && isWeighedOrCountedType(goodsType)
   return {
     isShown: ['0', '1', '2'].includes(mode),
-    isValidated: mode === '1' || (mode === '2' && isScaleType(goodsType)),
+    isValidated: mode === '1' || (mode === '2' && isWeighedOrCountedType(goodsType)),
     isTypedByUser,
     minLength,
     maxLength,
@@ -116,7 +116,7 @@ const zeroPrices = { purchasePrice: 0, ...zeroDeliveryPrices }
  * Returns the product type if the field's default value depends on it, otherwise undefined. For `hasManageStock`, returns the product type
  * and the supplier type, because its default depends on both.
  */
-export function getTypesForDefaultValue(field: string, { goodsType, sellWay }: GoodsRecord): string | undefined {
+export function getTypesAffectingDefault(field: string, { goodsType, sellWay }: GoodsRecord): string | undefined {
   if (field === 'hasManageStock') return `${goodsType} ${sellWay}`
   return ['no', 'unit', 'hasFresh', 'season'].includes(field) ? goodsType : undefined
 }
@@ -125,7 +125,7 @@ export function getTypesForDefaultValue(field: string, { goodsType, sellWay }: G
  * Returns the field values that the product type and the supplier type (`sellWay`) prescribe. Most of them only apply if one of the types
  * differs from the `loaded` record. For example, a stored product keeps its stock fields as long as neither type changes.
  */
-export function getFieldsSetByTypes(form: GoodsRecord, loaded: GoodsRecord): GoodsRecord {
+export function getValuesPrescribedByTypes(form: GoodsRecord, loaded: GoodsRecord): GoodsRecord {
   const { goodsType = '', sellWay, unit = '', applyGoodsId } = form
   const isNew = !loaded.id
   const isOtherType = goodsType !== loaded.goodsType

@@ -4,8 +4,8 @@ import { createNumberRow, createTextRow, type FormRow, type RowOption, yesNoOpti
 import type { FormSection, FormTab } from '@/records/record-edit'
 import { getPriceKind, type PriceField } from '@/rules/goods-prices'
 import { createBarcodeRow, newBarcodeRow } from './barcode-edit'
-import { type GoodsEdit, isTypeExcludedBySupplier } from './goods-edit'
-import { isPurchasedFromSupplier, isScaleType } from './goods-record'
+import { type GoodsEdit, isProductTypeExcluded } from './goods-edit'
+import { isPurchasedFromSupplier, isWeighedOrCountedType } from './goods-record'
 
 type Row = FormRow<GoodsEdit>
 
@@ -30,8 +30,8 @@ const createSwitchRow = (
 const createDecimalRow = (label: string, field: string, unit = '', properties?: Partial<Row>): Row =>
   createNumberRow(label, field, { hasNum: true, decimals: 2, getSuffix: () => unit, ...properties })
 
-const isCombination = ({ form }: GoodsEdit) => form.goodsType === 'COMBINATION'
-const isNotCombination = (page: GoodsEdit) => !isCombination(page)
+const isCombinationProduct = ({ form }: GoodsEdit) => form.goodsType === 'COMBINATION'
+const isNotCombinationProduct = (page: GoodsEdit) => !isCombinationProduct(page)
 const arePricesEditable = (page: GoodsEdit) => !page.isChangePrice
 const arePurchasePricesEditable = (page: GoodsEdit) => arePricesEditable(page) && isPurchasedFromSupplier(page.form)
 
@@ -79,7 +79,7 @@ const cloudSearchSection: FormSection<GoodsEdit> = {
 }
 
 function createProductNumberRows({
-  productNumberRules: { isShown, isTypedByUser, isValidated, maxLength },
+  productNumberFieldRules: { isShown, isTypedByUser, isValidated, maxLength },
 }: GoodsEdit): Row[] {
   if (!isShown) return []
   const row: Row = { label: '编号', field: 'no', must: isValidated, isEnabled: () => isTypedByUser }
@@ -96,14 +96,14 @@ const nameAndTypeRows: readonly Row[] = [
     field: 'brandName',
     must: true,
     hint: '请选择品牌',
-    isEnabled: isNotCombination,
+    isEnabled: isNotCombinationProduct,
     openPicker: page => page.pickBrand(),
   },
   createChoiceRow('商品类型', ['goodsType', 'goodTypeName'], page => page.options.goodsType, {
     must: true,
     hint: '请选择商品类型',
     isEnabled: page => !page.isProductTypeLocked,
-    isOptionDisabled: ({ form }, { key }) => isTypeExcludedBySupplier(key, form.sellWay),
+    isOptionDisabled: ({ form }, { key }) => isProductTypeExcluded(key, form.sellWay),
     getChanges: (page, { key, text }) => page.goodsTypeChange({ goodsType: key, goodTypeName: text }),
   }),
   createTextRow('规格', 'goodsSpec', { max: 15 }),
@@ -131,7 +131,7 @@ const firstPriceRows: readonly Row[] = [
     label: '供应商',
     field: 'supplierName',
     hint: '请选择供应商',
-    isEnabled: isNotCombination,
+    isEnabled: isNotCombinationProduct,
     openPicker: page => page.pickSupplier(),
   },
   createDeductionRateRow('零售扣率', 'pointVal', '%'),
@@ -141,7 +141,7 @@ const firstPriceRows: readonly Row[] = [
   createChoiceRow('商品状态', ['state', 'stateText'], page => page.options.states, { hint: '' }),
 ]
 
-const isKeptInStock = (page: GoodsEdit) => isNotCombination(page) && Boolean(page.form.hasManageStock)
+const isKeptInStock = (page: GoodsEdit) => isNotCombinationProduct(page) && Boolean(page.form.hasManageStock)
 const stockSection: FormSection<GoodsEdit> = {
   title: '库存管理',
   rows: [
@@ -161,7 +161,7 @@ const createPriceLevelRow = (
   const label = `${priceName}${levelNumber}`
   return createPriceRow(label, field, '元', { onLeave: page => page.validateAmount(field, label), ...properties })
 }
-const deliveryRowProperties = { isShown: isNotCombination, isEnabled: arePurchasePricesEditable }
+const deliveryRowProperties = { isShown: isNotCombinationProduct, isEnabled: arePurchasePricesEditable }
 
 const priceLevelSection: FormSection<GoodsEdit> = {
   rows: [
@@ -188,15 +188,15 @@ function createQuantityTierSections(levelCount: Numeric): FormSection<GoodsEdit>
   const count = Math.min(Number(levelCount) || 0, 3)
   if (count <= 0) return []
   const rows = Array.from({ length: count }, (_, i) => i + 1).flatMap((levelNumber): Row[] => {
-    const isUsed = ({ form }: GoodsEdit) => Boolean(form[`hasLadder${levelNumber}`])
-    const getProperties = (name: string) => ({ hint: `请输入${name}${levelNumber}`, isEnabled: isUsed })
+    const isTierEnabled = ({ form }: GoodsEdit) => Boolean(form[`hasLadder${levelNumber}`])
+    const getTierFieldProperties = (name: string) => ({ hint: `请输入${name}${levelNumber}`, isEnabled: isTierEnabled })
     return [
       createSwitchRow(`阶梯价-${levelNumber}`, `hasLadder${levelNumber}`, yesNoOptions, arePricesEditable),
-      createDecimalRow(`阶梯数量-${levelNumber}`, `ladderCount${levelNumber}`, '', getProperties('阶梯数量')),
-      createDecimalRow(`阶梯价格-${levelNumber}`, `ladderPrice${levelNumber}`, '', getProperties('阶梯价格')),
+      createDecimalRow(`阶梯数量-${levelNumber}`, `ladderCount${levelNumber}`, '', getTierFieldProperties('阶梯数量')),
+      createDecimalRow(`阶梯价格-${levelNumber}`, `ladderPrice${levelNumber}`, '', getTierFieldProperties('阶梯价格')),
       createDecimalRow(`阶梯扣率-${levelNumber}`, `ladderPoint${levelNumber}`, '%', {
-        ...getProperties('阶梯扣率'),
-        isEnabled: page => isUsed(page) && page.form.sellWay === 'JOINT_VENTURE',
+        ...getTierFieldProperties('阶梯扣率'),
+        isEnabled: page => isTierEnabled(page) && page.form.sellWay === 'JOINT_VENTURE',
       }),
     ]
   })
@@ -238,16 +238,16 @@ const manufacturerSection: FormSection<GoodsEdit> = {
   rows: [
     createTextRow('厂商名称', 'manufacturerName'),
     createTextRow('厂商地址', 'manufacturerAddress'),
-    createTextRow('商品产地', 'placeOrigin', { hint: '请输入产地', isEnabled: isNotCombination }),
-    createTextRow('商品等级', 'level', { isEnabled: isNotCombination }),
+    createTextRow('商品产地', 'placeOrigin', { hint: '请输入产地', isEnabled: isNotCombinationProduct }),
+    createTextRow('商品等级', 'level', { isEnabled: isNotCombinationProduct }),
     createTextRow('生产许可', 'productionLicense'),
     createTextRow('服务电话', 'servicePhone'),
     createDaysRow('保质期', 'qualityPeriod', '请输入有效期', {
-      isEnabled: isNotCombination,
+      isEnabled: isNotCombinationProduct,
       onLeave: page => page.changeQualityPeriod(),
     }),
     createDaysRow('提醒天数', 'expireDay', '提醒天数必须小于有效期', {
-      isEnabled: page => isNotCombination(page) && Number(page.form.qualityPeriod) > 0,
+      isEnabled: page => isNotCombinationProduct(page) && Number(page.form.qualityPeriod) > 0,
       onLeave: page => page.changeQualityPeriod(),
     }),
   ],
@@ -256,8 +256,8 @@ const manufacturerSection: FormSection<GoodsEdit> = {
 const taxSection: FormSection<GoodsEdit> = {
   title: '税收信息',
   rows: [
-    createDecimalRow('进项税率', 'inputTax', '%', { isEnabled: isNotCombination }),
-    createDecimalRow('销项税率', 'outputTax', '%', { isEnabled: isNotCombination }),
+    createDecimalRow('进项税率', 'inputTax', '%', { isEnabled: isNotCombinationProduct }),
+    createDecimalRow('销项税率', 'outputTax', '%', { isEnabled: isNotCombinationProduct }),
     createTextRow('税编编号', 'taxCode', { max: 50 }),
     createTextRow('税编名称', 'taxName', { max: 100 }),
     createDecimalRow('税编税率', 'taxRate', '%', { hint: '请输入销项税率' }),
@@ -279,7 +279,7 @@ const createRemarkRow = (key: string): Row =>
   })
 const weightRow: Row = createNumberRow('重量', 'goodsWeight', {
   getSuffix: () => 'KG',
-  isShown: ({ form }) => !isScaleType(form.goodsType) || form.goodsType === 'SPLIT',
+  isShown: ({ form }) => !isWeighedOrCountedType(form.goodsType) || form.goodsType === 'SPLIT',
 })
 
 export function createGoodsTabs(page: GoodsEdit): readonly FormTab<GoodsEdit>[] {
@@ -298,7 +298,7 @@ export function createGoodsTabs(page: GoodsEdit): readonly FormTab<GoodsEdit>[] 
     {
       text: '基本信息',
       sections: [
-        ...(page.canSearchCloud ? [cloudSearchSection] : []),
+        ...(page.canSearchCloudCatalogue ? [cloudSearchSection] : []),
         { title: '基本信息', rows: basics },
         stockSection,
       ],

@@ -1,7 +1,7 @@
 import { getFileUrl, type RequestData, type ResponseEnvelope, successByFlag } from '@/common/http'
 import { getEnumKey } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
-import { ask, open } from '@/platform/dialogs'
+import { ask, openDialog } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { type FormTab, RecordEdit, type RecordReply } from '@/records/record-edit'
@@ -43,11 +43,11 @@ export class ApplicationEdit extends RecordEdit<GoodsApplication> {
   }
 
   async pickCategory(): Promise<Partial<GoodsApplication> | undefined> {
-    const row = await open(SelectCategory, {})
+    const row = await openDialog(SelectCategory, {})
     return row && { categoryId: row.id, categoryName: row.name }
   }
   async pickSupplier(): Promise<Partial<GoodsApplication> | undefined> {
-    const row = await open(SelectSupplier, { errorState: 'DJ_BUSINESS' })
+    const row = await openDialog(SelectSupplier, { errorState: 'DJ_BUSINESS' })
     if (!row) return undefined
     const supplierType = getEnumKey(row.type)
     const supplierTypeText =
@@ -55,7 +55,7 @@ export class ApplicationEdit extends RecordEdit<GoodsApplication> {
     return { supplierId: row.id, supplierName: row.name, supplierType, supplierTypeText }
   }
 
-  get picture(): string {
+  get pictureUrl(): string {
     return this.form.img ? getFileUrl('uploadAliyun/showImage', { filePath: this.form.img }) : ''
   }
   async chooseImg(): Promise<void> {
@@ -78,7 +78,7 @@ export class ApplicationEdit extends RecordEdit<GoodsApplication> {
   protected override sendRecord(body: RequestData): Promise<ResponseEnvelope> {
     return successByFlag(super.sendRecord(body))
   }
-  protected override async handleSaved({ message }: ResponseEnvelope): Promise<void> {
+  protected override async finishSuccessfulSave({ message }: ResponseEnvelope): Promise<void> {
     toastSuccess(message || '保存成功', 3000)
     this.closeAndDeleteDraft()
   }

@@ -22,7 +22,12 @@ import { getBarcodeFieldName } from '../lsGoods/barcode-edit'
 import { GoodsEdit } from '../lsGoods/goods-edit'
 import type { GoodsRecord } from '../lsGoods/goods-record'
 import { chooseAndUploadPicture } from '../upload-picture'
-import { type GoodsApplication, getRequestedValues, loadApplication, reportIfHandled } from './applications'
+import {
+  type GoodsApplication,
+  getRequestedProductValues,
+  loadProductApplication,
+  warnIfApplicationHandled,
+} from './applications'
 import { getOptionText, requestedSuppliers } from './suppliers'
 
 /** The largest size that rounds to 500 KB. */
@@ -37,7 +42,7 @@ export class ApplicationGoods extends GoodsEdit {
   /** The application's values when the user last saw them. */
   private lastSeenValues: FieldTexts = {}
   override readonly draftAddress: string
-  override readonly initialSourceId: string | undefined
+  override readonly initialSourceDocumentId: string | undefined
   override readonly neverFreshTypes = ['COMBINATION', 'MIXED', 'CODE', 'SPLIT']
   protected override readonly shouldFillPricesWithoutMarkup = true
 
@@ -45,7 +50,7 @@ export class ApplicationGoods extends GoodsEdit {
     const application = parseJson<GoodsApplication>(obj) ?? {}
     super({ query: { isEdit: application.isEdit ? '1' : '', draft }, onLeave })
     this.application = application
-    this.initialSourceId = application.id
+    this.initialSourceDocumentId = application.id
     this.draftAddress = `${path}?obj=${encodeURIComponent(obj)}`
   }
 
@@ -55,7 +60,7 @@ export class ApplicationGoods extends GoodsEdit {
    */
   protected override async fetchRecord(): Promise<ResponseEnvelope<RecordReply<GoodsRecord>>> {
     const { application } = this
-    const now = this.hasDraftToRestore ? await loadApplication(application) : undefined
+    const now = this.hasDraftToRestore ? await loadProductApplication(application) : undefined
     // If the user isn't allowed to open applications, `now` is `application` itself, the version from the list.
     if (now && now !== application) {
       const { id, supplierId, supplierName, supplierType, askedSupplier = now.supplierName } = application
@@ -63,7 +68,7 @@ export class ApplicationGoods extends GoodsEdit {
       const supplier = isSameSupplier ? { supplierId, supplierName, supplierType } : { supplierId: now.supplierId }
       Object.assign(application, now, { id }, supplier)
     }
-    this.lastSeenValues = now ? getRequestedValues(now) : (application.asked ?? {})
+    this.lastSeenValues = now ? getRequestedProductValues(now) : (application.asked ?? {})
     return successByFlag(super.fetchRecord())
   }
 
@@ -94,14 +99,14 @@ export class ApplicationGoods extends GoodsEdit {
 
   // ---- differences from the form for other new products ----
 
-  override get canSearchCloud(): boolean {
+  override get canSearchCloudCatalogue(): boolean {
     return false
   }
-  override get productNumberRules() {
-    const given = super.productNumberRules
+  override get productNumberFieldRules() {
+    const given = super.productNumberFieldRules
     return { ...given, maxLength: given.minLength === 5 ? 5 : 15 }
   }
-  protected override get shouldValidateNumber(): boolean {
+  protected override get shouldValidateProductNumber(): boolean {
     return false
   }
 
@@ -109,8 +114,8 @@ export class ApplicationGoods extends GoodsEdit {
    * Whether a typed product number is kept when the user changes the product type. Never if `goodsNo.auto` is 2: users then only type
    * numbers for weighed, counted and split products, and each number is meant for one type.
    */
-  protected override shouldKeepTypedNumber(goodsType: string | undefined): boolean {
-    return Number(this.settings.goodsNo?.auto) !== 2 && super.shouldKeepTypedNumber(goodsType)
+  protected override shouldKeepTypedProductNumber(goodsType: string | undefined): boolean {
+    return Number(this.settings.goodsNo?.auto) !== 2 && super.shouldKeepTypedProductNumber(goodsType)
   }
 
   override async chooseImg(): Promise<void> {
@@ -152,7 +157,7 @@ export class ApplicationGoods extends GoodsEdit {
     if (isAccepted && this.codeList[at] === code) this.setBarcode(at, correctCode)
     await this.checkHasRecycle(this.codeList[at], '条码')
   }
-  protected override showRecycledMessage(message: string): void {
+  protected override showRecycleBinMessage(message: string): void {
     void ask(message)
   }
 
@@ -163,9 +168,9 @@ export class ApplicationGoods extends GoodsEdit {
    * approved by an earlier save whose response was lost.
    */
   protected override async findColleagueChanges(): Promise<ColleagueChanges | undefined> {
-    const now = await loadApplication(this.application)
+    const now = await loadProductApplication(this.application)
     if (!now) return undefined
-    const isHandled = reportIfHandled(now)
+    const isHandled = warnIfApplicationHandled(now)
     // The product of an approved application already exists, so the draft is no longer needed.
     if (isHandled && getEnumKey(now.checkState) === 'SUCCESS') this.hasUnsavedChanges = false
     if (isHandled) return undefined
@@ -173,20 +178,20 @@ export class ApplicationGoods extends GoodsEdit {
     if (now === this.application) return {}
     // The application isn't approved, so an earlier save whose response was lost can't have created the product.
     this.isCreationUnconfirmed = false
-    const asked = getRequestedValues(now)
-    const markAsSeen = () => {
+    const asked = getRequestedProductValues(now)
+    const updateLastSeenValues = () => {
       this.lastSeenValues = asked
     }
     return {
       needsQuestion: hasColleagueChange(Object.keys(asked), asked, [this.lastSeenValues]),
-      applyToForm: markAsSeen,
+      applyToForm: updateLastSeenValues,
     }
   }
   protected override createRequestBody(): RequestData {
     return { ...super.createRequestBody(), ...(this.filledBarcodes.length === 0 && { code: '' }) }
   }
-  protected override async handleSaved(reply: ResponseEnvelope): Promise<void> {
-    await super.handleSaved(reply)
-    if (this.isScreenClosed) requestedSuppliers.removeEntry(this.application)
+  protected override async finishSuccessfulSave(reply: ResponseEnvelope): Promise<void> {
+    await super.finishSuccessfulSave(reply)
+    if (this.isScreenClosed) requestedSuppliers.removeStoredSupplier(this.application)
   }
 }

@@ -2,14 +2,14 @@ import { toNumber } from '@/common/number-format'
 import { createChoiceRow } from '@/forms/choice-row'
 import { createNumberRow, createTextRow, type FormRow } from '@/forms/form-row'
 import type { FormTab } from '@/records/record-edit'
-import { isTypeExcludedBySupplier } from '../lsGoods/goods-edit'
+import { isProductTypeExcluded } from '../lsGoods/goods-edit'
 import type { ApplicationEdit } from './application-edit'
-import { isPaidByShare } from './suppliers'
+import { isPaidBySalesShare } from './suppliers'
 
 type Row = FormRow<ApplicationEdit>
 
-const hasNewSupplier = ({ form }: ApplicationEdit) => toNumber(form.addSupplierType) !== 0
-const hasExistingSupplier = (page: ApplicationEdit) => !hasNewSupplier(page)
+const isNewSupplierRequested = ({ form }: ApplicationEdit) => toNumber(form.addSupplierType) !== 0
+const isExistingSupplierRequested = (page: ApplicationEdit) => !isNewSupplierRequested(page)
 
 const productRows: readonly Row[] = [
   createTextRow('条码', 'code', {
@@ -20,7 +20,7 @@ const productRows: readonly Row[] = [
   }),
   createTextRow('名称', 'name', { must: true }),
   createChoiceRow('商品类型', ['goodsType', 'goodTypeName'], page => page.options.goodsTypes, {
-    isOptionDisabled: (_, { key }) => isTypeExcludedBySupplier(key),
+    isOptionDisabled: (_, { key }) => isProductTypeExcluded(key),
   }),
   { label: '类别', field: 'categoryName', hint: '请选择类别', openPicker: page => page.pickCategory() },
   createTextRow('规格', 'goodsSpec', { must: true }),
@@ -45,13 +45,13 @@ const supplierRows: readonly Row[] = [
     field: 'supplierName',
     idField: 'supplierId',
     hint: '请选择供应商',
-    isShown: hasExistingSupplier,
+    isShown: isExistingSupplierRequested,
     // Without an id, this is the name of a supplier that doesn't exist yet, so don't show it as the chosen one.
     getValue: ({ form }) => (form.supplierId ? form.supplierName : ''),
     openPicker: page => page.pickSupplier(),
   },
   createTextRow('供应商名称', 'supplierName', {
-    isShown: hasNewSupplier,
+    isShown: isNewSupplierRequested,
     setValue: (page, name) => page.setFields({ supplierName: String(name), supplierId: '' }),
   }),
   createChoiceRow('供应商类型', ['supplierType', 'supplierTypeText'], page => page.options.supplierType),
@@ -59,7 +59,7 @@ const supplierRows: readonly Row[] = [
     decimals: 2,
     hint: '请输入扣点率',
     getSuffix: () => '%',
-    isShown: ({ form }) => isPaidByShare(String(form.supplierType)),
+    isShown: ({ form }) => isPaidBySalesShare(String(form.supplierType)),
   }),
   createTextRow('联系人', 'supplierLinker'),
   createTextRow('联系电话', 'supplierPhone'),

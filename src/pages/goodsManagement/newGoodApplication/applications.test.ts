@@ -138,7 +138,7 @@ test('a product is created from its application, in a form with its own rules fo
     sellWay: 'NORMAL',
     supplierId: '2001',
   })
-  expect([page.codeList, page.selGroup, page.canSearchCloud, page.tabs.length]).toEqual([
+  expect([page.codeList, page.selGroup, page.canSearchCloudCatalogue, page.tabs.length]).toEqual([
     ['6958100000007'],
     [],
     false,
@@ -162,7 +162,7 @@ test('a product is created from its application, in a form with its own rules fo
 
   page.setFields({ no: '12345', unit: '盒' })
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'WEIGH', text: '称重商品' })
-  expect([page.form.no, page.form.unit, page.productNumberRules.maxLength]).toEqual([undefined, '盒', 5])
+  expect([page.form.no, page.form.unit, page.productNumberFieldRules.maxLength]).toEqual([undefined, '盒', 5])
   page.setFields({ no: '123' })
   await pick(page, 'supplierName', SelectSupplier, { id: '2001', name: '食品', type: { key: 'NORMAL' } })
   expect(page.form.no).toBe('123')
@@ -508,5 +508,5 @@ test('only pictures of up to 500 KB are uploaded', async () => {
   expect(await choose('image/png', 2_000_000)).toEqual(['上传图片大小不能大于500KB', false])
   expect(await choose('text/plain', 10)).toEqual(['选择图片失败', false])
   expect(await choose('image/png', 512_000)).toEqual(['上传成功!', true])
-  expect(page.picture).toContain('uploadAliyun/showImage?filePath=')
+  expect(page.pictureUrl).toContain('uploadAliyun/showImage?filePath=')
 })

@@ -3,7 +3,7 @@ import type { Numeric } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import { type EnumValue, getEnumKey } from '@/common/voucher'
 import type { ListState } from '@/documents/list/list-kind'
-import { type FieldTexts, toFieldTexts } from '@/forms/colleague-changes'
+import { convertFieldsToTexts, type FieldTexts } from '@/forms/colleague-changes'
 import { toast } from '@/platform/overlay'
 
 /**
@@ -59,7 +59,7 @@ export const applicationStates: readonly ListState[] = [
  * without permission to open applications get `listed`, the row of the list. If loading fails, for example because the application was
  * deleted, shows a message and returns undefined.
  */
-export async function loadApplication(listed: GoodsApplication): Promise<GoodsApplication | undefined> {
+export async function loadProductApplication(listed: GoodsApplication): Promise<GoodsApplication | undefined> {
   const address = `${APPLICATIONS_PATH}/${encodeURIComponent(String(listed.id))}/update`
   const reply = await loadWithSpinner('加载中', () => $http.get<{ formData?: GoodsApplication }>(address))
   if (isFailure(reply) && !hasPermission('newGoodApplication:update')) return listed
@@ -69,11 +69,11 @@ export async function loadApplication(listed: GoodsApplication): Promise<GoodsAp
 }
 
 /** Returns the values that an application asks for, so that two versions of it can be compared. */
-export function getRequestedValues({ goodsType, supplierType, ...application }: GoodsApplication): FieldTexts {
+export function getRequestedProductValues({ goodsType, supplierType, ...application }: GoodsApplication): FieldTexts {
   const { code, name, categoryId, goodsSpec, unit, qualityPeriod, purchasePrice, price } = application
   const { supplierName, pointVal } = application
   const goods = { code, name, categoryId, goodsSpec, unit, qualityPeriod, purchasePrice, price }
-  return toFieldTexts({
+  return convertFieldsToTexts({
     ...goods,
     supplierName,
     pointVal,
@@ -83,7 +83,7 @@ export function getRequestedValues({ goodsType, supplierType, ...application }: 
 }
 
 /** Shows a message if the application has already been approved or rejected. Returns whether that is so. */
-export function reportIfHandled({ checkState }: GoodsApplication): boolean {
+export function warnIfApplicationHandled({ checkState }: GoodsApplication): boolean {
   const decision = applicationStates.find(({ value }) => value !== 'NO' && value === getEnumKey(checkState))
   if (decision) toast(`该新品${decision.text}`, 3000)
   return decision !== undefined

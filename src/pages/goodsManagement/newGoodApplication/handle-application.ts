@@ -4,15 +4,15 @@ import { toNumber } from '@/common/number-format'
 import type { DocumentRow } from '@/common/voucher'
 import type { DocumentListMixin } from '@/documents/list/document-list'
 import AskReason from '@/forms/AskReason.vue'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { push } from '@/platform/navigation'
 import { toastSuccess } from '@/platform/overlay'
 import {
   APPLICATIONS_PATH,
   type GoodsApplication,
-  getRequestedValues,
-  loadApplication,
-  reportIfHandled,
+  getRequestedProductValues,
+  loadProductApplication,
+  warnIfApplicationHandled,
 } from './applications'
 import SupplierAdd from './supplierAdd.vue'
 import {
@@ -28,21 +28,21 @@ import {
  * another supplier has the same name, asks whether to use it. Otherwise, opens the form to create the supplier.
  */
 async function findOrCreateSupplier(application: GoodsApplication): Promise<ChosenSupplier | undefined> {
-  const entry = await requestedSuppliers.loadEntry(application)
-  const name = entry.name ?? application.supplierName
+  const storedSupplier = await requestedSuppliers.loadStoredSupplier(application)
+  const name = storedSupplier.name ?? application.supplierName
   const rows = name ? await findSuppliersByName(name) : []
   if (!rows) return undefined
-  const created = rows.find(({ id }) => isSameId(id, entry.id))
+  const created = rows.find(({ id }) => isSameId(id, storedSupplier.id))
   if (created) return toChosenSupplier(created)
   const [existing] = rows
   if (existing && (await askToUseExistingSupplier(existing.name))) return toChosenSupplier(existing)
-  return open(SupplierAdd, { application })
+  return openDialog(SupplierAdd, { application })
 }
 
 /** Opens the form to create the product that an application asks for. If the supplier is new as well, the user creates it first. */
 export async function handle(page: DocumentListMixin, row: DocumentRow): Promise<void> {
-  const now = await loadApplication(row)
-  if (!now || reportIfHandled(now)) {
+  const now = await loadProductApplication(row)
+  if (!now || warnIfApplicationHandled(now)) {
     await page.list.reload(true)
     return
   }
@@ -52,13 +52,13 @@ export async function handle(page: DocumentListMixin, row: DocumentRow): Promise
   if (!supplier) return
   const askedSupplier = application.supplierName
   const obj = encodeURIComponent(
-    JSON.stringify({ ...application, ...supplier, askedSupplier, asked: getRequestedValues(now) }),
+    JSON.stringify({ ...application, ...supplier, askedSupplier, asked: getRequestedProductValues(now) }),
   )
   await push(`/pages/goodsManagement/newGoodApplication/goodsAdd?obj=${obj}`)
 }
 
 export async function rejectOrder(page: DocumentListMixin, { id: ids }: DocumentRow): Promise<void> {
-  await open(AskReason, {
+  await openDialog(AskReason, {
     title: '驳回原因',
     label: '驳回',
     must: true,
@@ -68,6 +68,6 @@ export async function rejectOrder(page: DocumentListMixin, { id: ids }: Document
         request: () => $http.get(`${APPLICATIONS_PATH}/reject`, { ids, rejectReason }),
         onSuccess: () => toastSuccess('驳回成功'),
         failureMessage: '驳回失败',
-      })) || !page.stillHasButton(ids, '驳回'),
+      })) || !page.isActionStillAvailable(ids, '驳回'),
   })
 }

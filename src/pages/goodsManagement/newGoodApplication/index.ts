@@ -15,7 +15,7 @@ const isInState =
   (...keys: string[]) =>
   (row: DocumentRow) =>
     keys.includes(getEnumKey(row.checkState))
-const getEnumText = (value: unknown) => (value as Option | undefined)?.text ?? ''
+const getEnumText = (enumValue: unknown) => (enumValue as Option | undefined)?.text ?? ''
 
 /** The list of applications, in which stores ask for new products to be added to the master data. */
 export default {

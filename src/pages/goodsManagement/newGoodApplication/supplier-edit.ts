@@ -4,14 +4,14 @@ import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import { toastSuccess } from '@/platform/overlay'
 import { type FormTab, RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
 import type { Option } from '@/select-model'
-import { type GoodsApplication, loadApplication, reportIfHandled } from './applications'
+import { type GoodsApplication, loadProductApplication, warnIfApplicationHandled } from './applications'
 import { createSupplierTabs } from './supplier-rows'
 import {
   askToUseExistingSupplier,
   type ChosenSupplier,
   findSuppliersByName,
   getOptionText,
-  isPaidByShare,
+  isPaidBySalesShare,
   priceBases,
   requestedSuppliers,
   type SupplierArea,
@@ -60,15 +60,15 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
     form.typeText = getOptionText(types, form.type)
     form.stateText = getOptionText(states, form.state)
     this.form = form
-    const { typed } = requestedSuppliers.getEntry(this.application)
+    const { typed } = requestedSuppliers.getStoredSupplier(this.application)
     if (typed) super.setFields(typed)
   }
 
   /** Also stores the values on the phone, so that the user can continue with them even if the app is closed. */
   override setFields(fields: Partial<SupplierRecord>): void {
     super.setFields(fields)
-    const { typed } = requestedSuppliers.getEntry(this.application)
-    requestedSuppliers.updateEntry(this.application, { typed: { ...typed, ...fields } })
+    const { typed } = requestedSuppliers.getStoredSupplier(this.application)
+    requestedSuppliers.updateStoredSupplier(this.application, { typed: { ...typed, ...fields } })
   }
 
   // ---- choices ----
@@ -78,7 +78,7 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
    * paid weekly instead.
    */
   changeType({ key, text }: Option): Partial<SupplierRecord> {
-    const mustPayWeekly = isPaidByShare(key) && this.form.balanceMode === 'CASH'
+    const mustPayWeekly = isPaidBySalesShare(key) && this.form.balanceMode === 'CASH'
     const weeklyPayment = {
       balanceMode: 'WEEK',
       balanceModeName: getOptionText(this.options.settleTypes, 'WEEK'),
@@ -102,8 +102,8 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
   }
 
   protected override async confirmBeforeSave(): Promise<boolean> {
-    const now = await loadApplication(this.application)
-    return now !== undefined && !reportIfHandled(now)
+    const now = await loadProductApplication(this.application)
+    return now !== undefined && !warnIfApplicationHandled(now)
   }
 
   /**
@@ -113,7 +113,7 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
   protected override async confirmSave(): Promise<void> {
     const name = this.form.name ?? ''
     if (this.isCreationUnconfirmed) {
-      const sentName = requestedSuppliers.getEntry(this.application).name ?? name
+      const sentName = requestedSuppliers.getStoredSupplier(this.application).name ?? name
       const rows = await findSuppliersByName(sentName)
       if (!rows) return
       const [created] = rows
@@ -123,7 +123,7 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
       }
       this.isCreationUnconfirmed = false
     }
-    requestedSuppliers.updateEntry(this.application, { name })
+    requestedSuppliers.updateStoredSupplier(this.application, { name })
     await super.confirmSave()
   }
 
@@ -131,7 +131,7 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
     return successByFlag($http.post(this.requestPath, body))
   }
 
-  protected override async handleSaved({ message, content }: ResponseEnvelope): Promise<void> {
+  protected override async finishSuccessfulSave({ message, content }: ResponseEnvelope): Promise<void> {
     const { name = '', type: key = '', typeText: text = '' } = this.form
     const { id } = (content ?? {}) as { id?: string }
     const [found] = id ? [] : ((await findSuppliersByName(name)) ?? [])
@@ -145,7 +145,7 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
 
   private closeWithSupplier(supplier: ChosenSupplier): void {
     const { supplierId: id, supplierName: name = '' } = supplier
-    requestedSuppliers.updateEntry(this.application, { id, name, typed: undefined })
+    requestedSuppliers.updateStoredSupplier(this.application, { id, name, typed: undefined })
     this.onClose(supplier)
   }
 
@@ -153,7 +153,7 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
     this.onClose()
   }
   protected override closeAndDeleteDraft(): void {
-    requestedSuppliers.updateEntry(this.application, { typed: undefined })
+    requestedSuppliers.updateStoredSupplier(this.application, { typed: undefined })
     this.onClose()
   }
 }

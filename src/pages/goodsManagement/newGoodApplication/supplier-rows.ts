@@ -1,9 +1,9 @@
 import { createChoiceRow } from '@/forms/choice-row'
 import { createNumberRow, createTextRow, type FormRow } from '@/forms/form-row'
 import type { FormSection, FormTab } from '@/records/record-edit'
-import { hasState } from '@/select-model/picker'
+import { hasOneOfStates } from '@/select-model/picker'
 import type { SupplierEdit } from './supplier-edit'
-import { isPaidByShare, priceBases, type SupplierArea } from './suppliers'
+import { isPaidBySalesShare, priceBases, type SupplierArea } from './suppliers'
 
 type Row = FormRow<SupplierEdit>
 
@@ -15,7 +15,7 @@ const hasSupplierType =
   ({ form }: SupplierEdit) =>
     types.includes(form.type ?? '')
 const createSalesShareRow = (label: string, field: string): Row =>
-  createNumberRowWithUnit(label, field, '%', { decimals: 2, isShown: ({ form }) => isPaidByShare(form.type) })
+  createNumberRowWithUnit(label, field, '%', { decimals: 2, isShown: ({ form }) => isPaidBySalesShare(form.type) })
 
 const createPriceBasisRow = (label: string, field: string): Row =>
   createChoiceRow(label, [field, `${field}Text`], () => priceBases, { title: '订货单价', hint: '点击选择订货单价' })
@@ -77,7 +77,7 @@ export const createSupplierTabs = (page: SupplierEdit): readonly FormTab<Supplie
           createNumberRowWithUnit('租赁金额', 'leaseAmount', '天', { decimals: 2, isShown: hasSupplierType('LEASE') }),
           createChoiceRow('区域', ['areaId', 'areaName'], page => page.options.areaList, {
             must: true,
-            isOptionDisabled: (_, area: SupplierArea) => hasState(area, 'DISABLED'),
+            isOptionDisabled: (_, area: SupplierArea) => hasOneOfStates(area, 'DISABLED'),
           }),
           createTextRow('开户行', 'bankName', { max: 50 }),
           createTextRow('银行账号', 'bankNo', { max: 30 }),
@@ -89,7 +89,7 @@ export const createSupplierTabs = (page: SupplierEdit): readonly FormTab<Supplie
           createTextRow('备注', 'remark', { max: 500 }),
         ],
       },
-      ...(isPaidByShare(page.form.type) || page.form.type === 'LEASE' ? [] : [priceBasisSection]),
+      ...(isPaidBySalesShare(page.form.type) || page.form.type === 'LEASE' ? [] : [priceBasisSection]),
     ],
   },
 ]

@@ -7,7 +7,7 @@ import { keptTexts } from '@/platform/kept-texts'
 import { runWithSpinner } from '@/platform/overlay'
 import { parseJson, storage } from '@/platform/storage'
 import type { Option, SupplierRow } from '@/select-model'
-import { hasState } from '@/select-model/picker'
+import { hasOneOfStates } from '@/select-model/picker'
 import type { GoodsApplication } from './applications'
 
 /** A supplier in the server's format. Fields that the form doesn't show are sent back unchanged. */
@@ -33,7 +33,8 @@ export const priceBases: readonly Option[] = [
   { key: 'GOODS_FUTURE_PRICE', text: '供应商约定价' },
 ]
 /** Whether suppliers of this type get a share of the sales instead of a fixed price. */
-export const isPaidByShare = (type = ''): boolean => ['JOINT_VENTURE', 'CONSIGNMENT_POINT'].includes(type)
+export const isPaidBySalesShare = (supplierType = ''): boolean =>
+  ['JOINT_VENTURE', 'CONSIGNMENT_POINT'].includes(supplierType)
 
 export const getOptionText = (options: readonly Option[] | undefined, key: unknown) =>
   options?.find(option => option.key === key)?.text ?? ''
@@ -59,12 +60,12 @@ interface RequestedSupplier {
   asked?: string
 }
 const STORAGE_KEY = 'applicationSuppliers'
-const getEntryId = ({ id }: GoodsApplication) => `${getCurrentUserKey()}/${id}`
-const getEntryKey = (application: GoodsApplication) => `${STORAGE_KEY}/${getEntryId(application)}`
+const getEntryKeyForUser = ({ id }: GoodsApplication) => `${getCurrentUserKey()}/${id}`
+const getStorageKey = (application: GoodsApplication) => `${STORAGE_KEY}/${getEntryKeyForUser(application)}`
 /** Returns the entries of earlier app versions, which stored all of them under one key in `storage`. */
-const getLegacyEntries = () => storage.getJson<Record<string, RequestedSupplier>>(STORAGE_KEY)
+const getSuppliersFromOldStorage = () => storage.getJson<Record<string, RequestedSupplier>>(STORAGE_KEY)
 /** The entries that have been read or changed since the app was started. */
-const loadedEntries = new Map<string, RequestedSupplier>()
+const loadedSuppliers = new Map<string, RequestedSupplier>()
 
 /**
  * Remembers on the phone which suppliers the user has entered or created for applications, because the server doesn't store this with the
@@ -72,31 +73,34 @@ const loadedEntries = new Map<string, RequestedSupplier>()
  */
 export const requestedSuppliers = {
   /** Reads an application's entry from the phone, and deletes it if it is outdated. Must run before the entry is used or changed. */
-  async loadEntry(application: GoodsApplication): Promise<RequestedSupplier> {
-    const entry = getEntryKey(application)
-    const storedTexts = await runWithSpinner('加载中', () => keptTexts.read(entry)).catch(() => undefined)
+  async loadStoredSupplier(application: GoodsApplication): Promise<RequestedSupplier> {
+    const storageKey = getStorageKey(application)
+    const storedTexts = await runWithSpinner('加载中', () => keptTexts.read(storageKey)).catch(() => undefined)
     if (storedTexts)
-      loadedEntries.set(
-        entry,
-        parseJson<RequestedSupplier>(storedTexts.get(entry)) ?? getLegacyEntries()?.[getEntryId(application)] ?? {},
+      loadedSuppliers.set(
+        storageKey,
+        parseJson<RequestedSupplier>(storedTexts.get(storageKey)) ??
+          getSuppliersFromOldStorage()?.[getEntryKeyForUser(application)] ??
+          {},
       )
-    const { asked = application.supplierName } = this.getEntry(application)
-    if (asked !== application.supplierName) this.removeEntry(application)
-    return this.getEntry(application)
+    const { asked = application.supplierName } = this.getStoredSupplier(application)
+    if (asked !== application.supplierName) this.removeStoredSupplier(application)
+    return this.getStoredSupplier(application)
   },
-  getEntry: (application: GoodsApplication): RequestedSupplier => loadedEntries.get(getEntryKey(application)) ?? {},
-  updateEntry(application: GoodsApplication, changed: RequestedSupplier): void {
-    const entry = getEntryKey(application)
-    const now = { ...this.getEntry(application), ...changed, asked: application.supplierName }
-    loadedEntries.set(entry, now)
-    void keptTexts.write([[entry, JSON.stringify(now)]]).catch(() => {})
+  getStoredSupplier: (application: GoodsApplication): RequestedSupplier =>
+    loadedSuppliers.get(getStorageKey(application)) ?? {},
+  updateStoredSupplier(application: GoodsApplication, changed: RequestedSupplier): void {
+    const storageKey = getStorageKey(application)
+    const now = { ...this.getStoredSupplier(application), ...changed, asked: application.supplierName }
+    loadedSuppliers.set(storageKey, now)
+    void keptTexts.write([[storageKey, JSON.stringify(now)]]).catch(() => {})
   },
-  removeEntry(application: GoodsApplication): void {
-    const entry = getEntryKey(application)
-    loadedEntries.delete(entry)
-    if (getLegacyEntries())
-      storage.setJson(STORAGE_KEY, { ...getLegacyEntries(), [getEntryId(application)]: undefined })
-    void keptTexts.write([], [entry]).catch(() => {})
+  removeStoredSupplier(application: GoodsApplication): void {
+    const storageKey = getStorageKey(application)
+    loadedSuppliers.delete(storageKey)
+    if (getSuppliersFromOldStorage())
+      storage.setJson(STORAGE_KEY, { ...getSuppliersFromOldStorage(), [getEntryKeyForUser(application)]: undefined })
+    void keptTexts.write([], [storageKey]).catch(() => {})
   },
 }
 
@@ -113,7 +117,7 @@ export async function findSuppliersByName(keyword: string): Promise<SupplierRow[
     return undefined
   }
   const rows = reply?.content?.content ?? []
-  return rows.filter(row => row.name === keyword && !hasState(row, 'DISABLED', 'DJ_BUSINESS'))
+  return rows.filter(row => row.name === keyword && !hasOneOfStates(row, 'DISABLED', 'DJ_BUSINESS'))
 }
 
 export const askToUseExistingSupplier = (name: string): Promise<boolean> =>

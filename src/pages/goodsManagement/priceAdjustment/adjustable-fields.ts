@@ -2,7 +2,7 @@ import { roundToFixed } from '@/common/calculate'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { type GoodsLine, getEnumKey } from '@/common/voucher'
 import { isEntered } from '@/rules/amounts'
-import { calculateProfit } from '@/rules/goods-prices'
+import { calculateProfitRate } from '@/rules/goods-prices'
 import type { Option } from '@/select-model'
 
 /** When new prices take effect: immediately, or on a later date. */
@@ -83,5 +83,5 @@ export function calculateProfitPercent(
 ): number {
   const cost = isEntered(line.purchasePrice) ? line.purchasePrice : line.oldPurchasePrice
   const price = isEntered(line[field]) ? line[field] : line[getOldField(field)]
-  return roundToFixed(calculateProfit(price, cost, profitKind === 'margin'), 0)
+  return roundToFixed(calculateProfitRate(price, cost, profitKind === 'margin'), 0)
 }

@@ -1,7 +1,7 @@
 import { formatTwoToFourDecimals, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import type { Option } from '@/select-model'
-import { defineTickPicker } from '@/select-model/tick-picker'
+import { definePickerWithCheckboxes } from '@/select-model/tick-picker'
 
 /**
  * A collection of products (商品集合) that cost less if a customer buys more of them. Each quantity tier has a minimum quantity or amount, and
@@ -13,7 +13,7 @@ export interface LadderGroup extends GoodsLine {
   goodsCount?: Numeric
 }
 
-interface LadderType extends Option {
+interface CollectionType extends Option {
   value: string
   text: string
   /** Caption of a tier's minimum quantity or amount. */
@@ -24,7 +24,7 @@ interface LadderType extends Option {
   benefit: 'price' | 'discount' | 'own'
 }
 
-export const ladderTypes: readonly LadderType[] = [
+export const collectionTypes: readonly CollectionType[] = [
   { value: 'LADDER', text: '统一阶梯价格', thresholdLabel: '阶梯数量', benefit: 'price' },
   { value: 'SINGLE_LADDER', text: '独立阶梯价格', thresholdLabel: '阶梯数量', benefit: 'own' },
   { value: 'COUNT_LADDER', text: '件数阶梯折扣', thresholdLabel: '阶梯件数', benefit: 'discount' },
@@ -36,19 +36,19 @@ export const ladderTypes: readonly LadderType[] = [
     benefit: 'discount',
   },
 ]
-export const getLadderType = (key: unknown): LadderType =>
-  ladderTypes.find(({ value }) => value === key) ?? (ladderTypes[3] as LadderType)
+export const getCollectionType = (key: unknown): CollectionType =>
+  collectionTypes.find(({ value }) => value === key) ?? (collectionTypes[3] as CollectionType)
 
-export type LadderLevel = 1 | 2 | 3
+export type TierNumber = 1 | 2 | 3
 /** Returns the numbers of the first `count` quantity tiers, at most three. */
-export const getLadderLevels = (count: unknown): LadderLevel[] => ([1, 2, 3] as const).slice(0, toNumber(count))
+export const getTierNumbers = (count: unknown): TierNumber[] => ([1, 2, 3] as const).slice(0, toNumber(count))
 
 /** Formats the price and deduction rate that a product has in a quantity tier, such as "3.50 11.00%". */
-export const formatPriceAtLevel = (line: GoodsLine, level: LadderLevel): string =>
-  `${formatTwoToFourDecimals(line[`ladderPrice${level}`])}\u00a0${formatTwoToFourDecimals(line[`ladderPoint${level}`])}%`
+export const formatPriceInTier = (line: GoodsLine, tier: TierNumber): string =>
+  `${formatTwoToFourDecimals(line[`ladderPrice${tier}`])}\u00a0${formatTwoToFourDecimals(line[`ladderPoint${tier}`])}%`
 
 /** Lets the user tick collections of one type. `chosen` contains the collections that are already in the document. */
-export const SelectGroups = defineTickPicker(
+export const SelectCollections = definePickerWithCheckboxes(
   ({ type, orgId, chosen }: { type?: string; orgId?: string; chosen: readonly LadderGroup[] }) => ({
     title: '选择商品集合',
     url: 'goods/goodsLadderGroups/selectLadderGroups',

@@ -25,12 +25,12 @@ import {
 import { type AdjustableField, calculateProfitPercent } from './adjustable-fields'
 import { priceGroups, SelectPriceGroups } from './changePrice/price-groups'
 import type { LadderGroup } from './ladder-groups'
-import { SelectGroups } from './ladder-groups'
+import { SelectCollections } from './ladder-groups'
 import type LadderPriceAdjust from './ladderPriceAdjust/add'
 import SortIndex from './ladderPriceAdjust/SortIndex.vue'
 import type { PriceAdjustment } from './price-edit'
 import type { PricePopup } from './price-popup'
-import { getExceededRise } from './purchase-popup'
+import { getExceededPriceIncreaseLimit } from './purchase-popup'
 
 const desk = useStandInServer()
 /** Sets whether the user works for one store (1) or for all organisations (2). */
@@ -95,7 +95,7 @@ test.each<[string, AdjustableField, AdjustableField | undefined]>([
   expect(page.state).toBe('3')
   expect(Number((await lookUp(page.voucherType))[price])).toBe(1234)
   const again = await open(kind, { id: page.selectId, show: '1' })
-  expect(JSON.stringify(again.getExtraValueRows(again.tableData[0]!))).toContain('1234.00')
+  expect(JSON.stringify(again.getExtraColumnTexts(again.tableData[0]!))).toContain('1234.00')
 })
 
 test('without a new price, the margin is calculated from the old one, even if the server sends "0.00" as the new price', async () => {
@@ -125,8 +125,8 @@ test('the first key replaces a price, even if the popup was just opened, and all
   tap('vipPrice3')
   await popup.changeValue('enter')
   expect(page.tableData).toMatchObject([{ vipPrice: '5.425', vipPrice2: '6.5' }])
-  expect(page.getExtraValueRows(page.tableData[0]!).map(([, , now]) => now)).toEqual(['5.425', '6.50', '0.00'])
-  expect(page.getExtraValueRows({ vipPrice: '16.9000' })[0]?.[2]).toBe('16.90')
+  expect(page.getExtraColumnTexts(page.tableData[0]!).map(([, , now]) => now)).toEqual(['5.425', '6.50', '0.00'])
+  expect(page.getExtraColumnTexts({ vipPrice: '16.9000' })[0]?.[2]).toBe('16.90')
 })
 
 test('prices of 0 or below the purchase price need a confirmation or are rejected; an approval updates the devices', async () => {
@@ -269,7 +269,7 @@ test.each([
   [{ oldPurchasePrice: 0, purchasePrice: '99' }, undefined],
   [{ oldPurchasePrice: 8, purchasePrice: '99', hasFresh: true }, undefined],
 ] satisfies [GoodsLine, number | undefined][])('%o exceeds this maximum rise in percent: %s', (line, rise) => {
-  expect(getExceededRise(line, { improveNormalAdjustPrice: 20, improveAdjustPrice: 0 })).toBe(rise)
+  expect(getExceededPriceIncreaseLimit(line, { improveNormalAdjustPrice: 20, improveAdjustPrice: 0 })).toBe(rise)
 })
 
 test('a typed purchase price can only rise as far as the settings allow; a chosen supplier brings another price', async () => {
@@ -339,7 +339,7 @@ test('a typed purchase price can only rise as far as the settings allow; a chose
   expect(page.tableData).toMatchObject([{ purchasePrice: 9 }])
   const [, question] = await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
   expect([question, page.state]).toEqual(['第1行商品进货价大于零售价，是否继续保存？', '2'])
-  expect(page.getExtraValueRows(page.tableData[0]!)).toEqual([
+  expect(page.getExtraColumnTexts(page.tableData[0]!)).toEqual([
     ['金穗日化有限公司', '', ''],
     ['进货价：', '4.20', '9.00'],
   ])
@@ -368,7 +368,7 @@ test('a document for several kinds of prices only shows and checks the chosen ki
   ])
   const typed = (range: (typeof priceGroups)[number]) => range.popupFields.map(row => row(popup).key)
   const untyped = priceGroups.filter(
-    range => range.popupFields.length > 0 && range.listedPrices.some(([, price]) => !typed(range).includes(price)),
+    range => range.popupFields.length > 0 && range.pricesInLineList.some(([, price]) => !typed(range).includes(price)),
   )
   expect(untyped).toEqual([])
   popup.focusInitialField()
@@ -377,7 +377,7 @@ test('a document for several kinds of prices only shows and checks the chosen ki
   await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(false)])
   // If the user chooses other kinds, the lines keep the values of the previous ones.
   await choose('调整会员价')
-  expect([page.tableData[0]?.price, page.getExtraValueRows(page.tableData[0]!).length]).toEqual(['0', 3])
+  expect([page.tableData[0]?.price, page.getExtraColumnTexts(page.tableData[0]!).length]).toEqual(['0', 3])
   await page.saveOrder('NOAUDIT')
   expect(page.state).toBe('2')
   const again = await open('changePrice', { id: page.selectId })
@@ -416,7 +416,9 @@ test('chosen organisations are sent, cannot be changed once there are lines, and
   expect([overlay.toast, page.hasEntry, page.fieldToHighlight]).toEqual(['请选择调价机构', true, 'hasAll'])
   await page.apply({ header: { merchants: [shop] } })
   // If the document applies to all organisations, products are looked up without an organisation, even if some were chosen before.
-  const asked = [true, false].map(hasAll => Object.assign(page.form, { hasAll }) && page.getPickerScope().orgId)
+  const asked = [true, false].map(
+    hasAll => Object.assign(page.form, { hasAll }) && page.getProductPickerFilters().orgId,
+  )
   expect(asked).toEqual([undefined, '111'])
   page.goAdd()
   expect(rates()).toBe('--')
@@ -603,7 +605,7 @@ test('immediate deduction rates need no date, scans only search the lines once o
   await vi.waitFor(() => expect(dialogs).toHaveLength(1))
   dialogs[0]?.close()
   await page.saveOrder('NOAUDIT')
-  expect([page.state, page.isPickerHidden]).toEqual(['2', true])
+  expect([page.state, page.isProductPickerHidden]).toEqual(['2', true])
   const saved = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
   expect(saved.visibleFields.filter(({ isEditable: typed }) => typed)).toEqual([])
   // If the rates were saved with immediate effect and are now delayed, the user can choose the date, whatever date was saved.
@@ -749,15 +751,15 @@ test('collections: prices are changed by tier, own prices by product, and delete
     (await $http.get<{ content: LadderGroup[] }>('goods/goodsLadderGroups/selectLadderGroups', { type })).content!
       .content
   const [first, second] = await groups('LADDER')
-  await Promise.all([page.selectGoods(), answerDialog(SelectGroups, [first])])
+  await Promise.all([page.selectGoods(), answerDialog(SelectCollections, [first])])
   // Removing a tick needs a confirmation, like deleting a line. Newly ticked collections are added even if the user declines.
   const leave = (group: LadderGroup | undefined, sure: boolean) =>
-    Promise.all([page.selectGoods(), answerDialog(SelectGroups, [group]).then(() => answerQuestion(sure))])
+    Promise.all([page.selectGoods(), answerDialog(SelectCollections, [group]).then(() => answerQuestion(sure))])
   await leave(second, false)
   expect(page.tableData.map(({ no }) => no)).toEqual(['JH001', 'JH005'])
   await leave(first, true)
   expect(page.tableData.map(({ no }) => no)).toEqual(['JH001'])
-  await Promise.all([page.selectGoods(), answerDialog(SelectGroups, [first, second])])
+  await Promise.all([page.selectGoods(), answerDialog(SelectCollections, [first, second])])
   expect(page.tableData.map(({ no }) => no)).toEqual(['JH001', 'JH005'])
   // The user can return to the header, for example to correct the date, and the chosen collections stay.
   void page.getBarButtons()[0]?.run()
@@ -770,7 +772,7 @@ test('collections: prices are changed by tier, own prices by product, and delete
   const popup = openLinePopup(page, page.tableData[0]!)
   expect(popup.visibleFields).toHaveLength(9)
   await typeIntoField(popup, 'ladderPrice2', '8.8', 'enter')
-  expect(page.getExtraValueRows(page.tableData[0]!)[4]).toEqual(['阶梯价2', '9.00', '8.80'])
+  expect(page.getExtraColumnTexts(page.tableData[0]!)[4]).toEqual(['阶梯价2', '9.00', '8.80'])
   await desk.sendCommand('exceptions', { ladderGroups: 1 })
   await page.saveOrder('NOAUDIT')
   await answerDialog(DkCkOdGoods, { goods: [], groups: [String(second?.id)] })
@@ -792,8 +794,8 @@ test('collections: prices are changed by tier, own prices by product, and delete
   await answerDialog(SelectCustomer, { value: 'SINGLE_LADDER', text: '独立阶梯价格' })
   await answerQuestion(true)
   other.goAdd()
-  await Promise.all([other.selectGoods(), answerDialog(SelectGroups, await groups('SINGLE_LADDER'))])
-  expect(other.getExtraValueRows(other.tableData[0]!).map(([caption]) => caption)).toEqual([
+  await Promise.all([other.selectGoods(), answerDialog(SelectCollections, await groups('SINGLE_LADDER'))])
+  expect(other.getExtraColumnTexts(other.tableData[0]!).map(([caption]) => caption)).toEqual([
     '阶梯数量1',
     '阶梯数量2',
     '阶梯数量3',

@@ -1,7 +1,7 @@
 import { DateHelper, getToday } from '@/common/date-helper'
 import { idToString } from '@/common/ids'
 import { formatTwoToFourDecimals, toNumber } from '@/common/number-format'
-import { worksForAllOrganisations } from '@/common/session'
+import { hasAccessToAllOrganisations } from '@/common/session'
 import {
   type DocumentAction,
   type GoodsLine,
@@ -13,16 +13,16 @@ import {
 import type { Check, DocumentChange } from '@/documents/editor/document-edit'
 import { createDateHeaderRow, createOptionRow, type HeaderRow, remarkRow } from '@/documents/editor/header-rows'
 import { TermsEdit } from '@/documents/editor/terms-edit'
-import { offerPriceSync } from '@/documents/sync/offer-sync'
-import { formatNumberedNames, getAllOrganisationsWarning, yesNoOptions } from '@/forms/form-row'
-import { ask, open } from '@/platform/dialogs'
+import { sendPricesToStoreDevices } from '@/documents/sync/offer-sync'
+import { formatNumberedList, getSwitchToAllWarning, yesNoOptions } from '@/forms/form-row'
+import { ask, openDialog } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { isMissing, isSameNumber } from '@/rules/amounts'
 import { normaliseMissingPrices } from '@/rules/goods-prices'
 import { type OrganisationRow, SelectOrganisations } from '@/select-model'
 import { toOrganisationRow } from '@/select-model/rows'
 import { type AdjustableField, effectiveModes, getOldField, hasDeductionRate } from './adjustable-fields'
-import { type PriceFieldCreator, PricePopup } from './price-popup'
+import { type PriceFieldDefinition, PricePopup } from './price-popup'
 
 const [atOnce, later] = effectiveModes
 
@@ -37,36 +37,39 @@ const productTypeMarks: Record<string, string> = {
 }
 
 /** A price that the list of lines shows, with its caption. */
-export type ListedPrice = readonly [caption: string, price: AdjustableField]
+export type PriceInLineList = readonly [caption: string, price: AdjustableField]
 
-export const memberPrices: readonly ListedPrice[] = [
+export const memberPrices: readonly PriceInLineList[] = [
   ['会员价1：', 'vipPrice'],
   ['会员价2：', 'vipPrice2'],
   ['会员价3：', 'vipPrice3'],
 ]
 
 /** A check for lines that probably contain a mistake. */
-export interface LineCheck {
+export interface MistakeCheck {
   matches: (line: GoodsLine) => boolean
   /** The end of the warning, which follows the line numbers. */
   text: string
   /** Whether the setting `goodsValidPrice` prevents saving such lines. If the setting is off, the user only has to confirm them. */
   canPreventSave?: boolean
 }
-export const missingPurchasePriceCheck: LineCheck = {
+export const missingPurchasePriceCheck: MistakeCheck = {
   matches: ({ purchasePrice, goodsType, sellWay }) =>
     toNumber(purchasePrice) === 0 && getEnumKey(goodsType) !== 'COMBINATION' && getEnumKey(sellWay) === 'NORMAL',
   text: '进货价为0',
 }
-export const missingRetailPriceCheck: LineCheck = { matches: ({ price }) => toNumber(price) === 0, text: '零售价为0' }
-export const lowRetailPriceCheck: LineCheck = {
+export const missingRetailPriceCheck: MistakeCheck = {
+  matches: ({ price }) => toNumber(price) === 0,
+  text: '零售价为0',
+}
+export const lowRetailPriceCheck: MistakeCheck = {
   matches: ({ price, purchasePrice }) => toNumber(price) < toNumber(purchasePrice),
   text: '进货价大于零售价',
   canPreventSave: true,
 }
 
 /** Returns the warning about all lines that a check finds, such as "第2、5行商品零售价为0". Empty if the check finds none. */
-function getCheckMessage(lines: readonly GoodsLine[], { matches, text }: LineCheck): string {
+function getMistakeWarning(lines: readonly GoodsLine[], { matches, text }: MistakeCheck): string {
   const numbers = lines.flatMap((line, at) => (matches(line) ? at + 1 : []))
   return numbers.length > 0 ? `第${numbers.join('、')}行商品${text}` : ''
 }
@@ -88,11 +91,11 @@ export abstract class PriceAdjustment extends TermsEdit {
   protected readonly priceKindField: string = ''
   abstract readonly fieldsWithOldValue: readonly AdjustableField[]
   abstract readonly popupTitle: string
-  abstract get popupFields(): readonly PriceFieldCreator[]
-  protected abstract get listedPrices(): readonly ListedPrice[]
+  abstract get popupFields(): readonly PriceFieldDefinition[]
+  protected abstract get pricesInLineList(): readonly PriceInLineList[]
   /** The field that has the focus when the popup opens. By default, this is the first price in the list of lines. */
-  get initialField(): AdjustableField | undefined {
-    return this.listedPrices[0]?.[1]
+  get initiallyFocusedField(): AdjustableField | undefined {
+    return this.pricesInLineList[0]?.[1]
   }
   /** The deduction rates that the popup limits to 100%. */
   readonly cappedRates: readonly AdjustableField[] = []
@@ -116,12 +119,12 @@ export abstract class PriceAdjustment extends TermsEdit {
    * Whether the user can switch between all organisations and chosen ones. In most documents, this is only possible before there are lines,
    * because lines contain the old prices of the organisations.
    */
-  protected get canToggleAllOrganisations(): boolean {
+  protected get isOrganisationRangeEditable(): boolean {
     return this.tableData.length === 0
   }
   /** Whether this user may change prices for all organisations. */
   protected get canChooseAllOrganisations(): boolean {
-    return worksForAllOrganisations()
+    return hasAccessToAllOrganisations()
   }
   protected get canChooseOrganisations(): boolean {
     return !this.form.hasAll
@@ -134,7 +137,7 @@ export abstract class PriceAdjustment extends TermsEdit {
   /**
    * Whether the document was loaded without an effective date, or with one in the past. Some documents only accept a new date in this case.
    */
-  protected get wasLoadedWithoutValidDate(): boolean {
+  protected get wasEffectiveDateUnusable(): boolean {
     return !isTodayOrLater(this.loadedEffectiveDate)
   }
   /** Whether the prices take effect later, but the effective date is missing or in the past. */
@@ -158,9 +161,9 @@ export abstract class PriceAdjustment extends TermsEdit {
         { text: '所有机构', value: true, isDisabled: !this.canChooseAllOrganisations },
         { text: '部分机构', value: false },
       ],
-      isEnabled: () => this.canToggleAllOrganisations,
+      isEnabled: () => this.isOrganisationRangeEditable,
       getNotes: () =>
-        this.form.hasAll && !this.alwaysListsOrganisations ? [] : formatNumberedNames(this.headerOrganisations),
+        this.form.hasAll && !this.alwaysListsOrganisations ? [] : formatNumberedList(this.headerOrganisations),
       buttons: [
         {
           icon: 'iconcangkumianji',
@@ -206,7 +209,7 @@ export abstract class PriceAdjustment extends TermsEdit {
       this.showFailedCheck(missing)
       return
     }
-    const merchants = await open(SelectOrganisations, {
+    const merchants = await openDialog(SelectOrganisations, {
       formSupplierId: this.form.supplierId,
       chosen: this.headerOrganisations,
     })
@@ -218,7 +221,7 @@ export abstract class PriceAdjustment extends TermsEdit {
     return hasAll ? [''] : merchants.map(row => idToString(toOrganisationRow(row).id)).sort()
   }
   /** Whether a line has a price or deduction rate that the user hasn't changed. Ignores deduction rates that the product doesn't have. */
-  private hasUnchangedValue(line: GoodsLine): boolean {
+  private hasUnchangedPriceOrRate(line: GoodsLine): boolean {
     return (this.editableLineFields as readonly AdjustableField[]).some(field => {
       const isMissingRate = this.cappedRates.includes(field) && !(hasDeductionRate(line) && toNumber(line[field]))
       return !isMissingRate && (isMissing(line[field]) || isSameNumber(line[field], line[getOldField(field)]))
@@ -231,20 +234,22 @@ export abstract class PriceAdjustment extends TermsEdit {
   override async apply(change: DocumentChange): Promise<boolean> {
     const { header, lines = this.tableData } = change
     const newIds = this.getOrganisationIds({ ...this.form, ...header })
-    const hasOtherPrices = (line: GoodsLine) => newIds.some(id => id !== line.pricedFor) && this.hasUnchangedValue(line)
-    const spreadsPrices = String(newIds) !== String(this.getOrganisationIds(this.form)) && lines.some(hasOtherPrices)
+    const hasPricesFromOtherOrganisation = (line: GoodsLine) =>
+      newIds.some(id => id !== line.pricedFor) && this.hasUnchangedPriceOrRate(line)
+    const spreadsPrices =
+      String(newIds) !== String(this.getOrganisationIds(this.form)) && lines.some(hasPricesFromOtherOrganisation)
     const warnings = [
       // Without this question, a single wrong tap could apply prices for a few stores to all stores.
       header?.hasAll &&
         !this.form.hasAll &&
         this.headerOrganisations.length > 0 &&
-        getAllOrganisationsWarning(this.headerOrganisations),
+        getSwitchToAllWarning(this.headerOrganisations),
       spreadsPrices && '明细中没有改过的价格仍是原机构的价格',
     ].filter(Boolean)
     return super.apply(warnings.length > 0 ? { question: `${warnings.join('，')}，是否继续?`, ...change } : change)
   }
-  protected override createOperationForPickedProduct(item: GoodsLine): LineOperation {
-    return super.createOperationForPickedProduct({ ...item, pricedFor: idToString(this.getPickerScope().orgId) })
+  protected override chooseLineForPickedProduct(item: GoodsLine): LineOperation {
+    return super.chooseLineForPickedProduct({ ...item, pricedFor: idToString(this.getProductPickerFilters().orgId) })
   }
   protected override openFoundProduct(item: GoodsLine | undefined, code: string): Promise<void> {
     return super.openFoundProduct(item && { ...item, pricedFor: idToString(this.getLookupQuery(code).orgId) }, code)
@@ -285,7 +290,7 @@ export abstract class PriceAdjustment extends TermsEdit {
   // ---- saving ----
 
   /** The checks for probable mistakes, which run before a save. */
-  protected get lineChecks(): readonly LineCheck[] {
+  protected get mistakeChecks(): readonly MistakeCheck[] {
     return []
   }
 
@@ -298,8 +303,8 @@ export abstract class PriceAdjustment extends TermsEdit {
     action: DocumentAction,
   ): Promise<boolean> {
     if (action === 'AUDIT') return true
-    const found = this.lineChecks
-      .map(check => ({ check, text: getCheckMessage(details, check) }))
+    const found = this.mistakeChecks
+      .map(check => ({ check, text: getMistakeWarning(details, check) }))
       .filter(({ text }) => text)
     const forbidden = found.find(({ check }) => check.canPreventSave)
     if (forbidden && this.settingForm.goodsValidPrice) {
@@ -319,7 +324,7 @@ export abstract class PriceAdjustment extends TermsEdit {
   protected override auditConfirm(): void {
     const { adjustPriceAuditSyncElecBalance, adjustPriceAuditSyncElecGoods } = this.settingForm
     const isWanted = adjustPriceAuditSyncElecBalance || adjustPriceAuditSyncElecGoods
-    if (this.updatesDevicesOnApproval && isWanted) void offerPriceSync(this.selectId, 'start')
+    if (this.updatesDevicesOnApproval && isWanted) void sendPricesToStoreDevices(this.selectId, 'start')
   }
 
   // ---- line popup ----
@@ -332,12 +337,12 @@ export abstract class PriceAdjustment extends TermsEdit {
 
   // ---- lines on the screen ----
 
-  protected override getContractMark(line: GoodsLine): string {
+  protected override getContractTypeText(line: GoodsLine): string {
     const type = productTypeMarks[getEnumKey(line.goodsType)]
-    return super.getContractMark(line) + (line.goodsId && type ? `(${type})` : '')
+    return super.getContractTypeText(line) + (line.goodsId && type ? `(${type})` : '')
   }
-  override getExtraValueRows(line: GoodsLine): (readonly [string, string, string])[] {
-    return this.listedPrices.map(([caption, price]) => this.formatPriceRow(line, caption, price))
+  override getExtraColumnTexts(line: GoodsLine): (readonly [string, string, string])[] {
+    return this.pricesInLineList.map(([caption, price]) => this.formatPriceRow(line, caption, price))
   }
   /** Returns the caption, the old price and the new price. If a price depends on the quantity, the minimum quantity follows in brackets. */
   private formatPriceRow(line: GoodsLine, caption: string, price: AdjustableField): readonly [string, string, string] {

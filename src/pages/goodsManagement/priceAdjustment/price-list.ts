@@ -8,7 +8,7 @@ import {
   unapprovedState,
   viewButton,
 } from '@/documents/list/list-kind'
-import { offerPriceSync } from '@/documents/sync/offer-sync'
+import { sendPricesToStoreDevices } from '@/documents/sync/offer-sync'
 import { createTextCardRow } from '@/lists/card-rows'
 import { createDocumentNumberField, createOptionField, createOrganisationField } from '@/select-model/search-fields'
 import { effectiveModes } from './adjustable-fields'
@@ -56,7 +56,7 @@ export const syncButtonOptions: Partial<ListKind> = {
       text: '同步',
       permission: 'sync',
       isShown: row => getEnumKey(row.state) === 'AUDIT',
-      run: (_, row) => offerPriceSync(row.id, 'choose'),
+      run: (_, row) => sendPricesToStoreDevices(row.id, 'choose'),
     },
     deleteButton,
   ],

@@ -14,9 +14,9 @@ import { type AdjustableField, calculateProfitPercent, getOldField, hasDeduction
 export interface PricePopupOwner extends LineOwner {
   form: VoucherHeader
   popupTitle: string
-  popupFields: readonly PriceFieldCreator[]
+  popupFields: readonly PriceFieldDefinition[]
   /** The field that has the focus when the popup opens. */
-  initialField?: AdjustableField | undefined
+  initiallyFocusedField?: AdjustableField | undefined
   /** The fields whose initial values are copied to the "old" fields of a new line, for example `price` to `oldPrice`. */
   fieldsWithOldValue: readonly AdjustableField[]
   /** The deduction rates that the popup limits to 100%. */
@@ -28,48 +28,48 @@ export interface PricePopupOwner extends LineOwner {
 /**
  * A function that defines a field of the popup. Called again after every keystroke, because the field's texts depend on the line's values.
  */
-export type PriceFieldCreator = (popup: PricePopup) => NumberField
+export type PriceFieldDefinition = (popup: PricePopup) => NumberField
 
 const HIGHEST_RATE = 100
 
 /** Defines a read-only field for the old value. */
-export const createOldValueField =
-  (label: string, field: AdjustableField): PriceFieldCreator =>
+export const defineOldValueField =
+  (label: string, field: AdjustableField): PriceFieldDefinition =>
   () => ({ key: getOldField(field), label, format: formatTwoToFourDecimals })
 
 /** Defines an editable field for the new value. */
-export const createNewValueField =
-  (label: string, field: AdjustableField): PriceFieldCreator =>
+export const defineNewValueField =
+  (label: string, field: AdjustableField): PriceFieldDefinition =>
   () => ({ key: field, label, format: formatTwoToFourDecimals, isEditable: true })
 
 /** Defines an editable field with the old value in its caption, such as "现兑换积分1（ 20.00）". */
-export const createComparedValueField =
-  (label: string, field: AdjustableField): PriceFieldCreator =>
+export const defineComparedValueField =
+  (label: string, field: AdjustableField): PriceFieldDefinition =>
   popup => ({
-    ...createNewValueField(`${label}${formatTwoToFourDecimals(popup.goodMsg[getOldField(field)])}）`, field)(popup),
+    ...defineNewValueField(`${label}${formatTwoToFourDecimals(popup.goodMsg[getOldField(field)])}）`, field)(popup),
   })
 
 /** Defines an editable field for a price, with the old price in its caption and the margin or markup next to it. */
-export const createComparedPriceField =
-  (label: string, field: AdjustableField): PriceFieldCreator =>
-  popup => ({ ...createComparedValueField(label, field)(popup), note: popup.getProfitNote(field) })
+export const defineComparedPriceField =
+  (label: string, field: AdjustableField): PriceFieldDefinition =>
+  popup => ({ ...defineComparedValueField(label, field)(popup), note: popup.getProfitNote(field) })
 
 /** Defines an editable field for a price that is shown exactly as it was typed, without formatting. */
-export const createUnformattedPriceField =
-  (label: string, field: AdjustableField): PriceFieldCreator =>
-  popup => ({ ...createComparedPriceField(label, field)(popup), format: shown => String(shown ?? 0) })
+export const defineUnformattedPriceField =
+  (label: string, field: AdjustableField): PriceFieldDefinition =>
+  popup => ({ ...defineComparedPriceField(label, field)(popup), format: shown => String(shown ?? 0) })
 
 /** Places a field at the start of a new row of the popup. */
 export const placeInNewRow =
-  (createField: PriceFieldCreator): PriceFieldCreator =>
+  (createField: PriceFieldDefinition): PriceFieldDefinition =>
   popup => ({ ...createField(popup), isFirstInRow: true })
 /** Defines an editable field for the minimum quantity or amount of a quantity tier. */
-export const createThresholdField = (label: string, field: AdjustableField): PriceFieldCreator =>
-  placeInNewRow(createComparedValueField(label, field))
+export const defineTierThresholdField = (label: string, field: AdjustableField): PriceFieldDefinition =>
+  placeInNewRow(defineComparedValueField(label, field))
 
 /** Defines an editable field for a percentage, with the old percentage in its caption. */
-export const createPercentageField =
-  (label: string, field: AdjustableField): PriceFieldCreator =>
+export const definePercentageField =
+  (label: string, field: AdjustableField): PriceFieldDefinition =>
   popup => ({
     key: field,
     label: `${label}${popup.goodMsg[getOldField(field)] || 0}%）`,
@@ -78,28 +78,28 @@ export const createPercentageField =
   })
 
 /** Defines an editable field for a deduction rate, the percentage of the sales that the store keeps. Shows "--" if the line has none. */
-export const createDeductionRateField =
-  (label: string, field: AdjustableField): PriceFieldCreator =>
+export const defineDeductionRateField =
+  (label: string, field: AdjustableField): PriceFieldDefinition =>
   popup => {
-    const percentField = createPercentageField(label, field)(popup)
+    const percentField = definePercentageField(label, field)(popup)
     return popup.showsDeductionRates ? percentField : { ...percentField, format: () => '--' }
   }
 
 const createProfitFieldFactory =
   (profitKind: 'margin' | 'markup', label: string) =>
-  (field: AdjustableField): PriceFieldCreator =>
+  (field: AdjustableField): PriceFieldDefinition =>
   popup => ({
     key: field,
     label,
     format: () => popup.formatProfitPercent(field, profitKind),
   })
-export const createMarginField = createProfitFieldFactory('margin', '毛利率')
-export const createMarkupField = createProfitFieldFactory('markup', '加价率')
+export const defineMarginField = createProfitFieldFactory('margin', '毛利率')
+export const defineMarkupField = createProfitFieldFactory('markup', '加价率')
 
 /** The line popup of documents that change prices. */
 export class PricePopup extends LinePopup<PricePopupOwner> {
   override readonly title = this.page.popupTitle
-  protected override readonly initialField = this.page.initialField
+  protected override readonly initialField = this.page.initiallyFocusedField
 
   get settings(): VoucherSettings {
     return this.page.settingForm
@@ -109,16 +109,16 @@ export class PricePopup extends LinePopup<PricePopupOwner> {
   override setInitialValues(): void {
     const { goodMsg: line } = this
     line.giftCount ||= 0
-    if (!this.isNewLine) return
+    if (!this.isAddingLine) return
     for (const field of this.page.fieldsWithOldValue) line[getOldField(field)] = line[field]
     line.sellWay = getEnumKey(line.sellWay)
     line.goodsId = line.id ?? line.goodsId
     delete line.id
   }
 
-  protected override leaveField(): void {
-    super.leaveField()
-    this.adjustValues()
+  protected override commitFieldBeforeFocusChange(): void {
+    super.commitFieldBeforeFocusChange()
+    this.correctLineValues()
   }
   protected getNumberFields(): NumberField[] {
     const fields = this.page.popupFields.map(createField => createField(this))
@@ -129,7 +129,7 @@ export class PricePopup extends LinePopup<PricePopupOwner> {
     if (this.goodMsg.no) Object.assign(this.goodMsg, { stockCount: 0, amountYuan: 0 })
   }
 
-  override adjustValues(): void {
+  override correctLineValues(): void {
     for (const field of this.page.cappedRates) {
       if (toNumber(this.goodMsg[field]) > HIGHEST_RATE) this.goodMsg[field] = HIGHEST_RATE
     }

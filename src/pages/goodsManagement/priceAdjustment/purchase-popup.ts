@@ -3,10 +3,10 @@ import { formatTwoToFourDecimals, toNumber } from '@/common/number-format'
 import { isPriceHidden, type PriceKind } from '@/common/session'
 import { type GoodsLine, getEnumKey, type VoucherSettings } from '@/common/voucher'
 import type { ChoiceField, LineField } from '@/documents/goods/line-popup'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { SelectSupplier } from '@/select-model'
-import { type PriceFieldCreator, PricePopup } from './price-popup'
+import { type PriceFieldDefinition, PricePopup } from './price-popup'
 
 /**
  * Returns the settings for a product's purchase price: whether users can type it, and by how many percent they can raise it. With 0
@@ -25,7 +25,7 @@ export const canTypePurchasePrices = (settings: VoucherSettings): boolean =>
  * If the purchase price of a line has risen by more than the settings allow, returns the maximum increase in percent. Otherwise, returns
  * undefined.
  */
-export function getExceededRise(line: GoodsLine, settings: VoucherSettings): number | undefined {
+export function getExceededPriceIncreaseLimit(line: GoodsLine, settings: VoucherSettings): number | undefined {
   const { rise } = getPurchasePriceRule(line, settings)
   const [price, old] = [toNumber(line.purchasePrice), toNumber(line.oldPurchasePrice)]
   const highest = $calculate.jia(old, $calculate.cheng(old, rise / 100))
@@ -36,8 +36,8 @@ export function getExceededRise(line: GoodsLine, settings: VoucherSettings): num
  * Defines the popup's field for the purchase price. Users can type in it if the settings allow that and `isPurchasable` returns true. Pass
  * `kind` to hide the price from users who may not see purchase prices.
  */
-export const createPurchasePriceField =
-  (isPurchasable: (line: GoodsLine) => boolean = () => true, kind: PriceKind | null = null): PriceFieldCreator =>
+export const definePurchasePriceField =
+  (isPurchasable: (line: GoodsLine) => boolean = () => true, kind: PriceKind | null = null): PriceFieldDefinition =>
   popup => {
     const { goodMsg: line, settings } = popup
     const typed = isPurchasable(line) && getPurchasePriceRule(line, settings).typed && !isPriceHidden(kind)
@@ -58,9 +58,9 @@ export class PurchasePopup extends PricePopup {
     if (changed === 'purchasePrice') this.goodMsg.ownPrice = null
   }
 
-  protected override validateValues(): string | undefined {
+  protected override validateLineValues(): string | undefined {
     const typed = toNumber(this.goodMsg.purchasePrice) !== toNumber(this.untypedPrice)
-    const rise = typed ? getExceededRise(this.goodMsg, this.settings) : undefined
+    const rise = typed ? getExceededPriceIncreaseLimit(this.goodMsg, this.settings) : undefined
     if (rise === undefined) return undefined
     this.goodMsg.purchasePrice = this.goodMsg.oldPurchasePrice
     return `该商品的采购单价高于进货价调整比例${rise}%`
@@ -76,7 +76,7 @@ export class PurchasePopup extends PricePopup {
 
   private async pickSupplier(): Promise<void> {
     const { hasAll, merchants = [] } = this.page.form
-    const row = await open(SelectSupplier, {
+    const row = await openDialog(SelectSupplier, {
       type: 'tiaojia',
       goodId: this.goodMsg.goodsId,
       orgRange: hasAll ? 2 : 1,
@@ -86,8 +86,8 @@ export class PurchasePopup extends PricePopup {
     const { supplierId = row.id, supplierNo = row.no, supplierName = row.name, purchasePrice } = row
     const supplierType = getEnumKey(row.supplierType ?? row.type)
     const { goodMsg: line } = this
-    // `validateValues` also resets a typed price that has risen too far, so that it isn't stored in `ownPrice` below.
-    const error = this.validateValues()
+    // `validateLineValues` also resets a typed price that has risen too far, so that it isn't stored in `ownPrice` below.
+    const error = this.validateLineValues()
     if (error && !toNumber(purchasePrice)) toast(error)
     // If this supplier has no price, restore the price that the line had before a supplier's price replaced it.
     const ownPrice = line.ownPrice ?? line.purchasePrice ?? 0

@@ -94,7 +94,7 @@ test('the approval creates a discount code for each piece, and each code gets it
 test('asks before deleting a line with discount codes whose product was deleted from the catalogue', async () => {
   const page = await opened()
   await page.apply({ header: { merchantId: '111' }, lines: [{ ...rice, discountCount: '5' }] })
-  void page.exceptions.showDialog({ dels: [{ id: '1021' }] })
+  void page.exceptions.showChangedProducts({ dels: [{ id: '1021' }] })
   const { mayClean } = (await waitForDialog(DkCkOdGoods)).props as never as {
     mayClean: (invalid: object) => Promise<boolean>
   }

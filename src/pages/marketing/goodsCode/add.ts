@@ -6,7 +6,7 @@ import { type BarButton, type Check, DocumentEditMixin } from '@/documents/edito
 import { createDateHeaderRow, createReadOnlyRow, type HeaderRow, remarkRow } from '@/documents/editor/header-rows'
 import { createOrganisationRow } from '@/documents/editor/organisation-rows'
 import { yesNoOptions } from '@/forms/form-row'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { printLabels } from '@/printing/label-template'
 import { purchaseSupplierOptions } from '@/select-model'
@@ -69,7 +69,7 @@ export default class GoodsCode extends DocumentEditMixin {
       hint: '请输入时间段',
       async openPicker({ form }) {
         const [start, end] = form.foundTime ?? []
-        const hours = await open(SelectTimes, { title: '时间段', start, end })
+        const hours = await openDialog(SelectTimes, { title: '时间段', start, end })
         return hours && { header: { foundTime: [hours.start, hours.end] } }
       },
     },
@@ -107,9 +107,9 @@ export default class GoodsCode extends DocumentEditMixin {
   protected override getLookupQuery(code: string) {
     return { ...super.getLookupQuery(code), code, noState: 'DISABLED,STOPSALE', withWeightCode: 1 }
   }
-  override getPickerScope() {
+  override getProductPickerFilters() {
     return {
-      ...super.getPickerScope(),
+      ...super.getProductPickerFilters(),
       noState: 'DISABLED,STOPSALE,STOPBUY',
       bigType: '0',
       returnStock: true,
@@ -117,7 +117,7 @@ export default class GoodsCode extends DocumentEditMixin {
       hasManageStock: true,
     }
   }
-  override getPickerProps() {
+  override getProductPickerProps() {
     return { supplierType: purchaseSupplierOptions.types, errorSupplier: purchaseSupplierOptions.errorState }
   }
   /** Lines need no location, because the discount applies wherever the product is stored. */
@@ -131,10 +131,10 @@ export default class GoodsCode extends DocumentEditMixin {
     return goods.customBar ? -1 : super.findExistingLine(goods)
   }
 
-  override getLineValues({ discountRate, discountCount }: GoodsLine) {
+  override getColumnTexts({ discountRate, discountCount }: GoodsLine) {
     return ['', `${money(discountRate)}%`, String(toNumber(discountCount))] as const
   }
-  override getIdentifyingTexts({ no = '', goodsSpec = '', code, unit = '' }: GoodsLine) {
+  override getProductDetails({ no = '', goodsSpec = '', code, unit = '' }: GoodsLine) {
     return [no, goodsSpec, code || '无条码', unit].filter(Boolean)
   }
   override getUnitText(_line: GoodsLine) {
@@ -168,7 +168,7 @@ export default class GoodsCode extends DocumentEditMixin {
       toast('暂无数据')
       return
     }
-    const template = await open(PrintTemplate, {})
+    const template = await openDialog(PrintTemplate, {})
     if (template) await printLabels(template, labels)
   }
 }

@@ -10,7 +10,7 @@ export class DiscountCodePopup extends LinePopup {
 
   override setInitialValues(): void {
     const { goodMsg: line } = this
-    if (!this.isNewLine) return
+    if (!this.isAddingLine) return
     const { sellWay, state, price } = line
     Object.assign(line, { sellWay: getEnumKey(sellWay), state: getEnumKey(state) })
     Object.assign(line, { oldPrice: price, discountRate: 0, discountCount: 1 })
@@ -42,7 +42,7 @@ export class DiscountCodePopup extends LinePopup {
     if (changed === 'discountRate') this.goodMsg.price = getDiscountedPrice(oldPrice, discountRate)
   }
 
-  protected override validateValues(): string | undefined {
+  protected override validateLineValues(): string | undefined {
     const rate = toNumber(this.goodMsg.discountRate)
     if (rate <= 100) return rate > 0 ? undefined : '折扣必须大于0'
     this.goodMsg.discountRate = 100

@@ -10,7 +10,7 @@ import {
 import { getDiscountedPrice } from '../discounted'
 import type { PromotionEditMixin } from './promotion-edit'
 import type { RangedPromotion } from './ranged-edit'
-import { findLimitRule } from './rule-rows'
+import { findQuantityLimitRule } from './rule-rows'
 
 const HIGHEST_RATE = 100
 
@@ -44,7 +44,7 @@ export abstract class PromotionLinePopup<Page extends PromotionEditMixin> extend
     const { goodMsg: line } = this
     const { goodsItemId: goodsId, price: oldPrice, sellWay } = line
     // a line can also be a group of products, which has no price
-    if (this.isNewLine && goodsId)
+    if (this.isAddingLine && goodsId)
       Object.assign(line, { goodsId, oldPrice, sellWay: getEnumKey(sellWay), ...this.getInitialValues(line) })
   }
 
@@ -53,15 +53,15 @@ export abstract class PromotionLinePopup<Page extends PromotionEditMixin> extend
     return this.isReadOnly ? super.visibleFields.map(field => ({ ...field, isEditable: false })) : super.visibleFields
   }
 
-  protected getLimitFields(): NumberField[] {
-    return findLimitRule(this.page)?.limits.map(([key, label]) => createQuantityField(label, key)) ?? []
+  protected getQuantityLimitFields(): NumberField[] {
+    return findQuantityLimitRule(this.page)?.limits.map(([key, label]) => createQuantityField(label, key)) ?? []
   }
 
-  protected override leaveField(): void {
-    super.leaveField()
-    this.adjustValues()
+  protected override commitFieldBeforeFocusChange(): void {
+    super.commitFieldBeforeFocusChange()
+    this.correctLineValues()
   }
-  override adjustValues(): void {
+  override correctLineValues(): void {
     for (const field of this.percentFields) {
       if (toNumber(this.goodMsg[field]) > HIGHEST_RATE) Object.assign(this.goodMsg, { [field]: HIGHEST_RATE })
     }
@@ -81,13 +81,13 @@ export class DiscountRatePopup extends PromotionLinePopup<RangedPromotion> {
     return [
       createPercentField('普通折扣率', 'discount'),
       createPercentField('会员折扣率', 'vipDiscount'),
-      ...this.getLimitFields(),
+      ...this.getQuantityLimitFields(),
     ]
   }
 
   override getChoiceFields(): ChoiceField[] {
     const { oldPrice, discount, vipDiscount } = this.goodMsg
-    if (!this.page.isForProducts) return []
+    if (!this.page.hasProductLines) return []
     return [
       { label: '现零售价', text: formatTwoToFourDecimals(oldPrice) },
       { label: '折后零售价', text: formatDiscountedPrice(oldPrice, discount) },

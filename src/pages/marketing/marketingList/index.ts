@@ -4,7 +4,7 @@ import { DocumentListMixin } from '@/documents/list/document-list'
 import type { ListKind, ListState, RowButton } from '@/documents/list/list-kind'
 import { type CardRow, createTextCardRow } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
-import { ask, open } from '@/platform/dialogs'
+import { ask, openDialog } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
 import { type OrganisationRow, SelectCustomer } from '@/select-model'
 import { toOrganisationRow } from '@/select-model/rows'
@@ -120,7 +120,7 @@ export default class PromotionList extends DocumentListMixin {
         folded: true,
         hasClear: true,
         async openPicker() {
-          const schedule = await open(SelectSchedule, {})
+          const schedule = await openDialog(SelectSchedule, {})
           return schedule && [schedule.id, schedule.name]
         },
       },
@@ -173,7 +173,7 @@ export default class PromotionList extends DocumentListMixin {
     void this.openNewPromotion()
   }
   private async openNewPromotion(): Promise<void> {
-    const kind = await open(SelectCustomer, { title: '活动类型', valueList: promotionKinds })
+    const kind = await openDialog(SelectCustomer, { title: '活动类型', valueList: promotionKinds })
     if (kind) this.openScreen(`${kind.value}/add`, '')
   }
 }

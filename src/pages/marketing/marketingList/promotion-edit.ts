@@ -1,7 +1,7 @@
 import { DateHelper, getToday } from '@/common/date-helper'
 import { $http, getContent, type RequestData, type ResponseEnvelope, successByFlag } from '@/common/http'
 import { isIdSet } from '@/common/ids'
-import { worksForAllOrganisations } from '@/common/session'
+import { hasAccessToAllOrganisations } from '@/common/session'
 import {
   type DocumentAction,
   type GoodsLine,
@@ -47,7 +47,7 @@ interface LoadedPromotion extends VoucherLoadReply {
 export abstract class PromotionEditMixin extends TermsEdit {
   abstract readonly type: PromotionKind
   protected abstract readonly defaultRules: PromotionRules
-  protected abstract getRuleRows(): HeaderRow[]
+  protected abstract getPromotionRuleRows(): HeaderRow[]
 
   override readonly httpPrefix = 'marketing/promotionActivity'
   protected override readonly unknownOutcomeMessage = '保存没有收到结果，活动可能已经生成，请先到列表中确认'
@@ -78,7 +78,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
   override get stateLabel() {
     return stateLabels[getEnumKey(this.form.state)] ?? (['', ''] as const)
   }
-  override get displayedNumber(): string {
+  override get displayedDocumentNumber(): string {
     return this.form.no ?? ''
   }
 
@@ -126,7 +126,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
   }
 
   override get draftName(): string {
-    return `${this.title} ${this.form.name || this.displayedNumber}`
+    return `${this.title} ${this.form.name || this.displayedDocumentNumber}`
   }
   /**
    * Restores a draft. In a revision, restores only the header fields that can still be changed. If the end date of a new promotion has
@@ -137,7 +137,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
     const { rules, merchants, vipTypeList } = form
     const { startTime, endTime } = this.form
     const hasEnded = !this.selectId && new DateHelper(form.endTime).isBefore(getToday())
-    const hasAllMerchant = form.hasAllMerchant && worksForAllOrganisations()
+    const hasAllMerchant = form.hasAllMerchant && hasAccessToAllOrganisations()
     const newValues = hasEnded && { startTime, endTime, scheduleId: '', scheduleName: '', hasAllMerchant }
     super.restoreDraft(
       this.isRevision ? { rules, merchants, vipTypeList } : { ...form, ...newValues },
@@ -161,10 +161,10 @@ export abstract class PromotionEditMixin extends TermsEdit {
   }
 
   get headerRows(): readonly HeaderRow[] {
-    return [...createPromotionHeaderRows(this), ...this.getRuleRows()]
+    return [...createPromotionHeaderRows(this), ...this.getPromotionRuleRows()]
   }
 
-  protected getRuleChecks(): Check[] {
+  protected getPromotionRuleChecks(): Check[] {
     return []
   }
   get headerChecks(): readonly Check[] {
@@ -175,7 +175,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
         '请选择参与机构',
         'hasAllMerchant',
       ],
-      ...this.getRuleChecks(),
+      ...this.getPromotionRuleChecks(),
     ]
   }
   readonly saveChecks = []
@@ -197,11 +197,11 @@ export abstract class PromotionEditMixin extends TermsEdit {
     return successByFlag($http.postJSON(`${this.httpPrefix}/create`, body))
   }
   /** Accepts every successful response to a save, because these responses don't contain the promotion. */
-  protected override isSaveConfirmed(): boolean {
+  protected override isSaveConfirmedByServer(): boolean {
     return true
   }
-  protected override async handleSuccessfulRequest({ message }: SaveReply): Promise<boolean> {
-    this.updateState('saved')
+  protected override async finishSaveOrApproval({ message }: SaveReply): Promise<boolean> {
+    this.updateEditorState('saved')
     toastSuccess(message || '保存成功')
     back()
     return true
@@ -223,7 +223,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
 
 /** Whether a new promotion applies to all organisations by default: the server proposes it, and the user works for all of them. */
 const isForAllOrganisationsByDefault = ({ orgRange }: { orgRange?: unknown }): boolean =>
-  Number(orgRange) === 2 && worksForAllOrganisations()
+  Number(orgRange) === 2 && hasAccessToAllOrganisations()
 
 /**
  * Returns the fields in which a copy differs from the original `record`. The copy has no name, hasn't been approved or started, and takes

@@ -1,15 +1,15 @@
 import { DateHelper, getToday } from '@/common/date-helper'
 import { $http, getContent, loadWithSpinner, type RequestData, showFailure, successByContent } from '@/common/http'
-import { worksForAllOrganisations } from '@/common/session'
+import { hasAccessToAllOrganisations } from '@/common/session'
 import type { VoucherHeader } from '@/common/voucher'
 import SelectTimes from '@/components/SelectTimes.vue'
 import type { DocumentChange } from '@/documents/editor/document-edit'
 import { createOptionRow, createTextHeaderRow, type HeaderRow } from '@/documents/editor/header-rows'
-import { formatNumberedNames, getAllOrganisationsWarning, yesNoOptions } from '@/forms/form-row'
-import { ask, open } from '@/platform/dialogs'
+import { formatNumberedList, getSwitchToAllWarning, yesNoOptions } from '@/forms/form-row'
+import { ask, openDialog } from '@/platform/dialogs'
 import { type OrganisationRow, SelectCustomer, SelectOrganisations } from '@/select-model'
 import { toOrganisationRow } from '@/select-model/rows'
-import { defineTickPicker } from '@/select-model/tick-picker'
+import { definePickerWithCheckboxes } from '@/select-model/tick-picker'
 import { customerGroups, getDefaultPromotionDates, type MemberType, WHOLE_DAY } from './promotion'
 import type { PromotionEditMixin } from './promotion-edit'
 import SelectDay from './SelectDay.vue'
@@ -23,7 +23,7 @@ const weekdays = ['周一', '周二', '周三', '周四', '周五', '周六', '�
   value: index + 1,
 }))
 
-const SelectWeekdays = defineTickPicker(({ chosen }: { chosen: readonly number[] }) => ({
+const SelectWeekdays = definePickerWithCheckboxes(({ chosen }: { chosen: readonly number[] }) => ({
   title: '选择周有效期',
   rows: weekdays,
   fields: [],
@@ -34,7 +34,7 @@ const SelectWeekdays = defineTickPicker(({ chosen }: { chosen: readonly number[]
   getChoiceError: () => undefined,
 }))
 
-const SelectMemberTypes = defineTickPicker(
+const SelectMemberTypes = definePickerWithCheckboxes(
   ({ options, chosen }: { options: readonly MemberType[]; chosen: readonly MemberType[] }) => ({
     title: '选择会员类型',
     rows: options,
@@ -48,7 +48,7 @@ const SelectMemberTypes = defineTickPicker(
 )
 
 /** Loads a schedule that the user has chosen, and returns the values that it sets in the promotion, such as dates and organisations. */
-async function loadValuesFromSchedule(
+async function loadPromotionValuesFromSchedule(
   { id, name }: Schedule,
   chosen: readonly unknown[],
 ): Promise<DocumentChange | undefined> {
@@ -63,7 +63,7 @@ async function loadValuesFromSchedule(
   const merchants = (found.merchants ?? []) as Partial<OrganisationRow>[]
   const formatDate = (time: unknown) => (time ? new DateHelper(String(time)).format() : '')
   return {
-    question: Boolean(found.hasAll) && chosen.length > 0 && `${getAllOrganisationsWarning(chosen)}，是否继续?`,
+    question: Boolean(found.hasAll) && chosen.length > 0 && `${getSwitchToAllWarning(chosen)}，是否继续?`,
     header: {
       scheduleId: id,
       scheduleName: name,
@@ -76,7 +76,10 @@ async function loadValuesFromSchedule(
 }
 
 /** Returns the dates of a promotion that is valid indefinitely. Its end date is 99 years from today. */
-const getUnlimitedDates = () => ({ startTime: getToday(), endTime: new DateHelper().add(99, 'years').format() })
+const getOpenEndedPromotionDates = () => ({
+  startTime: getToday(),
+  endTime: new DateHelper().add(99, 'years').format(),
+})
 
 /** Creates the header rows for when, where and for whom a promotion applies. Most of them are read-only once the promotion has started. */
 export function createPromotionHeaderRows(page: PromotionEditMixin): HeaderRow[] {
@@ -85,10 +88,13 @@ export function createPromotionHeaderRows(page: PromotionEditMixin): HeaderRow[]
   // hide the placeholder of a read-only row, because it asks the user to choose something
   const lockedOnceStarted = { isEnabled: () => !isRevision, ...(isRevision && { hint: '' }) }
   const lockedBySchedule = { isEnabled: () => !isRevision && !scheduleId }
-  const changeHeader = (header: VoucherHeader) => page.apply({ header })
+  const applyHeaderChange = (header: VoucherHeader) => page.apply({ header })
   async function chooseOrganisations(): Promise<undefined> {
-    const merchants = await open(SelectOrganisations, { chosen: chosenOrganisations, emptyMessage: '请选择参与机构' })
-    if (merchants && !page.readonly) await changeHeader({ merchants: merchants.map(toOrganisationRow) })
+    const merchants = await openDialog(SelectOrganisations, {
+      chosen: chosenOrganisations,
+      emptyMessage: '请选择参与机构',
+    })
+    if (merchants && !page.readonly) await applyHeaderChange({ merchants: merchants.map(toOrganisationRow) })
   }
   return [
     createTextHeaderRow('活动名称', 'name', { must: true, ...lockedOnceStarted }),
@@ -97,7 +103,11 @@ export function createPromotionHeaderRows(page: PromotionEditMixin): HeaderRow[]
       field: 'level',
       ...lockedOnceStarted,
       async openPicker() {
-        const level = await open(SelectCustomer, { title: '优先级别', valueList: levels, chosen: String(form.level) })
+        const level = await openDialog(SelectCustomer, {
+          title: '优先级别',
+          valueList: levels,
+          chosen: String(form.level),
+        })
         return level && { header: { level: Number(level.value) || '0', levelText: level.text } }
       },
     },
@@ -106,8 +116,8 @@ export function createPromotionHeaderRows(page: PromotionEditMixin): HeaderRow[]
       field: 'scheduleName',
       ...lockedOnceStarted,
       async openPicker() {
-        const schedule = await open(SelectSchedule, {})
-        return schedule && loadValuesFromSchedule(schedule, form.hasAllMerchant ? [] : chosenOrganisations)
+        const schedule = await openDialog(SelectSchedule, {})
+        return schedule && loadPromotionValuesFromSchedule(schedule, form.hasAllMerchant ? [] : chosenOrganisations)
       },
     },
     {
@@ -119,7 +129,7 @@ export function createPromotionHeaderRows(page: PromotionEditMixin): HeaderRow[]
       getValue: () => form.startTime && `${form.startTime} 至 ${form.endTime ?? ''}`,
       isEnabled: () => lockedBySchedule.isEnabled() && !form.hasLongTime,
       async openPicker() {
-        const range = await open(SelectDay, { start: form.startTime, end: form.endTime })
+        const range = await openDialog(SelectDay, { start: form.startTime, end: form.endTime })
         return range && { header: { startTime: range.start, endTime: range.end } }
       },
     },
@@ -130,9 +140,9 @@ export function createPromotionHeaderRows(page: PromotionEditMixin): HeaderRow[]
       options: yesNoOptions,
       ...lockedBySchedule,
       setValue: (_, hasLongTime) =>
-        changeHeader({
+        applyHeaderChange({
           hasLongTime: Boolean(hasLongTime),
-          ...(hasLongTime ? getUnlimitedDates() : getDefaultPromotionDates()),
+          ...(hasLongTime ? getOpenEndedPromotionDates() : getDefaultPromotionDates()),
         }),
     },
     {
@@ -141,7 +151,7 @@ export function createPromotionHeaderRows(page: PromotionEditMixin): HeaderRow[]
       getValue: () => (days.length > 0 ? `${days.length}个月有效日` : ''),
       ...lockedOnceStarted,
       async openPicker() {
-        const chosen = await open(SelectMonth, { chosen: days })
+        const chosen = await openDialog(SelectMonth, { chosen: days })
         return chosen && { header: { days: chosen } }
       },
     },
@@ -151,7 +161,7 @@ export function createPromotionHeaderRows(page: PromotionEditMixin): HeaderRow[]
       getValue: () => weeks.map(day => weekdays[day - 1]?.name).join(' '),
       ...lockedOnceStarted,
       async openPicker() {
-        const rows = await open(SelectWeekdays, { chosen: weeks })
+        const rows = await openDialog(SelectWeekdays, { chosen: weeks })
         return rows && { header: { weeks: rows.map(({ value }) => value).sort((a, b) => a - b) } }
       },
     },
@@ -163,7 +173,7 @@ export function createPromotionHeaderRows(page: PromotionEditMixin): HeaderRow[]
       ...lockedOnceStarted,
       async openPicker() {
         const [start, end] = times
-        const range = await open(SelectTimes, { title: '选择有效时段', start, end, hasSeconds: true })
+        const range = await openDialog(SelectTimes, { title: '选择有效时段', start, end, hasSeconds: true })
         return range && { header: { times: [range.start, range.end] } }
       },
     },
@@ -176,7 +186,7 @@ export function createPromotionHeaderRows(page: PromotionEditMixin): HeaderRow[]
       isShown: () => form.vipType === 'K',
       async openPicker() {
         const options = (page.options.vipTypeList ?? []) as MemberType[]
-        const rows = await open(SelectMemberTypes, { options, chosen: vipTypeList })
+        const rows = await openDialog(SelectMemberTypes, { options, chosen: vipTypeList })
         return rows && { header: { vipTypeList: rows.map(({ id, no, name }) => ({ id, no, name })) } }
       },
     },
@@ -191,16 +201,16 @@ export function createPromotionHeaderRows(page: PromotionEditMixin): HeaderRow[]
         {
           text: '所有机构',
           value: true,
-          isDisabled: isRevision || chosenOrganisations.length > 0 || !worksForAllOrganisations(),
+          isDisabled: isRevision || chosenOrganisations.length > 0 || !hasAccessToAllOrganisations(),
         },
         { text: '部分机构', value: false, isDisabled: isRevision },
       ],
       isEnabled: () => isRevision || !scheduleId,
       openPicker: async () => (form.hasAllMerchant ? undefined : chooseOrganisations()),
-      getNotes: () => formatNumberedNames(chosenOrganisations),
+      getNotes: () => formatNumberedList(chosenOrganisations),
       async removeNote(_, index) {
         if (await ask('是否确认删除该组织机构?', { danger: true }))
-          await changeHeader({
+          await applyHeaderChange({
             merchants: chosenOrganisations.filter(organisation => organisation !== chosenOrganisations[index]),
           })
       },

@@ -39,7 +39,7 @@ export type PromotionRange = (typeof promotionRanges)[number]['value']
  * The rules that can limit the quantity sold at the promotion's price: per order, per day or in total. The user chooses one of them for the
  * promotion. Each line then has one limit for ordinary customers and one for members.
  */
-export const limitRules = [
+export const quantityLimitRules = [
   {
     value: 'normal',
     text: '设置每单限量',
@@ -65,8 +65,10 @@ export const limitRules = [
     ],
   },
 ] as const
-type LimitField = (typeof limitRules)[number]['limits'][number][0]
-export const limitFields: readonly LimitField[] = limitRules.flatMap(rule => rule.limits.map(([limit]) => limit))
+type QuantityLimitField = (typeof quantityLimitRules)[number]['limits'][number][0]
+export const quantityLimitFields: readonly QuantityLimitField[] = quantityLimitRules.flatMap(rule =>
+  rule.limits.map(([limit]) => limit),
+)
 
 /** One step of a promotion such as "10 off if you spend 100, 25 off if you spend 200". */
 export interface DiscountTier {
@@ -128,7 +130,7 @@ declare module '@/common/voucher' {
     /** Never has a value. Declared only so that header rows can have paths such as "rules.range" as their `field`. */
     [rule: `rules.${string}`]: unknown
   }
-  interface GoodsLine extends Partial<Record<LimitField, Numeric>> {
+  interface GoodsLine extends Partial<Record<QuantityLimitField, Numeric>> {
     /** The percentage of the price that customers still pay. `vipDiscount` is for members. */
     discount?: Numeric
     vipDiscount?: Numeric
@@ -166,8 +168,8 @@ export const getDefaultPromotionDates = () => ({
 })
 
 /** Adds the text of the limit rule, because it can be missing in saved promotions. */
-function addLimitRuleText(rules: PromotionRules | undefined): PromotionRules | undefined {
-  const rule = limitRules.find(({ value }) => value === rules?.orderBy)
+function addQuantityLimitRuleText(rules: PromotionRules | undefined): PromotionRules | undefined {
+  const rule = quantityLimitRules.find(({ value }) => value === rules?.orderBy)
   return rule ? { ...rules, orderByText: rule.text } : rules
 }
 
@@ -180,7 +182,7 @@ export function parseLoadedPromotion(record: VoucherHeader): VoucherHeader {
     ...record,
     level,
     levelText: String(level),
-    rules: addLimitRuleText(rules as PromotionRules | undefined),
+    rules: addQuantityLimitRuleText(rules as PromotionRules | undefined),
     days: toList<number>(days),
     weeks: toList<number>(weeks),
     times: toList<string>(times).length === 2 ? toList<string>(times) : WHOLE_DAY,
@@ -193,7 +195,7 @@ export function parseLoadedPromotion(record: VoucherHeader): VoucherHeader {
 
 /** The rule fields that are sent as 0 when the user has cleared them. */
 const clearableFields = ['discount', 'vipDiscount', 'maxGiftAmount']
-const replaceClearedNumber = (name: string, value: unknown) =>
+const replaceClearedNumberWithZero = (name: string, value: unknown) =>
   value === '' && clearableFields.includes(name) ? 0 : value
 
 /** Converts the editor's header to the body of a save request. */
@@ -202,7 +204,7 @@ export function createPromotionBody(form: VoucherHeader): RequestData {
   const organisations = hasAllMerchant ? [] : merchants
   return {
     ...form,
-    rules: JSON.stringify(rules, replaceClearedNumber),
+    rules: JSON.stringify(rules, replaceClearedNumberWithZero),
     days: JSON.stringify(days),
     weeks: weeks.length > 0 ? JSON.stringify(weeks) : '',
     times: JSON.stringify(times),

@@ -5,7 +5,7 @@ import { getUserInfo } from '@/common/session'
 import { DraftKeeper } from '@/documents/editor/draft-keeper'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
-import { createList } from '@/documents/list/document-list'
+import { createDocumentList } from '@/documents/list/document-list'
 import { getEditorDrafts } from '@/forms/drafts'
 import { dialogs } from '@/platform/dialogs'
 import { currentScreen, screens } from '@/platform/navigation'
@@ -103,7 +103,7 @@ test('the editor tells the user what is missing, and sends a new discount in the
   expect([overlay.toast, page.pointedLine]).toEqual(['折扣必须大于0', 0])
   const { line } = await enterLine(page, page.tableData[0]!, { discount: '85', vipDiscount: '150' })
   expect(line).toMatchObject({ goodsId: '1043', discount: '85', vipDiscount: 100, normalLimit: '3' })
-  expect(page.getExtraValueRows(line)).toEqual([
+  expect(page.getExtraColumnTexts(line)).toEqual([
     ['普通折扣率：85.00%', '10.80', '9.18'],
     ['会员折扣率：100.00%', '10.80', '10.80'],
   ])
@@ -498,7 +498,7 @@ test('the popup for special prices starts with the current prices, and its field
   await page.apply({ lines: [{ ...first, directPrice: 1 }, second!] })
   const { line } = await enterLine(page, page.tableData[0]!, { purchasePrice: '9', price: '4.99' })
   expect(line).toMatchObject({ purchasePrice: 3.9, price: '4.99' })
-  expect(page.getExtraValueRows(line)).toEqual([
+  expect(page.getExtraColumnTexts(line)).toEqual([
     ['活动进价：', '--', '--'],
     ['活动特价：', '5.70', '4.99'],
   ])
@@ -520,7 +520,7 @@ test('the popup for special prices starts with the current prices, and its field
 })
 
 test('a promotion isn’t started if a colleague has changed it while the question was open', async () => {
-  const list = createList(PromotionList, openScreen('/pages/marketing/marketingList/index'))
+  const list = createDocumentList(PromotionList, openScreen('/pages/marketing/marketingList/index'))
   const find = () => list.list.rows.find(({ id }) => id === wholeStore)!
   await vi.waitFor(() => expect(find()).toBeDefined())
   const start = () =>

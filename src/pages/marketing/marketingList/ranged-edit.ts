@@ -1,17 +1,17 @@
-import { loadContent, loadWithSpinner, successByContent } from '@/common/http'
+import { loadResponseContent, loadWithSpinner, successByContent } from '@/common/http'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { HeaderRow } from '@/documents/editor/header-rows'
-import { ask, open } from '@/platform/dialogs'
+import { ask, openDialog } from '@/platform/dialogs'
 import { SelectBrand, SelectCategory, SelectCustomer, SelectDepartment, SelectSupplier } from '@/select-model'
 import { type PromotionRange, type PromotionRules, promotionRanges } from './promotion'
 import { PromotionEditMixin } from './promotion-edit'
 
 /** The pickers that add a line to a promotion for groups of products, such as brands. */
 const groupPickers: Partial<Record<PromotionRange, () => Promise<GoodsLine | undefined>>> = {
-  CATEGORY: () => open(SelectCategory, {}),
-  BRAND: () => open(SelectBrand, {}),
-  SUPPLIER: () => open(SelectSupplier, { errorState: 'DJ_BUSINESS' }) as Promise<GoodsLine | undefined>,
-  DEPARTMENT: () => open(SelectDepartment, {}),
+  CATEGORY: () => openDialog(SelectCategory, {}),
+  BRAND: () => openDialog(SelectBrand, {}),
+  SUPPLIER: () => openDialog(SelectSupplier, { errorState: 'DJ_BUSINESS' }) as Promise<GoodsLine | undefined>,
+  DEPARTMENT: () => openDialog(SelectDepartment, {}),
 }
 
 /** Base class of the editors for promotions that can apply to single products, to groups of products, or to the whole store. */
@@ -23,11 +23,11 @@ export abstract class RangedPromotion extends PromotionEditMixin {
   get range(): PromotionRange {
     return this.rules.range ?? 'GOODS'
   }
-  get isForProducts(): boolean {
+  get hasProductLines(): boolean {
     return this.range === 'GOODS'
   }
   /** The text for `range`, such as "类别" (category). Also used as the word for a line. */
-  private get rangeName(): string {
+  private get promotionRangeName(): string {
     return promotionRanges.find(({ value }) => value === this.range)?.text ?? ''
   }
 
@@ -39,12 +39,12 @@ export abstract class RangedPromotion extends PromotionEditMixin {
   protected readonly rangeRow: HeaderRow = {
     label: '活动范围',
     field: 'rules.range',
-    getValue: () => this.rangeName,
+    getValue: () => this.promotionRangeName,
     openPicker: async () => {
-      const range = await open(SelectCustomer, {
+      const range = await openDialog(SelectCustomer, {
         title: '活动范围',
         valueList: promotionRanges,
-        chosen: this.rangeName,
+        chosen: this.promotionRangeName,
       })
       if (!range || range.value === this.range) return undefined
       return {
@@ -66,49 +66,49 @@ export abstract class RangedPromotion extends PromotionEditMixin {
 
   // ---- lines ----
 
-  override get isPickerHidden(): boolean {
+  override get isProductPickerHidden(): boolean {
     return !this.needsLines
   }
   override get pickButtonText(): string {
-    return groupPickers[this.range] ? `选择${this.rangeName}` : ''
+    return groupPickers[this.range] ? `选择${this.promotionRangeName}` : ''
   }
   override async selectGoods(): Promise<void> {
     const openGroupPicker = groupPickers[this.range]
     if (!openGroupPicker) return super.selectGoods()
     const row = this.canEditLines() ? await openGroupPicker() : undefined
-    if (row?.id && (await this.canAddFromPicker(row))) await this.toControl(this.createOperationForPickedProduct(row))
+    if (row?.id && (await this.canAddFromPicker(row))) await this.toControl(this.chooseLineForPickedProduct(row))
   }
 
   /** Whether the promotion already has this line. Groups of products are compared by number and name, brands only by name. */
   override isReport(item: GoodsLine): boolean {
-    if (this.isForProducts) return super.isReport(item)
+    if (this.hasProductLines) return super.isReport(item)
     const hasNo = this.range !== 'BRAND'
     return this.tableData.some(({ no, name }) => name === item.name && (!hasNo || no === item.no))
   }
-  protected override get duplicateLineWord(): string {
-    return this.rangeName
+  protected override get wordInDuplicateMessage(): string {
+    return this.promotionRangeName
   }
 
   override async getScanGoods(code: string): Promise<void> {
-    if (this.isForProducts) await super.getScanGoods(code)
-    else this.codeQueue.reportFailure(`活动范围是${this.rangeName}，不能录入商品`, code)
+    if (this.hasProductLines) await super.getScanGoods(code)
+    else this.codeQueue.reportFailure(`活动范围是${this.promotionRangeName}，不能录入商品`, code)
   }
 
   override async toControl(operation: LineOperation): Promise<void> {
-    if (this.readonly || !this.isForProducts || (await this.confirmProductOfOtherPromotion(operation.item)))
+    if (this.readonly || !this.hasProductLines || (await this.confirmAddingProduct(operation.item)))
       await super.toControl(operation)
   }
   /** Returns whether to add a product. If another promotion already contains it, asks the user. */
-  private async confirmProductOfOtherPromotion({ goodsItemId: goodsIds }: GoodsLine): Promise<boolean> {
+  private async confirmAddingProduct({ goodsItemId: goodsIds }: GoodsLine): Promise<boolean> {
     const query = { orderId: this.selectId, scheduleId: this.form.scheduleId, goodsIds }
     const path = `${this.httpPrefix}/validGoodsRepeat`
     const found = await loadWithSpinner('加载中', () =>
-      loadContent<{ repeat?: boolean }>(path, query, successByContent),
+      loadResponseContent<{ repeat?: boolean }>(path, query, successByContent),
     )
     return found !== undefined && (!found.repeat || ask('所选商品存在其他活动，是否继续添加?'))
   }
 
-  override getIdentifyingTexts(line: GoodsLine): string[] {
-    return this.isForProducts ? super.getIdentifyingTexts(line) : [line.no ?? '']
+  override getProductDetails(line: GoodsLine): string[] {
+    return this.hasProductLines ? super.getProductDetails(line) : [line.no ?? '']
   }
 }

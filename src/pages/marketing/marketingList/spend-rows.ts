@@ -29,7 +29,7 @@ const tierConditions = [
   { text: '金额', value: 0, unit: '元' },
   { text: '数量', value: 1, unit: '件' },
 ] as const
-const getTierCondition = ({ activityCondition }: PromotionRules) =>
+const getTierConditionOption = ({ activityCondition }: PromotionRules) =>
   tierConditions[Number(activityCondition) === 1 ? 1 : 0]
 
 const getTierFieldPath = (index: number, key: keyof DiscountTier) => `rules.discountList.${index}.${key}` as const
@@ -47,7 +47,8 @@ const createYesNoRow = (
 })
 
 /** Creates the row that sets whether the discount repeats, for example 10 off for every 100 that the customer spends. */
-export const createRepeatRow = (page: RangedPromotion): HeaderRow => createYesNoRow(page, '是否累计', 'hasIncrement')
+export const createRepeatDiscountRow = (page: RangedPromotion): HeaderRow =>
+  createYesNoRow(page, '是否累计', 'hasIncrement')
 
 /**
  * Creates the header rows of a promotion with tiers. The first row sets whether the promotion can be combined with others. While the
@@ -56,7 +57,7 @@ export const createRepeatRow = (page: RangedPromotion): HeaderRow => createYesNo
 export function createTierRows(page: RangedPromotion, { label, unit }: TierDiscountTexts): HeaderRow[] {
   const { rules } = page
   const { discountList: tiers = [], hasIncrement } = rules
-  const createChange = (discountList: readonly DiscountTier[]) => ({
+  const createTierListChange = (discountList: readonly DiscountTier[]) => ({
     header: page.getHeaderWithRules({ discountList }),
   })
   const createTierRow = (index: number, key: keyof DiscountTier, rowLabel: string, rowUnit: string): HeaderRow => ({
@@ -70,7 +71,9 @@ export function createTierRows(page: RangedPromotion, { label, unit }: TierDisco
     getSuffix: () => rowUnit,
     setValue: (_, text) => {
       const value = cleanDecimal(String(text))
-      return page.apply(createChange(tiers.map((tier, other) => (other === index ? { ...tier, [key]: value } : tier))))
+      return page.apply(
+        createTierListChange(tiers.map((tier, other) => (other === index ? { ...tier, [key]: value } : tier))),
+      )
     },
     buttons:
       key === 'fullValue' && !hasIncrement
@@ -79,7 +82,7 @@ export function createTierRows(page: RangedPromotion, { label, unit }: TierDisco
               icon: 'iconshanchu',
               label: `删除第${index + 1}档`,
               danger: true,
-              run: () => page.apply(createChange(tiers.filter((_, other) => other !== index))),
+              run: () => page.apply(createTierListChange(tiers.filter((_, other) => other !== index))),
             },
           ]
         : undefined,
@@ -89,13 +92,13 @@ export function createTierRows(page: RangedPromotion, { label, unit }: TierDisco
     {
       label: '活动依据',
       field: 'rules.activityCondition',
-      getValue: () => getTierCondition(rules).value,
+      getValue: () => getTierConditionOption(rules).value,
       options: tierConditions,
       setValue: (_, activityCondition) =>
         page.apply({ header: page.getHeaderWithRules({ activityCondition: Number(activityCondition) }) }),
     },
     ...tiers.flatMap((_, index) => [
-      createTierRow(index, 'fullValue', hasIncrement ? '消费每满' : '消费满', getTierCondition(rules).unit),
+      createTierRow(index, 'fullValue', hasIncrement ? '消费每满' : '消费满', getTierConditionOption(rules).unit),
       createTierRow(index, 'discountValue', label, unit),
       createTierRow(index, 'maxGiftAmount', '优惠上限', '元'),
     ]),
@@ -108,7 +111,7 @@ export function createTierRows(page: RangedPromotion, { label, unit }: TierDisco
       async openPicker() {
         if (tiers.length >= MAX_TIERS) toast(`最多只能添加${MAX_TIERS}个优惠方式`)
         else {
-          await page.apply(createChange([...tiers, createTier()]))
+          await page.apply(createTierListChange([...tiers, createTier()]))
           page.fieldToHighlight = getTierFieldPath(tiers.length, 'fullValue')
         }
         return undefined
@@ -123,7 +126,7 @@ export function createTierChecks({ rules }: RangedPromotion, { missingMessage }:
   const createPositiveChecks = (key: keyof DiscountTier, message: string) =>
     tiers.map((tier, index): Check => [() => toNumber(tier[key]) > 0, message, getTierFieldPath(index, key)])
   return [
-    ...createPositiveChecks('fullValue', `消费满足${getTierCondition(rules).text}必须大于0`),
+    ...createPositiveChecks('fullValue', `消费满足${getTierConditionOption(rules).text}必须大于0`),
     ...createPositiveChecks('discountValue', missingMessage),
   ]
 }

@@ -18,7 +18,7 @@ import { ask } from '@/platform/dialogs'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { createOrganisationField } from '@/select-model/search-fields'
-import { couponStates, createCouponTypeRow, getInitialStoreValues, memberRows, usageRows, validityRow } from './coupon'
+import { couponStates, createCouponTypeRow, getPreselectedStore, memberRows, usageRows, validityRow } from './coupon'
 
 /** A member's coupon, as the server sends it. */
 interface Coupon extends DocumentRow {
@@ -35,7 +35,7 @@ export const couponRows: readonly CardRow[] = [
   createTextCardRow('优惠券码', 'no'),
   {
     label: '核销状态',
-    words: row => [couponStates.find(({ value }) => value === String(row.state))],
+    getColouredWords: row => [couponStates.find(({ value }) => value === String(row.state))],
     isBold: true,
   },
   validityRow,
@@ -63,7 +63,7 @@ export class CouponRedemption extends ReactiveObject {
       { key: 'orderAmount', placeholder: '请输入订单金额', number: true },
       { key: 'goodsNo', placeholder: '请输入商品信息' },
     ],
-    { initialValues: getInitialStoreValues(), preset: null },
+    { initialValues: getPreselectedStore(), preset: null },
   )
   private lastLookedUpCode = ''
   private requestCount = 0
@@ -104,7 +104,7 @@ export class CouponRedemption extends ReactiveObject {
     if (requestNumber !== this.requestCount) return
     this.coupon = getContent(reply)
     this.hasLoadFailed = !isSuccess(reply)
-    this.clearUnansweredPurchase()
+    this.clearPurchaseAfterLostResponse()
     if (this.hasLoadFailed) showFailure(reply, '查询失败')
     else if (!this.coupon) toastFailure('暂无信息')
   }
@@ -113,7 +113,7 @@ export class CouponRedemption extends ReactiveObject {
    * Clears the purchase fields if the last redemption got no response and a coupon has been loaded since. If this is the same coupon and it
    * is still unused, the fields stay, so that the user can try again.
    */
-  private clearUnansweredPurchase(): void {
+  private clearPurchaseAfterLostResponse(): void {
     const { unansweredRedemption, coupon } = this
     if (!unansweredRedemption || !coupon || (isSameId(coupon.id, unansweredRedemption.id) && this.canRedeem)) return
     this.unansweredRedemption = undefined
@@ -158,7 +158,7 @@ export class CouponRedemption extends ReactiveObject {
     }
     if (!(await ask(`本次核销动态码：${dynamicCode},确定核销吗?`, { strong: dynamicCode }))) return
 
-    for (const field of this.form.fields) this.form.cleanUpNumberField(field)
+    for (const field of this.form.fields) this.form.removeNonNumericCharacters(field)
     const { orgId, orderNo, orderAmount, goodsNo } = this.form.values
     const purchase = { orderNo, orderAmount, goodsNo }
     const body = { dynamicCode, id, orgId, ...purchase }

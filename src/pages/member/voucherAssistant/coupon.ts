@@ -40,7 +40,7 @@ export const validityRow: CardRow = {
 export const usageRows = [createTextCardRow('商品信息', 'goodsNo'), createTextCardRow('动态码', 'dynamicCode')]
 
 /** Returns the user's store as the initial search values. If the user works for several stores, returns no values. */
-export function getInitialStoreValues(): SearchValues {
+export function getPreselectedStore(): SearchValues {
   const { orgList } = getUserInfo()
   const [store, otherStore] = Array.isArray(orgList) ? orgList : []
   return store && !otherStore ? { orgId: String(store.merchantId), orgName: store.merchantName } : {}

@@ -3,18 +3,18 @@ import { type DocumentRow, getEnumKey } from '@/common/voucher'
 import type { DocumentListMixin } from '@/documents/list/document-list'
 import { editButton, type ListKind, type RowButton, viewButton } from '@/documents/list/list-kind'
 import AskReason from '@/forms/AskReason.vue'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
-import { createMallOrderList } from '../mall-list'
+import { createMallOrderListDefinition } from '../mall-list'
 
 const ORDERS_PATH = 'wxmall/wxOrders'
 
 /** Whether the whole order was returned. Like a cancelled order, it can't be changed any more. */
-const isReturned = ({ refundState }: DocumentRow) => getEnumKey(refundState) === 'ALL'
+const isCompletelyReturned = ({ refundState }: DocumentRow) => getEnumKey(refundState) === 'ALL'
 /** Whether an order has this state and wasn't returned. If `paid` is given, the order must also be paid (true) or unpaid (false). */
 const isInState = (row: DocumentRow, state: string, paid?: boolean): boolean =>
   getEnumKey(row.orderState) === state &&
-  !isReturned(row) &&
+  !isCompletelyReturned(row) &&
   (paid === undefined || getEnumKey(row.payState) === (paid ? 'YIFUKUAN' : 'WEIFUKUAN'))
 
 /** Tells the server that the store starts to prepare an order, or that it cancels the preparation. */
@@ -24,13 +24,13 @@ const sendStockingAction = (
 ) => $http.post(`${ORDERS_PATH}/${action}`, { orderId, orgId })
 
 async function cancelOrder(page: DocumentListMixin, { id: orderId }: DocumentRow): Promise<void> {
-  await open(AskReason, {
+  await openDialog(AskReason, {
     title: '取消原因',
     submitReason: async reason =>
       (await page.sendChange({
         request: () => $http.post(`${ORDERS_PATH}/cancelOrder`, { orderId, reason }),
         onSuccess: () => toastSuccess('取消成功'),
-      })) || !page.stillHasButton(orderId, '取消订单'),
+      })) || !page.isActionStillAvailable(orderId, '取消订单'),
   })
 }
 
@@ -74,7 +74,7 @@ const buttons: RowButton[] = [
     isShown: row =>
       !isInState(row, 'TIMEOUT') &&
       !isInState(row, 'CANCELLED') &&
-      !isReturned(row) &&
+      !isCompletelyReturned(row) &&
       getEnumKey(row.payState) !== 'WEIFUKUAN',
     run: cancelOrder,
   },
@@ -82,7 +82,7 @@ const buttons: RowButton[] = [
 
 /** The list of orders that members have placed in the online mall. The store prepares them for delivery or pickup. */
 export default {
-  ...createMallOrderList('no'),
+  ...createMallOrderListDefinition('no'),
   defUrl: `${ORDERS_PATH}/queryOrders`,
   permissionPrefix: 'vipShopOrder:',
   buttons,

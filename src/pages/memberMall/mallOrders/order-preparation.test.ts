@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { DocumentRow } from '@/common/voucher'
-import { createList } from '@/documents/list/document-list'
+import { createDocumentList } from '@/documents/list/document-list'
 import AskReason from '@/forms/AskReason.vue'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
@@ -24,12 +24,12 @@ test('sends each prepared line immediately, and reports the order when all lines
   expect([page.header.stateButton?.label, getPreparedFlags(page)]).toEqual(['正在备货', [false, undefined, false]])
   const [first, second, third] = page.lines
 
-  const taps = [page.operate(first!), page.operate(second!)]
+  const taps = [page.processRow(first!), page.processRow(second!)]
   expect(await answerQuestion(true)).toBe(`是否确定【 ${first!.name} 】备货成功?`)
   await Promise.all(taps)
-  await Promise.all([page.operate(second!), answerQuestion(true)])
+  await Promise.all([page.processRow(second!), answerQuestion(true)])
   // The third line isn't prepared yet.
-  await page.header.stateButton?.chooseState()
+  await page.header.stateButton?.chooseTaskState()
   expect([overlay.toast, page.pointedLine, getPreparedFlags(page)]).toEqual([
     '请将订单商品全部备货',
     2,
@@ -42,12 +42,12 @@ test('sends each prepared line immediately, and reports the order when all lines
     { orderId: '7702', detailId: second!.id, stockUp: 'true' },
     { orderId: '7702', detailId: first!.id },
   ])
-  await Promise.all([page.operate(page.lines[0]!), answerQuestion(true)])
-  await Promise.all([page.operate(third!), answerQuestion(true)])
+  await Promise.all([page.processRow(page.lines[0]!), answerQuestion(true)])
+  await Promise.all([page.processRow(third!), answerQuestion(true)])
   expect(page.header.stateButton?.label).toBe('备货完成')
   await Promise.all([
-    page.header.stateButton?.chooseState(),
-    page.header.stateButton?.chooseState(),
+    page.header.stateButton?.chooseTaskState(),
+    page.header.stateButton?.chooseTaskState(),
     answerQuestion(true),
   ])
   expect([page.header.name, page.isViewOnly, overlay.toast]).toEqual(['备货完成', true, '订单全部备货完成'])
@@ -82,7 +82,7 @@ test('if several lines have the same short code, asks about one after the other;
   ])
   // If a code is scanned while a question is open, it is handled after the answer.
   await vi.waitFor(() => expect(page.submitLoading).toBe(false))
-  void page.operate(page.lines[1]!)
+  void page.processRow(page.lines[1]!)
   page.handleCode(spell)
   expect([await answerQuestion(false), await answerQuestion(false)]).toEqual([
     '是否确定【 云杉优选苏打饼干（整箱） 】备货成功?',
@@ -96,13 +96,13 @@ test('reloads the order if the response was lost, or if the server rejects a cha
   const page = await openOrder('7702')
   const [first, second] = page.lines
   await desk.sendCommand('on', { path: 'stockUpDetail', drop: true })
-  await Promise.all([page.operate(first!), answerQuestion(true)])
+  await Promise.all([page.processRow(first!), answerQuestion(true)])
   expect(getPreparedFlags(page)).toEqual([true, undefined, false])
 
   // The customer cancels the order in the meantime.
   const { $http } = await import('@/common/http')
   await $http.post('wxmall/wxOrders/cancelOrder', { orderId: '7702' })
-  await Promise.all([page.operate(second!), answerQuestion(true)])
+  await Promise.all([page.processRow(second!), answerQuestion(true)])
   expect([overlay.toast, page.isViewOnly, page.header.stateButton?.label]).toEqual(['订单已取消', true, '已取消'])
 })
 
@@ -113,27 +113,30 @@ test('an order that was completely returned can no longer be prepared', async ()
     reply: { content: { order: { refundState: 'ALL' } } },
   })
   const page = await openOrder('7702')
-  await page.operate(page.lines[0]!)
-  await page.header.stateButton?.chooseState()
-  expect([page.isViewOnly, page.header.stateButton]).toMatchObject([true, { label: '已退货', canChangeState: false }])
+  await page.processRow(page.lines[0]!)
+  await page.header.stateButton?.chooseTaskState()
+  expect([page.isViewOnly, page.header.stateButton]).toMatchObject([
+    true,
+    { label: '已退货', canChangeTaskState: false },
+  ])
 })
 
 test('an order that was opened only for viewing sends nothing', async () => {
   const page = await openOrder('7702', { show: '1' })
-  await page.operate(page.lines[0]!)
-  await page.header.stateButton?.chooseState()
-  expect([page.isViewOnly, page.header.stateButton?.canChangeState, page.describeRow(page.lines[0]!).remove]).toEqual([
-    true,
-    false,
-    undefined,
-  ])
+  await page.processRow(page.lines[0]!)
+  await page.header.stateButton?.chooseTaskState()
+  expect([
+    page.isViewOnly,
+    page.header.stateButton?.canChangeTaskState,
+    page.describeRow(page.lines[0]!).remove,
+  ]).toEqual([true, false, undefined])
   expect(
     (await desk.getRequests('')).filter(({ method, path }) => method === 'POST' && path.includes('wxOrders')),
   ).toEqual([])
 })
 
 test("shows the buttons that the order's state and the user's permissions allow", async () => {
-  const page = createList(list, openScreen(`${FOLDER}/index`))
+  const page = createDocumentList(list, openScreen(`${FOLDER}/index`))
   await vi.waitFor(() => expect(page.list.rows.length).toBeGreaterThan(0))
   const offered = (row: DocumentRow) =>
     page

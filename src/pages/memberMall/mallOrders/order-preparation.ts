@@ -4,24 +4,24 @@ import { money } from '@/common/number-format'
 import { shallowField } from '@/common/reactive-object'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import type { RowDescription, Task, TaskHeader } from '@/documents/tasks/task'
-import { reportAndReload } from '@/documents/tasks/work-state'
+import { showErrorAndReload } from '@/documents/tasks/work-state'
 import { BaseEditor } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
 import { back } from '@/platform/navigation'
 import { toast, toastSuccess } from '@/platform/overlay'
 import {
-  completePreparation,
+  completeOrderPreparation,
   createOrderHeader,
   fetchMallOrder,
+  formatProductNumberAndSize,
   getFinalStateText,
-  getNumberAndSize,
   PREPARED_TEXT,
   ProductCodeHandler,
-  showPreparedMessage,
+  showOrderPreparedMessage,
 } from '../mall-order'
 
 /** Whether a line is prepared. In lines that nobody has changed yet, the field can be missing. */
-const isPrepared = ({ hasStockUp }: GoodsLine) => Boolean(Number(hasStockUp))
+const isLinePrepared = ({ hasStockUp }: GoodsLine) => Boolean(Number(hasStockUp))
 
 /** The screen on which the user prepares a member's order, line by line. Each prepared line is sent to the server immediately. */
 export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
@@ -59,15 +59,15 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
     const usesServerText = orderState === 'WAIT_PAID' && !this.hasChangedLines
     return (
       getFinalStateText(this.form) ??
-      (usesServerText ? orderStateText : this.lines.every(isPrepared) ? PREPARED_TEXT : '正在备货')
+      (usesServerText ? orderStateText : this.lines.every(isLinePrepared) ? PREPARED_TEXT : '正在备货')
     )
   }
 
   get header(): TaskHeader {
     return createOrderHeader(this.form, {
       label: this.stateButtonLabel,
-      canChangeState: !this.isViewOnly,
-      chooseState: () => this.completeOrder(),
+      canChangeTaskState: !this.isViewOnly,
+      chooseTaskState: () => this.completeOrder(),
     })
   }
 
@@ -85,10 +85,10 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
   }
 
   describeRow(line: GoodsLine): RowDescription {
-    const isReady = isPrepared(line)
+    const isReady = isLinePrepared(line)
     return {
       name: line.name ?? '',
-      note: getNumberAndSize(line),
+      note: formatProductNumberAndSize(line),
       values: [
         { label: '备货数量', text: money(line.totalCount) },
         { label: '金额', text: money(line.shouldAmount) },
@@ -98,7 +98,7 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
     }
   }
 
-  operate(line: GoodsLine): Promise<void> {
+  processRow(line: GoodsLine): Promise<void> {
     return this.setLinePrepared(line, true)
   }
 
@@ -108,7 +108,9 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
     isBusy: () => this.submitLoading,
     // If a prepared product is scanned again, the user only sees a message.
     handleLine: async line =>
-      isPrepared(line) ? toast(`【 ${this.getDistinctName(line)} 】${PREPARED_TEXT}`) : this.operate(line),
+      isLinePrepared(line)
+        ? toast(`【 ${this.getUnambiguousProductName(line)} 】${PREPARED_TEXT}`)
+        : this.processRow(line),
   })
   handleCode(code: string): boolean {
     return this.codeHandler.handleCode(code)
@@ -117,35 +119,46 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
   // ---- changes on the server ----
 
   /** Returns the name of a line's product. Adds the size if another line has the same name. */
-  private getDistinctName({ name = '', goodsSpec }: GoodsLine): string {
+  private getUnambiguousProductName({ name = '', goodsSpec }: GoodsLine): string {
     const isRepeated = this.lines.filter(line => line.name === name).length > 1
     return isRepeated && goodsSpec ? `${name} ${goodsSpec}` : name
   }
 
   /** Marks a line as prepared or as not prepared, after asking the user. */
-  private setLinePrepared(line: GoodsLine, stockUp: boolean): Promise<void> {
+  private setLinePrepared(line: GoodsLine, shouldBePrepared: boolean): Promise<void> {
     return this.submitIfReady(async () => {
-      if (this.isViewOnly || isPrepared(line) === stockUp) return
-      if (!(await ask(`是否确定【 ${this.getDistinctName(line)} 】${stockUp ? '备货成功' : '取消备货'}?`))) return
-      const reply = await sendWithSpinner('加载中...', () =>
-        $http.post('wxmall/wxOrders/stockUpDetail', { orderId: this.selectId, detailId: line.id, stockUp }),
+      if (this.isViewOnly || isLinePrepared(line) === shouldBePrepared) return
+      if (
+        !(await ask(
+          `是否确定【 ${this.getUnambiguousProductName(line)} 】${shouldBePrepared ? '备货成功' : '取消备货'}?`,
+        ))
       )
-      if (!isSuccess(reply)) return reportAndReload(this, reply)
-      this.lines = this.lines.map(other => (isSameId(other.id, line.id) ? { ...other, hasStockUp: stockUp } : other))
+        return
+      const reply = await sendWithSpinner('加载中...', () =>
+        $http.post('wxmall/wxOrders/stockUpDetail', {
+          orderId: this.selectId,
+          detailId: line.id,
+          stockUp: shouldBePrepared,
+        }),
+      )
+      if (!isSuccess(reply)) return showErrorAndReload(this, reply)
+      this.lines = this.lines.map(other =>
+        isSameId(other.id, line.id) ? { ...other, hasStockUp: shouldBePrepared } : other,
+      )
       this.hasChangedLines = true
-      toastSuccess(stockUp ? PREPARED_TEXT : '取消成功')
+      toastSuccess(shouldBePrepared ? PREPARED_TEXT : '取消成功')
     })
   }
 
   private completeOrder(): Promise<void> {
     return this.submitIfReady(async () => {
       if (this.isViewOnly) return
-      const unpreparedIndex = this.lines.findIndex(line => !isPrepared(line))
-      if (!(await completePreparation(this, unpreparedIndex))) return
+      const unpreparedIndex = this.lines.findIndex(line => !isLinePrepared(line))
+      if (!(await completeOrderPreparation(this, unpreparedIndex))) return
       // After the order has been reported as prepared, its lines can't be changed any more.
       this.show = true
       this.form.orderTypeText = PREPARED_TEXT
-      showPreparedMessage()
+      showOrderPreparedMessage()
     })
   }
 

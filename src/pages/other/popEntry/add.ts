@@ -27,7 +27,7 @@ class PosterLinePopup extends TagPopup {
 
 /** The editor for a list of products that need posters with a special price. The posters are printed in the back office. */
 export default class PopEntry extends TagDocumentEdit {
-  protected override get isOrganisationFirst() {
+  protected override get isOrganisationAboveEmployee() {
     return false
   }
   override readonly titleList = ['商品信息', '每单限量', '会员限量'] as const
@@ -41,7 +41,7 @@ export default class PopEntry extends TagDocumentEdit {
     return new PosterLinePopup(this, operation)
   }
 
-  override getLineValues({ specialPrice, limitCount, vipLimitCount }: GoodsLine) {
+  override getColumnTexts({ specialPrice, limitCount, vipLimitCount }: GoodsLine) {
     return [formatTwoToFourDecimals(specialPrice), countFormat(limitCount), countFormat(vipLimitCount)] as const
   }
   override getUnitText(line: GoodsLine) {

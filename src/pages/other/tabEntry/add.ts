@@ -2,7 +2,7 @@ import { countFormat, formatTwoToFourDecimals, priceFormat, toNumber } from '@/c
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { BarButton } from '@/documents/editor/document-edit'
 import { createQuantityField } from '@/documents/goods/line-popup'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { ensurePrinterConnected } from '@/printing/printer-link'
 import { sum } from '@/rules/amounts'
@@ -36,7 +36,7 @@ export default class TabEntry extends TagDocumentEdit {
   override readonly titleList = ['商品信息', '价签数量', '条码数量'] as const
   override readonly searchForm = {}
   override readonly canPrint = true
-  override getPickerScope() {
+  override getProductPickerFilters() {
     return { selfGoods: 1, showType: 1, int: 0, isAudit: true, orgId: this.form.merchantId }
   }
 
@@ -47,7 +47,7 @@ export default class TabEntry extends TagDocumentEdit {
     return toNumber(count) <= 0 ? `商品[${name}],调整数量不能为0` : undefined
   }
 
-  override getLineValues({ price, count, barCount }: GoodsLine) {
+  override getColumnTexts({ price, count, barCount }: GoodsLine) {
     return [formatTwoToFourDecimals(price), countFormat(count), countFormat(barCount)] as const
   }
   override get totals() {
@@ -67,6 +67,6 @@ export default class TabEntry extends TagDocumentEdit {
       toast(this.noLinesMessage)
       return
     }
-    if (await ensurePrinterConnected()) await open(PrintPage, { lines: this.tableData })
+    if (await ensurePrinterConnected()) await openDialog(PrintPage, { lines: this.tableData })
   }
 }

@@ -3,7 +3,12 @@ import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { createOptionRow } from '@/documents/editor/header-rows'
 import { createQuantityField } from '@/documents/goods/line-popup'
 import { formatIfKnown, isMissing } from '@/rules/amounts'
-import { createRequestHeaderRows, getRequestHeaderChecks, RequestEdit, RequestLinePopup } from '../request-edit'
+import {
+  createStoreRequestHeaderRows,
+  getStoreRequestHeaderChecks,
+  RequestEdit,
+  RequestLinePopup,
+} from '../request-edit'
 
 const urgencies = [
   { value: '0', text: '普通要货' },
@@ -18,8 +23,8 @@ export default class DeliveryRequest extends RequestEdit {
   override readonly quantityWord = this.requestWord
   readonly canExceedLimitByDefault = true
   override readonly titleList = ['商品信息/要货数量', '', '要货数量（小单位）'] as const
-  readonly headerRows = createRequestHeaderRows(this.requestWord, [urgency], 'keeps')
-  readonly headerChecks = getRequestHeaderChecks(this.requestWord)
+  readonly headerRows = createStoreRequestHeaderRows(this.requestWord, [urgency], 'keeps')
+  readonly headerChecks = getStoreRequestHeaderChecks(this.requestWord)
 
   protected override initFormTable() {
     // the screen shows a missing urgency as 普通要货 (normal), so a save must send that value
@@ -39,10 +44,10 @@ export default class DeliveryRequest extends RequestEdit {
 
 class DeliveryRequestLinePopup extends RequestLinePopup {
   override getNumberFields() {
-    const show = (count: unknown) => formatIfKnown(count, formatTwoToFourDecimals)
+    const formatCount = (count: unknown) => formatIfKnown(count, formatTwoToFourDecimals)
     return [
       ...super.getNumberFields().slice(0, 1),
-      createQuantityField('要货上限', 'centreCount', { isEditable: false, format: show }),
+      createQuantityField('要货上限', 'centreCount', { isEditable: false, format: formatCount }),
     ]
   }
 }

@@ -1,7 +1,7 @@
 import { toNumber } from '@/common/number-format'
 import type { DocumentAction, GoodsLine, LineOperation, LocationSide, VoucherSaveBody } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { disablePickersOnceNumbered } from '@/documents/editor/header-rows'
+import { disablePickersAfterFirstSave } from '@/documents/editor/header-rows'
 import { createWarehouseRow } from '@/documents/editor/organisation-rows'
 import { Batches } from '@/documents/goods/batches'
 import { createAmountField } from '@/documents/goods/line-popup'
@@ -10,7 +10,7 @@ import { ask } from '@/platform/dialogs'
 import { isMissing } from '@/rules/amounts'
 import {
   createDeliveryHeaderRows,
-  createRequestRow,
+  createStoreRequestsRow,
   DeliveryEdit,
   DeliveryLinePopup,
   deliveryInfoRows,
@@ -39,10 +39,10 @@ export default class DistributionReturn extends DeliveryEdit {
   })
 
   readonly headerRows = [
-    ...disablePickersOnceNumbered(
+    ...disablePickersAfterFirstSave(
       createDeliveryHeaderRows(
         '退货',
-        createRequestRow(requestKind),
+        createStoreRequestsRow(requestKind),
         createWarehouseRow('退货仓库', { clearsLines: 'another' }),
       ),
     ),
@@ -58,7 +58,7 @@ export default class DistributionReturn extends DeliveryEdit {
     ['applyVouchers', '请选择退货申请单'],
   ]
 
-  protected override getAllLocationWarehouses(): LocationSide[] {
+  protected override getLocationSides(): LocationSide[] {
     const { centreWarehouseId, centreLocationManage, warehouseId, locationManage } = this.form
     return [
       { label: '配送库位', title: 'centre', warehouseId: centreWarehouseId, locationManage: centreLocationManage },
@@ -106,7 +106,7 @@ class DistributionReturnLinePopup extends DeliveryLinePopup {
     return [
       ...super.getNumberFields(),
       createAmountField('退货申请数量', 'requireCount', { priceKind: null }),
-      this.centreStockField,
+      this.distributionCentreStockField,
     ]
   }
 }

@@ -1,7 +1,12 @@
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { isMissing } from '@/rules/amounts'
-import { createRequestHeaderRows, getRequestHeaderChecks, RequestEdit, RequestLinePopup } from '../request-edit'
+import {
+  createStoreRequestHeaderRows,
+  getStoreRequestHeaderChecks,
+  RequestEdit,
+  RequestLinePopup,
+} from '../request-edit'
 
 /** Editor for requests in which a store asks its distribution centre to take products back. */
 export default class ReturnRequest extends RequestEdit {
@@ -9,10 +14,10 @@ export default class ReturnRequest extends RequestEdit {
   override readonly quantityWord = this.requestWord
   readonly canExceedLimitByDefault = false
   override readonly titleList = ['商品信息/退货数量', '', '退货数量（小单位）'] as const
-  readonly headerRows = createRequestHeaderRows(this.requestWord)
-  readonly headerChecks = getRequestHeaderChecks(this.requestWord)
+  readonly headerRows = createStoreRequestHeaderRows(this.requestWord)
+  readonly headerChecks = getStoreRequestHeaderChecks(this.requestWord)
 
-  override get displayedNumber() {
+  override get displayedDocumentNumber() {
     return this.form.no || 'YH00000000000000000'
   }
 

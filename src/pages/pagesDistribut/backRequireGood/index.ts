@@ -1,8 +1,8 @@
 import type { ListKind } from '@/documents/list/list-kind'
-import { createRequestListOptions } from '../request-list'
+import { createStoreRequestListDefaults } from '../request-list'
 
 export default {
-  ...createRequestListOptions('退货'),
+  ...createStoreRequestListDefaults('退货'),
   title: '门店退货单',
   screenTitle: '门店退货单管理',
   voucherType: 'SL_REFUND_APPLY',

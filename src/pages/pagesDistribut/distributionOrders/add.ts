@@ -1,13 +1,13 @@
 import type { GoodsLine, LineOperation, LineWarehouse } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { disablePickersOnceNumbered } from '@/documents/editor/header-rows'
+import { disablePickersAfterFirstSave } from '@/documents/editor/header-rows'
 import { createWarehouseRow } from '@/documents/editor/organisation-rows'
 import { Batches } from '@/documents/goods/batches'
 import { createQuantityField } from '@/documents/goods/line-popup'
 import { pickingStateRow } from '@/pages/delivery/picking-progress'
 import {
   createDeliveryHeaderRows,
-  createRequestRow,
+  createStoreRequestsRow,
   DeliveryEdit,
   DeliveryLinePopup,
   deliveryInfoRows,
@@ -32,10 +32,10 @@ export default class DistributionOrder extends DeliveryEdit {
   })
 
   readonly headerRows = [
-    ...disablePickersOnceNumbered(
+    ...disablePickersAfterFirstSave(
       createDeliveryHeaderRows(
         '要货',
-        createRequestRow(requestKind),
+        createStoreRequestsRow(requestKind),
         createWarehouseRow('要货仓库', {
           fields: ['warehouseId', 'warehouseName'],
           clearsLines: 'another',
@@ -87,7 +87,7 @@ class DistributionOrderLinePopup extends DeliveryLinePopup {
       ...super.getNumberFields(),
       createQuantityField('要货数量', 'applyCount', { isEditable: false }),
       createQuantityField('验收数量', 'confirmCount', { isEditable: false }),
-      this.centreStockField,
+      this.distributionCentreStockField,
     ]
   }
 }

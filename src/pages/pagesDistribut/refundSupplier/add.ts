@@ -16,12 +16,12 @@ import {
   createWarehouseRow,
 } from '@/documents/editor/organisation-rows'
 import { createSourceDocumentsRow } from '@/documents/editor/source-documents'
-import { getReturnedReceipts, loadChangesForReceipt } from '@/documents/editor/supplier-sources'
+import { getSourceReceipts, loadReturnContentFromReceipt } from '@/documents/editor/supplier-sources'
 import { createStockField } from '@/documents/goods/base-units'
 import { Batches } from '@/documents/goods/batches'
 import { createQuantityField } from '@/documents/goods/line-popup'
 import { createTextCardRow } from '@/lists/card-rows'
-import { DELIVERY_AMOUNT_FIELDS, formatIfKnown, getLoadedAmount, toBaseUnits } from '@/rules/amounts'
+import { DELIVERY_AMOUNT_FIELDS, formatIfKnown, getAmountOfLoadedLine, toBaseUnits } from '@/rules/amounts'
 import { pickSupplierDocument, SupplierDeliveryEdit, SupplierDeliveryPopup } from '../supplier-delivery-edit'
 
 /**
@@ -33,24 +33,24 @@ const receipt = createSourceDocumentsRow({
   label: '入库单',
   field: 'storeInVoucherNo',
   must: true,
-  getSources: getReturnedReceipts,
+  getSources: getSourceReceipts,
   chooseSources: ({ form }) =>
     pickSupplierDocument(form, {
       voucherType: 'SL_SUPPLIER_DELIVERY_IN',
       storeParameter: 'orgId',
-      chosen: getReturnedReceipts(form),
+      chosen: getSourceReceipts(form),
       rows: [createTextCardRow('入库机构', 'merchantName')],
       wholeDays: true,
     }),
   loadFromSources: ([receipt], { form }) =>
-    loadChangesForReceipt(
+    loadReturnContentFromReceipt(
       receipt,
       'SL_SUPPLIER_DELIVERY_IN',
       { priceField: 'storeOutPrice', paymentRule: form.paymentTime ? 'never' : 'thisMonthToo' },
       line => ({
         giftCount: 0,
         totalCount: toBaseUnits(line.count, line.ratio),
-        deliveryAmount: getLoadedAmount(line, DELIVERY_AMOUNT_FIELDS),
+        deliveryAmount: getAmountOfLoadedLine(line, DELIVERY_AMOUNT_FIELDS),
         ...(getEnumKey(line.goodsType) === 'CODE' && { count: 0, totalCount: 0, amount: 0, deliveryAmount: 0 }),
       }),
     ),
@@ -104,7 +104,7 @@ export default class RefundSupplier extends SupplierDeliveryEdit {
   ]
 
   get hasSourceDocument() {
-    return getReturnedReceipts(this.form).length > 0 || Boolean(this.form.orderId)
+    return getSourceReceipts(this.form).length > 0 || Boolean(this.form.orderId)
   }
 
   protected override controlGoodBefore({ item }: LineOperation) {

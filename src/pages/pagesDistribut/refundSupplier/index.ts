@@ -3,8 +3,8 @@ import {
   createDateCardRow,
   createOrganisationCardRow,
   createQuantityAndAmountCardRow,
-  getPaymentWord,
-  getReconciliationWord,
+  getPaymentStatus,
+  getReconciliationStatus,
   supplierRow,
 } from '@/lists/card-rows'
 import {
@@ -32,7 +32,7 @@ export default {
     createOrganisationCardRow('退货机构'),
     createDateCardRow('退货日期'),
     createQuantityAndAmountCardRow(),
-    { label: '对账状态', words: row => [getReconciliationWord(row)] },
-    { label: '结算状态', words: row => [getPaymentWord(row)] },
+    { label: '对账状态', getColouredWords: row => [getReconciliationStatus(row)] },
+    { label: '结算状态', getColouredWords: row => [getPaymentStatus(row)] },
   ],
 } satisfies ListKind

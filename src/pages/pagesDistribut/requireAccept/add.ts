@@ -4,14 +4,18 @@ import type { DocumentAction, GoodsLine, LineOperation, VoucherSaveBody } from '
 import { AcceptanceEdit, AcceptancePopup, createSenderRow } from '@/documents/editor/acceptance-edit'
 import type { Check } from '@/documents/editor/document-edit'
 import { attachmentsRow, costsRow, createEmployeeRow } from '@/documents/editor/header-rows'
-import { formatSourceNumbers, parseSources, stringifySources } from '@/documents/editor/source-documents'
-import { handleStepResponse } from '@/documents/editor/step-after-approval'
+import {
+  formatSourceNumbers,
+  parseSourceDocuments,
+  stringifySourceDocuments,
+} from '@/documents/editor/source-documents'
+import { updateEditorAfterStep } from '@/documents/editor/step-after-approval'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
-import { createBaseUnitField } from '@/documents/goods/base-units'
+import { createBaseUnitQuantityField } from '@/documents/goods/base-units'
 import { createQuantityField } from '@/documents/goods/line-popup'
 import { ask } from '@/platform/dialogs'
-import { getLoadedAmount, toBaseUnits } from '@/rules/amounts'
-import { getLocationMark } from '@/rules/locations'
+import { getAmountOfLoadedLine, toBaseUnits } from '@/rules/amounts'
+import { getLocationKindSuffix } from '@/rules/locations'
 
 /** Editor in which a store accepts a delivery from its distribution centre. */
 export default class Acceptance extends AcceptanceEdit {
@@ -24,12 +28,14 @@ export default class Acceptance extends AcceptanceEdit {
   readonly headerRows = [
     createSenderRow('要货申请单', 'applyVouchers', {
       must: false,
-      getValue: ({ form }) => formatSourceNumbers(parseSources(form.applyVouchers)),
+      getValue: ({ form }) => formatSourceNumbers(parseSourceDocuments(form.applyVouchers)),
     }),
     createSenderRow('配送中心', 'centreName'),
     createSenderRow('配送仓库', 'centreWarehouseName'),
     createSenderRow('要货门店', 'merchantName'),
-    createSenderRow('要货仓库', 'warehouseName', { getSuffix: ({ form }) => getLocationMark(form.locationManage) }),
+    createSenderRow('要货仓库', 'warehouseName', {
+      getSuffix: ({ form }) => getLocationKindSuffix(form.locationManage),
+    }),
     createEmployeeRow(),
     costsRow,
     attachmentsRow,
@@ -43,11 +49,11 @@ export default class Acceptance extends AcceptanceEdit {
   readonly saveChecks = []
 
   protected override initFormTable() {
-    if (this.hasAcceptedCounts) return
+    if (this.hasAcceptedQuantities) return
     this.tableData = this.tableData.map(line => ({
       ...line,
       confirmCount: line.count,
-      confirmAmount: getLoadedAmount(line),
+      confirmAmount: getAmountOfLoadedLine(line),
     }))
   }
 
@@ -58,33 +64,33 @@ export default class Acceptance extends AcceptanceEdit {
     return {
       state,
       orderTime: new DateHelper(orderTime).format('YYYY-MM-DD 00:00:00'),
-      applyVouchers: stringifySources(parseSources(applyVouchers)),
+      applyVouchers: stringifySourceDocuments(parseSourceDocuments(applyVouchers)),
     }
   }
   protected override async mulitiAudit(body: VoucherSaveBody, action: DocumentAction) {
     if (await ask(action === 'AUDIT' ? '是否确认验收？' : '是否确认保存？')) await this.sendForm(action, body)
   }
   /** Treats every successful response as a confirmed save, because the server may leave out the delivery's id. */
-  protected override isSaveConfirmed() {
+  protected override isSaveConfirmedByServer() {
     return true
   }
   /**
    * Doesn't reload the delivery after a save. If nothing has arrived, `initFormTable` could mistake the accepted quantities of 0 for
    * missing ones and replace them with the sent quantities.
    */
-  protected override async handleSuccessfulRequest(reply: SaveReply, action: DocumentAction) {
-    return handleStepResponse(this, reply, action, '验收成功')
+  protected override async finishSaveOrApproval(reply: SaveReply, action: DocumentAction) {
+    return updateEditorAfterStep(this, reply, action, '验收成功')
   }
 
   // ---- lines ----
 
-  override get noteRowCount() {
-    return super.noteRowCount + 1
+  override get noteRowsPerLine() {
+    return super.noteRowsPerLine + 1
   }
-  override getLineValues({ count, confirmCount }: GoodsLine) {
+  override getColumnTexts({ count, confirmCount }: GoodsLine) {
     return [countFormat(confirmCount), '', countFormat(count)] as const
   }
-  override getExtraValueRows({ count, confirmCount, ratio }: GoodsLine) {
+  override getExtraColumnTexts({ count, confirmCount, ratio }: GoodsLine) {
     const formatBaseUnits = (value: unknown) => `（${countFormat(toBaseUnits(value, ratio))}）`
     return [[formatBaseUnits(confirmCount), formatBaseUnits(count), ''] as const]
   }
@@ -107,8 +113,8 @@ class AcceptedQuantityPopup extends AcceptancePopup<Acceptance> {
     return [
       createQuantityField('要货数量', 'count', { isEditable: false }),
       createQuantityField('验收数量', 'confirmCount'),
-      createBaseUnitField('要货数量（小单位）', 'totalCount', { count, ratio }),
-      createBaseUnitField('验收数量（小单位）', 'totalCheckCount', { count: confirmCount, ratio }),
+      createBaseUnitQuantityField('要货数量（小单位）', 'totalCount', { count, ratio }),
+      createBaseUnitQuantityField('验收数量（小单位）', 'totalCheckCount', { count: confirmCount, ratio }),
     ]
   }
 

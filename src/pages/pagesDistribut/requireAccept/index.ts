@@ -1,6 +1,6 @@
 import { amountFormat, countFormat } from '@/common/number-format'
 import { getEnumKey } from '@/common/voucher'
-import { parseSources } from '@/documents/editor/source-documents'
+import { parseSourceDocuments } from '@/documents/editor/source-documents'
 import { createAmountTotal, createCountTotal, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
 import { centreRow, createOrganisationCardRow } from '@/lists/card-rows'
 import { createDeliverySearchFields, createOptionField, enabledOnlyOptions } from '@/select-model/search-fields'
@@ -29,7 +29,7 @@ export default {
   ],
   states: [],
   rows: [
-    { label: '要货单号', text: row => parseSources(row.applyVouchers)[0]?.no },
+    { label: '要货单号', text: row => parseSourceDocuments(row.applyVouchers)[0]?.no },
     centreRow,
     createOrganisationCardRow('配送门店'),
     {

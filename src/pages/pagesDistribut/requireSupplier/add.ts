@@ -15,28 +15,32 @@ import {
   createStoreRole,
   createWarehouseRow,
 } from '@/documents/editor/organisation-rows'
-import { createSourceDocumentsRow, parseSources, stringifySources } from '@/documents/editor/source-documents'
-import { loadChangesForOrders } from '@/documents/editor/supplier-sources'
+import {
+  createSourceDocumentsRow,
+  parseSourceDocuments,
+  stringifySourceDocuments,
+} from '@/documents/editor/source-documents'
+import { loadReceiptContentFromOrders } from '@/documents/editor/supplier-sources'
 import { createQuantityField } from '@/documents/goods/line-popup'
-import { createAcceptanceCardRow } from '@/lists/card-rows'
+import { createReceiptStateCardRow } from '@/lists/card-rows'
 import { pickSupplierDocument, SupplierDeliveryEdit, SupplierDeliveryPopup } from '../supplier-delivery-edit'
 
 /** The row for the centre's order to the supplier. Choosing an order fills in the centre, store, warehouse, supplier and lines. */
 const order = createSourceDocumentsRow({
   label: '订货单',
   field: 'orderInfos',
-  getSources: ({ orderInfos }) => parseSources(orderInfos),
+  getSources: ({ orderInfos }) => parseSourceDocuments(orderInfos),
   chooseSources: ({ form }) =>
     pickSupplierDocument(form, {
       voucherType: 'SL_SUPPLIER_DELIVER_PURCHASE',
       storeParameter: 'merchantId',
-      chosen: parseSources(form.orderInfos),
-      rows: [createAcceptanceCardRow('danger')],
+      chosen: parseSourceDocuments(form.orderInfos),
+      rows: [createReceiptStateCardRow('danger')],
     }),
   async loadFromSources(orders) {
     const { merchantNo, warehouseNo } = orders[0] as VoucherHeader
-    const getLineFields = ({ salePrice }: GoodsLine) => ({ deliveryAmount: 0, oldPrice: salePrice })
-    const change = await loadChangesForOrders(orders, {}, getLineFields)
+    const getInitialPriceFields = ({ salePrice }: GoodsLine) => ({ deliveryAmount: 0, oldPrice: salePrice })
+    const change = await loadReceiptContentFromOrders(orders, {}, getInitialPriceFields)
     return change && { ...change, header: { ...change.header, merchantNo, warehouseNo } }
   },
 })
@@ -78,17 +82,18 @@ export default class RequireSupplier extends SupplierDeliveryEdit {
 
   protected override initFormTable() {
     const { orderInfos, storeInVoucherId: id, storeInVoucherNo: no = '' } = this.form
-    if (id && parseSources(orderInfos).length === 0) this.form.orderInfos = stringifySources([{ id, no }])
+    if (id && parseSourceDocuments(orderInfos).length === 0)
+      this.form.orderInfos = stringifySourceDocuments([{ id, no }])
   }
 
   get hasSourceDocument() {
-    return parseSources(this.form.orderInfos).length > 0
+    return parseSourceDocuments(this.form.orderInfos).length > 0
   }
   /** If there is an order, a scanned code only finds ordered products. The user can still add other products from the picker. */
   override get isLookupLimitedToLines() {
     return this.hasSourceDocument
   }
-  override get isPickerHidden() {
+  override get isProductPickerHidden() {
     return false
   }
   override get canShowSearchButton() {

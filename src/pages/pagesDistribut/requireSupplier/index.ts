@@ -4,8 +4,8 @@ import {
   createOrganisationCardRow,
   createQuantityAndAmountCardRow,
   createTextCardRow,
-  getPaymentWord,
-  getReconciliationWord,
+  getPaymentStatus,
+  getReconciliationStatus,
   supplierRow,
 } from '@/lists/card-rows'
 import {
@@ -33,7 +33,7 @@ export default {
     createOrganisationCardRow('入库机构'),
     createDateCardRow('入库日期'),
     createQuantityAndAmountCardRow('数量金额', 'count', 'deliveryAmount'),
-    { label: '对账结算', words: row => [getReconciliationWord(row), getPaymentWord(row)] },
+    { label: '对账结算', getColouredWords: row => [getReconciliationStatus(row), getPaymentStatus(row)] },
   ],
   totals: [createCountTotal(), createAmountTotal(undefined, 'deliveryAmount')],
 } satisfies ListKind

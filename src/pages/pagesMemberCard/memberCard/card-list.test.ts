@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createList } from '@/documents/list/document-list'
+import { createDocumentList } from '@/documents/list/document-list'
 import { storage } from '@/platform/storage'
 import { SelectCustomer } from '@/select-model'
 import { answerDialog, openScreen, useStandInServer } from '@/testing/desk'
@@ -10,12 +10,15 @@ const office = useStandInServer()
 test("searches the merchant's cards by type and state, and shows their totals", async () => {
   // The card types are accepted if the response has content, whatever its status is.
   await office.sendCommand('on', { path: 'queryCardType', reply: { status: 1 }, merge: true })
-  const page = createList(MemberCardList, openScreen('/pages/pagesMemberCard/memberCard/index')) as MemberCardList
+  const page = createDocumentList(
+    MemberCardList,
+    openScreen('/pages/pagesMemberCard/memberCard/index'),
+  ) as MemberCardList
   const texts = () => page.totals.map(({ text }) => text)
   await expect.poll(() => page.list.rows.length).toBe(20)
   await expect.poll(() => page.kind.optionLists?.types?.length).toBeGreaterThan(0)
   expect(texts()).toEqual(['45', '44'])
-  expect(page.getBalance({ id: '', no: '', amount: 80.1, giftAmount: 20.2 })).toBe(100.3)
+  expect(page.getCardBalance({ id: '', no: '', amount: 80.1, giftAmount: 20.2 })).toBe(100.3)
 
   const [, , type, , state] = page.form.fields
   const choose = async (field: typeof type, text: string) => {

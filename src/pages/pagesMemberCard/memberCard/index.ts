@@ -3,14 +3,14 @@ import { $calculate } from '@/common/calculate'
 import type { DateValue } from '@/common/date-helper'
 import { successByContent } from '@/common/http'
 import { toNumber } from '@/common/number-format'
-import { getPresetRange, TODAY } from '@/common/time-preset'
+import { getPresetDateRange, TODAY } from '@/common/time-preset'
 import type { DocumentRow } from '@/common/voucher'
 import SelectDate from '@/components/SelectDate.vue'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import type { ListKind } from '@/documents/list/list-kind'
 import { requestPage } from '@/lists/paged-list'
 import type { SearchField } from '@/lists/search-form'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { type NamedRow, type Option, SelectCustomer } from '@/select-model'
 import { CARD_PERMISSIONS } from '../member-card'
 import MemberRow from './MemberRow.vue'
@@ -43,7 +43,7 @@ const createChoiceField = (title: string, placeholder: string, id: string, key: 
     icon: 'iconleibie',
     hasClear: true,
     async openPicker(values) {
-      const option = await open(SelectCustomer, { title, valueList, chosen: values[key] })
+      const option = await openDialog(SelectCustomer, { title, valueList, chosen: values[key] })
       return option && [option.key, option.text]
     },
   }) satisfies SearchField
@@ -64,7 +64,7 @@ const kind: ListKind = {
       icon: 'iconriqi',
       hasClear: true,
       async openPicker({ validateTime: value }) {
-        const day = await open(SelectDate, {
+        const day = await openDialog(SelectDate, {
           title: '选择卡有效期',
           value: value as DateValue,
           earliestDate: '1930-01-01',
@@ -98,7 +98,7 @@ const kind: ListKind = {
 /** The list of the merchant's member cards. Each request must contain the day on which the user opened the list. */
 export default class MemberCardList extends DocumentListMixin {
   static readonly kind = kind
-  private readonly day = getPresetRange(TODAY)
+  private readonly day = getPresetDateRange(TODAY)
 
   protected override get filters() {
     return { startTime: `${this.day.start} 00:00:00`, endTime: `${this.day.end} 23:59:59` }
@@ -111,11 +111,11 @@ export default class MemberCardList extends DocumentListMixin {
   }
 
   /** Returns the card's balance: the money that was paid in, plus the bonus. */
-  getBalance({ amount, giftAmount }: DocumentRow): number {
+  getCardBalance({ amount, giftAmount }: DocumentRow): number {
     return $calculate.jia(amount, giftAmount)
   }
 
-  openCardScreen({ id }: DocumentRow): void {
+  openMemberCardScreen({ id }: DocumentRow): void {
     if (this.hasPermission('detail')) this.openScreen('/pages/pagesMemberCard/memberCardIndex/index', id)
   }
 }

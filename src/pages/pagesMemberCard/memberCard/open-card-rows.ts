@@ -79,7 +79,7 @@ export function createNewCardTabs(card: NewCardForm): readonly FormTab<NewCardFo
     createReadOnlyRow('卡有效期', 'endTime', {
       getValue: ({ form }) => form.endTime && `${form.startTime} - ${form.endTime}`,
     }),
-    createReadOnlyRow('金额小计', 'total', { getValue: ({ total }) => total }),
+    createReadOnlyRow('金额小计', 'total', { getValue: ({ totalToPay: total }) => total }),
     {
       label: '付款方式',
       field: 'payName',

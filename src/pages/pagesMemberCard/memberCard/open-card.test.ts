@@ -9,7 +9,7 @@ import { SelectCustomer } from '@/select-model'
 import { answerDialog, answerQuestion, openScreen, useStandInServer } from '@/testing/desk'
 import { useMemoryTexts } from '@/testing/kept-texts'
 import { NewCardForm } from './open-card'
-import { findRechargeAmountError, getAmountLimitNotes, getValidity, type RechargeRule } from './recharge-rule'
+import { findRechargeAmountError, getAmountLimitNotes, getValidityDates, type RechargeRule } from './recharge-rule'
 import SelectCard from './SelectCard.vue'
 
 describe('recharge rule', () => {
@@ -25,7 +25,7 @@ describe('recharge rule', () => {
     [{}, ''],
   ])('with the rule %o, a card is valid until "%s"', (rule, end) => {
     vi.useFakeTimers({ toFake: ['Date'], now: new Date(2027, 0, 31, 9) })
-    expect(getValidity(rule)).toEqual({ startTime: end && '2027-01-31', endTime: end })
+    expect(getValidityDates(rule)).toEqual({ startTime: end && '2027-01-31', endTime: end })
   })
 
   test.each([
@@ -212,7 +212,7 @@ describe('issuing a card', () => {
     await type(page, '充值金额', '300')
     await take(card)
     expect(page.form).toMatchObject({ sn: card.sn, amount: 100, minAmount: 100, maxAmount: 5000 })
-    expect(page.total).toBe(120)
+    expect(page.totalToPay).toBe(120)
 
     // An empty object as response doesn't tell whether the card was issued.
     await office.sendCommand('on', { path: 'openCard', reply: {} })

@@ -15,14 +15,14 @@ import { isSameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { getUserInfo } from '@/common/session'
 import type { EnumValue } from '@/common/voucher'
-import { ask, open } from '@/platform/dialogs'
+import { ask, openDialog } from '@/platform/dialogs'
 import { runWithSpinner, toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
 import { type NamedRow, SelectCustomer } from '@/select-model'
-import { fetchCardTypes, getGenderKey, loadResponse, type MemberCard } from '../member-card'
-import { readUnansweredTimes, removeAnsweredTimes, storeSendTime } from '../unanswered'
+import { fetchCardData, fetchCardTypes, getGenderKey, type MemberCard } from '../member-card'
+import { readUnansweredSendTimes, recordSendTime, updateSendTimesAfterResponse } from '../unanswered'
 import { createNewCardTabs } from './open-card-rows'
-import { findRechargeAmountError, getValidity, type RechargeRule } from './recharge-rule'
+import { findRechargeAmountError, getValidityDates, type RechargeRule } from './recharge-rule'
 import SelectCard from './SelectCard.vue'
 
 /** The member's data. If the server knows the phone number, the form fills in these fields. */
@@ -114,14 +114,14 @@ export class NewCardForm extends RecordEdit<NewCard> {
     return createNewCardTabs(this)
   }
   /** Identifies the request for this phone number among the unanswered requests that are stored on the phone. */
-  private get changeKey(): string {
+  private get requestKey(): string {
     return `+${this.form.phone}`
   }
-  override get extraValues(): Record<string, unknown> {
+  override get valuesOutsideForm(): Record<string, unknown> {
     return { found: this.found }
   }
 
-  get total(): number {
+  get totalToPay(): number {
     const { amount, currentDeposit, typeAmount } = this.form
     return $calculate.jia($calculate.jia(amount, currentDeposit), typeAmount)
   }
@@ -171,7 +171,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
   }
 
   /** Restores the values from before the previous member's data was filled in, except in fields that the user has changed since. */
-  private restoreMemberFields(): void {
+  private undoMemberAutofill(): void {
     const { form, found } = this
     const unchanged = Object.entries(found).filter(([field, [filled]]) => form[field as keyof NewCard] === filled)
     this.setFields(Object.fromEntries(unchanged.map(([field, [, before]]) => [field, before])))
@@ -180,11 +180,11 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   /** Fills in the member's data if the server knows the phone number. */
   async fillInMember(): Promise<void> {
-    this.restoreMemberFields()
+    this.undoMemberAutofill()
     const before = { ...this.form }
     const { phone } = before
     if (phone.length !== PHONE_LENGTH) return toast('请输入正确手机号')
-    const reply = await loadResponse<MemberLookupContent>(
+    const reply = await fetchCardData<MemberLookupContent>(
       `${this.recordsPath}/fetchByPhone`,
       { phone },
       successByStatus,
@@ -212,22 +212,22 @@ export class NewCardForm extends RecordEdit<NewCard> {
     const types = await loadWithSpinner('加载中', fetchCardTypes)
     if (!types) return
     const { cardTypeName: chosen } = this.form
-    const type = await open(SelectCustomer, { title: '卡类型', valueList: types, labelProp: 'name', chosen })
+    const type = await openDialog(SelectCustomer, { title: '卡类型', valueList: types, labelProp: 'name', chosen })
     if (!type) return
     const { id: cardTypeId, name: cardTypeName } = type as NamedRow
-    await this.setCardOrType({ cardTypeId, cardTypeName })
+    await this.applyCardChoice({ cardTypeId, cardTypeName })
   }
 
   async pickCardFromStock(): Promise<undefined> {
-    const card = await open(SelectCard, {})
+    const card = await openDialog(SelectCard, {})
     if (!card) return
     const { id: cardId, sn = '', cardTypeId = '', cardTypeName = '', deposit } = card
     const currentDeposit = toNumber(deposit)
-    await this.setCardOrType({ cardId, sn, cardTypeId, cardTypeName, currentDeposit, startTime: '', endTime: '' })
+    await this.applyCardChoice({ cardId, sn, cardTypeId, cardTypeName, currentDeposit, startTime: '', endTime: '' })
   }
 
   /** Sets the chosen card or card type. If the choice has changed, resets the amount to the new minimum. */
-  private async setCardOrType(card: Partial<NewCard>): Promise<void> {
+  private async applyCardChoice(card: Partial<NewCard>): Promise<void> {
     const { cardId, cardTypeId, amount } = this.form
     const isSame = isSameId(card.cardId, cardId) && isSameId(card.cardTypeId, cardTypeId)
     // Reset the amount now: `loadRechargeRule` sets the new minimum, but only if the card already has a number.
@@ -327,7 +327,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
       maxAmount: toNumber(rule.maxAmount),
       typeAmount: rule.hasPayPlan ? toNumber(rule.amount) : 0,
       ...(resetsAmount ? { amount: minAmount } : {}),
-      ...getValidity(rule),
+      ...getValidityDates(rule),
     })
     // The bonus is still the one for the previous amount, so load the rule again.
     return resetsAmount && minAmount !== query.amount ? this.loadRechargeRule(false, runRequest) : true
@@ -337,7 +337,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   /** Runs the checks of a field that the user has left. A save waits for them, because the tap on the save button may have started them. */
   runFieldCheck(check: () => Promise<unknown>): Promise<unknown> {
-    this.totalBeforeChecks = this.total
+    this.totalBeforeChecks = this.totalToPay
     const allChecks = Promise.all([this.runningChecks, check()]).finally(() => {
       if (allChecks === this.runningChecks) this.totalBeforeChecks = undefined
     })
@@ -347,20 +347,20 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   override async saveGoods(): Promise<void> {
     // Remember the total that the user has seen: tapping the save button may have started the checks of a field, which can change it.
-    const { totalBeforeChecks = this.total } = this
+    const { totalBeforeChecks = this.totalToPay } = this
     const { phone, sn } = this.form
     await runWithSpinner('加载中', () => this.runningChecks)
     // If a check has removed an invalid number, the user has already seen the reason. Just lead them to the field.
-    if (phone !== this.form.phone) return this.leadToField('phone')
-    if (sn !== this.form.sn) return this.leadToField('sn')
+    if (phone !== this.form.phone) return this.scrollToField('phone')
+    if (sn !== this.form.sn) return this.scrollToField('sn')
     // An error in the new values is more helpful than a message about the changed total, so show the error first.
-    const error = this.findError() ?? this.findTotalChangeError(totalBeforeChecks)
+    const error = this.findError() ?? this.findErrorIfTotalChanged(totalBeforeChecks)
     if (error) this.showError(error)
     else await super.saveGoods()
   }
   /** Returns a message with the new total if it differs from the one that the user has seen. To accept it, the user saves again. */
-  private findTotalChangeError(seenTotal: number): ValidationError | undefined {
-    return seenTotal === this.total ? undefined : [`金额小计：${this.total}`, 'total']
+  private findErrorIfTotalChanged(seenTotal: number): ValidationError | undefined {
+    return seenTotal === this.totalToPay ? undefined : [`金额小计：${this.totalToPay}`, 'total']
   }
 
   protected override findError(): ValidationError | undefined {
@@ -377,9 +377,9 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   /** Loads the recharge rule again before the save, because bonus, limits and price may have changed since the form showed them. */
   protected override async confirmBeforeSave(): Promise<boolean> {
-    const { total } = this
+    const { totalToPay: total } = this
     if (!(await this.loadRechargeRule(false)) || isCardBeingIssued) return false
-    const error = this.findError() ?? this.findTotalChangeError(total)
+    const error = this.findError() ?? this.findErrorIfTotalChanged(total)
     if (error) this.showError(error)
     return !error
   }
@@ -414,25 +414,25 @@ export class NewCardForm extends RecordEdit<NewCard> {
    * the same phone number from any form, and requests from this form for a phone number that the user has corrected since.
    */
   protected override async confirmRepeatedSave(): Promise<boolean> {
-    this.unansweredTimes = await readUnansweredTimes(this.changeKey)
+    this.unansweredTimes = await readUnansweredSendTimes(this.requestKey)
     const question = `上次${this.unknownOutcomeMessage}。\n上次保存：${this.unansweredTimes}\n是否再次保存?`
     const shouldSend = await (this.unansweredTimes ? ask(question, { danger: true }) : super.confirmRepeatedSave())
-    return shouldSend && storeSendTime(this.changeKey, this.unansweredTimes)
+    return shouldSend && recordSendTime(this.requestKey, this.unansweredTimes)
   }
 
   protected override async sendRecord(body: RequestData): Promise<ResponseEnvelope> {
-    const { changeKey: key, unansweredTimes } = this
+    const { requestKey: key, unansweredTimes } = this
     isCardBeingIssued = true
     try {
       const reply = await successBy200($http.postJSON(`${this.recordsPath}/openCard`, body))
-      removeAnsweredTimes(key, unansweredTimes, reply)
+      updateSendTimesAfterResponse(key, unansweredTimes, reply)
       return reply
     } finally {
       isCardBeingIssued = false
     }
   }
 
-  protected override async handleSaved({ message }: ResponseEnvelope): Promise<void> {
+  protected override async finishSuccessfulSave({ message }: ResponseEnvelope): Promise<void> {
     toastSuccess(message || '保存成功')
     this.closeAndDeleteDraft()
   }

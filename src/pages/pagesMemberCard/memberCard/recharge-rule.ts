@@ -52,7 +52,7 @@ function getValidityPeriod({
 }
 
 /** Returns the first and last date of validity for a card that is issued today. Both are empty if the rule contains no period. */
-export function getValidity(rule: RechargeRule): { startTime: string; endTime: string } {
+export function getValidityDates(rule: RechargeRule): { startTime: string; endTime: string } {
   const term = getValidityPeriod(rule)
   const today = new DateHelper()
   return { startTime: term ? today.format() : '', endTime: term ? today.add(...term).format() : '' }

@@ -29,18 +29,18 @@ const WANG = '8800000001'
 async function openCard(number = WANG): Promise<MemberCardScreen> {
   const page = new MemberCardScreen(openScreen('/pages/pagesMemberCard/memberCardIndex/index'))
   page.keyword = number
-  await page.findCard()
+  await page.findMemberCard()
   return page
 }
 
 /** Opens the dialog of an operation and fills in its fields. The returned `press` does the same as a tap on the confirm button. */
 async function openDialog(desk: MemberCardScreen, entry: string, fields: DialogValues = {}) {
   const operation = operations.flat().find(one => one.buttonLabel === entry)!
-  const ended = desk.startOperation(operation)
+  const ended = desk.startCardOperation(operation)
   const dialog = await waitForDialog(CardDialog)
   const page = dialog.props.page as CardOperation
   for (const [field, value] of Object.entries(fields)) {
-    const row = operation.getRows(page.form).find(one => one.field === field)
+    const row = operation.getFormRows(page.form).find(one => one.field === field)
     page.enterValue(row ?? { label: '', field }, value)
   }
   const close = async () => {
@@ -48,7 +48,7 @@ async function openDialog(desk: MemberCardScreen, entry: string, fields: DialogV
     await ended
   }
   const press = async () => {
-    const done = await page.submitOperation()
+    const done = await page.validateAndSendOperation()
     if (!done) return false
     dialog.close(true)
     await ended
@@ -191,7 +191,7 @@ describe('requests', () => {
 
   test('the bonus can be changed after a reason was entered', async () => {
     const { page } = await openDialog(await openCard(), '充减储值')
-    const gift = () => page.operation.getRows(page.form).find(({ field }) => field === 'giftAmount')!
+    const gift = () => page.operation.getFormRows(page.form).find(({ field }) => field === 'giftAmount')!
     expect(gift().isEnabled?.(page)).toBe(false)
     const changing = gift().buttons![0]!.run(page)
     await answerDialog(AskReason, '补偿')
@@ -228,7 +228,7 @@ describe('nothing is booked twice', () => {
   test('after two quick taps on the confirm button or on the operation', async () => {
     const desk = await openCard()
     const { press } = await openDialog(desk, '充减储值', rechargeValues)
-    await desk.startOperation(operations[0]![0]!)
+    await desk.startCardOperation(operations[0]![0]!)
     expect(await Promise.all([press(), press()])).toEqual([true, false])
     expect(await countRecharges()).toBe(1)
     expect(desk.member?.remainingAmount).toBe(190)
@@ -299,7 +299,7 @@ describe('nothing is booked twice', () => {
     await office.sendCommand('on', { path: 'recharge', delay: 50 })
     written.mockImplementationOnce(() => new Promise(resolve => setTimeout(resolve, 20)))
     const keys = setInterval(pressBack)
-    const done = await page.submitOperation()
+    const done = await page.validateAndSendOperation()
     clearInterval(keys)
     expect([done, dialogs.length]).toEqual([true, 1])
   })
@@ -385,7 +385,7 @@ describe('switching between cards', () => {
     await (await openDialog(desk, '充减积分', { merchantId: '101', merchantName: '人民路店', amount: '5' })).close()
 
     desk.keyword = '8800000005'
-    await desk.findCard()
+    await desk.findMemberCard()
     for (const [entry, fields] of [
       ['转账', {}],
       ['退卡', {}],
@@ -402,13 +402,13 @@ describe('switching between cards', () => {
     const desk = await openCard()
     const scan = (number: string) => {
       desk.keyword = number
-      return desk.findCard()
+      return desk.findMemberCard()
     }
     await office.sendCommand('on', { path: 'findMemberByCardNo', delay: 100 })
     await Promise.all([scan('8800000002'), scan('8800000005')])
     expect([desk.member?.sn, desk.keyword]).toEqual(['8800000005', ''])
     await office.sendCommand('on', { path: 'queryPayList', delay: 100 })
-    await Promise.all([desk.startOperation(operations[0]![0]!), scan(WANG)])
+    await Promise.all([desk.startCardOperation(operations[0]![0]!), scan(WANG)])
     expect([desk.member?.sn, dialogs]).toEqual([WANG, []])
 
     const { press } = await openDialog(desk, '充减储值', { amount: '50', ...cash })
@@ -424,7 +424,7 @@ describe('switching between cards', () => {
 
   test('no operation starts on the previous card after the user has typed or searched for the next number', async () => {
     const desk = await openCard()
-    for (const act of [() => desk.startOperation(operations[0]![0]!), () => desk.openCardHistory()]) {
+    for (const act of [() => desk.startCardOperation(operations[0]![0]!), () => desk.openCardHistory()]) {
       desk.keyword = '8800000002'
       await act()
       expect([desk.member?.sn, dialogs]).toEqual(['8800000002', []])
@@ -432,16 +432,16 @@ describe('switching between cards', () => {
       desk.keyword = WANG
       await act()
       expect([desk.member, desk.keyword]).toEqual([undefined, WANG])
-      await desk.findCard()
+      await desk.findMemberCard()
     }
     // A second tap on the search button, with an empty field, keeps the card.
-    await desk.findCard()
+    await desk.findMemberCard()
     expect([desk.member?.sn, overlay.toast]).toEqual([WANG, '请输入会员手机号或卡号'])
   })
 
   test('finds the card to which money is transferred, and rejects cards of other areas', async () => {
     const { page } = await openDialog(await openCard(), '转账', { inSn: '13800000002' })
-    const { buttons, ...number } = operations[0]![2]!.getRows(page.form).find(({ field }) => field === 'inSn')!
+    const { buttons, ...number } = operations[0]![2]!.getFormRows(page.form).find(({ field }) => field === 'inSn')!
     const search = () => buttons![0]!.run(page) as Promise<void>
     // This phone number has three cards.
     const searching = search()
@@ -466,7 +466,7 @@ describe('switching between cards', () => {
   test('choosing another store loads the points there and keeps the other fields', async () => {
     const { page, press } = await openDialog(await openCard(), '充减积分', { ...deduction, amount: '12', remark: '错' })
     await expect.poll(() => page.form.curPoint).toBe(30)
-    const row = operations[0]![1]!.getRows(page.form)[1]!
+    const row = operations[0]![1]!.getFormRows(page.form)[1]!
     const dismissed = page.selectDkRow(row)
     await answerDialog(SelectMerchant)
     await dismissed
@@ -485,7 +485,7 @@ describe('finding a card', () => {
     const desk = await openCard()
     // A phone number as it is copied from the contacts.
     desk.keyword = '+86 138-0000 0002'
-    const searching = desk.findCard()
+    const searching = desk.findMemberCard()
     const { props } = await waitForDialog(MoreCard)
     await answerDialog(MoreCard, (props.vipArray as MemberCard[])[1])
     await searching
@@ -494,7 +494,7 @@ describe('finding a card', () => {
 
     const { member } = desk
     desk.keyword = '404'
-    await desk.findCard()
+    await desk.findMemberCard()
     expect([overlay.toast, desk.keyword, desk.member]).toEqual(['未查询到会员信息', '', undefined])
     // An error doesn't count as an empty result, even if it comes with an empty list.
     await office.sendCommand('on', {
@@ -502,11 +502,11 @@ describe('finding a card', () => {
       reply: { status: 500, message: '系统繁忙', content: [] },
     })
     desk.keyword = WANG
-    await desk.findCard()
+    await desk.findMemberCard()
     expect([overlay.toast, desk.keyword]).toEqual(['系统繁忙', WANG])
     // A response without a status isn't an error.
     await office.sendCommand('on', { path: 'findMemberByCardNo', reply: { content: [member] } })
-    await desk.findCard()
+    await desk.findMemberCard()
     expect([desk.member?.sn, desk.keyword]).toEqual(['8800000003', ''])
   })
 
@@ -514,7 +514,7 @@ describe('finding a card', () => {
     await office.sendCommand('on', { path: 'fetchCardById', delay: 100 })
     const desk = new MemberCardScreen(openScreen('/pages/pagesMemberCard/memberCardIndex/index', { id: '8001' }))
     desk.keyword = '8800000005'
-    await desk.findCard()
+    await desk.findMemberCard()
     await expect.poll(() => overlay.masks.length).toBe(0)
     expect(desk.member?.sn).toBe('8800000005')
   })

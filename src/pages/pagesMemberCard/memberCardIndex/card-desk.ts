@@ -2,10 +2,10 @@ import { loadWithSpinner } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { ReactiveObject } from '@/common/reactive-object'
 import { getUserInfo } from '@/common/session'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { push, type Screen } from '@/platform/navigation'
-import { rememberSuccessToast, toast, toastFailure } from '@/platform/overlay'
-import { CARD_PERMISSIONS, findCards, loadResponse, type MemberCard } from '../member-card'
+import { prepareToRepeatSuccessToast, toast, toastFailure } from '@/platform/overlay'
+import { CARD_PERMISSIONS, fetchCardData, type MemberCard, searchMemberCards } from '../member-card'
 import CardDialog from './CardDialog.vue'
 import { CardOperation, type DialogValues, type Operation } from './card-operation'
 import DetailsCom from './DetailsCom.vue'
@@ -61,7 +61,7 @@ export class MemberCardScreen extends ReactiveObject {
   /** Loads the card and shows it. Returns undefined if that fails, or if the screen shows another card by then. */
   async getData(cardId = this.cardId): Promise<MemberCard | undefined> {
     const reply = await loadWithSpinner('正在加载...', () =>
-      loadResponse<MemberCard>('member/member/fetchCardById', { cardId }),
+      fetchCardData<MemberCard>('member/member/fetchCardById', { cardId }),
     )
     if (!isSameId(cardId, this.cardId)) return undefined
     this.hasLoadFailed = !reply?.content
@@ -74,7 +74,7 @@ export class MemberCardScreen extends ReactiveObject {
    * Finds a card by its number or by the member's phone number. Removes the previous card at once, so that the user can't charge the wrong
    * member if the search takes a long time or fails.
    */
-  async findCard(): Promise<void> {
+  async findMemberCard(): Promise<void> {
     const search = ++this.searchCount
     const word = this.keyword.trim()
     if (word) {
@@ -82,14 +82,14 @@ export class MemberCardScreen extends ReactiveObject {
       this.cardId = ''
       this.hasLoadFailed = false
     }
-    const found = await loadWithSpinner('正在加载...', () => findCards(word))
+    const found = await loadWithSpinner('正在加载...', () => searchMemberCards(word))
     if (!found || search !== this.searchCount) return
     // Clear the search field, unless the user has already begun to type the next number.
     if (this.keyword.trim() === word) this.keyword = ''
     // After a double tap, the field is already empty the second time. Then ask for a number, because "not found" would look like the result
     // of the first search.
     if (found.length === 0) return word ? toastFailure('未查询到会员信息') : toast('请输入会员手机号或卡号')
-    const card = found.length > 1 ? await open(MoreCard, { vipArray: found }) : found[0]
+    const card = found.length > 1 ? await openDialog(MoreCard, { vipArray: found }) : found[0]
     if (card) this.showCard(card)
   }
 
@@ -98,7 +98,7 @@ export class MemberCardScreen extends ReactiveObject {
    * only searches for that card: the action is probably meant for it, and the user must see it first.
    */
   private async runWithCard(action: (card: MemberCard) => Promise<unknown>): Promise<void> {
-    if (this.keyword.trim()) return this.findCard()
+    if (this.keyword.trim()) return this.findMemberCard()
     if (this.isBusy || !this.member) return
     this.isBusy = true
     try {
@@ -109,11 +109,11 @@ export class MemberCardScreen extends ReactiveObject {
   }
 
   /** Opens the dialog of an operation. After a success, loads the card again to show the new values. */
-  startOperation(operation: Operation): Promise<void> {
-    return this.runWithCard(member => this.runOperationDialog(operation, member))
+  startCardOperation(operation: Operation): Promise<void> {
+    return this.runWithCard(member => this.openOperationDialog(operation, member))
   }
 
-  private async runOperationDialog(operation: Operation, member: MemberCard): Promise<void> {
+  private async openOperationDialog(operation: Operation, member: MemberCard): Promise<void> {
     const card = this.hasLoadFailed || operation.needsCurrentCard ? await this.getData() : member
     if (!card) return
     const previous = this.keptValues.get(operation)
@@ -124,19 +124,19 @@ export class MemberCardScreen extends ReactiveObject {
     if (operation.loadBeforeOpening && !(await operation.loadBeforeOpening(page))) return
     // Stop if the next member's card was scanned in the meantime.
     if (!isSameId(card.id, this.cardId)) return
-    const closing = open(CardDialog, { page })
+    const closing = openDialog(CardDialog, { page })
     void operation.loadAfterOpening?.(page)
     const done = await closing
     const { keptFields } = operation
     if (keptFields) this.keptValues.set(operation, { cardId: card.id, fields: pickFields(page.form, keptFields) })
     if (!done) return
-    const showSuccessAgain = rememberSuccessToast('操作成功')
+    const showSuccessAgain = prepareToRepeatSuccessToast('操作成功')
     await this.getData(card.id)
     if (this.hasLoadFailed) showSuccessAgain()
   }
 
   openCardHistory(): Promise<void> {
-    return this.runWithCard(member => open(DetailsCom, { member }))
+    return this.runWithCard(member => openDialog(DetailsCom, { member }))
   }
 
   openNewCardForm(): void {

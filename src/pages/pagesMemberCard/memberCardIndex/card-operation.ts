@@ -10,14 +10,14 @@ import {
 } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import type { Numeric } from '@/common/number-format'
-import { hasColleagueChange, RECORD_CHANGED, toFieldTexts } from '@/forms/colleague-changes'
+import { convertFieldsToTexts, hasColleagueChange, RECORD_CHANGED } from '@/forms/colleague-changes'
 import { askToContinue, BaseEditor } from '@/forms/edit'
 import type { FormRow } from '@/forms/form-row'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
-import { fetchPayTypes, loadResponse, type MemberCard, type PayType } from '../member-card'
-import { readUnansweredTimes, removeAnsweredTimes, storeSendTime } from '../unanswered'
+import { fetchCardData, fetchPayTypes, type MemberCard, type PayType } from '../member-card'
+import { readUnansweredSendTimes, recordSendTime, updateSendTimesAfterResponse } from '../unanswered'
 
 /** The values that the user enters in the dialogs. Numbers are kept as strings, to distinguish a typed "0" from an empty field. */
 export interface DialogValues {
@@ -80,8 +80,8 @@ export interface Operation {
   loadBeforeOpening?: (page: CardOperation) => Promise<boolean>
   /** Loads data after the dialog has opened, and again if it is unclear whether a request was carried out. */
   loadAfterOpening?: (page: CardOperation) => unknown
-  getRows: (form: DialogValues) => readonly FormRow<CardOperation, DialogValues>[]
-  findError?: (form: DialogValues) => InputError | undefined
+  getFormRows: (form: DialogValues) => readonly FormRow<CardOperation, DialogValues>[]
+  findInputError?: (form: DialogValues) => InputError | undefined
   path: string
   isSentAsJson?: boolean
   createRequestBody: (form: DialogValues, card: MemberCard) => RequestData
@@ -122,7 +122,7 @@ export class CardOperation extends BaseEditor {
   }
 
   /** Identifies this operation on this card among the unanswered requests that are stored on the phone. */
-  private get changeKey(): string {
+  private get requestKey(): string {
     return `${this.card.id}/${this.operation.buttonLabel}`
   }
 
@@ -153,22 +153,22 @@ export class CardOperation extends BaseEditor {
     this.form.curPoint = undefined
     const query = { merchantId, cardId, memberId }
     const reply = await loadWithSpinner('加载中', () =>
-      loadResponse<{ curPoint?: Numeric }>('member/member/merchantRechargeInit', query),
+      fetchCardData<{ curPoint?: Numeric }>('member/member/merchantRechargeInit', query),
     )
     if (isSameId(merchantId, this.form.merchantId)) this.form.curPoint = reply?.content?.curPoint
   }
 
   /** Checks and sends the operation. Returns whether the server has carried it out. */
-  async submitOperation(): Promise<boolean> {
+  async validateAndSendOperation(): Promise<boolean> {
     let done = false
     await this.submitIfReady(async () => {
-      if (this.validateInput() && (await this.checkBeforeSending())) done = await this.sendOperation()
+      if (this.validateInput() && (await this.confirmSending())) done = await this.sendOperationRequest()
     })
     return done
   }
   /** Returns whether the entered values are valid. If not, shows the error and leads the user to the field. */
   private validateInput(): boolean {
-    const error = this.operation.findError?.(this.form)
+    const error = this.operation.findInputError?.(this.form)
     if (!error) return true
     toast(error[0])
     this.fieldToHighlight = error[1]
@@ -179,16 +179,16 @@ export class CardOperation extends BaseEditor {
    * Returns whether to send the operation. If an earlier request got no response and may have been carried out, the user must confirm. Also
    * checks whether the card has changed.
    */
-  private async checkBeforeSending(): Promise<boolean> {
+  private async confirmSending(): Promise<boolean> {
     const { getBookedValues, needsCurrentCard, getInitialValues: fields } = this.operation
     if (!getBookedValues) return !needsCurrentCard || !fields || this.mergeColleagueChanges(fields)
-    this.unansweredTimes = await readUnansweredTimes(this.changeKey)
-    if (this.unansweredTimes && !(await this.askToSendAgain(getBookedValues))) return false
+    this.unansweredTimes = await readUnansweredSendTimes(this.requestKey)
+    if (this.unansweredTimes && !(await this.askToRepeatOperation(getBookedValues))) return false
     // The question may have been open for minutes, so check the card again.
     const needsCheck = needsCurrentCard || this.unansweredTimes !== ''
     return (
       (!needsCheck || (await this.checkCardUnchanged(getBookedValues))) &&
-      storeSendTime(this.changeKey, this.unansweredTimes)
+      recordSendTime(this.requestKey, this.unansweredTimes)
     )
   }
   /** Loads the card again. Returns whether its booked values, such as the balance, are still the same. If not, shows the new ones. */
@@ -211,23 +211,24 @@ export class CardOperation extends BaseEditor {
    * Adds colleagues' changes to the member's data before it is sent: fields that the user hasn't changed get their current values from the
    * server. If there are any such changes, asks the user whether to continue. Returns false if the data must not be sent.
    */
-  private async mergeColleagueChanges(getMemberValues: NonNullable<Operation['getInitialValues']>): Promise<boolean> {
-    const seen = toFieldTexts(getMemberValues(this.card))
+  private async mergeColleagueChanges(getDialogValues: NonNullable<Operation['getInitialValues']>): Promise<boolean> {
+    const seen = convertFieldsToTexts(getDialogValues(this.card))
     const card = await this.reload()
     if (!card) return false
     this.card = card
-    const currentValues = getMemberValues(card)
-    const userValues = toFieldTexts(this.form)
+    const currentValues = getDialogValues(card)
+    const userValues = convertFieldsToTexts(this.form)
     this.setFields(
       Object.fromEntries(Object.entries(currentValues).filter(([field]) => userValues[field] === seen[field])),
     )
     // Don't ask if the server's new value is the one that the user has entered: it may come from their own earlier request that got no
     // response.
-    if (!hasColleagueChange(Object.keys(currentValues), toFieldTexts(currentValues), [seen, userValues])) return true
+    if (!hasColleagueChange(Object.keys(currentValues), convertFieldsToTexts(currentValues), [seen, userValues]))
+      return true
     // The question may have been open for minutes, so check for changes again.
-    return (await askToContinue(RECORD_CHANGED)) && this.mergeColleagueChanges(getMemberValues)
+    return (await askToContinue(RECORD_CHANGED)) && this.mergeColleagueChanges(getDialogValues)
   }
-  private async askToSendAgain(getBookedValues: NonNullable<Operation['getBookedValues']>): Promise<boolean> {
+  private async askToRepeatOperation(getBookedValues: NonNullable<Operation['getBookedValues']>): Promise<boolean> {
     // Without the card's current values, the user can't tell whether the earlier request was carried out.
     const card = await this.reload()
     if (!card) return false
@@ -241,13 +242,13 @@ export class CardOperation extends BaseEditor {
     return this.validateInput() && ask(question, { danger: true })
   }
 
-  private async sendOperation(): Promise<boolean> {
+  private async sendOperationRequest(): Promise<boolean> {
     const { path, isSentAsJson: json, createRequestBody: body, getBookedValues, getSuccessMessage } = this.operation
     const sent = body(this.form, this.card)
     const reply = await sendWithSpinner('处理中,请稍候...', () =>
       successBy200(json ? $http.postJSON(path, sent) : $http.post(path, sent)),
     )
-    if (getBookedValues) removeAnsweredTimes(this.changeKey, this.unansweredTimes, reply)
+    if (getBookedValues) updateSendTimesAfterResponse(this.requestKey, this.unansweredTimes, reply)
     if (this.isScreenClosed) return false
     const done = isSuccess(reply)
     if (done) toastSuccess(getSuccessMessage?.(this.form) ?? (reply?.message || '操作成功'))

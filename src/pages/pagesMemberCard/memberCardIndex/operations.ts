@@ -4,10 +4,9 @@ import { money, toNumber } from '@/common/number-format'
 import { getEnumKey } from '@/common/voucher'
 import AskReason from '@/forms/AskReason.vue'
 import { createNumberRow, createTextRow, type FormRow } from '@/forms/form-row'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
 import {
-  findCards,
   getGenderKey,
   getGenderText,
   type MemberCard,
@@ -15,6 +14,7 @@ import {
   pickGender,
   pickPayType,
   pickStore,
+  searchMemberCards,
 } from '../member-card'
 import type { CardOperation, DialogValues, Operation } from './card-operation'
 import MoreCard from './MoreCard.vue'
@@ -61,11 +61,11 @@ const directionRow: Row = {
 
 const isReportedLost = ({ state }: MemberCard) => getEnumKey(state) === 'REPORTLOSS'
 /** Returns the number to send. The user types a deduction as a positive number, but the server expects a negative one. */
-const getSignedNumber = ({ increaseOrReduceFlag }: DialogValues, value: unknown) =>
+const negateIfDeduction = ({ increaseOrReduceFlag }: DialogValues, value: unknown) =>
   increaseOrReduceFlag ? toNumber(value) : -toNumber(value)
 
 const formatBalance = ({ remainingAmount }: MemberCard) => `储值余额：${money(remainingAmount)}`
-const formatPoints = ({ point }: MemberCard) => `剩余积分：${money(point)}`
+const formatMemberPoints = ({ point }: MemberCard) => `剩余积分：${money(point)}`
 
 // ---- money and validity ----
 
@@ -86,7 +86,7 @@ const startZero: Row['buttons'] = [
     label: '改',
     always: true,
     async run(page) {
-      const reason = await open(AskReason, { title: '修改原因' })
+      const reason = await openDialog(AskReason, { title: '修改原因' })
       if (reason !== undefined) page.setFields({ remark: reason, isEditZero: false })
     },
   },
@@ -100,7 +100,7 @@ const recharge: Operation = {
   getInitialValues: () => ({ increaseOrReduceFlag: true, isEditZero: true }),
   keptFields: ['merchantId', 'merchantName'],
   loadBeforeOpening: page => page.loadPayTypes(),
-  getRows({ increaseOrReduceFlag }) {
+  getFormRows({ increaseOrReduceFlag }) {
     const actionName = increaseOrReduceFlag ? '充值' : '冲减'
     const gifts = increaseOrReduceFlag
       ? [createBonusRow('赠送金额', 'giftAmount', { buttons: startZero }), createBonusRow('赠送积分', 'giftPoint')]
@@ -113,12 +113,12 @@ const recharge: Operation = {
       { ...payTypeRow, must: true },
     ]
   },
-  findError({ amount, payNo }) {
+  findInputError({ amount, payNo }) {
     if (toNumber(amount) <= 0) return ['请输入充值金额,金额必须大于0', 'amount']
     return payNo ? undefined : ['请选择付款方式', 'payName']
   },
   path: 'member/member/recharge',
-  getBookedValues: card => [formatBalance(card), formatPoints(card)],
+  getBookedValues: card => [formatBalance(card), formatMemberPoints(card)],
   createRequestBody(form, { id, cardTypeId }) {
     const { increaseOrReduceFlag, isEditZero, merchantId, payNo, remark } = form
     return {
@@ -127,8 +127,8 @@ const recharge: Operation = {
       merchantId,
       payNo,
       remark,
-      amount: getSignedNumber(form, form.amount),
-      giftAmount: increaseOrReduceFlag && isEditZero ? 0 : getSignedNumber(form, form.giftAmount),
+      amount: negateIfDeduction(form, form.amount),
+      giftAmount: increaseOrReduceFlag && isEditZero ? 0 : negateIfDeduction(form, form.giftAmount),
       giftPoint: increaseOrReduceFlag ? toNumber(form.giftPoint) : 0,
     }
   },
@@ -140,11 +140,11 @@ const getAreaId = ({ areaId }: MemberCard) => (isIdSet(areaId) ? areaId : undefi
 /** Finds the card to which the money is transferred. */
 async function searchCard(page: CardOperation): Promise<void> {
   const { inSn = '' } = page.form
-  const found = await loadWithSpinner('加载中', () => findCards(inSn))
+  const found = await loadWithSpinner('加载中', () => searchMemberCards(inSn))
   if (!found) return
   // The user can also type a phone number. If it belongs to several cards, they choose one, whose number then replaces the phone number.
   const exact = found.find(({ sn }) => sn === inSn)
-  const card = exact ?? (found.length > 1 ? await open(MoreCard, { vipArray: found }) : found[0])
+  const card = exact ?? (found.length > 1 ? await openDialog(MoreCard, { vipArray: found }) : found[0])
   if (!card) {
     if (found.length === 0) toastFailure('未查到此会员')
   } else if (!isSameId(getAreaId(card), getAreaId(page.card))) {
@@ -161,7 +161,7 @@ const transfer: Operation = {
   icon: 'iconkucuntiaobo2',
   permission: 'transfer',
   keptFields: ['inSn', 'inCard', 'inAmount'],
-  getRows: () => [
+  getFormRows: () => [
     createPasswordRow('会员卡密码'),
     {
       ...createShortTextRow('转入卡号', 'inSn'),
@@ -178,7 +178,7 @@ const transfer: Operation = {
     createDecimalRow('转入金额', 'inAmount'),
     remarkRow,
   ],
-  findError: ({ inSn }) => (inSn ? undefined : ['请输入转入卡号', 'inSn']),
+  findInputError: ({ inSn }) => (inSn ? undefined : ['请输入转入卡号', 'inSn']),
   path: 'member/member/turnCash',
   getBookedValues: card => [formatBalance(card)],
   createRequestBody: ({ password, inSn, inAmount, remark }, { id }) => ({
@@ -191,7 +191,7 @@ const transfer: Operation = {
 }
 
 const periodUnits: Record<string, string> = { YEAR: '年', MONTH: '月' }
-const formatPlanPrice = ({ periodWay, periodNum, payAmount }: MemberCard): string => {
+const formatPaidPlanPrice = ({ periodWay, periodNum, payAmount }: MemberCard): string => {
   const way = getEnumKey(periodWay)
   if (way === 'LONG_TERM') return `${payAmount ?? ''}元/长期`
   return periodUnits[way] ? `${payAmount ?? ''}元/${periodNum ?? ''}${periodUnits[way]}` : ''
@@ -205,12 +205,15 @@ const pay: Operation = {
   isShown: ({ payId }) => isIdSet(payId),
   keptFields: ['payNo', 'payName'],
   loadAfterOpening: page => page.loadPayTypes(),
-  getRows: () => [
-    createTextRow('续费详情', 'periodWay', { isEnabled: () => false, getValue: ({ card }) => formatPlanPrice(card) }),
+  getFormRows: () => [
+    createTextRow('续费详情', 'periodWay', {
+      isEnabled: () => false,
+      getValue: ({ card }) => formatPaidPlanPrice(card),
+    }),
     createDecimalRow('续费周期', 'buyNum', { decimals: 0, must: true }),
     payTypeRow,
   ],
-  findError: ({ buyNum }) => (toNumber(buyNum) > 0 ? undefined : ['请输入续费周期,续费周期必须大于0', 'buyNum']),
+  findInputError: ({ buyNum }) => (toNumber(buyNum) > 0 ? undefined : ['请输入续费周期,续费周期必须大于0', 'buyNum']),
   // `changePoint` uses the same path. The server distinguishes the two operations by the fields that are sent.
   path: 'member/member/reducePoint',
   getBookedValues: ({ endTime }) => [`有效期：${endTime ?? '--'}`],
@@ -227,7 +230,7 @@ const changePoint: Operation = {
   getInitialValues: () => ({ increaseOrReduceFlag: true }),
   keptFields: ['merchantId', 'merchantName'],
   loadAfterOpening: page => page.loadPointsAtStore(),
-  getRows: ({ increaseOrReduceFlag }) => [
+  getFormRows: ({ increaseOrReduceFlag }) => [
     directionRow,
     {
       ...createStoreRow('操作门店'),
@@ -246,18 +249,18 @@ const changePoint: Operation = {
     }),
     remarkRow,
   ],
-  findError({ increaseOrReduceFlag, amount, curPoint }) {
+  findInputError({ increaseOrReduceFlag, amount, curPoint }) {
     if (!increaseOrReduceFlag && curPoint !== undefined && toNumber(amount) > toNumber(curPoint))
       return ['扣减积分不能大于所选门店剩余积分', 'amount']
     return toNumber(amount) > 0 ? undefined : ['请输入冲减积分,积分必须大于0', 'amount']
   },
   path: 'member/member/reducePoint',
-  getBookedValues: card => [formatPoints(card)],
+  getBookedValues: card => [formatMemberPoints(card)],
   createRequestBody: (form, { id, cardTypeId }) => ({
     cardId: id,
     cardTypeId,
     type: form.increaseOrReduceFlag ? 0 : 1,
-    point: getSignedNumber(form, form.amount),
+    point: negateIfDeduction(form, form.amount),
     remark: form.remark,
   }),
 }
@@ -269,7 +272,7 @@ const loss: Operation = {
   icon: 'iconjinzhi',
   permission: 'loss',
   isShown: card => !isReportedLost(card),
-  getRows: () => [createPasswordRow('会员卡密码'), remarkRow],
+  getFormRows: () => [createPasswordRow('会员卡密码'), remarkRow],
   path: 'member/member/reportLoss',
   createRequestBody: getLossBody,
   getSuccessMessage: () => '',
@@ -289,12 +292,12 @@ const rePassWord: Operation = {
   title: '修改密码',
   icon: 'iconshouquan',
   permission: 'updatePws',
-  getRows: () => [
+  getFormRows: () => [
     createPasswordRow('会员卡密码', 'oldPassword'),
     createPasswordRow('密码', 'newPassword'),
     createPasswordRow('确认密码', 'confirmPassword', '请输入确认密码'),
   ],
-  findError({ newPassword = '', confirmPassword = '' }) {
+  findInputError({ newPassword = '', confirmPassword = '' }) {
     if (newPassword !== confirmPassword) return ['两次密码输入不一致', 'confirmPassword']
     return newPassword ? undefined : ['请输入密码', 'newPassword']
   },
@@ -318,7 +321,7 @@ const updateInfo: Operation = {
     birthday,
     gender: getGenderText(gender),
   }),
-  getRows: () => [
+  getFormRows: () => [
     createTextRow('手机号', 'phone', { max: 20, isPhone: true }),
     createShortTextRow('姓名', 'name', '请输入会员名称'),
     { label: '性别', field: 'gender', hint: '请选择性别', openPicker: ({ form }) => pickGender(form.gender) },
@@ -343,7 +346,7 @@ const backCard: Operation = {
   // The user decides how much of the balance to pay back, and the rest is lost. So the balance must be up to date.
   needsCurrentCard: true,
   keptFields: ['remark'],
-  getRows: () => [
+  getFormRows: () => [
     createStoreRow('操作门店'),
     createPasswordRow('会员密码'),
     createDecimalRow('退还押金', 'deposit'),
@@ -351,7 +354,7 @@ const backCard: Operation = {
     createDecimalRow('退还卡费', 'payAmount'),
     remarkRow,
   ],
-  findError: ({ isOutdated, amount }) =>
+  findInputError: ({ isOutdated, amount }) =>
     isOutdated && !amount ? ['储值余额有变动，请重新输入退还余额', 'amount'] : undefined,
   path: 'member/member/checkout',
   getBookedValues: card => [formatBalance(card)],

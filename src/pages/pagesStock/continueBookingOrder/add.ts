@@ -17,7 +17,7 @@ export default class ContinueBookingOrder extends PurchaseOrder {
   ]
 
   /** Hides products of other suppliers, whatever the settings say. */
-  override getPickerProps() {
-    return { ...super.getPickerProps(), hiddenSupplier: true }
+  override getProductPickerProps() {
+    return { ...super.getProductPickerProps(), hiddenSupplier: true }
   }
 }

@@ -7,9 +7,9 @@ import {
   voidState,
 } from '@/documents/list/list-kind'
 import {
-  createAcceptanceCardRow,
   createOrganisationCardRow,
   createQuantityAndAmountCardRow,
+  createReceiptStateCardRow,
   supplierRow,
 } from '@/lists/card-rows'
 import {
@@ -36,6 +36,6 @@ export default {
     supplierRow,
     createOrganisationCardRow('订货机构'),
     createQuantityAndAmountCardRow(),
-    createAcceptanceCardRow('good'),
+    createReceiptStateCardRow('good'),
   ],
 } satisfies ListKind

@@ -120,7 +120,7 @@ test('all products of the supplier are loaded without prices; a line gets its pr
   await page.addTestData()
   expect(page.tableData.length).toBeGreaterThan(10)
   const item = page.tableData[0] ?? {}
-  expect([item.count, page.getLineValues(item), page.getExtraValueRows(item)]).toEqual([
+  expect([item.count, page.getColumnTexts(item), page.getExtraColumnTexts(item)]).toEqual([
     0,
     ['0.000', '0.0000', '0.0000'],
     [['', '0.00', '0.00']],

@@ -12,10 +12,10 @@ import {
   remarkRow,
 } from '@/documents/editor/header-rows'
 import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/organisation-rows'
-import { offerDefaultPurchasePrices } from '@/documents/editor/price-question'
+import { offerToUpdateDefaultPrices } from '@/documents/editor/price-question'
 import { PurchaseEdit, purchaseFilters } from '@/documents/editor/purchase-edit'
 import { Batches } from '@/documents/goods/batches'
-import { getQuantityStatus, getReceivedAmount, getReturnAmount, sum } from '@/rules/amounts'
+import { compareWithOrderedQuantity, getReceivedAmount, getReturnAmount, sum } from '@/rules/amounts'
 import { HighReturnLowAdvancePopup } from './controlGood'
 
 /** The editor for products that are returned to a supplier at one price and received again at another. */
@@ -69,18 +69,18 @@ export default class HighReturnLowAdvanceOrder extends PurchaseEdit {
     return { outPrice: toNumber(outPrice) || undefined, inPrice: toNumber(inPrice) || undefined }
   }
 
-  override get noteRowCount() {
-    return super.noteRowCount + 1
+  override get noteRowsPerLine() {
+    return super.noteRowsPerLine + 1
   }
-  override getLineValues(line: GoodsLine) {
+  override getColumnTexts(line: GoodsLine) {
     return [countFormat(line.count), priceFormat(line.outPrice, null), priceFormat(line.inPrice, null)] as const
   }
-  override getExtraValueRows(line: GoodsLine) {
+  override getExtraColumnTexts(line: GoodsLine) {
     return [['', money(getReturnAmount(line)), money(getReceivedAmount(line))]] as const
   }
 
   override getLineColourClass(line: GoodsLine) {
-    return this.form.orderId ? getQuantityStatus(line) : ''
+    return this.form.orderId ? compareWithOrderedQuantity(line) : ''
   }
 
   override get totals() {
@@ -92,7 +92,7 @@ export default class HighReturnLowAdvanceOrder extends PurchaseEdit {
   }
 
   protected override onServerTaskSuccess() {
-    void offerDefaultPurchasePrices(this)
+    void offerToUpdateDefaultPrices(this)
   }
 
   control(operation: LineOperation) {

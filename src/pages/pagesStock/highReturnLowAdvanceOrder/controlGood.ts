@@ -3,7 +3,7 @@ import { money, toNumber } from '@/common/number-format'
 import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { calculateAmount, isMissing } from '@/rules/amounts'
-import { getInitialPrice, getPriceBasis } from '@/rules/price-basis'
+import { getInitialPrice, getPurchasePriceBasis } from '@/rules/price-basis'
 import type HighReturnLowAdvanceOrder from './add'
 
 /** The popup for a quantity with two prices: what the supplier pays for the returned products, and what they cost when they come back. */
@@ -11,7 +11,7 @@ export class HighReturnLowAdvancePopup extends PricedPopup<HighReturnLowAdvanceO
   readonly title = '设定退货数量'
   override readonly baseUnitField = 'totalCount'
   override readonly hasProductionDate = true
-  protected override get amountFieldSets() {
+  protected override get quantityPriceAmountFields() {
     return [
       ['count', 'outPrice', 'outAmount'],
       ['count', 'inPrice', 'inAmount'],
@@ -33,14 +33,14 @@ export class HighReturnLowAdvancePopup extends PricedPopup<HighReturnLowAdvanceO
 
   override setInitialValues() {
     const line = this.goodMsg
-    if (this.isNewLine) Object.assign(line, this.page.getInitialPrices(line), { salePrice2: line.salePrice })
-    for (const [, price, amount] of this.amountFieldSets) {
+    if (this.isAddingLine) Object.assign(line, this.page.getInitialPrices(line), { salePrice2: line.salePrice })
+    for (const [, price, amount] of this.quantityPriceAmountFields) {
       // a saved price of 0 counts as a price
-      if (isMissing(line[price])) line[price] = getInitialPrice(line, getPriceBasis(this.page.settingForm))
+      if (isMissing(line[price])) line[price] = getInitialPrice(line, getPurchasePriceBasis(this.page.settingForm))
       if (toNumber(line.count)) line[amount] ??= calculateAmount(line.count, line[price])
     }
   }
 
   /** Does nothing: both amounts already match their prices, and the base class would overwrite `price`, here the cost of the batch. */
-  override adjustValues() {}
+  override correctLineValues() {}
 }

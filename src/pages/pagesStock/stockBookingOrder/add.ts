@@ -1,4 +1,9 @@
-import { attachmentsRow, createDateHeaderRow, getLastValidDay, remarkRow } from '@/documents/editor/header-rows'
+import {
+  attachmentsRow,
+  calculateOrderExpiryDate,
+  createDateHeaderRow,
+  remarkRow,
+} from '@/documents/editor/header-rows'
 import { createOrderHeaderRows, PurchaseOrder } from '../purchase-order'
 
 /** The editor for one-time orders to a supplier, which have an expiry date. */
@@ -16,10 +21,10 @@ export default class StockBookingOrder extends PurchaseOrder {
   ]
 
   protected override initFormTable() {
-    if (!this.selectId) this.form.validityTime = getLastValidDay()
+    if (!this.selectId) this.form.validityTime = calculateOrderExpiryDate()
   }
 
-  protected override getLookupScope() {
-    return { ...super.getLookupScope(), 'page.size': 8 }
+  protected override getLookupFilters() {
+    return { ...super.getLookupFilters(), 'page.size': 8 }
   }
 }

@@ -1,8 +1,8 @@
 import { createAmountTotal, createCountTotal, type ListKind } from '@/documents/list/list-kind'
 import {
-  createAcceptanceCardRow,
   createOrganisationCardRow,
   createQuantityAndAmountCardRow,
+  createReceiptStateCardRow,
   supplierRow,
 } from '@/lists/card-rows'
 import {
@@ -28,6 +28,6 @@ export default {
     supplierRow,
     createOrganisationCardRow('订货机构'),
     createQuantityAndAmountCardRow(),
-    createAcceptanceCardRow('danger'),
+    createReceiptStateCardRow('danger'),
   ],
 } satisfies ListKind

@@ -1,7 +1,7 @@
 import type { DocumentAction, GoodsLine } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { purchaseSupplierOptions } from '@/select-model'
-import { CollectEdit, createCollectionHeaderRows } from '../collect-edit'
+import { CollectEdit, createCommonHeaderRows } from '../collect-edit'
 
 /** The editor in which an organisation lists the products that it wants to order for one of its warehouses. */
 export default class StockBookingSumOrder extends CollectEdit {
@@ -11,7 +11,7 @@ export default class StockBookingSumOrder extends CollectEdit {
   override readonly supplierTypes = purchaseSupplierOptions.types
   override readonly sourceFields = ['orderId', 'orderName', 'orderNo'] as const
 
-  readonly headerRows = createCollectionHeaderRows('another')
+  readonly headerRows = createCommonHeaderRows('another')
   readonly headerChecks: readonly Check[] = [
     ['merchantId', '请选择采集机构'],
     ['title', '请输入单据摘要'],
@@ -26,8 +26,8 @@ export default class StockBookingSumOrder extends CollectEdit {
     returnStock: true,
     returnCentre: true,
   }
-  protected override getLookupScope() {
-    return { ...super.getLookupScope(), 'page.size': 8 }
+  protected override getLookupFilters() {
+    return { ...super.getLookupFilters(), 'page.size': 8 }
   }
 
   /**

@@ -106,7 +106,7 @@ test('after a validation error, the typed price also applies to the next quantit
 test('3 pieces at 2.50 cost 7.50 on the screen, in the save and after it', async () => {
   const page = await receipt()
   await enterLine(page, biscuit, { count: '3', price: '2.5' })
-  const shownAs = () => [page.getLineValues(page.tableData[0]!)[2], page.totals.map(total => total.text)[1]]
+  const shownAs = () => [page.getColumnTexts(page.tableData[0]!)[2], page.totals.map(total => total.text)[1]]
   expect(shownAs()).toEqual(['7.50', '7.50'])
   await page.saveOrder('NOAUDIT')
   expect((await saveBody()).details).toMatchObject([{ count: '3', price: '2.5000', amount: '7.50' }])
@@ -287,7 +287,7 @@ describe('with purchase orders', () => {
     await answerDialog(SelectDocuments, [{ id, no, supplierId: '2003', centreId: '0', ...place }])
     await picked
     expect(page.form).toMatchObject({ warehouseId: '1113', warehouseBatchOutWay: 'BO' })
-    expect(page.getPickerScope()).not.toHaveProperty('centreId')
+    expect(page.getProductPickerFilters()).not.toHaveProperty('centreId')
   })
 
   test('the full ordered quantity costs the amount of the order, although its price is rounded', async () => {
@@ -303,7 +303,7 @@ describe('with purchase orders', () => {
     // rounding the amount of the first 4 doesn't change the price
     for (const count of ['4', '480']) await enterLine(page, page.tableData[0]!, { count })
     await enterLine(page, page.tableData[1]!, { count: '4' })
-    expect(page.tableData.map(line => page.getLineValues(line))).toEqual([
+    expect(page.tableData.map(line => page.getColumnTexts(line))).toEqual([
       ['480.000', '7.7083', '3700.00'],
       ['4.000', '5.0000', '20.00'],
     ])

@@ -12,11 +12,11 @@ import {
   remarkRow,
 } from '@/documents/editor/header-rows'
 import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/organisation-rows'
-import { offerDefaultPurchasePrices } from '@/documents/editor/price-question'
+import { offerToUpdateDefaultPrices } from '@/documents/editor/price-question'
 import { PurchaseEdit, purchaseFilters } from '@/documents/editor/purchase-edit'
-import { getCountWithGifts, getExactPrice, getQuantityStatus, hasQuantity } from '@/rules/amounts'
+import { compareWithOrderedQuantity, getExactPrice, getQuantityWithGifts, hasQuantity } from '@/rules/amounts'
 import { getMergeKey, mergeLines } from '@/rules/merging'
-import { getInitialPrice, getPriceBasis } from '@/rules/price-basis'
+import { getInitialPrice, getPurchasePriceBasis } from '@/rules/price-basis'
 import { purchaseSupplierOptions } from '@/select-model'
 import { StockInOrderPopup } from './controlGood'
 import { getSourceOrders, ordersRow } from './orders'
@@ -54,13 +54,13 @@ export default class StockInOrder extends PurchaseEdit {
   readonly saveChecks = this.headerChecks.filter(([field]) => field !== 'purchaseId')
 
   override getInitialPrices(goods: GoodsLine) {
-    const price = getInitialPrice(goods, getPriceBasis(this.settingForm), 'stockCost')
+    const price = getInitialPrice(goods, getPurchasePriceBasis(this.settingForm), 'stockCost')
     return { price, oldPrice: goods.price, salePrice2: goods.salePrice }
   }
 
-  override getPickerProps() {
+  override getProductPickerProps() {
     return {
-      ...super.getPickerProps(),
+      ...super.getProductPickerProps(),
       supplierType: purchaseSupplierOptions.types,
       errorSupplier: purchaseSupplierOptions.errorState,
     }
@@ -88,33 +88,33 @@ export default class StockInOrder extends PurchaseEdit {
     return (scanned && this.hasOrders) || super.canAddProductAgain(goods)
   }
 
-  private isOrderedLine({ purchaseCount }: GoodsLine): boolean {
+  private isLineFromOrder({ purchaseCount }: GoodsLine): boolean {
     return this.hasOrders && toNumber(purchaseCount) > 0
   }
   override readonly agreedPrices = new AgreedPrices(
-    line => this.isOrderedLine(line) && { price: getExactPrice(line), oldPrice: line.oldPrice },
+    line => this.isLineFromOrder(line) && { price: getExactPrice(line), oldPrice: line.oldPrice },
   )
 
   override canDeleteLine(line: GoodsLine) {
-    return !this.isOrderedLine(line) || Boolean(this.settingForm.storeInOrderPurchaseGoodsDelete)
+    return !this.isLineFromOrder(line) || Boolean(this.settingForm.storeInOrderPurchaseGoodsDelete)
   }
 
   protected override validateLine(line: GoodsLine) {
-    const isLimited = this.isOrderedLine(line) && !this.settingForm.purchaseStoreInGtPurchaseCount
+    const isLimited = this.isLineFromOrder(line) && !this.settingForm.purchaseStoreInGtPurchaseCount
     const exceeds = isLimited && toNumber(line.count) > toNumber(line.purchaseCount)
     return exceeds ? '入库数量不能大于订货单订货数量' : super.validateLine(line)
   }
 
   override getLineColourClass(line: GoodsLine) {
-    return this.hasOrders ? getQuantityStatus(line) : ''
+    return this.hasOrders ? compareWithOrderedQuantity(line) : ''
   }
 
   // ---- lines ----
 
-  protected override readonly getLineQuantity = getCountWithGifts
+  protected override readonly getLineQuantity = getQuantityWithGifts
   /** In lines from an order, free items don't count as a quantity, because they were copied from the order before anything had arrived. */
   protected override isMissingQuantity(line: GoodsLine) {
-    return this.isOrderedLine(line) ? toNumber(line.count) === 0 : super.isMissingQuantity(line)
+    return this.isLineFromOrder(line) ? toNumber(line.count) === 0 : super.isMissingQuantity(line)
   }
 
   override hasZeroQuantity(line: GoodsLine) {
@@ -127,7 +127,7 @@ export default class StockInOrder extends PurchaseEdit {
   }
 
   protected override onServerTaskSuccess() {
-    void offerDefaultPurchasePrices(this)
+    void offerToUpdateDefaultPrices(this)
   }
 
   control(operation: LineOperation) {

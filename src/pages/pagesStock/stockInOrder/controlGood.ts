@@ -51,8 +51,8 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
   }
 
   /** Also rounds the amount to cents. Doesn't recalculate it from the price, because the price may be rounded. */
-  override adjustValues() {
-    super.adjustValues()
+  override correctLineValues() {
+    super.correctLineValues()
     this.restoreSalePrice()
     const { goodMsg: line } = this
     if (isEntered(line.count) && isEntered(line.amount)) line.amount = money(line.amount)
@@ -62,7 +62,7 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
    * Rejects and resets a price that is too far above the old one. If there is a quantity, compares the amounts instead, because a price
    * that was calculated from a rounded amount can be slightly too high.
    */
-  protected override validateValues() {
+  protected override validateLineValues() {
     const { goodMsg: line } = this
     const rise = toNumber(this.priceRules.rise)
     const maxPrice = $calculate.chu($calculate.cheng(line.oldPrice, 100 + rise), 100)

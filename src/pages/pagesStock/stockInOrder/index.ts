@@ -4,8 +4,8 @@ import {
   createDateCardRow,
   createOrganisationCardRow,
   createQuantityAndAmountCardRow,
-  getPaymentWord,
-  getReconciliationWord,
+  getPaymentStatus,
+  getReconciliationStatus,
   supplierRow,
 } from '@/lists/card-rows'
 import {
@@ -32,7 +32,7 @@ export default {
     createQuantityAndAmountCardRow(),
     {
       label: '对账结算',
-      words: row => [getReconciliationWord(row), getPaymentWord(row)],
+      getColouredWords: row => [getReconciliationStatus(row), getPaymentStatus(row)],
       isShown: row => getEnumKey(row.state) !== 'ZUOFEI',
     },
   ],

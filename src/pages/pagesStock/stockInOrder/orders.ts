@@ -1,19 +1,19 @@
 import { amountFormat, money } from '@/common/number-format'
 import type { VoucherHeader } from '@/common/voucher'
 import {
+  createSourceDocumentList,
   createSourceDocumentsRow,
-  createSourceList,
-  parseSources,
-  pickSources,
+  parseSourceDocuments,
+  pickSourceDocuments,
   type SourceRef,
 } from '@/documents/editor/source-documents'
-import { loadChangesForOrders } from '@/documents/editor/supplier-sources'
-import { createAcceptanceCardRow } from '@/lists/card-rows'
+import { loadReceiptContentFromOrders } from '@/documents/editor/supplier-sources'
+import { createReceiptStateCardRow } from '@/lists/card-rows'
 
 /** Returns the purchase orders from which a receipt was created. */
 export function getSourceOrders({ orderInfos, orderId, orderNo }: VoucherHeader): SourceRef[] {
-  const orders = parseSources(orderInfos)
-  return orders.length > 0 ? orders : createSourceList(orderId, orderNo)
+  const orders = parseSourceDocuments(orderInfos)
+  return orders.length > 0 ? orders : createSourceDocumentList(orderId, orderNo)
 }
 
 /** The header row for the purchase orders of a receipt. Choosing orders sets organisation, warehouse, supplier and lines. */
@@ -24,7 +24,7 @@ export const ordersRow = createSourceDocumentsRow({
   chooseSources({ form }) {
     const { merchantId, merchantName, warehouseId, warehouseName, supplierId = '', supplierName = '' } = form
     const common = { merchantId, merchantName, warehouseId, warehouseName, supplierId, supplierName }
-    return pickSources(form, {
+    return pickSourceDocuments(form, {
       voucherType: 'SL_PURCHASE_ORDER',
       priceKind: 'PURCHASE_PRICE',
       labelPrefix: '订货',
@@ -35,7 +35,7 @@ export const ordersRow = createSourceDocumentsRow({
           text: ({ count, amount }, kind) => `${money(count)} / ${amountFormat(amount, kind)}`,
           isBold: true,
         },
-        createAcceptanceCardRow('danger'),
+        createReceiptStateCardRow('danger'),
       ],
       values: { supplierId, supplierName },
       many: true,
@@ -46,5 +46,5 @@ export const ordersRow = createSourceDocumentsRow({
     })
   },
   loadFromSources: orders =>
-    loadChangesForOrders(orders, { paymentRule: 'nextMonth' }, ({ price }) => ({ oldPrice: price })),
+    loadReceiptContentFromOrders(orders, { paymentRule: 'nextMonth' }, ({ price }) => ({ oldPrice: price })),
 })

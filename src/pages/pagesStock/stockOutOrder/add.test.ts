@@ -115,10 +115,10 @@ describe('from a receipt', () => {
       ...{ warehouseName: '冷藏仓', hasBatch: true },
     })
     expect(page.tableData).toMatchObject([{ count: 10, saleCount: 10, price: 4 }])
-    expect([page.isPickerHidden, page.isLookupLimitedToLines]).toEqual([true, false])
+    expect([page.isProductPickerHidden, page.isLookupLimitedToLines]).toEqual([true, false])
     expect([page.canDeleteLine(page.tableData[0]!), page.canDeleteLine(biscuit)]).toEqual([true, true])
     await page.apply({ settings: { storeOutOrderInGoodsDelete: false, storeOutOrderInGoodsAdd: true } })
-    expect([page.canDeleteLine(page.tableData[0]!), page.canDeleteLine(biscuit), page.isPickerHidden]).toEqual([
+    expect([page.canDeleteLine(page.tableData[0]!), page.canDeleteLine(biscuit), page.isProductPickerHidden]).toEqual([
       false,
       true,
       false,
@@ -138,7 +138,7 @@ describe('from a receipt', () => {
     await Promise.all([choose(page, '入库单'), answerDialog(SelectDocuments, [{ id, no }])])
     for (const count of ['1', '480']) await enterLine(page, page.tableData[0]!, { count })
     for (const count of ['1', '400']) await enterLine(page, page.tableData[1]!, { count })
-    expect(page.tableData.map(line => page.getLineValues(line).slice(1))).toEqual([
+    expect(page.tableData.map(line => page.getColumnTexts(line).slice(1))).toEqual([
       ['7.7083', '3700.00'],
       ['0.0123', '4.92'],
     ])
@@ -152,7 +152,7 @@ describe('from a receipt', () => {
     const { id } = await desk.sendCommand('document', { voucherType: 'SL_STORE_OUT', voucher, details: [biscuit] })
     const page = await openEditor<StockOutOrder>('pagesStock/stockOutOrder', { id })
     await page.init()
-    expect(page.isPickerHidden).toBe(false)
+    expect(page.isProductPickerHidden).toBe(false)
   })
 
   test('without permission to read the supplier, the lines are still loaded, but payment date and price basis stay empty', async () => {

@@ -16,7 +16,7 @@ import { PurchaseEdit, purchaseFilters } from '@/documents/editor/purchase-edit'
 import { Batches } from '@/documents/goods/batches'
 import { getExactPrice } from '@/rules/amounts'
 import { getMergeKey, mergeLines } from '@/rules/merging'
-import { getInitialPrice, getPriceBasis } from '@/rules/price-basis'
+import { getInitialPrice, getPurchasePriceBasis } from '@/rules/price-basis'
 import { StockOutOrderPopup } from './controlGood'
 import { receiptRow } from './stockIn'
 
@@ -66,7 +66,7 @@ export default class StockOutOrder extends PurchaseEdit {
 
   /** Ignores promotional prices, because they don't apply to returns. */
   override getInitialPrices(goods: GoodsLine) {
-    const price = getInitialPrice(goods, getPriceBasis(this.settingForm), 'cost', false)
+    const price = getInitialPrice(goods, getPurchasePriceBasis(this.settingForm), 'cost', false)
     return { price, oldprice: price, salePrice2: goods.salePrice }
   }
 
@@ -75,7 +75,7 @@ export default class StockOutOrder extends PurchaseEdit {
   }
 
   /** Whether the product picker is hidden: if a receipt was chosen, the settings can forbid the picker. Products can still be scanned. */
-  override get isPickerHidden() {
+  override get isProductPickerHidden() {
     return Boolean(this.form.storeInVoucherId) && !this.settingForm.storeOutOrderInGoodsAdd
   }
 

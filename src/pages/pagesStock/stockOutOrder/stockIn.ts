@@ -1,13 +1,13 @@
 import type { GoodsLine } from '@/common/voucher'
-import { createSourceDocumentsRow, pickSources } from '@/documents/editor/source-documents'
-import { getReturnedReceipts, loadChangesForReceipt } from '@/documents/editor/supplier-sources'
+import { createSourceDocumentsRow, pickSourceDocuments } from '@/documents/editor/source-documents'
+import { getSourceReceipts, loadReturnContentFromReceipt } from '@/documents/editor/supplier-sources'
 import { createDateCardRow, createQuantityAndAmountCardRow } from '@/lists/card-rows'
 
 /**
  * Returns the fields that change when a line is copied from the goods receipt to the return. Free items and base units are cleared, because
  * a return has only one quantity.
  */
-const getReturnFields = ({ count }: GoodsLine) => ({ saleCount: count, giftCount: 0, totalCount: undefined })
+const getFieldsForReturnLine = ({ count }: GoodsLine) => ({ saleCount: count, giftCount: 0, totalCount: undefined })
 
 /**
  * The header row for the goods receipt whose products are returned. Choosing a receipt sets organisation, warehouse, supplier and lines, at
@@ -16,17 +16,17 @@ const getReturnFields = ({ count }: GoodsLine) => ({ saleCount: count, giftCount
 export const receiptRow = createSourceDocumentsRow({
   label: '入库单',
   field: 'storeInVoucherNo',
-  getSources: getReturnedReceipts,
+  getSources: getSourceReceipts,
   chooseSources: ({ form }) =>
-    pickSources(form, {
+    pickSourceDocuments(form, {
       voucherType: 'SL_STORE_IN',
       priceKind: 'PURCHASE_PRICE',
       labelPrefix: '入库',
       parameterPrefix: 'org',
       extraRows: [createDateCardRow('入库日期'), createQuantityAndAmountCardRow()],
-      chosen: getReturnedReceipts(form),
+      chosen: getSourceReceipts(form),
       none: '请选择入库单据',
     }),
   loadFromSources: ([receipt]) =>
-    loadChangesForReceipt(receipt, 'SL_STORE_IN', { paymentRule: 'nextMonth' }, getReturnFields),
+    loadReturnContentFromReceipt(receipt, 'SL_STORE_IN', { paymentRule: 'nextMonth' }, getFieldsForReturnLine),
 })

@@ -2,7 +2,7 @@ import { isIdSet } from '@/common/ids'
 import type { GoodsLine } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { BY_STORE, findDeliveryMode } from '@/rules/delivery-mode'
-import { CollectEdit, createCollectionHeaderRows } from '../collect-edit'
+import { CollectEdit, createCommonHeaderRows } from '../collect-edit'
 
 /** The editor in which an organisation lists the products that it wants to return from one of its warehouses. */
 export default class StockOutSumOrder extends CollectEdit {
@@ -10,7 +10,7 @@ export default class StockOutSumOrder extends CollectEdit {
   override readonly quantityWord = '退货'
   override readonly titleList = ['商品信息/数量', '单价', '小计金额'] as const
 
-  readonly headerRows = createCollectionHeaderRows('never')
+  readonly headerRows = createCommonHeaderRows('never')
   readonly headerChecks: readonly Check[] = [
     ['merchantId', '请选择采集机构'],
     ['title', '请输入单据摘要'],
@@ -21,7 +21,7 @@ export default class StockOutSumOrder extends CollectEdit {
   protected override readonly noLinesMessage = '单据明细不能为空'
 
   override readonly searchForm = { noState: 'DISABLED', hasManageStock: true, returnStock: true, returnCentre: true }
-  override get isPickerHidden() {
+  override get isProductPickerHidden() {
     return Boolean(this.settingForm.purchaseStoreInGoodsAdd && this.form.orderNo)
   }
 

@@ -1,5 +1,5 @@
 import type { Check } from '@/documents/editor/document-edit'
-import { offerDefaultPurchasePrices } from '@/documents/editor/price-question'
+import { offerToUpdateDefaultPrices } from '@/documents/editor/price-question'
 import { Batches } from '@/documents/goods/batches'
 import { StockOutEdit } from '../stock-edit'
 import { createStockOutHeaderRows } from '../stock-rows'
@@ -23,6 +23,6 @@ export default class DamagedStock extends StockOutEdit {
   ]
 
   protected override onServerTaskSuccess() {
-    void offerDefaultPurchasePrices(this)
+    void offerToUpdateDefaultPrices(this)
   }
 }

@@ -1,3 +1,3 @@
-import { createStockList } from '../stock-list'
+import { createStockListDefinition } from '../stock-list'
 
-export default createStockList({ title: '报损出库单', voucherType: 'SL_BAO_SUN_OUT', labelPrefix: '报损' })
+export default createStockListDefinition({ title: '报损出库单', voucherType: 'SL_BAO_SUN_OUT', labelPrefix: '报损' })

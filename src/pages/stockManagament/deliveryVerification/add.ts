@@ -1,5 +1,5 @@
 import { DateHelper, type DateValue } from '@/common/date-helper'
-import { loadContent, loadWithSpinner, successByFlag } from '@/common/http'
+import { loadResponseContent, loadWithSpinner, successByFlag } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { countFormat, toNumber } from '@/common/number-format'
 import { type EnumValue, type GoodsLine, getEnumKey, type LineOperation } from '@/common/voucher'
@@ -12,11 +12,11 @@ import {
   remarkRow,
 } from '@/documents/editor/header-rows'
 import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/organisation-rows'
-import { getReplaceQuestion } from '@/documents/editor/source-documents'
+import { getReplaceLinesQuestion } from '@/documents/editor/source-documents'
 import { createQuantityField, LinePopup } from '@/documents/goods/line-popup'
 import { toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
-import { getQuantityStatus, sum } from '@/rules/amounts'
+import { compareWithOrderedQuantity, sum } from '@/rules/amounts'
 
 /** The response with a sale whose products the customer picks up later. */
 interface SaleReply {
@@ -32,7 +32,7 @@ class SalePickUpPopup extends LinePopup {
     return [createQuantityField('销售数量', 'saleCount', { isEditable: false }), createQuantityField('提货数量')]
   }
 
-  protected override validateValues() {
+  protected override validateLineValues() {
     return toNumber(this.goodMsg.count) <= 0 ? '提货数量不能为0!' : undefined
   }
 }
@@ -47,7 +47,7 @@ export default class SalePickUp extends DocumentEditMixin {
 
   /** The code that the user has typed or scanned. `form.takeCode` only changes once the products for the new code are loaded. */
   private enteredCode: string | undefined
-  private get currentCode(): string {
+  private get currentPickUpCode(): string {
     return String(this.enteredCode ?? this.form.takeCode ?? '').trim()
   }
 
@@ -61,7 +61,9 @@ export default class SalePickUp extends DocumentEditMixin {
       this.enteredCode = String(text)
     },
     openPicker: async () =>
-      this.currentCode ? loadWithSpinner('加载中', () => this.loadSale(this.currentCode)) : undefined,
+      this.currentPickUpCode
+        ? loadWithSpinner('加载中', () => this.loadChangesForSale(this.currentPickUpCode))
+        : undefined,
     onEnter: () => this.lookUpSaleByCode(),
     buttons: [
       { icon: 'iconsousuo', label: '查询核销码', run: () => this.lookUpSaleByCode() },
@@ -85,7 +87,7 @@ export default class SalePickUp extends DocumentEditMixin {
     ['merchantId', '请选择提货机构'],
     ['warehouseId', '请选择提货仓库'],
     // tests the typed code, because `form.takeCode` still has the previous one after the user has cleared the field
-    [() => this.currentCode !== '', '请输入核销码', 'takeCode'],
+    [() => this.currentPickUpCode !== '', '请输入核销码', 'takeCode'],
     ['purchaseId', '请选择核销人'],
   ]
   readonly saveChecks = []
@@ -94,27 +96,27 @@ export default class SalePickUp extends DocumentEditMixin {
    * Loads the sale for a code. The initial quantities are what the customer can still pick up. Another code starts a new document. Looking
    * up the same code again updates the quantities, because a colleague may have handed out some of the products since.
    */
-  private async loadSale(takeCode: string): Promise<DocumentChange | undefined> {
+  private async loadChangesForSale(pickUpCode: string): Promise<DocumentChange | undefined> {
     const { merchantId, takeCode: previousCode, remark } = this.form
-    const isOtherCode = !isSameId(takeCode, previousCode)
-    const found = await loadContent<SaleReply>(
+    const isOtherCode = !isSameId(pickUpCode, previousCode)
+    const found = await loadResponseContent<SaleReply>(
       'report/order/queryOrderByTakeCode',
-      { merchantId, takeCode },
+      { merchantId, takeCode: pickUpCode },
       successByFlag,
     )
     if (!found?.order || !found.details?.length) {
-      if (found) toastFailure(found.details ? `未查询到商品：${takeCode}` : '查询失败')
+      if (found) toastFailure(found.details ? `未查询到商品：${pickUpCode}` : '查询失败')
       return undefined
     }
     const { order, details } = found
     // if the user typed a remark before looking up the first code, the remark is about this sale, so keep it
     const typedRemark = !previousCode && remark
     return {
-      question: getReplaceQuestion(this, '核销码'),
+      question: getReplaceLinesQuestion(this, '核销码'),
       danger: true,
       header: {
         ...(isOtherCode && { id: '', no: '', state: 'NOAUDIT', remark: typedRemark || order.remark }),
-        takeCode,
+        takeCode: pickUpCode,
         saleVoucherId: order.id,
         saleVoucherNo: order.billNo,
         orderNo: order.billNo,
@@ -141,7 +143,7 @@ export default class SalePickUp extends DocumentEditMixin {
 
   /** Shows the lines. If the pick-up code is new, or the lines were removed, looks up the code first. */
   override async goAdd(): Promise<void> {
-    const { currentCode: code } = this
+    const { currentPickUpCode: code } = this
     const hasLinesForCode = () => isSameId(code, this.form.takeCode) && this.tableData.length > 0
     if (!this.readonly && code && !hasLinesForCode()) {
       await this.lookUpSaleByCode()
@@ -162,9 +164,9 @@ export default class SalePickUp extends DocumentEditMixin {
     return !toNumber(purchaseCount) || Boolean(this.settingForm.storeInOrderPurchaseGoodsDelete)
   }
   override getLineColourClass(line: GoodsLine) {
-    return this.form.orderId ? getQuantityStatus(line) : ''
+    return this.form.orderId ? compareWithOrderedQuantity(line) : ''
   }
-  override getLineValues({ saleCount, count }: GoodsLine): readonly [string, string, string] {
+  override getColumnTexts({ saleCount, count }: GoodsLine): readonly [string, string, string] {
     return ['', countFormat(saleCount), countFormat(count)]
   }
   override get totals() {

@@ -20,7 +20,7 @@ class QuickCountPopup extends CountPopup {
    * count without noticing.
    */
   override focusInitialField(): void {
-    if (this.isNewLine) super.focusInitialField()
+    if (this.isAddingLine) super.focusInitialField()
   }
 }
 
@@ -55,8 +55,8 @@ export default class QuickCount extends CountEdit {
   protected override async openFoundProduct(item: GoodsLine | undefined, code: string) {
     if ((item && hasCode(item, code)) || !(await this.openMatchingLine(code))) await super.openFoundProduct(item, code)
   }
-  protected override async handleFailedLookup(code: string) {
-    if (!(await this.openMatchingLine(code))) await super.handleFailedLookup(code)
+  protected override async reportFailedLookup(code: string) {
+    if (!(await this.openMatchingLine(code))) await super.reportFailedLookup(code)
   }
   protected override findExistingLine(goods: GoodsLine) {
     return this.tableData.findIndex(line => isSameProduct(line, goods))

@@ -6,7 +6,7 @@ import {
   createEmployeeRow,
   createOptionRow,
   createTextHeaderRow,
-  disablePickersOnceNumbered,
+  disablePickersAfterFirstSave,
   remarkRow,
 } from '@/documents/editor/header-rows'
 import { createOrganisationRow, createWarehouseRow, warehouseFields } from '@/documents/editor/organisation-rows'
@@ -23,7 +23,7 @@ export default class OpeningStock extends StockInEdit {
   override readonly hasKeypadSearch = 'ordered'
   override readonly numericFields = stockNumericFields
 
-  readonly headerRows = disablePickersOnceNumbered([
+  readonly headerRows = disablePickersAfterFirstSave([
     createOrganisationRow('初始机构', { dependentFields: warehouseFields }),
     createWarehouseRow('初始仓库'),
     stockSourceRow,
@@ -41,7 +41,7 @@ export default class OpeningStock extends StockInEdit {
   ]
   readonly saveChecks = []
 
-  protected override getLookupScope() {
+  protected override getLookupFilters() {
     return { 'page.size': 10, hasStock: true }
   }
 

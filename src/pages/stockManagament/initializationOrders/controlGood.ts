@@ -15,7 +15,7 @@ export class OpeningStockPopup extends StockInPopup {
     ]
   }
 
-  protected override validateValues() {
+  protected override validateLineValues() {
     return this.isProductionDateRequired && toNumber(this.goodMsg.count) <= 0 ? '期初库存不能小于等于0' : undefined
   }
 }

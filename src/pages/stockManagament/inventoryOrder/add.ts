@@ -9,7 +9,7 @@ import {
   remarkRow,
 } from '@/documents/editor/header-rows'
 import { createOrganisationRow, createWarehouseRow, warehouseFields } from '@/documents/editor/organisation-rows'
-import { parseSources, stringifySources } from '@/documents/editor/source-documents'
+import { parseSourceDocuments, stringifySourceDocuments } from '@/documents/editor/source-documents'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { CountEdit } from '../count-edit'
@@ -54,15 +54,15 @@ export default class PlannedCount extends CountEdit {
     ['orderTime', '请选择日期'],
   ]
 
-  protected override getLookupScope() {
-    return { ...super.getLookupScope(), checkVoucherId: this.form.checkVoucherId }
+  protected override getLookupFilters() {
+    return { ...super.getLookupFilters(), checkVoucherId: this.form.checkVoucherId }
   }
-  override getPickerScope() {
-    return { ...super.getPickerScope(), checkVoucherId: this.form.checkVoucherId }
+  override getProductPickerFilters() {
+    return { ...super.getProductPickerFilters(), checkVoucherId: this.form.checkVoucherId }
   }
 
   protected override getExtraHeaderFields() {
-    return { preVoucherInfos: stringifySources(parseSources(this.form.preVoucherInfos)) }
+    return { preVoucherInfos: stringifySourceDocuments(parseSourceDocuments(this.form.preVoucherInfos)) }
   }
 
   /** In a line with a batch, a count of 0 is valid: the batch is used up. So scanning the product again adds a line for another batch. */

@@ -1,18 +1,18 @@
-import { loadContent, successByFlag } from '@/common/http'
+import { loadResponseContent, successByFlag } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { type DocumentRow, type GoodsLine, getEnumKey, type VoucherHeader } from '@/common/voucher'
-import { describeLostLocations, removeOldLocations } from '@/documents/editor/organisation-rows'
+import { describeLostLocationsAndBatches, removeLocationsInOldWarehouse } from '@/documents/editor/organisation-rows'
 import {
+  createOrganisationSearchFields,
+  createSourceDocumentList,
   createSourceDocumentsRow,
-  createSourceList,
-  createWarehouseSearch,
-  parseSources,
-  stringifySources,
+  parseSourceDocuments,
+  stringifySourceDocuments,
 } from '@/documents/editor/source-documents'
 import { toWarehouseFields } from '@/documents/goods/warehouses'
 import { flattenEnums } from '@/forms/reply-fields'
 import { createTextCardRow, creatorRow } from '@/lists/card-rows'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { SelectDocuments } from '@/select-model'
 import { createDocumentNumberField } from '@/select-model/search-fields'
 
@@ -20,8 +20,8 @@ import { createDocumentNumberField } from '@/select-model/search-fields'
  * Returns the search fields for count plans and pre-counts, with their initial values. Organisation and warehouse are usually enough, so
  * the document number is hidden while the search panel is collapsed.
  */
-function createPlanSearch(header: VoucherHeader, isWarehouseFixed = false) {
-  const { fields, values } = createWarehouseSearch(header, '盘点', 'merchant', isWarehouseFixed)
+function createCountPlanSearchOptions(header: VoucherHeader, isWarehouseFixed = false) {
+  const { fields, values } = createOrganisationSearchFields(header, '盘点', 'merchant', isWarehouseFixed)
   return {
     fields: [...fields.map(field => ({ ...field, folded: false })), { ...createDocumentNumberField(), folded: true }],
     values,
@@ -35,7 +35,7 @@ const commonCardRows = [
 ]
 
 /** Whether a count plan can be chosen. The plan must be open. If the shop closes for the count ("TY"), the stock must also be locked. */
-const isPlanCountable = ({ state, planType, hasLock }: DocumentRow): boolean =>
+const canChooseCountPlan = ({ state, planType, hasLock }: DocumentRow): boolean =>
   getEnumKey(state) === 'NOAUDIT' &&
   (getEnumKey(planType) === 'YY' || (getEnumKey(planType) === 'TY' && Boolean(hasLock)))
 
@@ -43,25 +43,25 @@ const isPlanCountable = ({ state, planType, hasLock }: DocumentRow): boolean =>
 export const countPlanRow = createSourceDocumentsRow({
   label: '盘点批号',
   field: 'checkVoucherNo',
-  getSources: ({ checkVoucherId, checkVoucherNo }) => createSourceList(checkVoucherId, checkVoucherNo),
+  getSources: ({ checkVoucherId, checkVoucherNo }) => createSourceDocumentList(checkVoucherId, checkVoucherNo),
   must: true,
   chooseSources: ({ form }) =>
-    open(SelectDocuments, {
+    openDialog(SelectDocuments, {
       title: '请选择盘点批号',
       voucherType: 'SL_CHECK_PLAN',
       priceKind: null,
       successRule: successByFlag,
-      ...createPlanSearch(form),
+      ...createCountPlanSearchOptions(form),
       rows: [...commonCardRows, { label: '盘点类型', text: ({ planType }) => (planType as { text?: string })?.text }],
       atOnce: true,
-      refuses: row => !isPlanCountable(row),
+      refuses: row => !canChooseCountPlan(row),
     }),
   async loadFromSources([row], page) {
     const { id, no, merchantId, merchantName, warehouseId = '', warehouseName = '', planType, planRange } = row
     const { locationManage, hasBatch, batchOutWay } = row
     const isOtherWarehouse = Boolean(page.form.warehouseId) && !isSameId(page.form.warehouseId, warehouseId)
-    const lines = removeOldLocations(page, page.form.warehouseId, warehouseId)
-    const lostValues = describeLostLocations(page, lines)
+    const lines = removeLocationsInOldWarehouse(page, page.form.warehouseId, warehouseId)
+    const lostValues = describeLostLocationsAndBatches(page, lines)
     const lossWarning = lostValues && `，已选择的${lostValues}会清除`
     const question = `已录入的商品将计入${merchantName}的${warehouseName}${lossWarning}，是否继续?`
     return {
@@ -84,25 +84,25 @@ export const countPlanRow = createSourceDocumentsRow({
 export const preCountsRow = createSourceDocumentsRow({
   label: '预盘单',
   field: 'preVoucherInfos',
-  getSources: ({ preVoucherInfos }) => parseSources(preVoucherInfos),
+  getSources: ({ preVoucherInfos }) => parseSourceDocuments(preVoucherInfos),
   chooseSources: ({ form }) =>
-    open(SelectDocuments, {
+    openDialog(SelectDocuments, {
       title: '点击选择预盘单',
       voucherType: 'SL_CHECK_PRE',
       priceKind: null,
       successRule: successByFlag,
       query: { noCheckVoucher: true, checkVoucherId: form.checkVoucherId, state: 'AUDIT' },
-      ...createPlanSearch(form, true),
+      ...createCountPlanSearchOptions(form, true),
       // no search by date: a plan has only a few pre-counts, and older ones are still relevant
       noDates: true,
       rows: commonCardRows,
       many: true,
-      chosen: parseSources(form.preVoucherInfos),
+      chosen: parseSourceDocuments(form.preVoucherInfos),
       none: '请选择预盘单',
     }),
   async loadFromSources(chosen, { form }) {
     const query = { voucherId: form.checkVoucherId, perIds: chosen.map(({ id }) => id).join(',') }
-    const lines = await loadContent<GoodsLine[]>('voucher/checkPlanVouchers/selectCheckPreGoods', query)
-    return lines && { header: { preVoucherInfos: stringifySources(chosen) }, lines }
+    const lines = await loadResponseContent<GoodsLine[]>('voucher/checkPlanVouchers/selectCheckPreGoods', query)
+    return lines && { header: { preVoucherInfos: stringifySourceDocuments(chosen) }, lines }
   },
 })

@@ -16,7 +16,7 @@ export default class OtherIn extends StockInEdit {
   ]
   readonly saveChecks = []
 
-  protected override getLookupScope() {
+  protected override getLookupFilters() {
     const { merchantId, warehouseId } = this.form
     return { 'page.size': 10, merchantId, warehouseId }
   }

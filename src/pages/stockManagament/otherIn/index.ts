@@ -1,3 +1,3 @@
-import { createStockList } from '../stock-list'
+import { createStockListDefinition } from '../stock-list'
 
-export default createStockList({ title: '其他入库单', voucherType: 'SL_OTHER_IN', labelPrefix: '入库' })
+export default createStockListDefinition({ title: '其他入库单', voucherType: 'SL_OTHER_IN', labelPrefix: '入库' })

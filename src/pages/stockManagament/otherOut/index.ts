@@ -1,3 +1,3 @@
-import { createStockList } from '../stock-list'
+import { createStockListDefinition } from '../stock-list'
 
-export default createStockList({ title: '其他出库单', voucherType: 'SL_OTHER_OUT', labelPrefix: '出库' })
+export default createStockListDefinition({ title: '其他出库单', voucherType: 'SL_OTHER_OUT', labelPrefix: '出库' })

@@ -1,8 +1,8 @@
 import { StockInPopup } from '../stock-line'
 
 export class StockSurplusPopup extends StockInPopup {
-  override adjustValues() {
-    super.adjustValues()
+  override correctLineValues() {
+    super.correctLineValues()
     // the server adds `stockCount` to the stock
     this.goodMsg.stockCount = this.goodMsg.adjustCount
   }

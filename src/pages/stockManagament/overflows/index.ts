@@ -1,3 +1,3 @@
-import { createStockList } from '../stock-list'
+import { createStockListDefinition } from '../stock-list'
 
-export default createStockList({ title: '报溢入库单', voucherType: 'SL_BAO_YI_IN', labelPrefix: '报溢' })
+export default createStockListDefinition({ title: '报溢入库单', voucherType: 'SL_BAO_YI_IN', labelPrefix: '报溢' })

@@ -8,7 +8,7 @@ import {
   createDateHeaderRow,
   createEmployeeRow,
   createEmptyFields,
-  disablePickersOnceNumbered,
+  disablePickersAfterFirstSave,
   type HeaderRow,
   remarkRow,
 } from '@/documents/editor/header-rows'
@@ -16,9 +16,9 @@ import { createOrganisationRow, createWarehouseRow, warehouseFields } from '@/do
 import type { EditorEvent } from '@/documents/editor/voucher-protocol'
 import { Batches } from '@/documents/goods/batches'
 import { loadWarehouse } from '@/documents/goods/warehouses'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { formatStock } from '@/rules/amounts'
-import { hasChangingLocations } from '@/rules/locations'
+import { canProductsChangeLocation } from '@/rules/locations'
 import { SelectGoods, SelectStockLocation } from '@/select-model'
 import { stockNumericFields } from '../stock-edit'
 import { MaterialPopup } from './controlGood'
@@ -36,8 +36,8 @@ const finishedProductRow: HeaderRow = {
   must: true,
   dependsOn: 'warehouseId',
   async openPicker(page) {
-    const searchForm = { ...page.getPickerScope(), ...page.searchForm, bigType: '0' }
-    const row = await open(SelectGoods, { merchantId: page.form.merchantId, searchForm })
+    const searchForm = { ...page.getProductPickerFilters(), ...page.searchForm, bigType: '0' }
+    const row = await openDialog(SelectGoods, { merchantId: page.form.merchantId, searchForm })
     if (!row) return undefined
     const { goodsId, goodsItemId, no: goodsNo, name: goodsName, code: goodsCode, spec: goodsSpec, unit } = row
     // the location belongs to the previous product, so clear it if the user chooses a different product
@@ -50,9 +50,9 @@ const locationRow: HeaderRow = {
   label: '库位',
   field: 'locationName',
   must: true,
-  isShown: ({ form }) => Boolean(form.goodsId && form.warehouseId) && hasChangingLocations(form.locationManage),
+  isShown: ({ form }) => Boolean(form.goodsId && form.warehouseId) && canProductsChangeLocation(form.locationManage),
   async openPicker({ form: { warehouseId, goodsId } }) {
-    const row = await open(SelectStockLocation, { warehouseId, goodsId })
+    const row = await openDialog(SelectStockLocation, { warehouseId, goodsId })
     return row && { header: { locationId: row.id, locationName: row.name, locationNo: row.no } }
   },
 }
@@ -78,7 +78,7 @@ export default class ProductProcessing extends DocumentEditMixin {
   }
 
   readonly headerRows = [
-    ...disablePickersOnceNumbered([
+    ...disablePickersAfterFirstSave([
       createOrganisationRow('组织机构', { dependentFields: warehouseAndLocationFields }),
       createWarehouseRow('成品仓库', { fields: warehouseAndLocationFields }),
       batchMethodRow,
@@ -103,7 +103,7 @@ export default class ProductProcessing extends DocumentEditMixin {
   override readonly pickerDocumentType = ''
 
   /** Limits the lookup to the document's organisation, but not to one warehouse, because a material can be in any of them. */
-  protected override getLookupScope() {
+  protected override getLookupFilters() {
     return { 'page.size': 10, hasStock: true, orgId: this.form.merchantId }
   }
 
@@ -161,11 +161,11 @@ export default class ProductProcessing extends DocumentEditMixin {
     return isIdSet(item.warehouseId) ? item : { ...item, warehouseId, warehouseName }
   }
 
-  override get noteRowCount() {
+  override get noteRowsPerLine() {
     return this.tableData.reduce((maximum, line) => Math.max(maximum, this.getLineNotes(line).length), 0)
   }
 
-  override getLineValues({ warehouseName = '', count, ratio, stockCount }: GoodsLine) {
+  override getColumnTexts({ warehouseName = '', count, ratio, stockCount }: GoodsLine) {
     return [warehouseName, countFormat(count), formatStock(stockCount, ratio)] as const
   }
 
@@ -174,8 +174,8 @@ export default class ProductProcessing extends DocumentEditMixin {
   }
 
   /** Shows the unit after the size (规格). Beside the quantity, it would leave too little room for a long number. */
-  override getIdentifyingTexts({ goodsSpec, unit, ...line }: GoodsLine) {
-    return super.getIdentifyingTexts({ ...line, goodsSpec: [goodsSpec, unit].filter(Boolean).join('/') })
+  override getProductDetails({ goodsSpec, unit, ...line }: GoodsLine) {
+    return super.getProductDetails({ ...line, goodsSpec: [goodsSpec, unit].filter(Boolean).join('/') })
   }
 
   override readonly totalLabels = ['数量'] as const

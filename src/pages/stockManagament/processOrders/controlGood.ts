@@ -1,4 +1,4 @@
-import { loadContent, loadWithSpinner, successByFlag } from '@/common/http'
+import { loadResponseContent, loadWithSpinner, successByFlag } from '@/common/http'
 import { idToString, isSameId } from '@/common/ids'
 import type { GoodsLine } from '@/common/voucher'
 import { pickWarehouse } from '@/documents/editor/organisation-rows'
@@ -46,7 +46,7 @@ export class MaterialPopup extends PricedPopup<ProductProcessing> {
     const { id: warehouseId, name: warehouseName, no: warehouseNo, locationManage } = row
     const query = { orgId: this.page.form.merchantId, warehouseId, goodsIdStr: this.goodMsg.goodsId }
     const found = await loadWithSpinner('加载中', () =>
-      loadContent<GoodsLine[]>('goods/goods/selectGoods', query, successByFlag),
+      loadResponseContent<GoodsLine[]>('goods/goods/selectGoods', query, successByFlag),
     )
     // the user may have chosen another warehouse in the meantime
     if (!found || !isSameId(this.lastChosenWarehouseId, warehouseId)) return

@@ -1,3 +1,3 @@
-import { createStockList } from '../stock-list'
+import { createStockListDefinition } from '../stock-list'
 
-export default createStockList({ title: '领用出库单', voucherType: 'SL_LING_YONG_OUT', labelPrefix: '领用' })
+export default createStockListDefinition({ title: '领用出库单', voucherType: 'SL_LING_YONG_OUT', labelPrefix: '领用' })

@@ -24,7 +24,7 @@ import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { createStockField } from '@/documents/goods/base-units'
 import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
-import { ask, open } from '@/platform/dialogs'
+import { ask, openDialog } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { exceedsStock } from '@/rules/amounts'
 import { removeLocationAndBatch } from '@/rules/locations'
@@ -87,8 +87,8 @@ class AdjustPopup extends PricedPopup {
     return toNumber(purchaseCount) ? [{ label: '订货数量', text: money(purchaseCount) }] : []
   }
 
-  override adjustValues(): void {
-    super.adjustValues()
+  override correctLineValues(): void {
+    super.correctLineValues()
     const { count, giftCount, ratio } = this.goodMsg
     this.goodMsg.stockCount = $calculate.cheng($calculate.jia(count, giftCount), toNumber(ratio) || 1)
   }
@@ -109,7 +109,7 @@ export default class StockAdjustment extends DocumentEditMixin {
       field: 'warehouseName',
       must: true,
       async openPicker({ form, tableData }) {
-        const row = await open(SelectWarehouse, { merchantId: form.merchantId, errorState: 'DISABLED' })
+        const row = await openDialog(SelectWarehouse, { merchantId: form.merchantId, errorState: 'DISABLED' })
         if (!row) return undefined
         // the locations and stock of the old warehouse don't apply to the new one
         const clearWarehouseFields = (line: GoodsLine) => ({
@@ -125,9 +125,9 @@ export default class StockAdjustment extends DocumentEditMixin {
       field: 'typeName',
       must: true,
       openPicker: async () => {
-        const { adjustTypes: valueList, form } = this
+        const { adjustmentTypes: valueList, form } = this
         const options = { title: '调整类型', valueList, chosen: form.typeName }
-        const chosen: AdjustType | undefined = await open(SelectCustomer, options)
+        const chosen: AdjustType | undefined = await openDialog(SelectCustomer, options)
         if (!chosen) return undefined
         const { type, text: typeName, orderType, storeType } = chosen
         return { header: { type, typeName, orderType, storeType } }
@@ -145,7 +145,7 @@ export default class StockAdjustment extends DocumentEditMixin {
   ]
   readonly saveChecks = []
 
-  private get adjustTypes(): readonly AdjustType[] {
+  private get adjustmentTypes(): readonly AdjustType[] {
     return (this.options.storeOrderTypes as AdjustType[] | undefined) ?? []
   }
   override hasPermissionFor(action: string): boolean {
@@ -200,8 +200,8 @@ export default class StockAdjustment extends DocumentEditMixin {
     return { keyword: code, orderSupplierId, warehouseId }
   }
   override readonly pickerDocumentType = ''
-  override getPickerScope() {
-    return { ...super.getPickerScope(), selfGoods: 1, hasDelivery: 0, showType: 1 }
+  override getProductPickerFilters() {
+    return { ...super.getProductPickerFilters(), selfGoods: 1, hasDelivery: 0, showType: 1 }
   }
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
     return { ...item, price: undefined, amount: undefined, sysStockCount: item.stockCount }

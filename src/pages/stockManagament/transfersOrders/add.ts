@@ -12,7 +12,7 @@ import {
 } from '@/documents/editor/header-rows'
 import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/organisation-rows'
 import { Batches } from '@/documents/goods/batches'
-import { getQuantityStatus } from '@/rules/amounts'
+import { compareWithOrderedQuantity } from '@/rules/amounts'
 import { StockOutEdit } from '../stock-edit'
 import { WarehouseTransferPopup } from './controlGood'
 
@@ -78,7 +78,7 @@ export default class WarehouseTransfer extends StockOutEdit {
     return { warehouseId, locationManage, hasBatch, warehouseBatchOutWay }
   }
 
-  protected override getAllLocationWarehouses(): LocationSide[] {
+  protected override getLocationSides(): LocationSide[] {
     const { transferInId, inLocationManage } = this.form
     return [
       { label: '调入仓库库位', title: 'in', warehouseId: transferInId, locationManage: inLocationManage },
@@ -90,8 +90,8 @@ export default class WarehouseTransfer extends StockOutEdit {
     return { code, type: this.voucherType, warehouseId: this.form.transferOutId, warehouseInId: this.form.transferInId }
   }
 
-  override getPickerScope() {
-    return { ...super.getPickerScope(), warehouseInId: this.form.transferInId }
+  override getProductPickerFilters() {
+    return { ...super.getProductPickerFilters(), warehouseInId: this.form.transferInId }
   }
 
   /**
@@ -112,7 +112,7 @@ export default class WarehouseTransfer extends StockOutEdit {
   }
 
   override getLineColourClass(line: GoodsLine) {
-    return this.form.orderId ? getQuantityStatus(line) : ''
+    return this.form.orderId ? compareWithOrderedQuantity(line) : ''
   }
 
   override control(operation: LineOperation) {

@@ -1,4 +1,4 @@
-import { createBaseUnitField } from '@/documents/goods/base-units'
+import { createBaseUnitQuantityField } from '@/documents/goods/base-units'
 import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 
@@ -9,7 +9,7 @@ export class WarehouseTransferPopup extends PricedPopup {
   getNumberFields() {
     return [
       createQuantityField('调拨数量'),
-      createBaseUnitField('小单位数量', 'adjustCount', this.goodMsg),
+      createBaseUnitQuantityField('小单位数量', 'adjustCount', this.goodMsg),
       createPriceField('调拨单价', 'price', { isEditable: false }),
       createAmountField(),
     ]

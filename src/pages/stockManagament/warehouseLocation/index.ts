@@ -8,13 +8,13 @@ import {
   productSearchField,
 } from './location-list'
 
-const getShortLocationMark = (locationManage: unknown) => ['', '固定', '动态'][Number(locationManage)] ?? ''
+const getLocationTypeSuffix = (locationType: unknown) => ['', '固定', '动态'][Number(locationType)] ?? ''
 
 /** The list of locations. Each row shows which product is stored there, and how much of it. */
 export default {
   ...locationListOptions,
   screenTitle: '库位库存查询',
-  fields: [...createWarehouseSearchFields('', getShortLocationMark), productSearchField, locationSearchField],
+  fields: [...createWarehouseSearchFields('', getLocationTypeSuffix), productSearchField, locationSearchField],
   rows: [
     ...createLocationCardRows('所属分区'),
     createTextCardRow('商品编号', 'goodsNo'),

@@ -4,9 +4,9 @@ import type { ListKind } from '@/documents/list/list-kind'
 import { type CardRow, createTextCardRow } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
 import { createScanButton, type SearchField } from '@/lists/search-form'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
-import { getLocationMark } from '@/rules/locations'
+import { getLocationKindSuffix } from '@/rules/locations'
 import { SelectGoods, SelectWarehouse } from '@/select-model'
 import { createOrganisationField } from '@/select-model/search-fields'
 
@@ -45,7 +45,7 @@ export const createLocationCardRows = (areaLabel: string): CardRow[] => [
 ]
 
 /** Returns the search fields for an organisation and one of its warehouses. Only warehouses with location management can be chosen. */
-export const createWarehouseSearchFields = (labelPrefix: string, getMark = getLocationMark): SearchField[] => [
+export const createWarehouseSearchFields = (labelPrefix: string, getMark = getLocationKindSuffix): SearchField[] => [
   createOrganisationField('机构', { name: 'merchant', placeholder: `请选择${labelPrefix}机构` }),
   {
     key: 'warehouseName',
@@ -56,7 +56,7 @@ export const createWarehouseSearchFields = (labelPrefix: string, getMark = getLo
     isEnabled: ({ merchantId }) => Boolean(merchantId),
     async openPicker({ merchantId: orgId }) {
       if (!orgId) return void toast(`请选择${labelPrefix}机构`)
-      const row = await open(SelectWarehouse, { searchForm: { orgId, hasLocationManage: '1,2' } })
+      const row = await openDialog(SelectWarehouse, { searchForm: { orgId, hasLocationManage: '1,2' } })
       return row && [row.id, row.name + getMark(row.locationManage)]
     },
   },
@@ -77,7 +77,7 @@ export const productSearchField: SearchField = {
       async run(form, field) {
         const { warehouseId } = form.values
         const goodsUrl = 'base/warehouseStorageSpaces/queryStorageGoods'
-        const row = await open(SelectGoods, { searchForm: { warehouseId }, goodsUrl, hasUrl: true })
+        const row = await openDialog(SelectGoods, { searchForm: { warehouseId }, goodsUrl, hasUrl: true })
         if (!row) return false
         form.setFieldValue(field, row.no, row.goodsId)
         return form.startSearch()

@@ -4,8 +4,8 @@ import {
   createProgressRow,
   followUpNumberRows,
   processedByRow,
-  receiverFirstSearchFields,
   receivingStoreRow,
+  searchFieldsForReceiver,
   sendingStoreRow,
   transferStates,
 } from '../transfer-list'
@@ -15,7 +15,7 @@ export default {
   voucherType: 'SL_BRANCH_TRANSFER_APPLY',
   priceKind: 'DELIVERY_PRICE',
   filters: { type: 'APPLY' },
-  fields: receiverFirstSearchFields,
+  fields: searchFieldsForReceiver,
   states: transferStates,
   rows: [
     ...followUpNumberRows,

@@ -3,16 +3,16 @@ import { countFormat, toNumber } from '@/common/number-format'
 import type { DocumentAction, GoodsLine, LineOperation, VoucherLoadReply, VoucherSaveBody } from '@/common/voucher'
 import { AcceptanceEdit, AcceptancePopup, createSenderRow, getAcceptedCount } from '@/documents/editor/acceptance-edit'
 import { costsRow, createEmployeeRow, createTextHeaderRow } from '@/documents/editor/header-rows'
-import { sendAfterSavingChanges } from '@/documents/editor/step-after-approval'
+import { saveChangesAndSubmitStep } from '@/documents/editor/step-after-approval'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { parseSettings } from '@/forms/reply-fields'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
-import { getQuantityStatus, sum, toBaseUnits } from '@/rules/amounts'
+import { compareWithOrderedQuantity, sum, toBaseUnits } from '@/rules/amounts'
 import {
   calculateAcceptedAmount,
-  createApplicationValueRows,
+  createStoreAndWarehouseRows,
   getAcceptedAmount,
   getTransferSearchParameters,
   transferHeaderChecks,
@@ -27,7 +27,7 @@ export default class TransferAcceptance extends AcceptanceEdit {
 
   readonly headerRows = [
     createSenderRow('申请单', 'applyVoucherNo', { must: false }),
-    ...createApplicationValueRows(createSenderRow, 'in'),
+    ...createStoreAndWarehouseRows(createSenderRow, 'in'),
     { ...createEmployeeRow(), isShown: () => this.isEmployeeMissing },
     costsRow,
     createTextHeaderRow('送货信息', 'deliverer'),
@@ -38,7 +38,7 @@ export default class TransferAcceptance extends AcceptanceEdit {
   protected override initFormTable({ settings }: VoucherLoadReply) {
     // if the settings no longer have any kinds of expense, ignore those that were saved with the document
     if (settings && !parseSettings(settings).costList?.length) this.settingForm.costList = undefined
-    const { hasAcceptedCounts } = this
+    const { hasAcceptedQuantities: hasAcceptedCounts } = this
     this.tableData = this.tableData.map(line => {
       const confirmCount = hasAcceptedCounts ? line.confirmCount : line.count
       return {
@@ -84,11 +84,11 @@ export default class TransferAcceptance extends AcceptanceEdit {
   }
   protected override async mulitiAudit(body: VoucherSaveBody, action: DocumentAction) {
     const isConfirmed = action === 'NOAUDIT' || (await ask('单据审核后不可编辑，确定审核此单据吗?'))
-    if (isConfirmed) await sendAfterSavingChanges(this, action, step => this.sendForm(step, body))
+    if (isConfirmed) await saveChangesAndSubmitStep(this, action, step => this.sendForm(step, body))
   }
-  protected override handleSuccessfulRequest(reply: SaveReply, action: DocumentAction) {
+  protected override finishSaveOrApproval(reply: SaveReply, action: DocumentAction) {
     this.hasSavedHere = true
-    return super.handleSuccessfulRequest(reply, action)
+    return super.finishSaveOrApproval(reply, action)
   }
 
   // ---- lines ----
@@ -102,11 +102,11 @@ export default class TransferAcceptance extends AcceptanceEdit {
   }
 
   protected override readonly getLineAmount = getAcceptedAmount
-  override getLineValues(line: GoodsLine) {
-    return super.getLineValues({ ...line, count: line.confirmCount })
+  override getColumnTexts(line: GoodsLine) {
+    return super.getColumnTexts({ ...line, count: line.confirmCount })
   }
   override getLineColourClass({ confirmCount: count, purchaseCount }: GoodsLine) {
-    return this.form.orderId ? getQuantityStatus({ count, purchaseCount }) : ''
+    return this.form.orderId ? compareWithOrderedQuantity({ count, purchaseCount }) : ''
   }
 
   control(operation: LineOperation) {
@@ -141,7 +141,7 @@ class AcceptedQuantityPopup extends AcceptancePopup<TransferAcceptance> {
 
   override setInitialValues() {
     const line = this.goodMsg
-    if (this.isNewLine) Object.assign(line, { price: line.deliveryPrice || 0, confirmCount: 0 })
+    if (this.isAddingLine) Object.assign(line, { price: line.deliveryPrice || 0, confirmCount: 0 })
     line.applyTotalCount = toNumber(line.applyTotalCount) || toBaseUnits(line.applyCount, line.ratio)
   }
 

@@ -5,8 +5,8 @@ import { createQuantityAndAmountCardRow, isApproved } from '@/lists/card-rows'
 import {
   followUpNumberRows,
   processedByRow,
-  receiverFirstSearchFields,
   receivingStoreRow,
+  searchFieldsForReceiver,
   sendingStoreRow,
   transferStates,
 } from '../transfer-list'
@@ -17,7 +17,7 @@ export default {
   priceKind: 'DELIVERY_PRICE',
   createPermission: null,
   filters: { type: 'CONFIRM' },
-  fields: receiverFirstSearchFields,
+  fields: searchFieldsForReceiver,
   states: transferStates,
   rows: [
     ...followUpNumberRows,

@@ -23,9 +23,9 @@ import {
   remarkRow,
 } from '@/documents/editor/header-rows'
 import {
-  handleStepResponse,
-  sendAfterSavingChanges,
-  sendStepAfterApproval,
+  saveChangesAndSubmitStep,
+  submitStepAfterApproval,
+  updateEditorAfterStep,
 } from '@/documents/editor/step-after-approval'
 import type { EditorEvent, SaveReply } from '@/documents/editor/voucher-protocol'
 import { Batches } from '@/documents/goods/batches'
@@ -36,7 +36,7 @@ import type { Screen } from '@/platform/navigation'
 import { calculateAmount, calculateUnitPrice, exceedsStock, formatStock, getExactPrice, sum } from '@/rules/amounts'
 import {
   calculateAcceptedAmount,
-  createApplicationValueRows,
+  createStoreAndWarehouseRows,
   getAcceptedAmount,
   TransferEdit,
   TransferLinePopup,
@@ -44,11 +44,11 @@ import {
   transferSaveChecks,
 } from '../transfer-edit'
 import {
-  createApplicationRow,
-  getChangesForApplication,
-  getOtherDeliveryMessage,
+  createTransferApplicationRow,
+  getChangesForTransferApplication,
+  getExistingDeliveryMessage,
   loadTransferApplication,
-  warnAboutOtherDelivery,
+  warnAboutExistingDelivery,
 } from './applications'
 
 /** Formats the sending store's stock of a product for the screen, in the unit of the line. */
@@ -58,7 +58,7 @@ const formatSenderStock = ({ outStockCount, ratio }: GoodsLine) => formatStock(o
  * Returns the price of a product in the transfer application. If the line's price has changed since, for example to the cost of its batch,
  * calculates the price from the quantity and amount that the other store applied for.
  */
-function getPriceInApplication({ applyCount: count, applyAmount: amount, price }: GoodsLine): Numeric {
+function getPriceInTransferApplication({ applyCount: count, applyAmount: amount, price }: GoodsLine): Numeric {
   return calculateAmount(count, price) === money(amount)
     ? price
     : getExactPrice({ count, amount, price: calculateUnitPrice(amount, count) })
@@ -68,7 +68,7 @@ function getPriceInApplication({ applyCount: count, applyAmount: amount, price }
  * Makes a failed check scroll the header to the row for the transfer application, because stores, warehouses and scheme come from there.
  * Only the check for the employee stays the same, because the employee has a separate row.
  */
-const redirectCheckToApplicationRow = ([test, message]: Check): Check =>
+const linkCheckToTransferApplication = ([test, message]: Check): Check =>
   test === 'purchaseId' ? [test, message] : [test, message, 'applyVoucherNo']
 
 /** The editor for deliveries, in which a store sends the products that another store has applied for. */
@@ -78,8 +78,8 @@ export default class TransferDelivery extends TransferEdit {
   }
 
   /** The id of the transfer application, if the user opened this editor from the list of applications. */
-  override readonly initialSourceId = this.screen.query.applyVoucherId
-  override get sourceIds() {
+  override readonly initialSourceDocumentId = this.screen.query.applyVoucherId
+  override get sourceDocumentIds() {
     const { applyVoucherId } = this.form
     return applyVoucherId ? [applyVoucherId] : []
   }
@@ -95,13 +95,13 @@ export default class TransferDelivery extends TransferEdit {
   })
 
   /** Whether the transfer application is read-only. It is if the user opened this editor from its entry in the list. */
-  protected get hasFixedApplication(): boolean {
-    return Boolean(this.initialSourceId) && isSameId(this.form.applyVoucherId, this.initialSourceId)
+  protected get isTransferApplicationReadOnly(): boolean {
+    return Boolean(this.initialSourceDocumentId) && isSameId(this.form.applyVoucherId, this.initialSourceDocumentId)
   }
 
   readonly headerRows = [
-    createApplicationRow(() => !this.hasFixedApplication),
-    ...createApplicationValueRows(createReadOnlyRow, 'out'),
+    createTransferApplicationRow(() => !this.isTransferApplicationReadOnly),
+    ...createStoreAndWarehouseRows(createReadOnlyRow, 'out'),
     { ...createEmployeeRow(), isShown: () => this.isEmployeeMissing },
     batchMethodRow,
     createTextHeaderRow(' 送货信息', 'deliverer'),
@@ -110,18 +110,18 @@ export default class TransferDelivery extends TransferEdit {
     attachmentsRow,
   ]
 
-  override readonly headerChecks = transferHeaderChecks.map(redirectCheckToApplicationRow)
-  override readonly saveChecks = transferSaveChecks.map(redirectCheckToApplicationRow)
+  override readonly headerChecks = transferHeaderChecks.map(linkCheckToTransferApplication)
+  override readonly saveChecks = transferSaveChecks.map(linkCheckToTransferApplication)
 
   override async init(event?: EditorEvent): Promise<boolean> {
     const loaded = await super.init(event)
-    const { initialSourceId: id, selectId, form, screen } = this
+    const { initialSourceDocumentId: id, selectId, form, screen } = this
     if (!loaded || !id || selectId || form.applyVoucherId || this.hasDraftToRestore) return loaded
     const application = await loadWithSpinner('加载中', () =>
       loadTransferApplication({ id, no: screen.query.applyVoucherNo ?? '' }),
     )
     if (!application || this.isScreenClosed) return loaded
-    if (!warnAboutOtherDelivery(application)) return this.apply(getChangesForApplication(application))
+    if (!warnAboutExistingDelivery(application)) return this.apply(getChangesForTransferApplication(application))
     this.selectId = String(application.header.deliverVoucherId)
     return super.init('opened')
   }
@@ -136,8 +136,8 @@ export default class TransferDelivery extends TransferEdit {
     const source = { id: form.applyVoucherId, no: form.applyVoucherNo ?? '' }
     const application = await loadWithSpinner('加载中', () => loadTransferApplication(source))
     if (!application || this.isScreenClosed) return false
-    const message = this.isCreationUnconfirmed && getOtherDeliveryMessage(application)
-    if (!message) return !warnAboutOtherDelivery(application)
+    const message = this.isCreationUnconfirmed && getExistingDeliveryMessage(application)
+    if (!message) return !warnAboutExistingDelivery(application)
     if (!(await askToContinue(message))) return false
     const { deliverVoucherId: id, deliverVoucherNo: no } = application.header
     this.setIdAndNumber({ id, no })
@@ -161,7 +161,7 @@ export default class TransferDelivery extends TransferEdit {
       warehouseBatchOutWay,
     }
   }
-  protected override getAllLocationWarehouses(): LocationSide[] {
+  protected override getLocationSides(): LocationSide[] {
     return [{ label: '配送库位', title: 'out', ...this.getWarehouse() }]
   }
 
@@ -183,8 +183,8 @@ export default class TransferDelivery extends TransferEdit {
   protected getHighlightReason(line: GoodsLine): string {
     return `库存${formatSenderStock(line)}`
   }
-  override getIdentifyingTexts(line: GoodsLine) {
-    const ids = super.getIdentifyingTexts(line)
+  override getProductDetails(line: GoodsLine) {
+    const ids = super.getProductDetails(line)
     return this.getLineColourClass(line) ? [this.getHighlightReason(line), ...ids] : ids
   }
 
@@ -194,7 +194,7 @@ export default class TransferDelivery extends TransferEdit {
   override readonly sourceFields = ['applyVoucherId', 'applyVoucherNo'] as const
   /** Products from the transfer application keep the price that was agreed there. */
   override readonly agreedPrices = new AgreedPrices(
-    line => toNumber(line.applyAmount) > 0 && { price: getPriceInApplication(line) },
+    line => toNumber(line.applyAmount) > 0 && { price: getPriceInTransferApplication(line) },
   )
 }
 
@@ -234,7 +234,7 @@ class DeliveryReview extends TransferDelivery {
   protected override isClosed({ confirmState }: TransferDelivery['form']) {
     return confirmState !== 'RECHECK'
   }
-  protected override get hasFixedApplication() {
+  protected override get isTransferApplicationReadOnly() {
     return true
   }
   protected override get canApprove() {
@@ -257,8 +257,8 @@ class DeliveryReview extends TransferDelivery {
     return getAcceptedCount(line) > 0 ? super.validateLine(line) : undefined
   }
   /** A line with a quantity of 0 needs no location, because nothing was taken from the stock. */
-  override getWarehousesRequiringLocation(line?: GoodsLine) {
-    return line && this.hasZeroQuantity(line) ? [] : super.getWarehousesRequiringLocation(line)
+  override getSidesRequiringLocation(line?: GoodsLine) {
+    return line && this.hasZeroQuantity(line) ? [] : super.getSidesRequiringLocation(line)
   }
   /** Only checks the stock if more has arrived than was sent, because the sent quantity has already left the stock. */
   protected override findSaveError({ name, count, confirmCount, ratio, outStockCount }: GoodsLine) {
@@ -281,10 +281,10 @@ class DeliveryReview extends TransferDelivery {
   }
   protected override async mulitiAudit(body: VoucherSaveBody, action: DocumentAction) {
     const isConfirmed = await ask(action === 'AUDIT' ? '是否确认复审？' : '是否确认保存？')
-    if (isConfirmed) await sendAfterSavingChanges(this, action, step => this.sendForm(step, body))
+    if (isConfirmed) await saveChangesAndSubmitStep(this, action, step => this.sendForm(step, body))
   }
   protected override postSaveOrApproval(action: DocumentAction, body: VoucherSaveBody) {
-    return sendStepAfterApproval(
+    return submitStepAfterApproval(
       this,
       { NOAUDIT: `${this.selectId}/reAuditSave`, AUDIT: `${this.selectId}/reAudit` },
       action,
@@ -292,11 +292,11 @@ class DeliveryReview extends TransferDelivery {
     )
   }
   /** Only the response to the final approval must contain the delivery. The response to a save never does. */
-  protected override isSaveConfirmed({ content }: SaveReply, action: DocumentAction) {
+  protected override isSaveConfirmedByServer({ content }: SaveReply, action: DocumentAction) {
     return action === 'NOAUDIT' || Boolean(content?.voucher)
   }
-  protected override async handleSuccessfulRequest(reply: SaveReply, action: DocumentAction) {
-    return handleStepResponse(this, reply, action)
+  protected override async finishSaveOrApproval(reply: SaveReply, action: DocumentAction) {
+    return updateEditorAfterStep(this, reply, action)
   }
 
   override control(operation: LineOperation) {
@@ -316,8 +316,8 @@ class ReviewLinePopup extends DeliveryLinePopup {
   }
 
   /** Also updates the costs of the other store, because they depend on the corrected price. */
-  override adjustValues() {
-    super.adjustValues()
+  override correctLineValues() {
+    super.correctLineValues()
     const line = this.goodMsg
     line.confirmAmount = calculateAcceptedAmount(line, line.confirmCount)
     line.costPrice = $calculate.jia(line.payPrice, line.price)

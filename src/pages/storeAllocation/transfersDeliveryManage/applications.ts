@@ -4,13 +4,13 @@ import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import type { DocumentChange } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import {
+  createSourceDocumentList,
   createSourceDocumentsRow,
-  createSourceList,
-  loadSource,
+  loadSourceDocument,
   type SourceRef,
 } from '@/documents/editor/source-documents'
 import { createTextCardRow, creatorRow } from '@/lists/card-rows'
-import { ask, open } from '@/platform/dialogs'
+import { ask, openDialog } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { toBaseUnits } from '@/rules/amounts'
 import { SelectDocuments } from '@/select-model'
@@ -18,26 +18,29 @@ import { createDocumentNumberField } from '@/select-model/search-fields'
 
 const voucherType = 'SL_BRANCH_TRANSFER_APPLY'
 
-interface Application extends SourceRef {
+interface LoadedTransferApplication extends SourceRef {
   header: VoucherHeader
   lines: readonly GoodsLine[]
 }
 
 /** Loads the current version of a transfer application. If that fails, shows a message and returns undefined. */
-export async function loadTransferApplication({ id, no }: SourceRef): Promise<Application | undefined> {
-  const found = await loadSource(id, { id, voucherType, hasNew: true })
+export async function loadTransferApplication({ id, no }: SourceRef): Promise<LoadedTransferApplication | undefined> {
+  const found = await loadSourceDocument(id, { id, voucherType, hasNew: true })
   return found && { id, no, ...found }
 }
 
 /** Returns the message that the transfer application already has a delivery. Returns undefined if it has none, or only the user's own. */
-export function getOtherDeliveryMessage({ no, header }: Application, own = ''): string | undefined {
+export function getExistingDeliveryMessage(
+  { no, header }: LoadedTransferApplication,
+  ownDeliveryId = '',
+): string | undefined {
   const { deliverVoucherId, deliverVoucherNo } = header
-  const isOther = deliverVoucherId && !isSameId(deliverVoucherId, own)
+  const isOther = deliverVoucherId && !isSameId(deliverVoucherId, ownDeliveryId)
   return isOther ? `申请单【${no}】已有配送单【${deliverVoucherNo ?? ''}】` : undefined
 }
 /** Returns whether the transfer application already has a delivery that isn't the user's own. If so, shows a message with its number. */
-export function warnAboutOtherDelivery(application: Application, own?: string): boolean {
-  const message = getOtherDeliveryMessage(application, own)
+export function warnAboutExistingDelivery(application: LoadedTransferApplication, ownDeliveryId?: string): boolean {
+  const message = getExistingDeliveryMessage(application, ownDeliveryId)
   if (message) toastFailure(message, 3000)
   return message !== undefined
 }
@@ -49,7 +52,12 @@ const copiedFields: readonly (keyof VoucherHeader)[] = [
   ...(['schemeId', 'schemeName'] as const),
 ]
 /** Returns the header fields and lines that a delivery gets when the user chooses a transfer application. */
-export const getChangesForApplication = ({ id, no, header, lines }: Application): DocumentChange => ({
+export const getChangesForTransferApplication = ({
+  id,
+  no,
+  header,
+  lines,
+}: LoadedTransferApplication): DocumentChange => ({
   header: {
     applyVoucherId: id,
     applyVoucherNo: no,
@@ -69,19 +77,19 @@ export const getChangesForApplication = ({ id, no, header, lines }: Application)
   })),
 })
 
-const getChosenApplications = ({ applyVoucherId, applyVoucherNo }: VoucherHeader) =>
-  createSourceList(applyVoucherId, applyVoucherNo)
+const getChosenTransferApplications = ({ applyVoucherId, applyVoucherNo }: VoucherHeader) =>
+  createSourceDocumentList(applyVoucherId, applyVoucherNo)
 
 /** Creates the header row for the transfer application. Its picker offers approved applications that have no delivery yet. */
-export const createApplicationRow = (isEnabled: HeaderRow['isEnabled']): HeaderRow => ({
+export const createTransferApplicationRow = (isEnabled: HeaderRow['isEnabled']): HeaderRow => ({
   ...createSourceDocumentsRow({
     label: '申请单',
     field: 'applyVoucherNo',
     isEnabled,
-    getSources: getChosenApplications,
+    getSources: getChosenTransferApplications,
     chooseSources: ({ form, tableData }) => {
-      const isSame = ({ id }: SourceRef) => tableData.length > 0 && isSameId(id, form.applyVoucherId)
-      return open(SelectDocuments, {
+      const isCurrentApplication = ({ id }: SourceRef) => tableData.length > 0 && isSameId(id, form.applyVoucherId)
+      return openDialog(SelectDocuments, {
         voucherType,
         priceKind: 'DELIVERY_PRICE',
         query: { state: 'AUDIT', type: 'DELIVERY', hasNoDelivery: true },
@@ -92,17 +100,17 @@ export const createApplicationRow = (isEnabled: HeaderRow['isEnabled']): HeaderR
           { label: '单据金额', text: (row, kind) => amountFormat(row.amount, kind) },
           creatorRow,
         ],
-        chosen: getChosenApplications(form),
+        chosen: getChosenTransferApplications(form),
         none: '请选择单据',
         accept: async ([row]) =>
-          (row && isSame(row)) ||
+          (row && isCurrentApplication(row)) ||
           (await ask('切换调拨申请单会切换当前单据信息，是否确定切换？', { danger: tableData.length > 0 })),
       })
     },
     async loadFromSources([row], { selectId }) {
       const application = await loadTransferApplication(row)
-      return application && !warnAboutOtherDelivery(application, selectId)
-        ? { question: false, ...getChangesForApplication(application) }
+      return application && !warnAboutExistingDelivery(application, selectId)
+        ? { question: false, ...getChangesForTransferApplication(application) }
         : undefined
     },
   }),

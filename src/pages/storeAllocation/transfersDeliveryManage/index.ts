@@ -3,7 +3,7 @@ import { createCountTotal, deleteButton, editButton, type ListKind, viewButton }
 import { createQuantityAndAmountCardRow } from '@/lists/card-rows'
 import {
   createProgressRow,
-  createSenderFirstSearchFields,
+  createSearchFieldsForSender,
   deliveryEditorPermissions,
   followUpNumberRows,
   processedByRow,
@@ -17,7 +17,7 @@ export default {
   voucherType: 'SL_BRANCH_TRANSFER_DELIVERY',
   priceKind: 'DELIVERY_PRICE',
   filters: { type: 'DELIVERY' },
-  fields: createSenderFirstSearchFields('inWarehouse'),
+  fields: createSearchFieldsForSender('inWarehouse'),
   states: transferStates,
   rows: [
     ...followUpNumberRows,

@@ -1,10 +1,10 @@
 import type { DocumentAction, GoodsLine } from '@/common/voucher'
-import { disablePickersOnceNumbered } from '@/documents/editor/header-rows'
+import { disablePickersAfterFirstSave } from '@/documents/editor/header-rows'
 import { createOrganisationRow } from '@/documents/editor/organisation-rows'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import {
-  createApplicationHeaderRows,
+  createTransferApplicationHeaderRows,
   receivingWarehouseFields,
   schemeFields,
   TransferApplication,
@@ -12,8 +12,8 @@ import {
 
 /** The editor in which the sending store processes another store's transfer application. The sending store can correct the quantities. */
 export default class TransferApplicationHandling extends TransferApplication {
-  override readonly headerRows = createApplicationHeaderRows(
-    disablePickersOnceNumbered([
+  override readonly headerRows = createTransferApplicationHeaderRows(
+    disablePickersAfterFirstSave([
       createOrganisationRow('调入机构', { dependentFields: [...receivingWarehouseFields, ...schemeFields] }),
     ])[0]!,
   )

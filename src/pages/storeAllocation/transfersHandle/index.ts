@@ -4,7 +4,7 @@ import { createCountTotal, deleteButton, type ListKind, type RowButton, viewButt
 import { createQuantityAndAmountCardRow } from '@/lists/card-rows'
 import {
   createProgressRow,
-  createSenderFirstSearchFields,
+  createSearchFieldsForSender,
   deliveryEditorPath,
   deliveryEditorPermissions,
   followUpNumberRows,
@@ -26,7 +26,7 @@ export default {
   priceKind: 'DELIVERY_PRICE',
   createPermission: null,
   filters: { type: 'DELIVERY', state: 'AUDIT' },
-  fields: createSenderFirstSearchFields(),
+  fields: createSearchFieldsForSender(),
   states: transferStates,
   statePlaceholder: null,
   rows: [

@@ -3,9 +3,9 @@ import { isSameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { getUserInfo } from '@/common/session'
 import { type EnumValue, getEnumKey } from '@/common/voucher'
-import { getAllOrganisationsWarning } from '@/forms/form-row'
+import { getSwitchToAllWarning } from '@/forms/form-row'
 import { parseSettings } from '@/forms/reply-fields'
-import { ask, open } from '@/platform/dialogs'
+import { ask, openDialog } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
 import { RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
 import { type NamedRow, type OrganisationRow, SelectOrganisations } from '@/select-model'
@@ -84,14 +84,18 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
   get tabs() {
     return createCustomerTabs(this)
   }
-  override get extraValues() {
+  override get valuesOutsideForm() {
     const { hasAll, merchants } = this
     return { hasAll, merchants }
   }
   /** Ignores the chosen organisations while all organisations sell to the customer, because the next save deletes them anyway. */
-  protected override get comparedValues(): object {
+  protected override get valuesCheckedForChanges(): object {
     const { hasAll, merchants } = this
-    return { ...super.comparedValues, orgRange: hasAll ? 2 : 1, merchants: hasAll ? [] : merchants.map(({ id }) => id) }
+    return {
+      ...super.valuesCheckedForChanges,
+      orgRange: hasAll ? 2 : 1,
+      merchants: hasAll ? [] : merchants.map(({ id }) => id),
+    }
   }
 
   protected fillForm({ formData = {}, optionData = {}, settings }: RecordReply<CustomerForm>) {
@@ -111,13 +115,13 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     if (isNew && plan && !this.form.planId) Object.assign(this.form, { planId: plan.id, planName: plan.name })
     this.merchants = (formData.organizationRelations ?? []).map(normaliseOrganisation)
     this.hasAll = toNumber(formData.orgRange) === 2
-    if (isNew) this.setDefaultMerchants()
+    if (isNew) this.setDefaultOrganisations()
   }
 
   /** The organisations that a new customer has by default. The user didn't choose them, so they can be removed without asking. */
   private defaultMerchants: readonly Organisation[] = []
   /** Sets the organisations of a new customer: all if the user works for all, the user's own if there is only one, otherwise none. */
-  private setDefaultMerchants() {
+  private setDefaultOrganisations() {
     const { orgRange, orgList } = getUserInfo()
     const own = Array.isArray(orgList) ? (orgList as SellingOrganisation[]) : []
     this.hasAll = Number(orgRange) !== 1
@@ -126,16 +130,16 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
   }
 
   /** Switches between all and chosen organisations. Asks before switching to all, because the next save then deletes the chosen ones. */
-  async setOrganisationRange(hasAll: boolean) {
+  async setHasAllOrganisations(hasAll: boolean) {
     const chosen = this.merchants.filter(({ id }) => !this.defaultMerchants.some(own => isSameId(own.id, id)))
     const needsQuestion = hasAll && !this.hasAll && chosen.length > 0
-    if (needsQuestion && !(await ask(`${getAllOrganisationsWarning(this.merchants)}，是否继续?`))) return
+    if (needsQuestion && !(await ask(`${getSwitchToAllWarning(this.merchants)}，是否继续?`))) return
     this.hasAll = hasAll
     this.hasUnsavedChanges = true
   }
 
   async selectOrganisations() {
-    const chosen = await open(SelectOrganisations, {
+    const chosen = await openDialog(SelectOrganisations, {
       query: { subOrg: 1 },
       chosen: this.merchants,
       getKey: ({ id }) => id,
@@ -169,7 +173,7 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     return { ...this.form, orgRange: hasAll ? 2 : 1, organizationRelations }
   }
 
-  protected override async handleSaved({ message }: ResponseEnvelope) {
+  protected override async finishSuccessfulSave({ message }: ResponseEnvelope) {
     toastSuccess(message || '保存成功')
     this.closeAndDeleteDraft()
   }

@@ -1,6 +1,6 @@
 import { createChoiceRow } from '@/forms/choice-row'
-import { createNumberRow, createTextRow, type FormRow, formatNumberedNames } from '@/forms/form-row'
-import { open } from '@/platform/dialogs'
+import { createNumberRow, createTextRow, type FormRow, formatNumberedList } from '@/forms/form-row'
+import { openDialog } from '@/platform/dialogs'
 import type { FormTab } from '@/records/record-edit'
 import { type Option, SelectCustomer, SelectSalesmans } from '@/select-model'
 import type { CustomerEdit, CustomerForm, CustomerOptions } from './customer-edit'
@@ -40,7 +40,7 @@ const createKeyOptionRow = (
     async openPicker(page) {
       const valueList = getOptions(page)
       const chosen = valueList?.find(({ key }) => key === String(page.form[field]))?.text
-      const option = await open(SelectCustomer, { title: label, valueList, chosen })
+      const option = await openDialog(SelectCustomer, { title: label, valueList, chosen })
       return option && { [field]: option.key, ...getDependentFields?.(option.key ?? '') }
     },
     ...row,
@@ -85,7 +85,7 @@ export const createCustomerTabs = (page: CustomerEdit): readonly FormTab<Custome
             field: 'employeeName',
             hint: '请选择业务员',
             async openPicker({ form: { orgId: merchantId } }) {
-              const row = await open(SelectSalesmans, { merchantId, queryForm: { state: 'NORMAL' } })
+              const row = await openDialog(SelectSalesmans, { merchantId, queryForm: { state: 'NORMAL' } })
               return row && { employeeId: row.id, employeeName: row.name }
             },
           },
@@ -122,12 +122,12 @@ export const createCustomerTabs = (page: CustomerEdit): readonly FormTab<Custome
               { text: '部分机构', value: false },
             ],
             getValue: page => page.hasAll,
-            setValue: (page, hasAll) => page.setOrganisationRange(Boolean(hasAll)),
+            setValue: (page, hasAll) => page.setHasAllOrganisations(Boolean(hasAll)),
             async openPicker(page) {
               if (!page.hasAll) await page.selectOrganisations()
               return undefined
             },
-            getNotes: ({ hasAll, merchants }) => (hasAll ? [] : formatNumberedNames(merchants)),
+            getNotes: ({ hasAll, merchants }) => (hasAll ? [] : formatNumberedList(merchants)),
             buttons: [
               {
                 icon: 'icongengduo2',

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { getUserInfo } from '@/common/session'
-import { createList } from '@/documents/list/document-list'
+import { createDocumentList } from '@/documents/list/document-list'
 import { findRowForField } from '@/forms/form-row'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
@@ -34,12 +34,12 @@ test('a new customer is validated, saved, and found by type and settlement metho
     '批发价一',
   ])
   // the user hasn't chosen that organisation, so switching to all organisations needs no question
-  await page.setOrganisationRange(true)
-  await page.setOrganisationRange(false)
+  await page.setHasAllOrganisations(true)
+  await page.setHasAllOrganisations(false)
   // the same applies after a draft has been restored, which creates new objects
   page.merchants = page.merchants.map(one => ({ ...one }))
-  await page.setOrganisationRange(true)
-  await page.setOrganisationRange(false)
+  await page.setHasAllOrganisations(true)
+  await page.setHasAllOrganisations(false)
   expect(await saveAndGetMessage(page)).toBe('请输入客户名称')
   page.setFields({ name: '春风里火锅店' })
   expect(await saveAndGetMessage(page)).toBe('请选择客户类别')
@@ -56,15 +56,15 @@ test('a new customer is validated, saved, and found by type and settlement metho
   expect(page.form.settlePeriod).toBe(30)
   page.merchants = []
   expect(await saveAndGetMessage(page)).toBe('请选择机构')
-  page.setOrganisationRange(true)
+  page.setHasAllOrganisations(true)
   expect(await saveAndGetMessage(page)).toBe('新增成功')
   const { body } = (await desk.getRequests('customers/create')).at(-1)!
   expect(body).toMatchObject({ typeId: '501', orgRange: 2, organizationRelations: [], state: 'NORMAL' })
 
-  const list = createList(CustomerList, openScreen('/pages/wholeaseManagement/clientele/index'))
+  const list = createDocumentList(CustomerList, openScreen('/pages/wholeaseManagement/clientele/index'))
   await vi.waitUntil(() => list.list.status !== 'loading')
   Object.assign(list.form.values, { typeId: '501', typeName: '餐饮', settleType: 'MONTH', settleTypeText: '月结' })
-  list.form.applyValues()
+  list.form.applySearchValues()
   await list.list.reload()
   expect(list.list.rows.map(row => row.name)).toContain('春风里火锅店')
   for (const { typeName, balanceMode } of list.list.rows)
@@ -101,7 +101,7 @@ test('after a lost response, the user can save again without a question about th
   for (const sure of [false, true]) {
     expect(page.hasAll).toBe(false)
     await Promise.all([
-      page.setOrganisationRange(true),
+      page.setHasAllOrganisations(true),
       expect(answerQuestion(sure)).resolves.toBe('已选择的1个机构将改为所有机构，是否继续?'),
     ])
   }

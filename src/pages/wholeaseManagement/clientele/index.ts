@@ -4,7 +4,7 @@ import { getEnumKey } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import { deleteButton, editButton, type ListKind, type ListState, viewButton } from '@/documents/list/list-kind'
 import { createTextCardRow } from '@/lists/card-rows'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { type NamedRow, type Option, SelectSalesmans } from '@/select-model'
 import { definePicker } from '@/select-model/picker'
 import { createOptionField } from '@/select-model/search-fields'
@@ -41,7 +41,7 @@ const kind = {
       icon: 'iconleibie',
       hasClear: true,
       async openPicker() {
-        const type = await open(SelectCustomType, {})
+        const type = await openDialog(SelectCustomType, {})
         return type && [type.id, type.name]
       },
     },
@@ -53,7 +53,7 @@ const kind = {
       icon: 'iconkehu2',
       folded: true,
       async openPicker() {
-        const salesman = await open(SelectSalesmans, { queryForm: { state: 'NORMAL' } })
+        const salesman = await openDialog(SelectSalesmans, { queryForm: { state: 'NORMAL' } })
         return salesman && [salesman.id, salesman.name]
       },
     },

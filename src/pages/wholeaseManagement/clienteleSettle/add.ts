@@ -21,14 +21,14 @@ import {
 } from '@/documents/editor/header-rows'
 import { createOrganisationRow, type OrganisationRole } from '@/documents/editor/organisation-rows'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
-import { ask, open } from '@/platform/dialogs'
+import { ask, openDialog } from '@/platform/dialogs'
 import { toast, toastFailure } from '@/platform/overlay'
 import { SelectClientele, SelectPay } from '@/select-model'
 import { standardiseHeaderState } from '../standard-state'
 import {
+  calculateRemainingPayment,
   findAmountError,
   getDocumentTypeName,
-  getFullPayment,
   getUnpaidAmountAfterSettlement,
   isFullySettled,
   SettlementLinePopup,
@@ -63,10 +63,10 @@ const createSettlementLine = ({ no, type, ...line }: GoodsLine): GoodsLine => ({
 })
 
 /** Adds the initial payment and discount to a line. By default, the payment settles everything that is still unpaid. */
-function addInitialAmounts(line: GoodsLine): GoodsLine {
+function addInitialPaymentAndDiscount(line: GoodsLine): GoodsLine {
   const [paidAmount, giftAmount] = [toNumber(line.paidAmount), toNumber(line.giftAmount)]
   const known = { ...line, paidAmount, giftAmount, currentGiftAmount: toNumber(line.currentGiftAmount) }
-  return { ...known, currentAmount: toNumber(line.currentAmount) || getFullPayment(known) }
+  return { ...known, currentAmount: toNumber(line.currentAmount) || calculateRemainingPayment(known) }
 }
 
 /** Returns the amounts that the user has typed. These are strings, while the initial amounts are numbers. */
@@ -88,7 +88,7 @@ const customerRow: HeaderRow = {
   idField: 'customerId',
   must: true,
   async openPicker({ form, tableData }) {
-    const row = await open(SelectClientele, { merchantId: form.merchantId })
+    const row = await openDialog(SelectClientele, { merchantId: form.merchantId })
     if (!row) return undefined
     const header = { customerId: row.id, customerName: row.name }
     return { question: tableData.length > 0 && '切换客户会清空单据明细，是否确认切换？', header, lines: [] }
@@ -100,7 +100,7 @@ const paymentRow: HeaderRow = {
   field: 'payName',
   must: true,
   async openPicker() {
-    const row = await open(SelectPay, {})
+    const row = await openDialog(SelectPay, {})
     return row && { header: { payNo: row.no, payName: row.name } }
   },
 }
@@ -197,8 +197,8 @@ export default class CustomerSettlement extends DocumentEditMixin {
   }
 
   /** Reloads the settlement, because a colleague may have settled the same sales or approved this settlement. */
-  protected override async handleRefusedRequest(): Promise<void> {
-    if (!this.hasUnsavedChanges) await this.showCurrentVersion()
+  protected override async checkForChangesAfterRefusal(): Promise<void> {
+    if (!this.hasUnsavedChanges) await this.reloadAndReportChanges()
     if (!this.readonly && (this.hasUnsavedChanges || this.tableData.some(isFullySettled))) await this.reloadLines()
   }
 
@@ -210,7 +210,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
     return { merchantId, customerId, startTime, endTime }
   }
 
-  private async fetchOpenDocuments(): Promise<ResponseEnvelope<VoucherLoadReply>> {
+  private async fetchUnpaidDocuments(): Promise<ResponseEnvelope<VoucherLoadReply>> {
     const { searchValues } = this
     const path = 'ls/wholesale/saleOrder/queryNoSettleOrders'
     const { content, ...reply } = await $http.get<GoodsLine[]>(path, searchValues)
@@ -218,21 +218,24 @@ export default class CustomerSettlement extends DocumentEditMixin {
     return {
       ...reply,
       content: {
-        details: (content ?? []).map(line => ({ ...addInitialAmounts(createSettlementLine(line)), soughtFor })),
+        details: (content ?? []).map(line => ({
+          ...addInitialPaymentAndDiscount(createSettlementLine(line)),
+          soughtFor,
+        })),
       },
     }
   }
 
   /** Whether there are lines that match the search values in the header. Lines of a saved settlement always count as matching. */
-  private get hasMatchingLines(): boolean {
+  private get hasLinesMatchingSearch(): boolean {
     const [line] = this.tableData
     return line !== undefined && (!line.soughtFor || line.soughtFor === Object.values(this.searchValues).join())
   }
 
   override async goAdd(): Promise<void> {
     if (this.loading !== 'done' || !this.checkOrder()) return
-    if (!this.readonly && !this.hasMatchingLines) {
-      const reply = await loadWithSpinner('加载中', () => this.fetchOpenDocuments())
+    if (!this.readonly && !this.hasLinesMatchingSearch) {
+      const reply = await loadWithSpinner('加载中', () => this.fetchUnpaidDocuments())
       const rows = getContent(reply)?.details ?? []
       if (rows.length === 0) {
         if (isSuccess(reply)) toast('当前时间未查询到单据')
@@ -251,7 +254,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
    */
   override restoreDraft(...draft: Parameters<DocumentEditMixin['restoreDraft']>): void {
     super.restoreDraft(...draft)
-    this.hasEntry ||= !this.hasMatchingLines
+    this.hasEntry ||= !this.hasLinesMatchingSearch
   }
 
   /** Reloads the lines and keeps the typed amounts. Removes documents that have been fully paid by now, and tells the user which ones. */
@@ -259,8 +262,9 @@ export default class CustomerSettlement extends DocumentEditMixin {
     const stored = this.selectId ? await this.fetchCurrentVersion() : undefined
     if (this.selectId && !stored) return
     const isFromSearch = this.tableData[0]?.soughtFor
-    const rows = (isFromSearch ? getContent(await loadWithSpinner('加载中', () => this.fetchOpenDocuments())) : stored)
-      ?.details
+    const rows = (
+      isFromSearch ? getContent(await loadWithSpinner('加载中', () => this.fetchUnpaidDocuments())) : stored
+    )?.details
     if (!rows || this.isScreenClosed) return
     const open = new Map(rows.filter(row => !isFullySettled(row)).map(row => [getDocumentId(row), row]))
     const settledLines = this.tableData.filter(line => !open.has(getDocumentId(line)))
@@ -285,10 +289,10 @@ export default class CustomerSettlement extends DocumentEditMixin {
     return findAmountError(line)
   }
 
-  override getIdentifyingTexts(line: GoodsLine) {
+  override getProductDetails(line: GoodsLine) {
     return [getDocumentTypeName(line), line.customerName ?? '']
   }
-  override getLineValues({ currentAmount, currentGiftAmount }: GoodsLine) {
+  override getColumnTexts({ currentAmount, currentGiftAmount }: GoodsLine) {
     return ['', money(currentGiftAmount), money(currentAmount)] as const
   }
   override getLineColourClass({ type }: GoodsLine) {
@@ -297,7 +301,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
   override getUnitText(_line: GoodsLine) {
     return ''
   }
-  override get noteRowCount() {
+  override get noteRowsPerLine() {
     return 2
   }
   override getLineNotes(line: GoodsLine) {

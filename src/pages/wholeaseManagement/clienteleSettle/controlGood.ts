@@ -24,7 +24,7 @@ export const getDocumentTypeName = ({ type }: GoodsLine) => (type === 'SALE' ? '
 
 /** Whether the amounts of a document are negative, as in some returns. The user can type them without the minus sign. */
 const hasNegativeAmounts = ({ totalAmount }: GoodsLine) => toNumber(totalAmount) < 0
-const applyDocumentSign = (line: GoodsLine, value: unknown) =>
+const addMissingMinusSign = (line: GoodsLine, value: unknown) =>
   hasNegativeAmounts(line) ? -Math.abs(toNumber(value)) : toNumber(value)
 
 const subtractAll = (amount: number, ...deductions: number[]) =>
@@ -35,13 +35,13 @@ const getUnpaidAmountBeforeSettlement = ({ totalAmount, paidAmount, giftAmount }
 /** Whether the document has been fully paid in other settlements. */
 export const isFullySettled = (line: GoodsLine): boolean => getUnpaidAmountBeforeSettlement(line) === 0
 /** Returns the payment that, together with the current discount, settles the whole document. */
-export const getFullPayment = (line: GoodsLine): number =>
-  roundToFixed(subtractAll(getUnpaidAmountBeforeSettlement(line), applyDocumentSign(line, line.currentGiftAmount)), 2)
+export const calculateRemainingPayment = (line: GoodsLine): number =>
+  roundToFixed(subtractAll(getUnpaidAmountBeforeSettlement(line), addMissingMinusSign(line, line.currentGiftAmount)), 2)
 export const getUnpaidAmountAfterSettlement = (line: GoodsLine): number =>
   subtractAll(
     getUnpaidAmountBeforeSettlement(line),
-    applyDocumentSign(line, line.currentGiftAmount),
-    applyDocumentSign(line, line.currentAmount),
+    addMissingMinusSign(line, line.currentGiftAmount),
+    addMissingMinusSign(line, line.currentAmount),
   )
 
 const isValidAmount = (line: GoodsLine, value: unknown) =>
@@ -77,7 +77,7 @@ export class SettlementLinePopup extends LinePopup {
     ]
   }
 
-  override adjustValues(): void {
+  override correctLineValues(): void {
     const { goodMsg: line } = this
     if (!hasNegativeAmounts(line)) return
     for (const key of ['currentAmount', 'currentGiftAmount'] as const) {
@@ -85,7 +85,7 @@ export class SettlementLinePopup extends LinePopup {
       if (toNumber(text) > 0) line[key] = `-${text}`
     }
   }
-  protected override validateValues() {
+  protected override validateLineValues() {
     return findAmountError(this.goodMsg)
   }
 }

@@ -6,7 +6,7 @@ import { createDateHeaderRow, createEmployeeRow, createTextHeaderRow, remarkRow 
 import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/organisation-rows'
 import { calculateEditedAmount } from '@/rules/amounts'
 import {
-  adaptPlanForOrderForms,
+  adaptPricePlanForOrders,
   type CustomerPricePlan,
   calculateDiscountPercentage,
   calculatePlanPrices,
@@ -62,7 +62,7 @@ export default class WholesaleOrder extends WholesaleEdit {
   override readonly hasLocations = false
 
   override createPricePlan(reply: PricePlanReply) {
-    return adaptPlanForOrderForms(super.createPricePlan(reply))
+    return adaptPricePlanForOrders(super.createPricePlan(reply))
   }
 
   /**
@@ -90,7 +90,7 @@ export default class WholesaleOrder extends WholesaleEdit {
     })
   }
 
-  protected override getReceiptTexts() {
+  protected override getTextsForPrintedReceipt() {
     const { originNo, validTime } = this.form
     return {
       warehouse: '出货仓库',

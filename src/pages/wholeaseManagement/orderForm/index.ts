@@ -1,6 +1,6 @@
-import { createWholesaleList } from '../wholesale-list'
+import { createWholesaleListDefinition } from '../wholesale-list'
 
-export default createWholesaleList({
+export default createWholesaleListDefinition({
   title: '批发订货单',
   voucherType: 'SL_WHOLESALE_PURCHASE',
   documentWord: '订货',

@@ -5,7 +5,7 @@ import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/or
 import type { SourceRef } from '@/documents/editor/source-documents'
 import { Batches } from '@/documents/goods/batches'
 import { createCustomerRow, pricePlanRow, salesmanRow, WholesaleEdit } from '../wholesale-edit'
-import { orderFormsRow } from './orders'
+import { wholesaleOrdersRow } from './orders'
 
 export default class WholesaleSale extends WholesaleEdit {
   override readonly quantityWord = '批发'
@@ -23,7 +23,7 @@ export default class WholesaleSale extends WholesaleEdit {
   protected override readonly sourceCountField = 'purchaseCount'
 
   readonly headerRows = [
-    orderFormsRow,
+    wholesaleOrdersRow,
     createOrganisationRow('批发机构'),
     createWarehouseRow('出货仓库'),
     batchMethodRow,
@@ -58,7 +58,7 @@ export default class WholesaleSale extends WholesaleEdit {
     return { ...super.getExtraHeaderFields(), type: 'SALE', purchaseVoucherNos: undefined }
   }
 
-  protected override getReceiptTexts() {
+  protected override getTextsForPrintedReceipt() {
     const { purchaseOrderNo, purchaseVoucherNos = [] } = this.form
     return { warehouse: '出货仓库', source: `订货单:${purchaseOrderNo || purchaseVoucherNos.join(',')}` }
   }

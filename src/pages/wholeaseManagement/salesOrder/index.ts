@@ -1,6 +1,6 @@
-import { createWholesaleList } from '../wholesale-list'
+import { createWholesaleListDefinition } from '../wholesale-list'
 
-export default createWholesaleList({
+export default createWholesaleListDefinition({
   title: '批发销售单',
   voucherType: 'SL_WHOLESALE_SALE',
   documentWord: '销售',

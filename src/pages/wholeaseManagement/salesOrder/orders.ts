@@ -1,13 +1,13 @@
-import { loadContent, successByContent } from '@/common/http'
+import { loadResponseContent, successByContent } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { createSourceDocumentsRow, type SourceRef } from '@/documents/editor/source-documents'
 import { loadWarehouse } from '@/documents/goods/warehouses'
 import { toastFailure } from '@/platform/overlay'
-import { getLoadedAmount } from '@/rules/amounts'
+import { getAmountOfLoadedLine } from '@/rules/amounts'
 import { removeLocationAndBatch } from '@/rules/locations'
 import type { NamedRow } from '@/select-model'
-import { pickUnusedDocuments } from '../sources'
+import { pickUnusedSourceDocuments } from '../sources'
 import { getSalesmanFields, WholesaleEdit } from '../wholesale-edit'
 
 declare module '@/common/voucher' {
@@ -24,7 +24,7 @@ declare module '@/common/voucher' {
 type NumberedRow = NamedRow & { no?: string }
 
 /** The server's response for the chosen orders: their merged lines in `content`, and the customer to whom all of them belong. */
-interface MergedOrderForms {
+interface MergedOrders {
   content?: GoodsLine[]
   customer?: NumberedRow
   merchant?: NumberedRow
@@ -32,25 +32,25 @@ interface MergedOrderForms {
   plan?: NumberedRow
 }
 
-const getChosenOrderForms = ({ purchaseVoucherIds, purchaseVoucherNos }: VoucherHeader): SourceRef[] =>
+const getChosenOrders = ({ purchaseVoucherIds, purchaseVoucherNos }: VoucherHeader): SourceRef[] =>
   (purchaseVoucherIds ?? []).map((id, index) => ({ id, no: purchaseVoucherNos?.[index] ?? '' }))
 
 /**
  * The header row for the orders from which a sale is created. The sale keeps the prices of the orders. If the sale was saved before,
  * choosing other orders starts a new sale.
  */
-export const orderFormsRow = createSourceDocumentsRow({
+export const wholesaleOrdersRow = createSourceDocumentsRow({
   label: '订货单',
   field: 'purchaseVoucherIds',
-  getSources: getChosenOrderForms,
+  getSources: getChosenOrders,
   isEnabled: ({ form }) => !form.id || Boolean(form.purchaseOrderId || form.purchaseVoucherIds?.length),
   chooseSources: ({ form }) =>
-    pickUnusedDocuments(form, 'SL_WHOLESALE_PURCHASE', { many: true, chosen: getChosenOrderForms(form) }),
+    pickUnusedSourceDocuments(form, 'SL_WHOLESALE_PURCHASE', { many: true, chosen: getChosenOrders(form) }),
   async loadFromSources(picked, page) {
     const { warehouseId, merchantId, customerId } = page.form
     const orderIds = picked.map(({ id }) => id).join(',')
     const query = { orderIds, warehouseId, merchantId }
-    const merged = await loadContent<MergedOrderForms>(
+    const merged = await loadResponseContent<MergedOrders>(
       'voucher/wholesaleVouchers/getPurchaseDetailByIds',
       query,
       successByContent,
@@ -96,7 +96,7 @@ export const orderFormsRow = createSourceDocumentsRow({
         },
         lines: lines.map(line => ({
           ...(isSameWarehouse ? line : removeLocationAndBatch(line)),
-          amount: getLoadedAmount(line),
+          amount: getAmountOfLoadedLine(line),
           purchaseCount: line.count,
         })),
       }

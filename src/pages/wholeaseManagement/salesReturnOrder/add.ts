@@ -14,7 +14,7 @@ import { saleRow } from './sale'
 
 /** The batches of a return. The line popup accepts a line without a batch, because the user can still choose one before saving. */
 class ReturnBatches extends Batches {
-  override findPopupError() {
+  override findBatchErrorInPopup() {
     return undefined
   }
 }
@@ -45,7 +45,7 @@ export default class WholesaleReturn extends WholesaleEdit {
     return { ...super.getExtraHeaderFields(), type: 'REFUND' }
   }
 
-  protected override getReceiptTexts() {
+  protected override getTextsForPrintedReceipt() {
     return { warehouse: '收货仓库', source: `批发销售单:${this.form.saleVoucherNo ?? ''}` }
   }
 

@@ -1,3 +1,7 @@
-import { createWholesaleList } from '../wholesale-list'
+import { createWholesaleListDefinition } from '../wholesale-list'
 
-export default createWholesaleList({ title: '批发退货单', voucherType: 'SL_WHOLESALE_REFUND', documentWord: '退货' })
+export default createWholesaleListDefinition({
+  title: '批发退货单',
+  voucherType: 'SL_WHOLESALE_REFUND',
+  documentWord: '退货',
+})

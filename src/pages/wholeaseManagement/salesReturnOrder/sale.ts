@@ -1,12 +1,12 @@
 import { successByContent } from '@/common/http'
 import {
+  createSourceDocumentList,
   createSourceDocumentsRow,
-  createSourceList,
-  getReplaceQuestion,
-  loadSource,
+  getReplaceLinesQuestion,
+  loadSourceDocument,
 } from '@/documents/editor/source-documents'
 import { loadWarehouse } from '@/documents/goods/warehouses'
-import { pickUnusedDocuments } from '../sources'
+import { pickUnusedSourceDocuments } from '../sources'
 
 const SALE = 'SL_WHOLESALE_SALE'
 
@@ -17,18 +17,20 @@ const SALE = 'SL_WHOLESALE_SALE'
 export const saleRow = createSourceDocumentsRow({
   label: '销售单',
   field: 'saleVoucherNo',
-  getSources: ({ saleVoucherId, saleVoucherNo }) => createSourceList(saleVoucherId, saleVoucherNo),
+  getSources: ({ saleVoucherId, saleVoucherNo }) => createSourceDocumentList(saleVoucherId, saleVoucherNo),
   isEnabled: ({ form }) => !form.id || Boolean(form.saleVoucherId),
-  chooseSources: ({ form }) => pickUnusedDocuments(form, SALE, { atOnce: true }),
+  chooseSources: ({ form }) => pickUnusedSourceDocuments(form, SALE, { atOnce: true }),
   async loadFromSources([{ id }], page) {
-    const found = await loadSource(id, { voucherType: SALE }, successByContent)
+    const found = await loadSourceDocument(id, { voucherType: SALE }, successByContent)
     const sold = found?.header
     const warehouseFields = sold && (await loadWarehouse(sold))
     if (!warehouseFields) return undefined
     const { merchantId, merchantName, merchantNo, customerId, customerName, customerNo, warehouseNo } = sold
     const { planId, planName, salesmanId, salesmanName } = sold
     return {
-      question: page.form.saleVoucherId ? '切换单据后会重新查询，是否确认切换?' : getReplaceQuestion(page, '销售单'),
+      question: page.form.saleVoucherId
+        ? '切换单据后会重新查询，是否确认切换?'
+        : getReplaceLinesQuestion(page, '销售单'),
       header: {
         id: '',
         no: '',

@@ -37,10 +37,10 @@ export class MallOrderLinePopup extends LinePopup {
    * Returns the number of pieces in a quantity. The mall also sells packs: three packs of twelve are 36 pieces. Returns undefined if the
    * order lacks the number of packs or of pieces, because the pack size is calculated from these.
    */
-  private getPieceCount(count: Numeric): Numeric {
+  private convertPacksToPieces(packCount: Numeric): Numeric {
     const { count: ordered, totalCount } = this.operation.item
     const isKnown = toNumber(ordered) > 0 && toNumber(totalCount) > 0
-    return isKnown ? $calculate.chu($calculate.cheng(totalCount, count), ordered) : undefined
+    return isKnown ? $calculate.chu($calculate.cheng(totalCount, packCount), ordered) : undefined
   }
 
   /** Recalculates price and amounts without rounding. Changing the quantity keeps a typed amount, typing a price discards it. */
@@ -50,7 +50,7 @@ export class MallOrderLinePopup extends LinePopup {
     if (isSameNumber(line[changed], this.lineBeforeInput[changed])) return
     const { realAmount: typedAmount } = this.typedValues
     const { count, shouldAmount } = line
-    if (changed === 'count') line.totalCount = this.getPieceCount(count)
+    if (changed === 'count') line.totalCount = this.convertPacksToPieces(count)
     line.realAmount =
       typedAmount ?? calculateEditedAmount(line, this.operation.item, ['count', 'avgPrice', 'realAmount'])
     if (!isMissing(typedAmount) && toNumber(count) !== 0) line.avgPrice = $calculate.chu(typedAmount, count)

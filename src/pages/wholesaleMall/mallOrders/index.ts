@@ -1,6 +1,6 @@
 import { type ListKind, viewButton } from '@/documents/list/list-kind'
 import { createTextCardRow } from '@/lists/card-rows'
-import { createMallOrderList, createNameRow } from '@/pages/memberMall/mall-list'
+import { createMallOrderListDefinition, createNameRow } from '@/pages/memberMall/mall-list'
 
 const createHalfWidthRow = (label: string, key: string) => ({ ...createTextCardRow(label, key), isHalfWidth: true })
 
@@ -9,7 +9,7 @@ const createHalfWidthRow = (label: string, key: string) => ({ ...createTextCardR
  * menu of the opened order.
  */
 export default {
-  ...createMallOrderList('orderNo', [
+  ...createMallOrderListDefinition('orderNo', [
     createNameRow('客户信息', 'customerName', 'customerNo'),
     createNameRow('客户类别', 'customerAreaName', 'customerTypeName'),
     createHalfWidthRow('销售单号', 'billNo'),

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { $http } from '@/common/http'
 import ControlGood from '@/documents/goods/ControlGood.vue'
-import { createList } from '@/documents/list/document-list'
+import { createDocumentList } from '@/documents/list/document-list'
 import AskReason from '@/forms/AskReason.vue'
 import { currentScreen } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
@@ -87,7 +87,7 @@ test('a product can only be added once, and unsaved changes are saved before the
   expect(bar(page)).toEqual([['保存', false]])
 
   await desk.sendCommand('on', { path: 'stockCompleted', delay: 300 })
-  const [ready] = [page.header.stateButton?.chooseState(), page.header.stateButton?.chooseState()]
+  const [ready] = [page.header.stateButton?.chooseTaskState(), page.header.stateButton?.chooseTaskState()]
   await answerQuestion(true)
   await vi.waitFor(async () => expect(await sent('stockCompleted')).toHaveLength(1))
   // reloading the order fails
@@ -95,17 +95,15 @@ test('a product can only be added once, and unsaved changes are saved before the
   await ready
   expect((await sent('8801/update')).map(({ order, details }) => [order.id, details.length])).toEqual([['8801', 3]])
   expect(await sent('stockCompleted')).toEqual([{ orderId: '8801', orgId: '111' }])
-  expect([page.header.stateButton?.label, page.header.stateButton?.canChangeState, page.hasUnsavedChanges]).toEqual([
-    '备货完成',
-    false,
-    false,
-  ])
+  expect([page.header.stateButton?.label, page.header.stateButton?.canChangeTaskState, page.hasUnsavedChanges]).toEqual(
+    ['备货完成', false, false],
+  )
   expect([page.loading, page.tableData.length, overlay.toast]).toEqual(['done', 3, '订单全部备货完成'])
 })
 
 test('the last line can’t be deleted, and changes stay on the screen if the order was cancelled in the meantime', async () => {
   const page = await opened('8802')
-  await page.header.stateButton?.chooseState()
+  await page.header.stateButton?.chooseTaskState()
   expect([overlay.toast, page.pointedLine]).toEqual(['请将订单商品全部备货', 0])
   await page.describeRow(page.tableData[0]!).remove?.()
   await page.describeRow(page.tableData[0]!).remove?.()
@@ -132,7 +130,7 @@ test('the last line can’t be deleted, and changes stay on the screen if the or
     reply: { status: 5000, success: false, message: '订单不存在' },
   })
   const [told] = await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')])
-  expect([told, page.header.stateButton?.canChangeState]).toEqual(['单据无法打开，未保存的内容仅供查看', false])
+  expect([told, page.header.stateButton?.canChangeTaskState]).toEqual(['单据无法打开，未保存的内容仅供查看', false])
 })
 
 test('a colleague’s changes are only overwritten after a question, also when the order is reported as prepared', async () => {
@@ -144,7 +142,7 @@ test('a colleague’s changes are only overwritten after a question, also when t
   const saves = async () => (await desk.getRequests('8801/update')).filter(({ method }) => method === 'POST').length
   expect(await Promise.all([answerQuestion(false), page.saveOrder('NOAUDIT')])).toEqual([changed, undefined])
   expect([page.hasUnsavedChanges, await saves()]).toEqual([true, 1])
-  const completed = page.header.stateButton?.chooseState()
+  const completed = page.header.stateButton?.chooseTaskState()
   await answerQuestion(true)
   expect(await answerQuestion(true)).toBe(changed)
   await completed
@@ -186,14 +184,14 @@ test('a viewed order is read-only, and has a menu unless it was cancelled or alr
   const texts = async (id: string) => (await opened(id, { show: '1' })).getMenuEntries().map(({ text }) => text)
   expect(await Promise.all(['8801', '8804', '8805'].map(texts))).toEqual([['处理', '退货', '生成销售单'], [], []])
   const page = await opened('8801', { show: '1' })
-  await page.operate(page.tableData[0]!)
-  await page.header.stateButton?.chooseState()
+  await page.processRow(page.tableData[0]!)
+  await page.header.stateButton?.chooseTaskState()
   await page.deleteOne(page.tableData[0]!)
   expect([
     page.isViewOnly,
     page.getBarButtons(),
     page.tableData.length,
-    page.header.stateButton?.canChangeState,
+    page.header.stateButton?.canChangeTaskState,
   ]).toEqual([true, [], 2, false])
   expect((await desk.getRequests('wxOrders')).every(({ method }) => method === 'GET')).toBe(true)
 
@@ -206,7 +204,7 @@ test('a viewed order is read-only, and has a menu unless it was cancelled or alr
 })
 
 test('the list can be searched by number, store, payment, delivery and state', async () => {
-  const page = createList(list, openScreen(`${FOLDER}/index`))
+  const page = createDocumentList(list, openScreen(`${FOLDER}/index`))
   await vi.waitFor(() => expect(page.list.rows.length).toBe(6))
   const found = async (values: Record<string, string>, choices: Record<string, string> = {}) => {
     page.form.values = values
@@ -214,7 +212,7 @@ test('the list can be searched by number, store, payment, delivery and state', a
       const field = page.form.fields.find(other => other.placeholder === placeholder)!
       await Promise.all([page.form.pickFieldValue(field), answerDialog(SelectCustomer, { key, text: key })])
     }
-    page.form.applyValues()
+    page.form.applySearchValues()
     await page.search()
     return page.list.rows.map(({ id }) => id)
   }

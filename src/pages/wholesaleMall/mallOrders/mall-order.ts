@@ -1,25 +1,25 @@
 import { $http, isSuccess, type RequestData, type ResponseEnvelope, sendWithSpinner } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { money } from '@/common/number-format'
-import { normaliseValue } from '@/common/values'
+import { toComparableString } from '@/common/values'
 import type { GoodsLine, LineOperation, VoucherHeader, VoucherLoadReply, VoucherSaveBody } from '@/common/voucher'
 import type { BarButton, MenuEntry } from '@/documents/editor/document-edit'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { DocumentTask } from '@/documents/tasks/document-task'
 import type { RowDescription, TaskHeader } from '@/documents/tasks/task'
-import { reportAndReload } from '@/documents/tasks/work-state'
+import { showErrorAndReload } from '@/documents/tasks/work-state'
 import AskReason from '@/forms/AskReason.vue'
 import {
-  completePreparation,
+  completeOrderPreparation,
   createOrderHeader,
   fetchMallOrder,
+  formatProductNumberAndSize,
   getFinalStateText,
-  getNumberAndSize,
   PREPARED_TEXT,
   ProductCodeHandler,
-  showPreparedMessage,
+  showOrderPreparedMessage,
 } from '@/pages/memberMall/mall-order'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { push } from '@/platform/navigation'
 import { toast, toastSuccess } from '@/platform/overlay'
 import { MallOrderLinePopup } from './controlGood'
@@ -27,7 +27,7 @@ import { MallOrderLinePopup } from './controlGood'
 const FOLDER = '/pages/wholesaleMall/mallOrders'
 
 /** Whether a line isn't prepared for the customer yet. A line without this information counts as prepared. */
-const isUnprepared = ({ hasStockUp }: GoodsLine) => hasStockUp != null && !Number(hasStockUp)
+const isLineUnprepared = ({ hasStockUp }: GoodsLine) => hasStockUp != null && !Number(hasStockUp)
 
 /**
  * The screen of a wholesale customer's order from the online mall. The user opens it to view the order, to correct the lines, or to return
@@ -77,7 +77,7 @@ export class MallOrderTask extends DocumentTask {
 
   // ---- reporting the order as prepared, and returning it ----
 
-  private get canReportAsPrepared(): boolean {
+  private get canMarkOrderAsPrepared(): boolean {
     return (
       !this.isOpenedToView &&
       !this.showsReadOnlyDraft &&
@@ -89,42 +89,46 @@ export class MallOrderTask extends DocumentTask {
     const label = getFinalStateText(this.form) ?? this.form.orderStateText ?? ''
     return createOrderHeader(this.form, {
       label,
-      canChangeState: this.canReportAsPrepared,
-      chooseState: () => this.reportAsPrepared(),
+      canChangeTaskState: this.canMarkOrderAsPrepared,
+      chooseTaskState: () => this.markOrderAsPrepared(),
     })
   }
 
   /** After the user confirms, saves any changes and tells the server that the whole order is prepared. */
-  private reportAsPrepared(): Promise<void> {
+  private markOrderAsPrepared(): Promise<void> {
     return this.submitIfReady(async () => {
-      if (!this.canReportAsPrepared) return
-      if (!(await completePreparation(this, this.tableData.findIndex(isUnprepared), () => this.saveUnsavedChanges())))
+      if (!this.canMarkOrderAsPrepared) return
+      if (
+        !(await completeOrderPreparation(this, this.tableData.findIndex(isLineUnprepared), () =>
+          this.saveUnsavedChanges(),
+        ))
+      )
         return
       await this.init()
       // the server has stored that the order is prepared, so show that even if the order couldn't be reloaded
       this.loading = 'done'
       this.form.orderStateText = PREPARED_TEXT
-      showPreparedMessage()
+      showOrderPreparedMessage()
     })
   }
 
-  private askReasonAndReturnOrder(): Promise<void> {
+  private askReasonAndReturnProducts(): Promise<void> {
     return this.submitIfReady(() =>
-      open(AskReason, { title: '退货原因', submitReason: reason => this.returnWholeOrder(reason) }),
+      openDialog(AskReason, { title: '退货原因', submitReason: reason => this.returnAllProducts(reason) }),
     )
   }
   /**
    * Tells the server that the customer returns the whole order. Returns true if the dialog for the reason can close: the order was
    * returned, can no longer be returned, or couldn't be reloaded.
    */
-  private async returnWholeOrder(reason: string): Promise<boolean> {
+  private async returnAllProducts(reason: string): Promise<boolean> {
     const reply = await sendWithSpinner('加载中...', () =>
       $http.postJSON('wsmall/wxOrders/refundGoodsOrder', { orderId: this.selectId, reason, hasAllRefund: true }),
     )
     if (isSuccess(reply)) {
       this.form.refundState = 'ALL'
       toastSuccess('退货成功！')
-    } else await reportAndReload(this, reply)
+    } else await showErrorAndReload(this, reply)
     return this.loading !== 'done' || this.isClosed(this.form)
   }
 
@@ -147,7 +151,7 @@ export class MallOrderTask extends DocumentTask {
           text: '整单退货',
           isMain: true,
           isDisabled: this.isClosed(this.form),
-          run: () => this.askReasonAndReturnOrder(),
+          run: () => this.askReasonAndReturnProducts(),
         },
       ]
     }
@@ -158,10 +162,10 @@ export class MallOrderTask extends DocumentTask {
 
   override readonly searchForm: RequestData = { wxType: 'WS', hasSpec: 0 }
   override readonly pickerDocumentType = ''
-  override getPickerScope() {
+  override getProductPickerFilters() {
     return { orgId: this.form.merchantId }
   }
-  override getPickerProps() {
+  override getProductPickerProps() {
     return { hasUrl: true, goodsUrl: 'wsmall/wxGoods/selectSkuGoods', hiddenSupplier: true }
   }
   protected override async canAddProductAgain({ goodsUuid }: GoodsLine) {
@@ -170,7 +174,7 @@ export class MallOrderTask extends DocumentTask {
     return !isRepeated
   }
   /** Adds a line with quantity 1 for a picked product before the popup opens. The line stays if the user closes the popup. */
-  protected override createOperationForPickedProduct(goods: GoodsLine): LineOperation {
+  protected override chooseLineForPickedProduct(goods: GoodsLine): LineOperation {
     const { price } = goods
     const worth = { oldPrice: price, avgPrice: price, count: 1, realAmount: price }
     // `hasStockUp` marks the line as prepared. Without it, the server would store 0 (not prepared), and the user couldn't change that here.
@@ -197,10 +201,10 @@ export class MallOrderTask extends DocumentTask {
     const { count, totalCount, shouldAmount, giftAmount, realAmount, avgPrice, hasStockUp } = line
     return {
       name: line.spuName || line.name || '',
-      note: getNumberAndSize(line),
+      note: formatProductNumberAndSize(line),
       values: [
-        { label: 'SPU数量', text: normaliseValue(count) },
-        { label: '商品数量', text: normaliseValue(totalCount) || '--' },
+        { label: 'SPU数量', text: toComparableString(count) },
+        { label: '商品数量', text: toComparableString(totalCount) || '--' },
         { label: '应收金额', text: money(shouldAmount) },
         { label: '优惠金额', text: money(giftAmount) },
         { label: '实收金额', text: money(realAmount), colour: 'var(--background-deep)' },
@@ -215,7 +219,7 @@ export class MallOrderTask extends DocumentTask {
     getLines: () => this.tableData,
     canEditLines: () => !this.isScreenClosed && !this.readonly,
     isBusy: () => this.submitLoading,
-    handleLine: line => this.operate(line),
+    handleLine: line => this.processRow(line),
   })
   handleCode(code: string): boolean {
     return this.productCodes.handleCode(code)

@@ -12,10 +12,10 @@ import {
 import { isSameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { type EnumValue, getEnumKey } from '@/common/voucher'
-import { hasColleagueChange, toFieldTexts } from '@/forms/colleague-changes'
+import { convertFieldsToTexts, hasColleagueChange } from '@/forms/colleague-changes'
 import { getMissingFields } from '@/forms/form-row'
 import { flattenEnums, parseSettings } from '@/forms/reply-fields'
-import { ask, open } from '@/platform/dialogs'
+import { ask, openDialog } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast, toastFailure } from '@/platform/overlay'
 import type { ColleagueChanges, FormTab, RecordReply, ValidationError } from '@/records/record-edit'
@@ -26,7 +26,7 @@ import { BarcodeEdit } from '../barcode-edit'
 import {
   type GoodsRecord,
   isPurchasedFromSupplier,
-  isScaleType,
+  isWeighedOrCountedType,
   isWeightUnit,
   MAX_NUMBER_LENGTH,
 } from '../goods-record'
@@ -36,12 +36,18 @@ import {
   calculatedPriceFields,
   copiedPriceFields,
   deliveredPackagePriceRules,
-  levelPriceRules,
+  gradePriceRules,
   multiplyPrices,
   packagePriceRules,
 } from './pack-prices'
-import { createPackageTabs, createPriceLevelTabs } from './pack-rows'
-import { type BigPackGoods, fetchPacks, getPackEditorAddress, type PackKind, parsePack } from './packs'
+import { createGradeTabs, createPackageTabs } from './pack-rows'
+import {
+  type BigPackGoods,
+  fetchPackagesOrGrades,
+  getPackEditorAddress,
+  type PackKind,
+  parsePackageOrGrade,
+} from './packs'
 
 /** Base class of the editors for packages, such as a box of 24 bottles, and for grades, such as second-class apples. */
 export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
@@ -60,11 +66,11 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     this.draftAddress = getPackEditorAddress(kind, this.baseProductId)
   }
 
-  override get extraValues(): Record<string, unknown> {
+  override get valuesOutsideForm(): Record<string, unknown> {
     return { codeList: this.codeList }
   }
 
-  protected getProductPath(id: string): string {
+  protected getProductRequestPath(id: string): string {
     return `${this.recordsPath}/${encodeURIComponent(id)}/update`
   }
 
@@ -73,8 +79,8 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     const { baseProductId, isNew, kind } = this
     if (!baseProductId) return { message: '未查询到商品' }
     const [reply, packs] = await Promise.all([
-      successByFlag($http.get<RecordReply<GoodsRecord>>(this.getProductPath(baseProductId))),
-      isNew ? { rows: [] } : fetchPacks(kind, baseProductId),
+      successByFlag($http.get<RecordReply<GoodsRecord>>(this.getProductRequestPath(baseProductId))),
+      isNew ? { rows: [] } : fetchPackagesOrGrades(kind, baseProductId),
     ])
     const { formData: baseProduct, settings } = reply.content ?? {}
     if (!isSuccess(reply) || !baseProduct) return { ...reply, content: undefined }
@@ -102,8 +108,8 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
   }
 
   /** Whether the user types the product number (`no`), and its maximum length. */
-  abstract get productNumberRules(): { isTypedByUser: boolean; maxLength: number }
-  protected get productNumberMode(): string {
+  abstract get productNumberFieldRules(): { isTypedByUser: boolean; maxLength: number }
+  protected get productNumberSetting(): string {
     return String(this.settings.goodsNo?.auto ?? '')
   }
 
@@ -131,13 +137,13 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
   protected override async confirmBeforeSave(): Promise<boolean> {
     const { name, isBind } = this.form
     if (name === this.baseProduct.name && !(await ask('大包装商品名称和小包装名称一致，确认要提交吗？'))) return false
-    return !isBind || (await open(AlertBigMsg, { bigCount: await this.fetchStockToMention() })) === true
+    return !isBind || (await openDialog(AlertBigMsg, { bigCount: await this.fetchStockForConfirmation() })) === true
   }
   /**
    * Returns the stock that the confirmation before a save should mention. For packages this is 0, because `canBecomePackage` has already
    * told the user about the stock.
    */
-  protected async fetchStockToMention(): Promise<number> {
+  protected async fetchStockForConfirmation(): Promise<number> {
     return 0
   }
 
@@ -176,33 +182,33 @@ export class PackageEdit extends PackEdit {
     return createPackageTabs(this)
   }
 
-  get productNumberRules() {
-    const { productNumberMode: mode, isNew, baseProduct } = this
+  get productNumberFieldRules() {
+    const { productNumberSetting: mode, isNew, baseProduct } = this
     return {
-      isTypedByUser: isNew && mode !== '0' && (mode !== '2' || isScaleType(baseProduct.goodsType)),
+      isTypedByUser: isNew && mode !== '0' && (mode !== '2' || isWeighedOrCountedType(baseProduct.goodsType)),
       maxLength: 50,
     }
   }
 
   /** The new value of the specification field, such as 12瓶/箱 (12 bottles per box). Without a quantity or unit, the field doesn't change. */
-  private get specificationField(): Partial<BigPackGoods> {
+  private get newSpecification(): Partial<BigPackGoods> {
     const { ratio, unit } = this.form
     return ratio && unit ? { goodsSpec: `${toNumber(ratio)}${this.baseProduct.unit ?? ''}/${unit}` } : {}
   }
   changeUnit(): void {
     const { unit } = this.form
-    if (unit) this.setFields({ name: `${this.baseProduct.name}（${unit}）`, ...this.specificationField })
+    if (unit) this.setFields({ name: `${this.baseProduct.name}（${unit}）`, ...this.newSpecification })
   }
   changeNum(ratio: string): void {
     this.setFields({ ratio })
-    this.setFields(this.specificationField)
+    this.setFields(this.newSpecification)
   }
 
   /** The prices of an existing product are read-only here. They can only be changed through documents. */
   get isChangePrice(): boolean {
     return Boolean(this.form.id)
   }
-  protected get priceRules(): PriceRules {
+  protected get missingPriceRules(): PriceRules {
     return isPurchasedFromSupplier(this.baseProduct) ? deliveredPackagePriceRules : packagePriceRules
   }
   /** Whether the prices of a new package are calculated from the base product's prices. Prices that the user enters afterwards stay. */
@@ -254,7 +260,7 @@ export class PackageEdit extends PackEdit {
 
   async bindGoods(): Promise<void> {
     if (this.readonly) return
-    const row = await open(SelectGoods, {
+    const row = await openDialog(SelectGoods, {
       searchForm: { goodsId: this.baseProductId },
       accept: ({ id }) => this.canBecomePackage(id),
     })
@@ -277,25 +283,27 @@ export class PackageEdit extends PackEdit {
       return ask('绑定的商品在机构中存在库存，绑定后库存会按照大包装比例调整到小单位库存商，是否确认绑定?')
     }
     toastFailure(msg, 3000)
-    if (mapList.length > 0) await open(AlertBigError, { mapList })
+    if (mapList.length > 0) await openDialog(AlertBigError, { mapList })
     return false
   }
 
   /** The existing product that becomes this package, as last loaded. Values in the form that differ from it are the user's changes. */
   bound: BoundProduct | undefined
-  override get extraValues(): Record<string, unknown> {
-    return { ...super.extraValues, bound: this.bound, costsUnits: this.costsUnits }
+  override get valuesOutsideForm(): Record<string, unknown> {
+    return { ...super.valuesOutsideForm, bound: this.bound, costsUnits: this.costsUnits }
   }
 
   /** Loads the complete record of a product. The rows of the picker only contain the fields that documents need. */
   private async loadProduct(id: string): Promise<BoundProduct | undefined> {
-    const reply = await loadWithSpinner('加载中', () => $http.get<RecordReply<BigPackGoods>>(this.getProductPath(id)))
+    const reply = await loadWithSpinner('加载中', () =>
+      $http.get<RecordReply<BigPackGoods>>(this.getProductRequestPath(id)),
+    )
     const record = getContent(reply)?.formData
     if (!record) {
       showFailure(reply, '加载失败')
       return undefined
     }
-    const { bigCodes = [], ...goods } = parsePack(flattenEnums(record) as Record<string, unknown>)
+    const { bigCodes = [], ...goods } = parsePackageOrGrade(flattenEnums(record) as Record<string, unknown>)
     return { ...goods, codeList: bigCodes.map(({ code }) => code) }
   }
 
@@ -313,23 +321,23 @@ export class PackageEdit extends PackEdit {
 
   /** Looks for colleagues' changes to the existing product. A save keeps them, except in fields that this user has also changed. */
   protected override async findColleagueChanges(): Promise<ColleagueChanges | undefined> {
-    const { bound, fieldTexts: currentTexts } = this
+    const { bound, valuesAsTexts: currentTexts } = this
     if (!bound) return super.findColleagueChanges()
     const now = await this.loadProduct(bound.id)
     if (!now) return undefined
-    const before = toFieldTexts(bound)
-    const applyChanges = () => {
+    const before = convertFieldsToTexts(bound)
+    const applyColleagueChanges = () => {
       const unchangedByUser = Object.entries(now).filter(([field]) => currentTexts[field] === before[field])
       const { codeList = this.codeList, ...form } = Object.fromEntries(unchangedByUser) as Partial<BoundProduct>
       Object.assign(this.form, form)
       Object.assign(this, { bound: now, codeList })
     }
     return {
-      needsQuestion: hasColleagueChange(this.getEditableFields(Object.keys(now)), toFieldTexts(now), [
+      needsQuestion: hasColleagueChange(this.getEditableFields(Object.keys(now)), convertFieldsToTexts(now), [
         before,
         currentTexts,
       ]),
-      applyToForm: applyChanges,
+      applyToForm: applyColleagueChanges,
     }
   }
 
@@ -343,21 +351,21 @@ export class PackageEdit extends PackEdit {
     return this.findBarcodeError()
   }
   protected override async confirmBeforeSave(): Promise<boolean> {
-    return (await this.confirmInvalidBarcodes()) && super.confirmBeforeSave()
+    return (await this.confirmSavingInvalidBarcodes()) && super.confirmBeforeSave()
   }
 }
 
 /** The editor for a grade of a weighed or counted product, such as second-class apples. */
-export class LevelEdit extends PackEdit {
+export class GradeEdit extends PackEdit {
   readonly ratioLabel = '比例'
 
-  get tabs(): readonly FormTab<LevelEdit>[] {
-    return createPriceLevelTabs(this)
+  get tabs(): readonly FormTab<GradeEdit>[] {
+    return createGradeTabs(this)
   }
 
-  get productNumberRules() {
+  get productNumberFieldRules() {
     return {
-      isTypedByUser: this.productNumberMode !== '0',
+      isTypedByUser: this.productNumberSetting !== '0',
       maxLength: this.settings.goodsNo?.weight ? 5 : MAX_NUMBER_LENGTH,
     }
   }
@@ -370,17 +378,17 @@ export class LevelEdit extends PackEdit {
 
   /** The prices of a grade can always be edited. */
   readonly isChangePrice = false
-  protected readonly priceRules = levelPriceRules
+  protected readonly missingPriceRules = gradePriceRules
   /** The record to save. For a stored grade, missing prices are only filled in if the user has changed the retail price. */
   override get recordToSave(): BigPackGoods {
-    return this.isNew || this.fieldTexts.price !== this.knownVersions[0]?.price ? super.recordToSave : this.form
+    return this.isNew || this.valuesAsTexts.price !== this.knownVersions[0]?.price ? super.recordToSave : this.form
   }
 
   protected showPriceWarning(text: string): void {
     void ask(text, { noCancel: true })
   }
 
-  protected override async fetchStockToMention(): Promise<number> {
+  protected override async fetchStockForConfirmation(): Promise<number> {
     const query = { goodsId: this.form.id }
     const reply = await loadWithSpinner('加载中', () =>
       successBy200($http.get('goods/goods/getGoodsHasStockCount', query)),
@@ -389,8 +397,8 @@ export class LevelEdit extends PackEdit {
   }
 
   /** The server saves grades in a background task, unlike packages. If the response contains no task id, the save is already done. */
-  protected override async handleSaved(reply: ResponseEnvelope): Promise<void> {
+  protected override async finishSuccessfulSave(reply: ResponseEnvelope): Promise<void> {
     if (reply.content) await this.waitForSaveTask(reply.content)
-    else await super.handleSaved(reply)
+    else await super.finishSuccessfulSave(reply)
   }
 }

@@ -10,7 +10,7 @@ import { toast } from '@/platform/overlay'
 import type { RecordReply } from '@/records/record-edit'
 import { formatBarcodes } from '@/rules/barcodes'
 import type { GoodsRecord } from '../goods-record'
-import { fetchPacks, getPackEditorAddress, type PackKind, packages } from './packs'
+import { fetchPackagesOrGrades, getPackEditorAddress, type PackKind, packages } from './packs'
 
 const MAX_PACKS = 5
 
@@ -64,25 +64,25 @@ function createRowButtons({ permission: code, bigType }: PackKind): RowButton[] 
   ]
 }
 
-const createListKind = (pack: PackKind, baseProductId: string): ListKind => ({
-  title: pack.title,
-  screenTitle: pack.heading,
+const createPackageOrGradeList = (packKind: PackKind, baseProductId: string): ListKind => ({
+  title: packKind.title,
+  screenTitle: packKind.heading,
   priceKind: null,
   permissionPrefix: 'lsGoods:',
-  editorPath: getPackEditorAddress(pack, baseProductId),
-  fetchPage: () => fetchPacks(pack, baseProductId),
+  editorPath: getPackEditorAddress(packKind, baseProductId),
+  fetchPage: () => fetchPackagesOrGrades(packKind, baseProductId),
   deleteRow: row => $http.postJSON('goods/goods/logicDelGoods', { goods: [row] }),
   preset: null,
   fields: [],
   states: [],
   getCardTitle: row => String(row.name ?? ''),
-  rows: pack === packages ? packageRows : [numberAndBarcodeRow, ...salePriceRows],
+  rows: packKind === packages ? packageRows : [numberAndBarcodeRow, ...salePriceRows],
   footerRow: null,
   countLabel: null,
   totals: [],
-  createButtonText: `新增${pack.title}`,
+  createButtonText: `新增${packKind.title}`,
   deleteQuestion: '删除后将导致所有门店不能再使用此商品,请慎重选择,您确认删除吗?',
-  buttons: createRowButtons(pack),
+  buttons: createRowButtons(packKind),
 })
 
 /** The list of a product's packages or grades. */
@@ -93,9 +93,9 @@ export class PackList extends DocumentListMixin {
 
   constructor(
     screen: Screen,
-    private readonly pack: PackKind,
+    private readonly packKind: PackKind,
   ) {
-    super(screen, createListKind(pack, screen.query.id ?? ''))
+    super(screen, createPackageOrGradeList(packKind, screen.query.id ?? ''))
     this.baseProductId = screen.query.id ?? ''
     void this.initData()
   }
@@ -113,7 +113,7 @@ export class PackList extends DocumentListMixin {
   }
 
   override get canCreate(): boolean {
-    return this.hasPermission(this.pack.permission)
+    return this.hasPermission(this.packKind.permission)
   }
 
   override addInventory(id = ''): void {
@@ -123,7 +123,7 @@ export class PackList extends DocumentListMixin {
 
   async unbundling({ id: goodsId }: DocumentRow): Promise<void> {
     await this.confirmAndSend('是否解除绑定此大包装?', {
-      request: () => $http.post('goods/goods/unBindPackGoods', { goodsId, bigType: this.pack.bigType }),
+      request: () => $http.post('goods/goods/unBindPackGoods', { goodsId, bigType: this.packKind.bigType }),
     })
   }
 

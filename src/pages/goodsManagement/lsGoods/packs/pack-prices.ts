@@ -30,13 +30,13 @@ export const multiplyPrices = (
   )
 
 /** Missing member, wholesale and online mall prices default to the retail price. */
-export const levelPriceRules: PriceRules = [...memberPrices, ...wholesalePrices, 'wxPrice' as const].map(field => [
+export const gradePriceRules: PriceRules = [...memberPrices, ...wholesalePrices, 'wxPrice' as const].map(field => [
   field,
   'price',
 ])
 /** For packages, missing delivery prices also default to the purchase price. */
 export const packagePriceRules: PriceRules = [
-  ...levelPriceRules,
+  ...gradePriceRules,
   ...deliveryPrices.map(field => [field, 'purchasePrice'] as const),
 ]
 /** For packages that can be delivered to stores, missing delivery prices default to the retail price if there is no purchase price. */

@@ -3,11 +3,11 @@ import type { FormTab } from '@/records/record-edit'
 import { getPriceKind, type PriceField } from '@/rules/goods-prices'
 import { createBarcodeRow, newBarcodeRow } from '../barcode-edit'
 import { isSoldByThirdParty } from '../goods-record'
-import type { LevelEdit, PackageEdit, PackEdit } from './pack-edit'
+import type { GradeEdit, PackageEdit, PackEdit } from './pack-edit'
 
 type Row<Page = PackEdit> = FormRow<Page>
 
-const createProductNumberRow = ({ productNumberRules: { isTypedByUser, maxLength } }: PackEdit): Row => {
+const createProductNumberRow = ({ productNumberFieldRules: { isTypedByUser, maxLength } }: PackEdit): Row => {
   const row = { ...createTextRow('编号', 'no'), must: true }
   return isTypedByUser
     ? { ...row, max: maxLength }
@@ -81,7 +81,7 @@ export function createPackageTabs(page: PackageEdit): readonly FormTab<PackageEd
   ]
 }
 
-const priceLevelRows: readonly Row<LevelEdit>[] = [
+const gradeRows: readonly Row<GradeEdit>[] = [
   { ...createTextRow('分级名称', 'name'), must: true },
   createNumberRow('比例', 'ratio', { decimals: 2 }),
   createTextRow('单位', 'unit'),
@@ -97,11 +97,11 @@ const priceLevelRows: readonly Row<LevelEdit>[] = [
   ...firstPriceRows,
 ]
 
-export const createPriceLevelTabs = (page: LevelEdit): readonly FormTab<LevelEdit>[] => [
+export const createGradeTabs = (page: GradeEdit): readonly FormTab<GradeEdit>[] => [
   {
     text: '',
     sections: [
-      { title: '基本信息', rows: [createProductNumberRow(page), ...priceLevelRows] },
+      { title: '基本信息', rows: [createProductNumberRow(page), ...gradeRows] },
       { title: '价格信息', rows: [...otherPriceRows, mallPriceRow] },
     ],
   },

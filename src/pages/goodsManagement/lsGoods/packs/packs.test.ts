@@ -11,9 +11,9 @@ import { answerDialog, answerQuestion, openScreen, useStandInServer, waitForDial
 import { GoodsEdit } from '../goods-edit'
 import AlertBigError from './AlertBigError.vue'
 import AlertBigMsg from './AlertBigMsg.vue'
-import { LevelEdit, PackageEdit, type PackEdit } from './pack-edit'
+import { GradeEdit, PackageEdit, type PackEdit } from './pack-edit'
 import { PackList } from './pack-list'
-import { fetchPacks, type PackKind, packages, priceLevels } from './packs'
+import { fetchPackagesOrGrades, grades, type PackKind, packages } from './packs'
 
 const desk = useStandInServer()
 
@@ -26,7 +26,7 @@ async function open<Page extends PackEdit>(
   smallId = COOKIE,
   id = '',
 ) {
-  const kind = (Editor as unknown) === LevelEdit ? priceLevels : packages
+  const kind = (Editor as unknown) === GradeEdit ? grades : packages
   const page = new Editor(openScreen(`${folder}/bigGoods/bigGoods`, { smallId, id }), kind)
   await page.getData()
   expect(page.loading).toBe('done')
@@ -47,7 +47,7 @@ const saveAndGetMessage = async (page: PackEdit) => {
 }
 const sent = async () => (await desk.getRequests('saveBigGoods')).map(({ body }) => body)
 const stored = async (kind = packages, smallId = COOKIE) => {
-  const reply = await fetchPacks(kind, smallId)
+  const reply = await fetchPackagesOrGrades(kind, smallId)
   return 'rows' in reply ? reply.rows : []
 }
 const find = async (word: string) =>
@@ -135,7 +135,7 @@ test('missing prices are calculated from the typed ones, and prices above the re
   await type(numbered, 'no', '20009')
   expect(isEditable(numbered, 'price')).toBe(true)
 
-  const level = await open(LevelEdit)
+  const level = await open(GradeEdit)
   await type(level, 'price', '10')
   await type(level, 'vipPrice', '12')
   expect(await answerQuestion(true)).toBe('检测到大包装的会员价大于零售价,建议小于零售价！')
@@ -320,7 +320,7 @@ test('a colleague’s changes also stay if they are made while the app is asking
 
 test('a new grade, such as second-class apples, starts with the base product’s prices, and a stored one keeps its own', async () => {
   const smallId = await weighed()
-  const page = await open(LevelEdit, smallId)
+  const page = await open(GradeEdit, smallId)
   expect(page.form).toMatchObject({ ratio: 1, goodsType: 'WEIGH', unit: 'kg', price: page.baseProduct.price })
   expect([page.form.wxPrice, page.form.purchasePrice, isEditable(page, 'goodsType')]).toEqual([
     undefined,
@@ -344,15 +344,15 @@ test('a new grade, such as second-class apples, starts with the base product’s
   await saving
   expect([(await sent()).length, page.hasUnsavedChanges]).toEqual([2, false])
 
-  const [level] = await stored(priceLevels, smallId)
-  const again = await open(LevelEdit, smallId, level!.id)
+  const [level] = await stored(grades, smallId)
+  const again = await open(GradeEdit, smallId, level!.id)
   expect([again.form.name, again.form.price, again.prefilledFields.size]).toEqual(['二级果', 4.5, 0])
   again.setFields({ name: '次果', isBind: true })
   await desk.sendCommand('on', { path: 'getGoodsHasStockCount', reply: { status: 200 }, merge: true })
   const bound = again.saveGoods()
   expect((await answerDialog(AlertBigMsg, true)).bigCount).toBeGreaterThan(0)
   await bound
-  expect(await stored(priceLevels, smallId)).toMatchObject([{ name: '次果', price: 4.5 }])
+  expect(await stored(grades, smallId)).toMatchObject([{ name: '次果', price: 4.5 }])
   expect(await stored(packages, smallId)).toEqual([])
 })
 

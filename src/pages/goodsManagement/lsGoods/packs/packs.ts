@@ -37,13 +37,13 @@ export interface PackKind {
 }
 
 export const packages: PackKind = { bigType: 0, title: '大包装', heading: '包装管理', permission: 'bigPack' }
-export const priceLevels: PackKind = { bigType: 1, title: '价格分级', heading: '价格分级管理', permission: 'price' }
+export const grades: PackKind = { bigType: 1, title: '价格分级', heading: '价格分级管理', permission: 'price' }
 
 export const getPackEditorAddress = ({ bigType }: PackKind, baseProductId: string): string =>
   `/pages/goodsManagement/lsGoods/bigGoods/bigGoods?bigType=${bigType}&smallId=${encodeURIComponent(baseProductId)}`
 
 /** Converts a package or grade from the server: splits the barcodes, parses `ladderPriceContent` and normalises missing prices. */
-export const parsePack = (row: Record<string, unknown>): BigPackGoods => ({
+export const parsePackageOrGrade = (row: Record<string, unknown>): BigPackGoods => ({
   ...normaliseMissingPrices(row as BigPackGoods, priceFields),
   bigCodes: String(row.code ?? '')
     .split(',')
@@ -51,7 +51,7 @@ export const parsePack = (row: Record<string, unknown>): BigPackGoods => ({
   ladderPriceContent: parseJson<object>(row.ladderPriceContent) ?? {},
 })
 
-export async function fetchPacks({ bigType }: PackKind, goodsId: string): Promise<PageReply<BigPackGoods>> {
+export async function fetchPackagesOrGrades({ bigType }: PackKind, goodsId: string): Promise<PageReply<BigPackGoods>> {
   const reply = await requestPage<Record<string, unknown>>('goods/goods/getGoodsPacks', { goodsId, bigType })
-  return 'rows' in reply ? { rows: reply.rows.map(parsePack), last: true } : reply
+  return 'rows' in reply ? { rows: reply.rows.map(parsePackageOrGrade), last: true } : reply
 }

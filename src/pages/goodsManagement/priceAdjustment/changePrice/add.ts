@@ -2,18 +2,18 @@ import { successByStatus } from '@/common/http'
 import { type GoodsLine, getEnumKey, type LineOperation, type VoucherHeader } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
-import { formatNumberedNames } from '@/forms/form-row'
-import { open } from '@/platform/dialogs'
+import { formatNumberedList } from '@/forms/form-row'
+import { openDialog } from '@/platform/dialogs'
 import { type AdjustableField, getLevelFields } from '../adjustable-fields'
 import {
-  type ListedPrice,
   lowRetailPriceCheck,
   missingPurchasePriceCheck,
   missingRetailPriceCheck,
   PriceAdjustment,
+  type PriceInLineList,
 } from '../price-edit'
-import { type PriceFieldCreator, placeInNewRow } from '../price-popup'
-import { canTypePurchasePrices, createPurchasePriceField, PurchasePopup } from '../purchase-popup'
+import { type PriceFieldDefinition, placeInNewRow } from '../price-popup'
+import { canTypePurchasePrices, definePurchasePriceField, PurchasePopup } from '../purchase-popup'
 import { type PriceGroup, priceGroups, SelectPriceGroups } from './price-groups'
 
 const isPurchasable = ({ goodsType, sellWay }: GoodsLine) =>
@@ -45,24 +45,25 @@ export default class ChangePrice extends PriceAdjustment {
     return priceGroups.filter(({ value }) => this.form[value as keyof VoucherHeader] === true)
   }
   /** The fields of the popup. Each kind of price starts a new row, so that every price is next to its deduction rate. */
-  get popupFields(): readonly PriceFieldCreator[] {
+  get popupFields(): readonly PriceFieldDefinition[] {
     const kind = this.form.havePurchasePrice ? null : 'PURCHASE_PRICE'
     const fields = this.chosenGroups.flatMap(({ popupFields: group }) =>
       group.map((row, at) => (at === 0 ? placeInNewRow(row) : row)),
     )
-    return [createPurchasePriceField(isPurchasable, kind), ...fields]
+    return [definePurchasePriceField(isPurchasable, kind), ...fields]
   }
-  protected get listedPrices() {
-    return this.chosenGroups.flatMap(({ listedPrices: prices }) => prices)
+  protected get pricesInLineList() {
+    return this.chosenGroups.flatMap(({ pricesInLineList: prices }) => prices)
   }
   /** The field that has the focus when the popup opens: the first price in the list of lines that the user can type. */
-  override get initialField() {
-    const isTypable = ([, price]: ListedPrice) => price !== 'purchasePrice' || canTypePurchasePrices(this.settingForm)
-    return this.listedPrices.find(isTypable)?.[1]
+  override get initiallyFocusedField() {
+    const canTypePrice = ([, price]: PriceInLineList) =>
+      price !== 'purchasePrice' || canTypePurchasePrices(this.settingForm)
+    return this.pricesInLineList.find(canTypePrice)?.[1]
   }
-  protected override get lineChecks() {
+  protected override get mistakeChecks() {
     const all = [missingPurchasePriceCheck, missingRetailPriceCheck, lowRetailPriceCheck]
-    return all.filter(check => this.chosenGroups.some(({ lineChecks }) => lineChecks?.includes(check)))
+    return all.filter(check => this.chosenGroups.some(({ mistakeChecks }) => mistakeChecks?.includes(check)))
   }
   protected override readonly questionSeparator = '\n'
   protected override readonly updatesDevicesOnApproval = true
@@ -75,9 +76,9 @@ export default class ChangePrice extends PriceAdjustment {
         otherChangedFields: priceGroups.map(({ value }) => value as keyof VoucherHeader),
         must: true,
         getValue: () => '',
-        getNotes: () => formatNumberedNames(this.chosenGroups),
+        getNotes: () => formatNumberedList(this.chosenGroups),
         openPicker: async () => {
-          const chosen = await open(SelectPriceGroups, { chosen: this.chosenGroups })
+          const chosen = await openDialog(SelectPriceGroups, { chosen: this.chosenGroups })
           const flags =
             chosen && priceGroups.map(range => [range.value, chosen.some(({ value }) => value === range.value)])
           return flags && { header: Object.fromEntries(flags) }
@@ -97,8 +98,8 @@ export default class ChangePrice extends PriceAdjustment {
   override control(operation: LineOperation) {
     return new PurchasePopup(this, operation)
   }
-  override getExtraValueRows(line: GoodsLine) {
-    const prices = super.getExtraValueRows(line)
+  override getExtraColumnTexts(line: GoodsLine) {
+    const prices = super.getExtraColumnTexts(line)
     return this.form.havePurchasePrice ? [[line.supplierName || '--', '', ''] as const, ...prices] : prices
   }
 }

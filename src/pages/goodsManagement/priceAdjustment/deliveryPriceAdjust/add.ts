@@ -1,7 +1,7 @@
 import type { Check } from '@/documents/editor/document-edit'
 import { getLevelFields } from '../adjustable-fields'
 import { PriceAdjustment } from '../price-edit'
-import { createComparedPriceField } from '../price-popup'
+import { defineComparedPriceField } from '../price-popup'
 
 export default class DeliveryPriceAdjust extends PriceAdjustment {
   protected override readonly priceKindField = 'haveDeliveryPrice'
@@ -9,11 +9,11 @@ export default class DeliveryPriceAdjust extends PriceAdjustment {
   readonly fieldsWithOldValue = [...this.editableLineFields, 'deliveryPrice4', 'purchasePrice'] as const
   readonly popupTitle = '设定配送价'
   readonly popupFields = [
-    createComparedPriceField('现配送价1 （', 'deliveryPrice1'),
-    createComparedPriceField('现配送价2（ ', 'deliveryPrice2'),
-    createComparedPriceField('现配送价3（', 'deliveryPrice3'),
+    defineComparedPriceField('现配送价1 （', 'deliveryPrice1'),
+    defineComparedPriceField('现配送价2（ ', 'deliveryPrice2'),
+    defineComparedPriceField('现配送价3（', 'deliveryPrice3'),
   ]
-  protected readonly listedPrices = [
+  protected readonly pricesInLineList = [
     ['现配送价1：', 'deliveryPrice1'],
     ['现配送价2：', 'deliveryPrice2'],
     ['现配送价3：', 'deliveryPrice3'],

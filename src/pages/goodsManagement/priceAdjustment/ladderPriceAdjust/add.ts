@@ -2,23 +2,23 @@ import { idToString, isSameId } from '@/common/ids'
 import { formatTwoToFourDecimals, toNumber } from '@/common/number-format'
 import { type GoodsLine, getEnumKey, type LineOperation } from '@/common/voucher'
 import type { HeaderRow } from '@/documents/editor/header-rows'
-import { open } from '@/platform/dialogs'
+import { openDialog } from '@/platform/dialogs'
 import { SelectCustomer } from '@/select-model'
 import { type AdjustableField, getLevelFields, getOldField } from '../adjustable-fields'
 import {
-  getLadderLevels,
-  getLadderType,
+  collectionTypes,
+  getCollectionType,
+  getTierNumbers,
   type LadderGroup,
-  type LadderLevel,
-  ladderTypes,
-  SelectGroups,
+  SelectCollections,
+  type TierNumber,
 } from '../ladder-groups'
 import { PriceAdjustment } from '../price-edit'
 import {
-  createComparedValueField,
-  createPercentageField,
-  createThresholdField,
-  type PriceFieldCreator,
+  defineComparedValueField,
+  definePercentageField,
+  defineTierThresholdField,
+  type PriceFieldDefinition,
   PricePopup,
 } from '../price-popup'
 import SortIndex from './SortIndex.vue'
@@ -34,7 +34,7 @@ const addOldValues = <Line extends GoodsLine>(line: Line): Line => ({
 })
 
 /** The line popup for a collection. It shows no purchase prices, because only products have them. */
-class LadderGroupPopup extends PricePopup {
+class CollectionPopup extends PricePopup {
   override getChoiceFields() {
     return []
   }
@@ -59,12 +59,12 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   }
   protected override readonly noLinesMessage = '请录入商品集合'
 
-  private get ladderType() {
-    return getLadderType(this.form.ladderGroupType)
+  private get collectionType() {
+    return getCollectionType(this.form.ladderGroupType)
   }
   /** The quantity tiers that the settings allow. Without a setting, there are two. */
-  private get shownLevels(): LadderLevel[] {
-    return getLadderLevels(toNumber(this.settingForm.goodsLadderLevel) || 2)
+  private get availableTiers(): TierNumber[] {
+    return getTierNumbers(toNumber(this.settingForm.goodsLadderLevel) || 2)
   }
 
   protected override getExtraHeaderRows(): HeaderRow[] {
@@ -76,9 +76,9 @@ export default class LadderPriceAdjust extends PriceAdjustment {
         idField: 'ladderGroupType',
         must: true,
         openPicker: async () => {
-          const type = await open(SelectCustomer, {
+          const type = await openDialog(SelectCustomer, {
             title: '集合类型',
-            valueList: ladderTypes,
+            valueList: collectionTypes,
             chosen: this.form.ladderGroupTypeText,
           })
           const header = { ladderGroupType: type?.value, ladderGroupTypeText: type?.text }
@@ -91,51 +91,51 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     super.initFormTable()
     const { form } = this
     if (!this.selectId) form.ladderGroupType = 'LADDER'
-    form.ladderGroupTypeText = this.ladderType.text
+    form.ladderGroupTypeText = this.collectionType.text
   }
 
   // ---- collections ----
 
-  get popupFields(): readonly PriceFieldCreator[] {
-    const { thresholdLabel, benefit } = this.ladderType
-    return this.shownLevels.flatMap(at => [
-      createThresholdField(`现${thresholdLabel}${at}（`, `ladderCount${at}`),
-      ...(benefit === 'price' ? [createComparedValueField(`现阶梯价${at}（`, `ladderPrice${at}`)] : []),
-      ...(benefit === 'discount' ? [createPercentageField(`现折扣率${at}（`, `ladderPrice${at}`)] : []),
-      ...(benefit === 'own' ? [] : [createPercentageField(`现扣点率${at}（`, `ladderPoint${at}`)]),
+  get popupFields(): readonly PriceFieldDefinition[] {
+    const { thresholdLabel, benefit } = this.collectionType
+    return this.availableTiers.flatMap(tier => [
+      defineTierThresholdField(`现${thresholdLabel}${tier}（`, `ladderCount${tier}`),
+      ...(benefit === 'price' ? [defineComparedValueField(`现阶梯价${tier}（`, `ladderPrice${tier}`)] : []),
+      ...(benefit === 'discount' ? [definePercentageField(`现折扣率${tier}（`, `ladderPrice${tier}`)] : []),
+      ...(benefit === 'own' ? [] : [definePercentageField(`现扣点率${tier}（`, `ladderPoint${tier}`)]),
     ])
   }
-  protected get listedPrices() {
+  protected get pricesInLineList() {
     return []
   }
   /** Puts the focus on the first price, not on the quantity before it, because users open a collection to change its prices. */
-  override get initialField() {
-    return this.ladderType.benefit === 'own' ? undefined : ('ladderPrice1' as const)
+  override get initiallyFocusedField() {
+    return this.collectionType.benefit === 'own' ? undefined : ('ladderPrice1' as const)
   }
-  override getIdentifyingTexts({ no = '' }: GoodsLine) {
-    return [this.ladderType.text, `（${no}）`]
+  override getProductDetails({ no = '' }: GoodsLine) {
+    return [this.collectionType.text, `（${no}）`]
   }
-  override getExtraValueRows(line: GoodsLine) {
-    const { thresholdLabel, listLabel = thresholdLabel, benefit } = this.ladderType
-    const formatRow = (caption: string, field: AdjustableField, unit = '') =>
+  override getExtraColumnTexts(line: GoodsLine) {
+    const { thresholdLabel, listLabel = thresholdLabel, benefit } = this.collectionType
+    const createComparisonRow = (caption: string, field: AdjustableField, unit = '') =>
       [
         caption,
         `${formatTwoToFourDecimals(line[getOldField(field)])}${unit}`,
         `${formatTwoToFourDecimals(line[field])}${unit}`,
       ] as const
-    return this.shownLevels.flatMap(at => [
-      formatRow(`${listLabel}${at}`, `ladderCount${at}`),
-      ...(benefit === 'price' ? [formatRow(`阶梯价${at}`, `ladderPrice${at}`)] : []),
-      ...(benefit === 'discount' ? [formatRow(`折扣率${at}：`, `ladderPrice${at}`, '%')] : []),
-      ...(benefit === 'own' ? [] : [formatRow(`扣点率${at}：`, `ladderPoint${at}`, '%')]),
+    return this.availableTiers.flatMap(tier => [
+      createComparisonRow(`${listLabel}${tier}`, `ladderCount${tier}`),
+      ...(benefit === 'price' ? [createComparisonRow(`阶梯价${tier}`, `ladderPrice${tier}`)] : []),
+      ...(benefit === 'discount' ? [createComparisonRow(`折扣率${tier}：`, `ladderPrice${tier}`, '%')] : []),
+      ...(benefit === 'own' ? [] : [createComparisonRow(`扣点率${tier}：`, `ladderPoint${tier}`, '%')]),
     ])
   }
   override get rowHeight() {
-    return super.rowHeight + (this.ladderType.benefit === 'own' ? 100 : 0)
+    return super.rowHeight + (this.collectionType.benefit === 'own' ? 100 : 0)
   }
 
   override control(operation: LineOperation) {
-    return new LadderGroupPopup(this, operation)
+    return new CollectionPopup(this, operation)
   }
   protected override getDeleteQuestion() {
     return '是否确定要删除当前商品集合?'
@@ -145,7 +145,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   override async selectGoods(): Promise<void> {
     if (!this.canEditLines()) return
     const orgId = this.chosenOrganisations[0]?.merchantId
-    const rows = await open(SelectGroups, { type: this.ladderType.value, orgId, chosen: this.tableData })
+    const rows = await openDialog(SelectCollections, { type: this.collectionType.value, orgId, chosen: this.tableData })
     if (!rows || !this.canEditLines()) return
     const getIds = (groups: readonly GoodsLine[]) => new Set(groups.map(({ id }) => idToString(id)))
     const [existingIds, tickedIds] = [getIds(this.tableData), getIds(rows)]
@@ -170,13 +170,13 @@ export default class LadderPriceAdjust extends PriceAdjustment {
    * still view the products, for example before an approval.
    */
   override getLineButton(line: LadderGroup) {
-    if (this.ladderType.benefit !== 'own') return undefined
+    if (this.collectionType.benefit !== 'own') return undefined
     const index = this.tableData.indexOf(line)
     const edited = this.readonly
       ? undefined
       : (details: readonly GoodsLine[]) => this.editGood(index, { ...this.tableData[index], details } as LadderGroup)
-    const run = () => open(SortIndex, { group: line, levels: this.shownLevels, edited })
-    return { text: edited ? '编辑' : '查看', run }
+    const openProducts = () => openDialog(SortIndex, { group: line, levels: this.availableTiers, edited })
+    return { text: edited ? '编辑' : '查看', run: openProducts }
   }
 
   /** If the user looks up a product by its code, opens the collection that contains it. The product itself never becomes a line. */

@@ -1,5 +1,5 @@
 import { memberPrices, PriceAdjustment } from '../price-edit'
-import { createComparedPriceField, createComparedValueField } from '../price-popup'
+import { defineComparedPriceField, defineComparedValueField } from '../price-popup'
 
 /** The editor for documents that change member prices, and the number of points for which members can get a product. */
 export default class PointsAdjust extends PriceAdjustment {
@@ -8,15 +8,15 @@ export default class PointsAdjust extends PriceAdjustment {
   readonly fieldsWithOldValue = [...this.editableLineFields, 'purchasePrice'] as const
   readonly popupTitle = '设定积分兑换'
   readonly popupFields = [
-    createComparedPriceField('现会员价1（ ', 'vipPrice'),
-    createComparedValueField('现兑换积分1（ ', 'vipPoint'),
-    createComparedPriceField('现会员价2（', 'vipPrice2'),
-    createComparedValueField('现兑换积分2（ ', 'vipPoint2'),
-    createComparedPriceField('现会员价3（ ', 'vipPrice3'),
-    createComparedValueField('现兑换积分3（ ', 'vipPoint3'),
+    defineComparedPriceField('现会员价1（ ', 'vipPrice'),
+    defineComparedValueField('现兑换积分1（ ', 'vipPoint'),
+    defineComparedPriceField('现会员价2（', 'vipPrice2'),
+    defineComparedValueField('现兑换积分2（ ', 'vipPoint2'),
+    defineComparedPriceField('现会员价3（ ', 'vipPrice3'),
+    defineComparedValueField('现兑换积分3（ ', 'vipPoint3'),
   ]
-  protected readonly listedPrices = memberPrices
-  override get initialField() {
+  protected readonly pricesInLineList = memberPrices
+  override get initiallyFocusedField() {
     return 'vipPoint' as const
   }
 }

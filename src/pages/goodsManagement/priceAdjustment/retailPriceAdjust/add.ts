@@ -1,10 +1,10 @@
 import { lowRetailPriceCheck, missingRetailPriceCheck, PriceAdjustment } from '../price-edit'
 import {
-  createDeductionRateField,
-  createMarginField,
-  createMarkupField,
-  createNewValueField,
-  createOldValueField,
+  defineDeductionRateField,
+  defineMarginField,
+  defineMarkupField,
+  defineNewValueField,
+  defineOldValueField,
 } from '../price-popup'
 
 export default class RetailPriceAdjust extends PriceAdjustment {
@@ -13,26 +13,26 @@ export default class RetailPriceAdjust extends PriceAdjustment {
   readonly fieldsWithOldValue = [...this.editableLineFields, 'purchasePrice', 'deliveryPrice', 'wxPrice'] as const
   readonly popupTitle = '设定零售价'
   readonly popupFields = [
-    createOldValueField('原零售价', 'price'),
-    createNewValueField('现零售价', 'price'),
-    createMarginField('price'),
-    createMarkupField('price'),
-    createDeductionRateField('现扣点率（ ', 'pointVal'),
-    createDeductionRateField('现活动扣点率（ ', 'specialPointVal'),
+    defineOldValueField('原零售价', 'price'),
+    defineNewValueField('现零售价', 'price'),
+    defineMarginField('price'),
+    defineMarkupField('price'),
+    defineDeductionRateField('现扣点率（ ', 'pointVal'),
+    defineDeductionRateField('现活动扣点率（ ', 'specialPointVal'),
   ]
   override readonly cappedRates = ['pointVal', 'specialPointVal'] as const
   override readonly titleList = ['商品/条码', '原零售价', '现零售价'] as const
-  protected readonly listedPrices = [['', 'price']] as const
+  protected readonly pricesInLineList = [['', 'price']] as const
 
   protected override readonly alwaysListsOrganisations = true
-  protected override get canToggleAllOrganisations() {
+  protected override get isOrganisationRangeEditable() {
     return true
   }
   protected override get isEffectiveDateEditable() {
-    return !this.selectId || (super.isEffectiveDateEditable && this.wasLoadedWithoutValidDate)
+    return !this.selectId || (super.isEffectiveDateEditable && this.wasEffectiveDateUnusable)
   }
 
-  protected override get lineChecks() {
+  protected override get mistakeChecks() {
     return [missingRetailPriceCheck, lowRetailPriceCheck]
   }
   protected override readonly updatesDevicesOnApproval = true

@@ -1,16 +1,16 @@
 import { getLevelFields } from '../adjustable-fields'
 import { PriceAdjustment } from '../price-edit'
 import {
-  createComparedPriceField,
-  createDeductionRateField,
-  createThresholdField,
-  type PriceFieldCreator,
+  defineComparedPriceField,
+  defineDeductionRateField,
+  defineTierThresholdField,
+  type PriceFieldDefinition,
 } from '../price-popup'
 
-const createLevelFields = (at: 1 | 2 | 3): PriceFieldCreator[] => [
-  createThresholdField(`现阶梯数量${at}（`, `ladderCount${at}`),
-  createComparedPriceField(`现阶梯价${at}（`, `ladderPrice${at}`),
-  createDeductionRateField(`现扣点率${at}（`, `ladderPoint${at}`),
+const defineTierFields = (tier: 1 | 2 | 3): PriceFieldDefinition[] => [
+  defineTierThresholdField(`现阶梯数量${tier}（`, `ladderCount${tier}`),
+  defineComparedPriceField(`现阶梯价${tier}（`, `ladderPrice${tier}`),
+  defineDeductionRateField(`现扣点率${tier}（`, `ladderPoint${tier}`),
 ]
 
 /**
@@ -32,8 +32,8 @@ export default class StairsPriceAdjust extends PriceAdjustment {
     'purchasePrice',
   ] as const
   readonly popupTitle = '设定阶梯价'
-  readonly popupFields = [...createLevelFields(1), ...createLevelFields(2), ...createLevelFields(3)]
-  protected readonly listedPrices = [
+  readonly popupFields = [...defineTierFields(1), ...defineTierFields(2), ...defineTierFields(3)]
+  protected readonly pricesInLineList = [
     ['阶梯价1：', 'ladderPrice1'],
     ['阶梯价2：', 'ladderPrice2'],
     ['阶梯价3：', 'ladderPrice3'],

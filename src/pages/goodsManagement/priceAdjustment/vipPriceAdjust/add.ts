@@ -1,5 +1,5 @@
 import { memberPrices, PriceAdjustment } from '../price-edit'
-import { createComparedPriceField, createDeductionRateField } from '../price-popup'
+import { defineComparedPriceField, defineDeductionRateField } from '../price-popup'
 
 export default class VipPriceAdjust extends PriceAdjustment {
   protected override readonly priceKindField = 'haveVipPrice'
@@ -14,12 +14,12 @@ export default class VipPriceAdjust extends PriceAdjustment {
   ] as const
   readonly popupTitle = '设定会员价'
   readonly popupFields = [
-    createComparedPriceField('现会员价1（ ', 'vipPrice'),
-    createDeductionRateField('现扣点率1（ ', 'vipPointVal'),
-    createComparedPriceField('现会员价2（', 'vipPrice2'),
-    createDeductionRateField('现扣点率2（ ', 'vipPointVal2'),
-    createComparedPriceField('现会员价3（ ', 'vipPrice3'),
-    createDeductionRateField('现扣点率3（ ', 'vipPointVal3'),
+    defineComparedPriceField('现会员价1（ ', 'vipPrice'),
+    defineDeductionRateField('现扣点率1（ ', 'vipPointVal'),
+    defineComparedPriceField('现会员价2（', 'vipPrice2'),
+    defineDeductionRateField('现扣点率2（ ', 'vipPointVal2'),
+    defineComparedPriceField('现会员价3（ ', 'vipPrice3'),
+    defineDeductionRateField('现扣点率3（ ', 'vipPointVal3'),
   ]
-  protected readonly listedPrices = memberPrices
+  protected readonly pricesInLineList = memberPrices
 }

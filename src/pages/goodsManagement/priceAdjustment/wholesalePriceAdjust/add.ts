@@ -1,6 +1,6 @@
 import { getLevelFields } from '../adjustable-fields'
 import { PriceAdjustment } from '../price-edit'
-import { createComparedPriceField, createDeductionRateField } from '../price-popup'
+import { defineComparedPriceField, defineDeductionRateField } from '../price-popup'
 
 export default class WholesalePriceAdjust extends PriceAdjustment {
   protected override readonly priceKindField = 'haveWholesalePrice'
@@ -14,14 +14,14 @@ export default class WholesalePriceAdjust extends PriceAdjustment {
   ] as const
   readonly popupTitle = '设定批发价'
   readonly popupFields = [
-    createComparedPriceField('现批发价1（ ', 'wholesalePrice1'),
-    createDeductionRateField('现扣点率1（ ', 'wholesalePointVal1'),
-    createComparedPriceField('现批发价2（ ', 'wholesalePrice2'),
-    createDeductionRateField('现扣点率2（ ', 'wholesalePointVal2'),
-    createComparedPriceField('现批发价3（ ', 'wholesalePrice3'),
-    createDeductionRateField('现扣点率3（ ', 'wholesalePointVal3'),
+    defineComparedPriceField('现批发价1（ ', 'wholesalePrice1'),
+    defineDeductionRateField('现扣点率1（ ', 'wholesalePointVal1'),
+    defineComparedPriceField('现批发价2（ ', 'wholesalePrice2'),
+    defineDeductionRateField('现扣点率2（ ', 'wholesalePointVal2'),
+    defineComparedPriceField('现批发价3（ ', 'wholesalePrice3'),
+    defineDeductionRateField('现扣点率3（ ', 'wholesalePointVal3'),
   ]
-  protected readonly listedPrices = [
+  protected readonly pricesInLineList = [
     ['现批发价1：', 'wholesalePrice1'],
     ['现批发价2：', 'wholesalePrice2'],
     ['现批发价3：', 'wholesalePrice3'],

@@ -2,19 +2,19 @@ import { toNumber } from '@/common/number-format'
 import { getEnumKey } from '@/common/voucher'
 import { PriceAdjustment } from '../price-edit'
 import {
-  createMarginField,
-  createMarkupField,
-  createNewValueField,
-  createOldValueField,
-  type PriceFieldCreator,
+  defineMarginField,
+  defineMarkupField,
+  defineNewValueField,
+  defineOldValueField,
+  type PriceFieldDefinition,
 } from '../price-popup'
 
 /**
  * Defines a read-only field for the deduction rate, the percentage of the sales that the store keeps. Shows "--" for packages, for grades
  * (second-class apples), and for products whose supplier isn't a joint-venture partner.
  */
-const createJointVentureRateField =
-  (key: 'oldPointVal' | 'pointVal', label: string): PriceFieldCreator =>
+const defineJointVentureRateField =
+  (key: 'oldPointVal' | 'pointVal', label: string): PriceFieldDefinition =>
   ({ goodMsg: { sellWay, smallGoodsId } }) => ({
     key,
     label,
@@ -27,21 +27,21 @@ export default class WxPrice extends PriceAdjustment {
   readonly fieldsWithOldValue = ['wxPrice', 'purchasePrice', 'deliveryPrice', 'pointVal'] as const
   readonly popupTitle = '设定商城价'
   readonly popupFields = [
-    createOldValueField('原商城价', 'wxPrice'),
-    createNewValueField('现商城价', 'wxPrice'),
-    createJointVentureRateField('oldPointVal', '原扣点率'),
-    createJointVentureRateField('pointVal', '现扣点率'),
-    createMarginField('wxPrice'),
-    createMarkupField('wxPrice'),
+    defineOldValueField('原商城价', 'wxPrice'),
+    defineNewValueField('现商城价', 'wxPrice'),
+    defineJointVentureRateField('oldPointVal', '原扣点率'),
+    defineJointVentureRateField('pointVal', '现扣点率'),
+    defineMarginField('wxPrice'),
+    defineMarkupField('wxPrice'),
   ]
   override readonly titleList = ['商品/条码', '原商城价', '现商城价'] as const
-  protected readonly listedPrices = [['', 'wxPrice']] as const
+  protected readonly pricesInLineList = [['', 'wxPrice']] as const
 
   protected override readonly alwaysListsOrganisations = true
-  protected override get canToggleAllOrganisations() {
+  protected override get isOrganisationRangeEditable() {
     return true
   }
   protected override get isEffectiveDateEditable() {
-    return super.isEffectiveDateEditable && this.wasLoadedWithoutValidDate
+    return super.isEffectiveDateEditable && this.wasEffectiveDateUnusable
   }
 }

@@ -6,7 +6,7 @@ import { PromotionLinePopup } from '../discount-popup'
 import { RangedPromotion } from '../ranged-edit'
 import {
   createDefaultTierRules,
-  createRepeatRow,
+  createRepeatDiscountRow,
   createTierChecks,
   createTierRows,
   type TierDiscountTexts,
@@ -22,7 +22,7 @@ class PriceInfoPopup extends PromotionLinePopup<SpendAndReduce> {
     return []
   }
   override getChoiceFields() {
-    return this.page.getPriceTexts(this.goodMsg).map(([label, text]) => ({ label, text }))
+    return this.page.getLabelledPrices(this.goodMsg).map(([label, text]) => ({ label, text }))
   }
 }
 
@@ -32,11 +32,11 @@ export default class SpendAndReduce extends RangedPromotion {
   protected override readonly lookupSuccessRule = successByStatus
   protected override readonly defaultRules = { ...createDefaultTierRules(), hasIncrement: false }
   protected override readonly shouldAlwaysConfirmRangeChange = true
-  protected override getRuleRows() {
+  protected override getPromotionRuleRows() {
     const [overlay, ...tiers] = createTierRows(this, discountTexts)
-    return [this.rangeRow, overlay!, createRepeatRow(this), ...tiers]
+    return [this.rangeRow, overlay!, createRepeatDiscountRow(this), ...tiers]
   }
-  protected override getRuleChecks() {
+  protected override getPromotionRuleChecks() {
     return createTierChecks(this, discountTexts)
   }
 
@@ -45,18 +45,18 @@ export default class SpendAndReduce extends RangedPromotion {
   control(operation: LineOperation) {
     return new PriceInfoPopup(this, operation)
   }
-  getPriceTexts({ oldPrice, vipPrice }: GoodsLine) {
-    return this.isForProducts
+  getLabelledPrices({ oldPrice, vipPrice }: GoodsLine) {
+    return this.hasProductLines
       ? ([
           ['零售价', formatTwoToFourDecimals(oldPrice)],
           ['会员价', formatTwoToFourDecimals(vipPrice)],
         ] as const)
       : []
   }
-  override getExtraValueRows(line: GoodsLine) {
-    return this.getPriceTexts(line).map(([label, price]) => [`${label}：`, price, ''] as const)
+  override getExtraColumnTexts(line: GoodsLine) {
+    return this.getLabelledPrices(line).map(([label, price]) => [`${label}：`, price, ''] as const)
   }
-  override getIdentifyingTexts(line: GoodsLine): string[] {
-    return this.range === 'BRAND' ? [] : super.getIdentifyingTexts(line)
+  override getProductDetails(line: GoodsLine): string[] {
+    return this.range === 'BRAND' ? [] : super.getProductDetails(line)
   }
 }

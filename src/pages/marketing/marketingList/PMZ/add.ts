@@ -8,10 +8,10 @@ export default class SpendAndDiscount extends LineDiscountEdit {
   override readonly type = 'PMZ'
   protected override readonly defaultRules = createDefaultTierRules()
   protected override readonly shouldAlwaysConfirmRangeChange = true
-  protected override getRuleRows() {
+  protected override getPromotionRuleRows() {
     return [this.rangeRow, ...createTierRows(this, discountTexts)]
   }
-  protected override getRuleChecks() {
+  protected override getPromotionRuleChecks() {
     return createTierChecks(this, discountTexts)
   }
 }

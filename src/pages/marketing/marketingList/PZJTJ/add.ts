@@ -4,9 +4,9 @@ import { isPriceHidden, type PriceKind } from '@/common/session'
 import { type GoodsLine, getEnumKey, type LineOperation } from '@/common/voucher'
 import type { ChoiceField, LabelledText, LineField, NumberField } from '@/documents/goods/line-popup'
 import { createPercentField, formatPercent, PromotionLinePopup } from '../discount-popup'
-import { limitFields } from '../promotion'
+import { quantityLimitFields } from '../promotion'
 import { PromotionEditMixin } from '../promotion-edit'
-import { createLimitRuleRow, defaultLimitRule, getLinesWithChosenLimits } from '../rule-rows'
+import { createQuantityLimitRuleRow, defaultQuantityLimitRule, getLinesWithQuantityLimits } from '../rule-rows'
 
 /** Whether the supplier is paid a purchase price for the product. */
 const hasPurchasePrice = ({ sellWay }: GoodsLine) => ['NORMAL', 'LEASE', 'CONSIGNMENT'].includes(getEnumKey(sellWay))
@@ -50,7 +50,7 @@ class SpecialPricePopup extends PromotionLinePopup<SpecialPrices> {
         ? [createPriceField('活动进价', 'purchasePrice', 'PURCHASE_PRICE'), createPriceField('活动特价', 'price')]
         : []),
       ...(hasDeductionRate(this.goodMsg) ? [createPercentField('活动扣点率', 'specialPointVal')] : []),
-      ...this.getLimitFields(),
+      ...this.getQuantityLimitFields(),
     ]
   }
 
@@ -67,22 +67,22 @@ class SpecialPricePopup extends PromotionLinePopup<SpecialPrices> {
 /** Editor for promotions that sell single products at special prices. */
 export default class SpecialPrices extends PromotionEditMixin {
   override readonly type = 'PZJTJ'
-  readonly editableLineFields = ['purchasePrice', 'price', 'specialPointVal', ...limitFields] as const
+  readonly editableLineFields = ['purchasePrice', 'price', 'specialPointVal', ...quantityLimitFields] as const
   protected override readonly lookupSuccessRule = successByStatus
   override readonly saveAndApproveLabels = ['保存', ''] as const
   override readonly shouldReturnToHeader = true
-  protected override readonly defaultRules = defaultLimitRule
-  protected override getRuleRows() {
-    return [createLimitRuleRow(this)]
+  protected override readonly defaultRules = defaultQuantityLimitRule
+  protected override getPromotionRuleRows() {
+    return [createQuantityLimitRuleRow(this)]
   }
   protected override getLinesToSend() {
-    return getLinesWithChosenLimits(this)
+    return getLinesWithQuantityLimits(this)
   }
 
   control(operation: LineOperation) {
     return new SpecialPricePopup(this, operation)
   }
-  override getExtraValueRows(line: GoodsLine) {
+  override getExtraColumnTexts(line: GoodsLine) {
     const { oldPurchasePrice, purchasePrice, oldPrice, price, oldPoint, specialPointVal } = line
     if (hasDeductionRate(line))
       return [['活动扣点率：', formatPercent(oldPoint), formatPercent(specialPointVal)] as const]

@@ -4,7 +4,7 @@ import type { BarButton, Check } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { LineDiscountEdit } from '../discount-lines'
 import type { PromotionRules } from '../promotion'
-import { createLimitRuleRow, defaultLimitRule, getLinesWithChosenLimits } from '../rule-rows'
+import { createQuantityLimitRuleRow, defaultQuantityLimitRule, getLinesWithQuantityLimits } from '../rule-rows'
 
 const hasDiscount = ({ discount, vipDiscount }: PromotionRules | GoodsLine) =>
   toNumber(discount) > 0 || toNumber(vipDiscount) > 0
@@ -19,7 +19,7 @@ export default class DirectDiscount extends LineDiscountEdit {
   protected override readonly defaultRules = {
     range: 'GOODS' as const,
     rangeText: '商品',
-    ...defaultLimitRule,
+    ...defaultQuantityLimitRule,
     ...this.rulesResetByRangeChange,
   }
 
@@ -38,19 +38,19 @@ export default class DirectDiscount extends LineDiscountEdit {
       },
     }
   }
-  protected override getRuleRows(): HeaderRow[] {
+  protected override getPromotionRuleRows(): HeaderRow[] {
     const rates = [this.createRateRow('普通扣率', 'discount'), this.createRateRow('会员扣率', 'vipDiscount')]
-    return [this.rangeRow, ...(this.needsLines ? [] : rates), createLimitRuleRow(this)]
+    return [this.rangeRow, ...(this.needsLines ? [] : rates), createQuantityLimitRuleRow(this)]
   }
 
-  protected override getRuleChecks(): Check[] {
+  protected override getPromotionRuleChecks(): Check[] {
     return this.needsLines ? [] : [[() => hasDiscount(this.rules), '折扣必须大于0', 'rules.discount']]
   }
   protected override findSaveError(line: GoodsLine): string | undefined {
     return hasDiscount(line) ? undefined : '折扣必须大于0'
   }
   protected override getLinesToSend() {
-    return getLinesWithChosenLimits(this)
+    return getLinesWithQuantityLimits(this)
   }
 
   /** A promotion for the whole store has no lines. Its header has a save button instead of the button that leads to the lines. */

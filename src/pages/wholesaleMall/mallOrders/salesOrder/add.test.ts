@@ -116,7 +116,7 @@ test('the sale shows the charged price and amount of each line, not the original
   const details = content!.details!.map(line => ({ ...line, count: 4, avgPrice: 2.5, realAmount: 9.99 }))
   await $http.postJSON('wsmall/wxOrders/8801/update', { order: content!.order, details })
   const page = await opened()
-  expect(page.tableData.map(line => page.getLineValues(line))).toEqual([
+  expect(page.tableData.map(line => page.getColumnTexts(line))).toEqual([
     ['4.0000', '2.5000', '9.99'],
     ['4.0000', '2.5000', '9.99'],
   ])

@@ -114,27 +114,27 @@ export default class MallSale extends WholesaleEdit {
     // leave out the sale's id, because this screen keeps the id of the order
     return { ...reply, content: { voucher: { no: content?.voucher?.no } } }
   }
-  protected override isSaveConfirmed({ content }: SaveReply) {
+  protected override isSaveConfirmedByServer({ content }: SaveReply) {
     return Boolean(content?.voucher?.no)
   }
 
-  protected override async handleSuccessfulRequest({ content }: SaveReply): Promise<boolean> {
-    this.markAsSold(content?.voucher?.no)
+  protected override async finishSaveOrApproval({ content }: SaveReply): Promise<boolean> {
+    this.markOrderAsSold(content?.voucher?.no)
     toastSuccess(`销售单号：${this.form.billNo}生成成功`, 3000)
     await returnTo('/pages/wholesaleMall/mallOrders/index')
     return true
   }
   /** Makes the screen read-only, so that the user can't create a second sale if the screen stays open. */
-  private markAsSold(billNo: string | undefined): void {
-    Object.assign(this.form, { billNo, state: 'AUDIT' })
-    this.updateState('saved')
+  private markOrderAsSold(saleNumber: string | undefined): void {
+    Object.assign(this.form, { billNo: saleNumber, state: 'AUDIT' })
+    this.updateEditorState('saved')
   }
 
   /** If the response to an earlier save was lost, checks whether the order has a sale by now. If so, there is nothing left to save. */
   protected override async checkStillEditable(order?: VoucherHeader): Promise<boolean> {
     if (!this.isCreationUnconfirmed || !order?.billNo) return super.checkStillEditable(order)
     this.isCreationUnconfirmed = false
-    this.markAsSold(order.billNo)
+    this.markOrderAsSold(order.billNo)
     toast(`销售单号：${order.billNo}生成成功`, 3000)
     return false
   }
@@ -176,8 +176,8 @@ export default class MallSale extends WholesaleEdit {
   override getUnitText({ unit = '', spec, giftCount }: GoodsLine) {
     return super.getUnitText({ unit: spec ? `${unit}[${spec}]` : unit, giftCount })
   }
-  override getLineValues(line: GoodsLine) {
-    const [, ...worth] = super.getLineValues(line)
+  override getColumnTexts(line: GoodsLine) {
+    const [, ...worth] = super.getColumnTexts(line)
     return [priceFormat(line.count, null), ...worth] as const
   }
   override get totals() {
