@@ -1,6 +1,6 @@
 import { getUserInfo, isPriceHidden, type PriceKind } from './session'
 
-/** A number from the keypad, a form or the server: a number, a string, or missing. */
+/** A numeric value from the keypad, a form or the server. It can be a string such as "12.50", or missing. */
 export type Numeric = number | string | null | undefined
 
 /** Converts a value to a number. A missing value, or a string that isn't a number, becomes 0. */

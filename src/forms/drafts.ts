@@ -123,6 +123,6 @@ export async function deleteDraft(id: string, expectedEntry?: StoreCondition): P
   )
   const otherIds = getUndeletedDraftIds().filter(undeleted => undeleted !== id)
   storage.setJson('leftovers', isDeleted ? otherIds : [...otherIds, id])
-  // The list may have been read again during the deletion, with this draft in it.
+  // If the list was reloaded during the deletion, it contains this draft again, so remove it here too.
   allDrafts.value = getDraftsExcept(id)
 }

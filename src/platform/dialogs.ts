@@ -24,7 +24,7 @@ export interface NumberKeypad extends Keypad {
  */
 export interface Dialog {
   readonly id: number
-  /** The id of the elements that show the dialog. The next dialog may reuse these elements. */
+  /** The Vue key of the dialog on the screen. If the next dialog has the same key, it reuses the DOM elements. */
   readonly elementsId: number
   readonly component: Component
   readonly props: Record<string, unknown>

@@ -99,7 +99,7 @@ export interface RowDescription {
   note?: string
   values: readonly RowValue[]
   tint?: Tint
-  /** Deletes the row, or undoes the work on it. In the second case, set `removeLabel`, too. */
+  /** Deletes the row, or resets the values that the user has entered in it. If it resets them, also set `removeLabel`. */
   remove?: () => unknown
   /** The label of the button that calls `remove`. By default "删除" (delete). */
   removeLabel?: string

@@ -15,8 +15,8 @@ const rows: readonly CardRow[] = [
 ]
 
 /**
- * Lets the user choose source documents: approved, unused ones of the header's organisation and customer. If some were chosen before,
- * searches without a date range, because the picker removes earlier choices that the search doesn't find.
+ * Lets the user choose source documents. Offers the header's organisation and customer only those that are approved and unused. If the user
+ * reopens the picker, searches all dates, because it deselects documents that the search doesn't find.
  */
 export function pickUnusedSourceDocuments(
   { merchantId, customerId }: VoucherHeader,

@@ -65,7 +65,7 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
   }
 
   /**
-   * Whether the line had no quantity when the user entered the current field. If so, typing a price, discount or amount also sets the
+   * Whether the line had no quantity when the user tapped the current field. If so, typing a price, discount or amount also sets the
    * quantity to amount ÷ price.
    */
   private get wasQuantityMissingBeforeInput(): boolean {

@@ -129,8 +129,8 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     if (!container) return
     const each = getKilogramsPerUnit(this.goodMsg.unit)
     const tareWeight = each ? roundHalfUp($calculate.chu(container.weight, each), 4) : 0
-    // reset the default weight of a loose product, which doesn't apply to a container. A typed weight is kept: it is a string, so it never
-    // equals the default
+    // the default weight for loose products doesn't apply to a container, so reset it; a typed weight is a string and never equals the
+    // default, so it is kept
     if (this.isBoughtLoose && this.goodMsg.grossWeight === this.defaultQuantityPerContainer) this.resetWeightAndPrice()
     Object.assign(this.goodMsg, { purchaseUnit: container.name, tareWeight })
     this.calculateQuantityPerContainer()

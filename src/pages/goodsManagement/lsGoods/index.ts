@@ -18,7 +18,6 @@ const goodsTypes: Option[] = [
 
 const hasType = (row: DocumentRow, ...types: string[]) => types.includes(getEnumKey(row.goodsType))
 
-/** The list of all products. */
 export default {
   title: '商品档案',
   screenTitle: '商品档案管理',

@@ -37,7 +37,7 @@ const createPaymentPeriodRow = (label: string, hint: string, unit: string, isOnF
     isEnabled: ({ form }) => ['OTHER', 'DATE'].includes(form.balanceMode ?? ''),
   })
 
-/** Creates the row for the supplier's number. The row is read-only for merchants whose numbers are assigned by the server. */
+/** Creates the row for the supplier's number. The row is read-only if the server assigns the numbers of suppliers. */
 const createSupplierNumberRow = ({ options }: SupplierEdit): Row =>
   options.autoSupplierNo
     ? { label: '编号', field: 'no', hint: '自动生成编号', isEnabled: () => false }

@@ -118,7 +118,7 @@ class AcceptedQuantityPopup extends AcceptancePopup<Acceptance> {
     ]
   }
 
-  /** Removes the loaded quantity in base units, because it was calculated from the old accepted quantity. */
+  /** Clears the server's quantity in base units, because it belongs to the accepted quantity before this change. */
   protected override recalculateFields() {
     this.goodMsg.totalCheckCount = undefined
   }

@@ -39,7 +39,7 @@ export const packagePriceRules: PriceRules = [
   ...gradePriceRules,
   ...deliveryPrices.map(field => [field, 'purchasePrice'] as const),
 ]
-/** For packages that can be delivered to stores, missing delivery prices default to the retail price if there is no purchase price. */
+/** The rules for packages that are delivered to stores: a missing delivery price becomes the purchase price, or else the retail price. */
 export const deliveredPackagePriceRules: PriceRules = [
   ...packagePriceRules,
   ...deliveryPrices.map(field => [field, 'price'] as const),
