@@ -63,7 +63,7 @@ export function forgetRememberedAccount(username: string): void {
   accounts.delete(username)
   storeRememberedAccounts(accounts)
   void credentials.remove(getCredentialKey(username))
-  // otherwise, the sign-in form would still contain this account
+  // also remove the account from the sign-in form
   if (getPrefilledAccount()?.username === username) forgetPrefilledAccount()
 }
 
@@ -83,7 +83,7 @@ export function forgetPrefilledAccount(): void {
   void credentials.remove(PREFILLED_ACCOUNT_KEY)
 }
 
-/** Sets the signed-in account, and stores it on the phone if the user wants that. */
+/** Sets the signed-in account, and saves it on the phone if `shouldRemember` is true. */
 export function setSignedInAccount(account: Account, shouldRemember: boolean): void {
   signedIn = account
   if (!shouldRemember) return

@@ -56,7 +56,7 @@ function createSessionHeaders(): Record<string, string> {
 
 /**
  * Opens the sign-in screen after the server has reported that the session of `token` has expired. If the user has signed in again since,
- * the new session continues. Callers show no messages about their failed requests, because the user already knows the reason.
+ * the new session continues. Also suppresses the callers' messages about their failed requests, because the user already knows the reason.
  */
 function handleExpiredSession(token: string): void {
   const signingIn = currentScreen()?.path === SIGN_IN_PATH
@@ -142,7 +142,6 @@ export const HttpClient = {
     return HttpClient.request<T>('POST', path, data, 'application/json;charset=UTF-8')
   },
 
-  /** Uploads one file as the form field "file". */
   uploadFile<T = unknown>(path: string, file: Blob, name = 'file') {
     const body = new FormData()
     body.append('file', file, name)
@@ -213,8 +212,9 @@ export const treatFailureAsEmpty: SuccessRule = async request => {
 }
 
 /**
- * Shows why a request failed: the server's message, or `fallbackText` if there is none or if the server reports success. Without a
- * response, shows nothing, because the user has already seen a message.
+ * Shows the server's message about a failed request, or `fallbackText` if there is no message. Also shows `fallbackText` if the server
+ * reports success, but the response lacks the expected data. Without a response, shows nothing, because the user has already seen a
+ * message.
  */
 export function showFailure(reply: ResponseEnvelope | undefined, fallbackText: string, milliseconds?: number): void {
   if (!reply) return

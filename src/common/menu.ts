@@ -29,7 +29,7 @@ function createMenuItem(
 const createMenuGroup = (title: string, menuList: MenuItem[]): MenuGroup => ({ title, disabled: false, menuList })
 
 /**
- * All features of the app. Phones store a user's frequently used features as positions in this list. So add new features at the end of a
+ * All features of the app. A user's frequently used features are saved as positions in this list. So add new features at the end of a
  * group, and new groups at the end of the list.
  */
 export const lsMenuList: readonly MenuGroup[] = [

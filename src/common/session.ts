@@ -20,10 +20,7 @@ interface UserInfo {
   [field: string]: unknown
 }
 
-/**
- * Counts the updates of the user's data and permissions. After each update, Vue renders everything again that depends on the data or
- * permissions.
- */
+/** Incremented whenever the user's data or permissions change, so that Vue updates everything that depends on them. */
 const userUpdateCount = shallowRef(0)
 export function storeUser(user: UserInfo, permissionCodes: readonly string[]): void {
   storage.setJson('info', user)
@@ -32,8 +29,8 @@ export function storeUser(user: UserInfo, permissionCodes: readonly string[]): v
 }
 
 /**
- * Creates a function that reads a JSON value from the phone's storage. This function is called for every number on the screen, so it parses
- * the value again only after a change.
+ * Creates a function that reads a JSON value from the phone's storage. The created function runs for every number on the screen, so it only
+ * parses the value again after a change.
  */
 function createCachedReader<T>(key: string, convert: (value: unknown) => T): () => T {
   let text: string | undefined
@@ -76,7 +73,8 @@ export function isPriceHidden(kind: PriceKind | null): boolean {
 
 /**
  * Identifies the current sign-in in this browser. The token alone isn't enough, because the server can issue the same token again. The
- * random `session` alone isn't enough either, because a window with an older version of the app stores only the token.
+ * random `session` alone isn't enough either: if the user signs in with an older version of the app in another window, only the token
+ * changes.
  */
 export const getSessionId = (): string => storage.get('session') + storage.get('token')
 /** The id of the session that this window started. Another window can replace the stored session with a new one. */

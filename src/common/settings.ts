@@ -24,7 +24,7 @@ export const settings = {
   serviceAgreement: import.meta.env.VITE_SERVICE_AGREEMENT || './agreements/service.html',
   privacyAgreement: import.meta.env.VITE_PRIVACY_AGREEMENT || './agreements/privacy.html',
 
-  // The next two settings only have an effect where one app can pass data to another. Browsers and the packaged phone app can't do this.
+  // The next two settings have no effect in browsers or in the packaged phone app, because apps can't pass data to each other there.
   /** VITE_REPORT_APP_ID: the app that the menu item "报表" (reports) opens. It receives the signed-in account. */
   reportAppId: import.meta.env.VITE_REPORT_APP_ID || '',
   /** VITE_TRUSTED_APP_IDS: a comma-separated list of the apps that may hand over an account to this app. */

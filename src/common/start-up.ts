@@ -25,7 +25,7 @@ export async function loadBranding(): Promise<void> {
 
 /**
  * Called whenever the app comes to the foreground. If another app has handed over an account, the returned promise resolves once that
- * account is stored. The promise doesn't wait for the check for a new version.
+ * account is saved. The promise doesn't wait for the check for a new version.
  */
 export async function checkForAccountAndUpdate(): Promise<void> {
   await storeAccountFromOtherApp(runtime.takeReferrer())
@@ -33,7 +33,7 @@ export async function checkForAccountAndUpdate(): Promise<void> {
   void AndroidCheckUpdate()
 }
 
-/** Stores the account that another app has handed over. Ignores apps that aren't in `settings.trustedAppIds`. */
+/** Saves the account that another app has handed over. Ignores apps that aren't in `settings.trustedAppIds`. */
 async function storeAccountFromOtherApp(referrer: Referrer | undefined): Promise<void> {
   if (!referrer || !settings.trustedAppIds.includes(referrer.appId)) return
   const { merchantNo, username, password, lastTime, hasSkip } = Object(referrer.extraData)

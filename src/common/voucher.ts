@@ -45,7 +45,7 @@ export interface CostEntry {
   name: string
   amount: Numeric
   inputTax?: Numeric
-  /** Whether the cost is added to the products' cost price. Users don't see other costs. */
+  /** Whether the cost is added to the products' cost price. If not, the app doesn't show the cost. */
   hasCost?: boolean
   [field: string]: unknown
 }
@@ -158,7 +158,7 @@ export interface VoucherHeader
   saleVoucherNo?: string
   saleVoucherType?: string
   saleTime?: string
-  /** The requests that a delivery was created for, as a JSON list of their ids and numbers. */
+  /** The store requests that a delivery was created for, as a JSON list of their ids and numbers. */
   applyVouchers?: string | readonly { id?: string; no?: string }[]
   goodsManage?: unknown
   hasOpenLocation?: unknown
@@ -166,14 +166,14 @@ export interface VoucherHeader
   confirmState?: string
   confirmCount?: Numeric
   deliverer?: string
-  /** How urgent a store's request is, and the last day on which it is valid. */
+  /** How urgent a store request is, and the last day on which it is valid. */
   applyType?: string
   applyTypeText?: string
   validTime?: string
-  /** The distribution centre's response to a store's request: "NO" (none yet), "DELIVERY" (delivered) or "EXPIRE" (expired). */
+  /** The distribution centre's response to a store request: "NO" (none yet), "DELIVERY" (delivered) or "EXPIRE" (expired). */
   deliveryState?: string
   deliveryStateText?: string
-  /** The deliveries or returns that were created for a request, if there are any. */
+  /** The deliveries or returns that were created for a store request, if there are any. */
   deliveryVouchers?: unknown
   freightAmountYuan?: string
   /** The date of the document. */
@@ -181,9 +181,9 @@ export interface VoucherHeader
   /** The time at which the document was created. Set by the server. */
   operatorTime?: string
   paymentTime?: string
-  /** The last day on which an order can be received. */
+  /** The last day on which the products of an order can be received. */
   validityTime?: string
-  /** How many times a recurring order has been received, and the date and number of the last receipt. */
+  /** How many goods receipts have been created from a recurring order, and the date and document number of the last one. */
   useCount?: Numeric
   lastStoreDate?: string
   storeVoucherNo?: string
@@ -308,12 +308,13 @@ export interface GoodsLine
   salePrice?: Numeric
   /** The new retail price, which starts out as `salePrice`. */
   salePrice2?: Numeric
-  /** The initial price of the line. Not the same as `oldPrice`. */
+  /** The price that the line had when it was added. Don't confuse it with `oldPrice`, the price for comparisons. */
   oldprice?: Numeric
   /**
    * The price with which the line's price is compared:
    * - in purchase receipts, the catalogue price, even if the line's own price has another source (see `priceBases`). For ordered products,
-   *   the exact price of the order: 3700 / 480, not 7.7083. The line's price may exceed `oldPrice` only by a certain percentage.
+   *   the price from the order without rounding, such as 3700 / 480 instead of 7.7083. The line's price may only exceed `oldPrice` by a
+   *   certain percentage.
    * - in price adjustments, promotions and discounts, the price before the change.
    */
   oldPrice?: Numeric
@@ -378,8 +379,8 @@ export interface LineOperation {
   type: 'add' | 'edit'
   index: number
   /**
-   * Whether a scanned or typed code has opened a line that already has a quantity. In that case, no field of the popup has the focus at
-   * first. Otherwise, users who type without looking would replace the quantity.
+   * Whether a scanned or typed code has opened a line that already has a quantity. If so, no field of the popup has the focus at first, so
+   * that users who type without looking at the screen don't replace the quantity.
    */
   isRescan?: boolean
 }
@@ -462,7 +463,7 @@ export interface VoucherSaveBody {
 
 /** A warehouse in which a line can have a storage location, and the prefixes of the line's fields for that location. */
 export interface LocationSide extends WarehouseFields {
-  /** The label of the input field, also used in the message if the user leaves it empty. If the label is empty, "库位" is shown. */
+  /** The label of the input field, also used in the message about a missing location. An empty label stands for "库位" (location). */
   label: string
   /** The prefix of the line's location fields: "in" for `inLocationId`, for example. */
   title: FieldPrefix

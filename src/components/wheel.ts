@@ -1,7 +1,7 @@
 import './wheel.css'
 
 /**
- * Undoes the browser's scrolling of a picker column. The Tab key can focus options outside the visible part, and the browser then scrolls
- * to them. The option in the middle would no longer be the chosen one.
+ * Undoes the browser's scrolling of a picker column. The browser scrolls when the Tab key focuses an option outside the visible part.
+ * Without this function, the option in the middle would then no longer be the chosen one.
  */
 export const resetColumnScroll = ({ target }: Event): void => (target as Element).scrollTo(0, 0)

@@ -31,8 +31,8 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
   private id = createId()
   private readonly owner = getCurrentUserKey()
   /**
-   * What the draft's entry in the database contains if no other window has changed it. After a failed write, there are several
-   * possibilities, because the write may have succeeded anyway.
+   * What the draft's entry in the database can contain if no other window has changed it. This is usually one value. After an error during
+   * a write, both the old and the new value are possible, because the new one may have been stored anyway.
    */
   private expectedEntries: (string | undefined)[] = [undefined]
   private lastWritten = ''
@@ -74,7 +74,10 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
     })
   }
 
-  /** Id of the draft to restore: the one that the user opened from the list, or else their draft for the same document or request. */
+  /**
+   * Id of the draft to restore: the one that the user opened from the list, or else their draft for the same document. A new document has
+   * no id yet, so its draft is found by the source document, such as a store request.
+   */
   private get earlierDraftId(): string | undefined {
     const { selectId, initialSourceDocumentId: initialSourceId } = this.page
     const isForThisDocument = ({ documentId, path, answers = [], declined }: Draft) =>
@@ -85,8 +88,8 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
   }
 
   /**
-   * Whether the draft can be shown now. While the document is read-only, for example during a review, its draft is only shown if the user
-   * has opened it from the list. The draft is then read-only, too.
+   * Whether the draft can be shown now. If the document is read-only, for example during a review, the draft is only shown if the user has
+   * opened the draft itself from the list. It is then read-only, too.
    */
   private get canRestoreDraft(): boolean {
     const { readonly, serverTask: task, loading, isLoadRejected, selectId } = this.page
@@ -147,7 +150,8 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
 
   private async discardDraft(): Promise<void> {
     const { id, unchangedDraftCondition: expectedEntry } = this
-    // Begin a new draft first. If the deletion fails, the app repeats it later. By then, the old id must not belong to newer changes.
+    // Use a new id for later changes before deleting the draft. If the deletion fails, the app deletes the draft with the old id again
+    // later, and these changes must not be lost with it.
     this.startNewDraft()
     this.hasDraft = false
     await deleteDraft(id, expectedEntry)
@@ -171,7 +175,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
       newLines.push([`${id}/${this.nextLineKey}`, line])
       return this.nextLineKey++
     })
-    // Store undefined as null. Otherwise, a field that the user has emptied would be missing from the draft, and would have the server's
+    // Store undefined as null. Without this, a field that the user has emptied would be missing from the draft, and would have the server's
     // value again after the draft is restored.
     const text = JSON.stringify({ ...content, unconfirmed, order } satisfies CommonContent, (_, value) => value ?? null)
     // If the first save got no response, store the time when it was sent. With this time, the user can find out whether the list of that
@@ -219,7 +223,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
     if (!page.hasUnsavedChanges) await this.discardDraft()
   }
 
-  /** Removes the lines that were deleted from the document from `lineKeys`, and returns their keys in the database. */
+  /** Removes deleted lines from `lineKeys`, and returns the keys under which the database stores them. */
   private removeKeysOfDeletedLines(lines: readonly object[] = []): string[] {
     if (this.lineKeys.size === lines.length) return []
     const currentLines = new Set(lines)
@@ -270,7 +274,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
 
   /**
    * Remembers that the user didn't want to continue this draft, so that only the list still offers it. If the editor asked again each time,
-   * an accidental yes could overwrite newer changes.
+   * the user could confirm by accident, and overwrite newer changes.
    */
   private async markDraftAsDeclined(id: string, draftJson: string | undefined): Promise<void> {
     const draft = parseJson<Draft>(draftJson)

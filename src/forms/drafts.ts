@@ -21,7 +21,7 @@ export interface Draft {
   answers?: readonly string[]
   /** Number or name that the list shows for the draft. */
   no: string
-  /** Time of the last change or, if the outcome of the first save is unknown, of that save. */
+  /** When the draft was last changed. If the outcome of the first save is unknown, when that save was sent. */
   at: string
   /** Number of lines, if the draft is for a document. */
   lines?: number

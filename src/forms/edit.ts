@@ -34,7 +34,7 @@ export abstract class BaseEditor extends ReactiveObject {
   show: boolean
   /** State of the last load. Nothing can be changed or saved until the load is done. */
   loading: 'running' | 'done' | 'failed' = 'running'
-  /** Whether the server itself rejected the failed load, so that there is nothing to edit. False if the connection was lost. */
+  /** Whether the last load failed because the server rejected it, so that there is nothing to edit. False if the connection was lost. */
   isLoadRejected = false
   hasUnsavedChanges = false
   /** Whether the outcome of the first save is unknown. The document or record may already exist on the server. */
@@ -114,7 +114,10 @@ export abstract class BaseEditor extends ReactiveObject {
     return Math.abs(Date.now() - this.lastCheckedAt) > 2000
   }
 
-  /** Runs a save or an approval, unless another one is running or the load isn't done. If a server task is running, shows its dialog. */
+  /**
+   * Runs a save or an approval. Does nothing if another one is running or the load isn't done. If a server task is running, shows its
+   * dialog instead.
+   */
   protected async submitIfReady(send: () => Promise<unknown>): Promise<void> {
     this.serverTask?.showProgressDialog()
     if (this.submitLoading || this.serverTask || this.loading !== 'done') return
@@ -136,7 +139,10 @@ export abstract class BaseEditor extends ReactiveObject {
     return !this.isCreationUnconfirmed || ask(`上次${this.unknownOutcomeMessage}。是否再次保存?`, { danger: true })
   }
 
-  /** Sends a save or an approval. Unless the server itself rejects the request, it may have succeeded, even if no response arrives. */
+  /**
+   * Sends a save or an approval. Marks a first save as unconfirmed, because it may succeed even if no response arrives. If the server
+   * rejects the request, restores the previous state.
+   */
   protected async sendChange<T>(
     text: string,
     request: () => Promise<ResponseEnvelope<T>>,

@@ -61,8 +61,8 @@ export interface FormRow<Page, Chosen = unknown> {
   /** Lets the user choose a value. Returns the changes that follow from the choice, or undefined if there are none. */
   openPicker?: (page: Page) => Promise<Chosen | undefined>
   /**
-   * The form's field that contains the id or key of the chosen option. It shows whether the user has chosen the same option again. If so,
-   * only fields that are still empty are filled in, so that the user's changes in the others stay.
+   * The form's field that contains the id or key of the chosen option. If the user chooses the same option again, the form only fills in
+   * fields that are still empty, and keeps the user's changes in the others.
    */
   idField?: string
 }

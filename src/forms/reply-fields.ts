@@ -4,7 +4,7 @@ import { parseJson } from '@/platform/storage'
 /** Whether the field is an id that isn't set. Some servers send 0 for such ids. */
 const isEmptyId = (field: string, value: unknown) => /(^i|I)d$/.test(field) && String(value) === '0'
 
-/** Splits each header field of the form `state: {key, text}` into `state` and `stateText`, and removes ids that aren't set. */
+/** Splits fields such as `state: {key, text}` into `state` and `stateText`, and removes ids that aren't set. */
 export function flattenEnums(voucher: Record<string, unknown>): VoucherHeader {
   const flat: Record<string, unknown> = {}
   for (const [field, value] of Object.entries(voucher)) {

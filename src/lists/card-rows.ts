@@ -22,7 +22,7 @@ export interface CardRow {
   isBold?: boolean
   /** Whether half the width is enough, so that two values fit on one line. */
   isHalfWidth?: boolean
-  /** Whether to show the whole text. Otherwise, a long text is cut after two lines. */
+  /** Whether to show the whole text instead of cutting it after two lines. */
   showsWholeText?: boolean
   isShown?: (row: DocumentRow) => boolean
   /** Returns a function that shows details when the user taps the value, or undefined if there are no details. */
@@ -37,7 +37,6 @@ export const supplierRow = createTextCardRow('供应商', 'supplierName')
 export const appendNameInBrackets = (name: unknown, addedName: unknown): string =>
   `${name ?? ''}${addedName ? `（${addedName}）` : ''}`
 
-/** Returns a line that shows the document's organisation with its warehouse. */
 export const createOrganisationCardRow = (label: string): CardRow => ({
   label,
   text: row => appendNameInBrackets(row.merchantName, row.warehouseName),
@@ -110,14 +109,14 @@ export const getPaymentStatus = (row: DocumentRow) => paymentWords[getEnumKey(ro
 /** Returns whether a document is approved. Cards only show the progress of approved documents, because only these are processed further. */
 export const isApproved = ({ state }: DocumentRow): boolean => getEnumKey(state) === 'AUDIT'
 
-/** Returns whether a store's request has already led to a delivery or a return. */
+/** Returns whether a store request has already led to a delivery or a return. */
 export const hasDeliveryOrReturn = ({ deliveryState, deliveryVouchers }: Partial<DocumentRow>): boolean =>
   getEnumKey(deliveryState) === 'DELIVERY' || Boolean(deliveryVouchers)
 
 /**
- * Returns a line that shows whether an approved order has been received or has expired. Orders are valid until the end of their last day.
- * `expiredOrderTone` is the colour for expired orders. Some orders are received again and again: there, expiry is normal and needs no
- * warning colour.
+ * Returns a line that shows whether the products of an approved order have arrived, or whether the order has expired. Orders are valid
+ * until the end of their last day. `expiredOrderTone` is the colour for expired orders. Orders that cover many deliveries need no warning
+ * colour, because they normally stay valid until they expire.
  */
 export const createReceiptStateCardRow = (expiredOrderTone: Tone): CardRow => ({
   label: '验收状态',

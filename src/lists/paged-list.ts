@@ -59,7 +59,6 @@ export function reuseSearchForAllPages<Search, Row>(
   }
 }
 
-/** The maximum number of pages that are requested in parallel. */
 const PARALLEL_PAGES = 5
 
 /**
@@ -82,7 +81,7 @@ export class PagedList<Row> extends ReactiveObject {
   private searchId = 0
 
   constructor(
-    /** Requests a page. With `isRepeat`, it must use the current search, even if the user has typed something else since. */
+    /** Requests a page. With `isRepeat`, the request must repeat the last search, even if the user has changed the search fields since. */
     private readonly fetchPage: (page: number, size: number, isRepeat?: boolean) => Promise<PageReply<Row>>,
     readonly pageSize: number,
     private readonly maskText = '加载中',
@@ -182,16 +181,17 @@ export class PagedList<Row> extends ReactiveObject {
     this.sums = reply.sums ?? (page === 1 ? undefined : this.sums)
     // some servers only send the total with the first page
     this.total = reply.total || (page === 1 ? 0 : this.total)
-    // Some servers repeat the last page when asked for a later one. So the list has ended if a page beyond the total contains no new row.
+    // Some servers send the last page again when asked for a page after it. So the list has ended if this page should be empty according to
+    // the total number of rows, and contains no new row.
     const isPastEnd = page > 1 && this.rows.length === earlier.length && (page - 1) * this.pageSize >= this.total
     if (!isPastEnd) this.lastLoadedPage = page + pages - 1
     this.status = isPastEnd || reply.last ? 'nomore' : 'loadmore'
   }
 
   /**
-   * Loads the rows that follow the loaded ones. If rows were deleted on the server, later rows have moved to earlier pages. So unless the
-   * total is still the same, this also loads the earlier pages again, from the last to the first, until it finds a row that is already
-   * loaded.
+   * Loads the rows after those in the list. If the total has changed, rows may have been deleted on the server, and later rows may have
+   * moved to earlier pages. So this then also requests the earlier pages, going backwards until a page contains a row that is already in
+   * the list.
    */
   private async fetchNextPage(page: number): Promise<PageReply<Row>> {
     const next = await this.fetchPageRange(page, 1)

@@ -13,7 +13,7 @@ export type SearchValues = Record<string, string>
 export interface SearchField {
   /** The key in `SearchValues` for the displayed text, such as "supplierName". */
   key: string
-  /** The key in `SearchValues` for the id or key of the chosen option, such as "supplierId". */
+  /** The key in `SearchValues` for the value that identifies the chosen option, such as "supplierId". */
   id?: string
   placeholder: string
   icon?: string
@@ -48,7 +48,7 @@ interface FieldButton {
 
 /**
  * Returns a button that scans a code with the camera and searches for it. With `ignoreOtherFields`, searches only for the code, and a
- * failed scan changes nothing. Otherwise, searches with the values of all fields, and a failed scan clears the field, so that its old text
+ * failed scan changes nothing. Without it, searches with the values of all fields, and a failed scan clears the field, so that its old text
  * isn't mistaken for the scanned code.
  */
 export const createScanButton = (ignoreOtherFields = false): FieldButton => ({
@@ -153,7 +153,7 @@ export class SearchForm extends ReactiveObject {
     for (const inner of this.fields) if (inner.dependsOn === field.id) this.setFieldValue(inner, '')
   }
 
-  /** Removes everything that isn't part of a number from a number field. Called when the user leaves a field. */
+  /** Called when the user leaves a field. If it is a number field, removes all characters that don't belong in a number. */
   removeNonNumericCharacters(field: SearchField): void {
     if (field.number) this.setFieldValue(field, cleanDecimal(this.values[field.key] ?? ''))
   }

@@ -3,22 +3,22 @@ import { back, currentScreen, screens } from './navigation'
 import { getCurrentSpinner, overlay, SPINNER_DELAY } from './overlay'
 import { scanHandlers } from './stray-scans'
 
-/** Handles the phone's back key: cancels the current wait, closes the topmost dialog, or closes the screen. */
+/** Handles the phone's back key: cancels the spinner, closes the topmost dialog, or closes the screen. */
 export function pressBack(): void {
   const spinner = getCurrentSpinner()
   if (spinner) {
     spinner.cancel?.()
-    // stop if the wait can't be cancelled, or if the user has seen the spinner and meant to cancel it. At first, the spinner is invisible,
-    // so the user meant the dialog or screen beneath it
+    // Stop here if the spinner can't be cancelled, or if it was already visible, because the user then only wanted to cancel it. While it
+    // is still invisible, the user can only mean the dialog or screen beneath it, so go on.
     if (overlay.masks.length > 0 || performance.now() - spinner.startedAt > SPINNER_DELAY) return
-    // but two quick presses must not leave the app
+    // this may be the second of two quick presses, which must not leave the app
     if (dialogs.length === 0 && screens.length <= 1) return
   }
-  // like a tap, the back key shows that the user is looking at the screen, so the numbers that they type next go to what they see
+  // like a tap, the back key shows that the user is looking at the screen (see `scans.ts`)
   scanHandlers.markScreenAndCodesSeen()
   const dialog = dialogs[dialogs.length - 1]
   const screen = currentScreen()
-  // the user expects a question that opens now, such as whether to leave
+  // the user expects a question that opens now, such as whether to discard changes, so `TapShield` needn't block their taps for longer
   overlay.lastUsedScreenId = screen?.id
   if (dialog) (dialog.onBack ?? dialog.close)()
   else if (screen?.onBack) screen.onBack()

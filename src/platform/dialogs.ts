@@ -2,7 +2,10 @@ import { type Component, type InjectionKey, inject, markRaw, shallowReactive, sh
 import { currentScreen } from './navigation'
 import QuestionDialog from './QuestionDialog.vue'
 
-/** Receives the keys that the user types on the device: an open popup, or a scanned code, which stores the quantity typed after it. */
+/**
+ * Receives the keys that the user types on the device. This is either an open popup or a scanned code, which stores the number that belongs
+ * to it (see `scans.ts`).
+ */
 export interface Keypad {
   /** Handles a key. Returns false if the key has no effect here. */
   press(key: string): void | false

@@ -49,9 +49,9 @@ export class KeyRun {
   }
 
   /**
-   * Whether the text came so fast that it must be from a scanner. `enterTime` is the time of the Enter after the text. For short texts, the Enter
-   * must be fast as well, because a person may type a few keys quickly, or choose a whole word on the phone's keyboard. Chinese text is
-   * never from a scanner: people choose whole words to enter it.
+   * Whether the text came so fast that it must be from a scanner. `enterTime` is the time of the Enter after the text. For short texts, the
+   * Enter must be fast as well, because a person may type a few keys quickly, or choose a whole word on the phone's keyboard. Chinese text
+   * is never from a scanner: people choose whole words to enter it.
    */
   isFromScanner(enterTime: number): boolean {
     return (
@@ -71,7 +71,8 @@ export class KeyRun {
   private isTextLikelyCode(): boolean {
     const text = normalizeNumber(this.text)
     if (/[^\d.,]/.test(text)) return text.length > 1
-    // a number has one point and few decimals, unlike a shelf label such as 01.02.03, or a barcode that was scanned right after "18.8"
+    // A number has one point and at most eight decimals. A shelf label such as 01.02.03 has more points, and a typed 18.8 that is followed
+    // by a scanned barcode has more decimals.
     if (/^\d*(,\d*)*\.?\d{0,8}$/.test(text) && /[.,]/.test(text)) return false
     return text.length >= MIN_BARCODE_LENGTH || (this.hasScannerSpeed && text.length >= MIN_CODE_LENGTH)
   }

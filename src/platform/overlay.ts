@@ -29,7 +29,10 @@ export const overlay = shallowReactive({
   toastCount: 0,
   /** Notices that are shown while there is no toast, for as long as they apply. Only the first one is visible. */
   waiting: [] as readonly Readonly<{ text: string }>[],
-  /** Scanned codes that weren't entered. They are shown above the notices until the user has seen them. */
+  /**
+   * Scanned codes that weren't entered, for example because no product was found. They are shown above the notices until the user has seen
+   * them.
+   */
   unknownCodes: undefined as UnknownCodes | undefined,
   /** The spinners that block the screen while the user waits. */
   masks: [] as readonly Spinner[],

@@ -16,15 +16,18 @@ import { addToUnknownCodes, CODE_MESSAGE_TIME } from './unknown-codes'
 
 /*
  * Handles the number keys of the device and the codes of its scanner. Both arrive in the same field, either as key events or as text from
- * an input method. At first, each key is treated as part of a number and goes to the open popup. Once the keys turn out to be a code, they
- * are removed from the popup and written into the scan field, which submits the code on Enter. `KeyRun` tells codes from numbers, and
- * `scans.ts` decides where the numbers go.
+ * an input method. At first, each key is treated as part of a typed number, which goes to the open popup or belongs to the last scanned
+ * code (see `scans.ts`). Once the keys turn out to be a code, the number is taken back, and the code is written into the scan field, which
+ * submits the code on Enter. `KeyRun` tells codes from numbers.
  */
 
 type Field = HTMLTextAreaElement
 
 let currentRun = new KeyRun()
-/** Functions that undo the keys of the current run, either in the popup or in the scanned code that has stored them. */
+/**
+ * Functions that take back the keys of the current run, in case they turn out to be a code. Each function restores the earlier number in
+ * the open popup, or the one that is stored with the last scanned code.
+ */
 let undoActions: (() => void)[] = []
 /** The field into which the browser has written all keys of the current run, if there is one. */
 let fieldWithRun: Field | undefined
@@ -39,11 +42,8 @@ function startKeyRun(time: number): void {
   fieldWithRun = undefined
 }
 
-/** Whether a dialog lies over this scan field. */
 const isUnderDialog = (field?: Field) => isScreenCoveredByDialog() && !field?.closest('[role=dialog]')
-/**
- * Whether the field currently accepts only scanned codes, because typed numbers go to a popup or belong to a code that was scanned before.
- */
+/** Whether the field currently accepts only scanned codes, because typed numbers go to a popup or belong to the last scanned code. */
 const isLimitedToScannedCodes = (field?: Field) => getReceiverOfTypedKeys() !== undefined || isUnderDialog(field)
 
 function setFieldText(field: Field, text: string): void {
@@ -57,10 +57,7 @@ function insertText(field: Field, text: string): void {
   field.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
-/**
- * Sends the digits and decimal points of a text to the open popup or to the last scanned code, depending on which one receives typed
- * numbers.
- */
+/** Sends the digits and decimal points of a text to the last scanned code if they belong to it, or else to the open popup. */
 function sendDigitsToReceiver(text: string): void {
   for (const key of normalizeNumber(text)) {
     const receiver = getReceiverOfTypedKeys()
@@ -81,7 +78,7 @@ function handleTypedText(text: string, at: number, field?: Field): boolean {
   if (currentRun.isCode && !wasCode) for (const undo of undoActions.reverse()) undo()
   if (!currentRun.isCode && isTaken) sendDigitsToReceiver(text)
   if (!currentRun.isCode || isWritten) return isTaken
-  // the field lacks the first keys of the code, because they went to a popup, or to another field that had the focus then
+  // the first keys of the code went to a popup, or to another field that had the focus then, so write the whole code into this field
   if (field) setFieldText(field, currentRun.text)
   return true
 }
@@ -93,9 +90,9 @@ function handleEnter(at: number, field?: Field, isHeldDown = false): boolean {
   const endsCode = isReceivingScannedCode(at)
   const isSecondEnter = !ended.text && at - ended.lastKeyAt < secondEnterTime
   startKeyRun(at)
-  // Ignore a second Enter from the scanner for a while: a popup may open after the scan, and the Enter would confirm it before the user has
-  // seen it. If a popup was already open, ignore it only briefly: the next Enter may come from the user, who confirms the number that they
-  // typed there before.
+  // Ignore another Enter for a while: it would confirm a popup that has just opened after a scan, before the user has seen the popup. If a
+  // popup was already open during the scan, ignore Enter only briefly: the user may be confirming a number that they typed there before the
+  // scan.
   if (!isSecondEnter) secondEnterTime = endsCode && getKeypadOfTopDialog() ? USUAL_KEY_PAUSE : MAX_KEY_PAUSE
   if (endsCode) return finishCodeOnEnter(ended, at, isWritten, field)
   if (isSecondEnter || isHeldDown) return true
@@ -111,7 +108,7 @@ function finishCodeOnEnter(finishedRun: KeyRun, enterTime: number, isCodeInField
   // slowly: slow scanners are more common than people who type that many digits without a pause.
   const isScanned = finishedRun.isFromScanner(finishedRun.lastKeyAt) || /^\d+$/.test(text)
   if (!field) {
-    // no field accepts codes here: mark the code as not found, so that a number that is typed next doesn't go to the open popup
+    // no field accepts codes here: mark the code as not found, so that the next typed number belongs to it and doesn't go to the open popup
     if (registerCodeUnlessRepeated(text.trim(), isScanned)) markAsNotFoundIfScanned(text.trim())
     return false
   }
@@ -126,8 +123,8 @@ function finishCodeOnEnter(finishedRun: KeyRun, enterTime: number, isCodeInField
 
 /** Handles an Enter after text that the user typed while no popup was open. Returns false if the field should submit the text. */
 function handleEnterAfterTypedText(field: Field): boolean {
-  // If the number was meant for a code that wasn't found, keep it in the field and select it. The user can then look it up as a code with
-  // another Enter, and the next scan replaces it.
+  // If the number belonged to a code that wasn't found, leave the number selected in the field: another Enter looks it up as a code, and
+  // the next scan replaces it.
   if (reportNumberAfterUnknownCode(normalizeNumber(field.value))) field.select()
   // The user may have tapped a line whose popup is about to open. Drop the number: it must not be confirmed in the popup before the user
   // has seen the popup.
@@ -145,7 +142,7 @@ function handleBackspace(at: number, field?: Field): boolean {
   secondEnterTime = 0
   const receiver = getReceiverOfTypedKeys()
   if (receiver && receiver.press('delete') !== false) return true
-  // the user can't mean a typed number, because there is none, so they must be looking at the screen
+  // Backspace has nothing to delete, so the user must be looking at the screen
   if (!receiver && !field?.value) markScreenAsSeen()
   return isUnderDialog(field)
 }
@@ -195,7 +192,7 @@ export function handleTextWithoutKeyEvents(event: InputEvent | CompositionEvent)
   const field = getScanField(event.target)
   const isKnown = data === lastBrowserKey
   lastBrowserKey = ''
-  // ignore text that an input method is still composing, whose events aren't cancelable: the same text arrives again at the end
+  // Ignore events that can't be cancelled: an input method is still composing their text, and sends the same text again at the end.
   if (!field || !data || !event.cancelable || isKnown) return
   const isComposed = type === 'compositionend'
   const isTaken = isLimitedToScannedCodes(field)
@@ -214,8 +211,8 @@ export function handleTextWithoutKeyEvents(event: InputEvent | CompositionEvent)
 }
 
 /**
- * Handles a pasted list of codes. The last code is submitted even if no line break follows it. Users who paste a list are looking at the
- * screen, so the numbers that they type next go to the popup or field that they see.
+ * Handles a pasted list of codes. The last code is submitted even if no line break follows it. Numbers that are typed next don't belong to
+ * that code, because a user who pastes codes is looking at the screen.
  */
 export function submitPastedCodes(event: ClipboardEvent): void {
   // read the clipboard, because some browsers remove the line breaks when they insert the text
@@ -231,7 +228,6 @@ export function submitPastedCodes(event: ClipboardEvent): void {
   markScreenAsSeen()
 }
 
-/** Whether a scanner is sending a code at the moment. */
 export const isReceivingScannedCode = (time = performance.now()): boolean =>
   currentRun.isCode && currentRun.isContinuedByKeyAt(time)
 

@@ -26,7 +26,7 @@ export interface Runtime {
   takeReferrer(): Referrer | undefined
   /** Calls `listener` each time the app comes back to the foreground. */
   onShow(listener: () => void): void
-  /** Keeps the screen on and the phone unlocked, until it is called with false. */
+  /** Keeps the screen on and the phone unlocked. Pass false to end this. */
   keepAwake(on: boolean): void
 }
 
@@ -43,8 +43,9 @@ export const runtime: Runtime = {
   installedVersion: async () => undefined,
   downloadPackage: () => Promise.reject(new NotAvailableError()),
   installPackage: () => Promise.reject(new NotAvailableError()),
-  // Goes back to the app's first history entry, and from there to the page before the app. back-key.ts numbers the entries in
-  // `history.state`. If there is no page before the app, the browser itself handles the next press of the back key.
+  // Goes back to the app's first history entry, and from there to the page before the app. `history.state` is the number of the current
+  // entry, see back-key.ts. If there is no page before the app, the app stays open, and the browser itself handles the next press of the
+  // back key.
   quit() {
     addEventListener('popstate', () => history.back(), { once: true })
     history.go(-history.state)

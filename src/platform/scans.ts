@@ -3,14 +3,14 @@ import { overlay } from './overlay'
 import { hideUnknownCodesOnceSeen, reportUnknownCode } from './unknown-codes'
 
 /*
- * Decides where the numbers go that the user types on the number keys of the device: to a scanned code, or to the open popup.
+ * Decides whether a number that the user types on the device's number keys belongs to a scanned code, or to what is on the screen.
  *
- * Users who scan many products don't look at the screen: they scan, type a quantity, press Enter and scan the next product. So while a
- * scanned code is queued or being looked up, typed keys are stored with that code, even if another popup is open. Otherwise the keys go
- * to the topmost popup.
+ * Many users scan a product, type its quantity and scan the next one without looking at the screen. So a typed number belongs to the last
+ * scanned code, even if the popup of an earlier product is still open: the app stores the number until the popup of that code opens. As
+ * soon as the user looks at the screen, typed numbers go to the popup or field that they see.
  *
- * A user who touches the screen, types a code by hand, or presses Backspace with nothing to delete is looking at the screen. From then
- * on, their keys go to what they see.
+ * The app assumes that users look at the screen when they touch it, press the back key, type or paste a code, or press Backspace with
+ * nothing to delete.
  */
 
 /** Returns the keypad of the topmost dialog. Returns undefined while a spinner is shown, because dialogs accept no keys then. */
@@ -18,15 +18,15 @@ export const getKeypadOfTopDialog = (): NumberKeypad | undefined =>
   overlay.masks.length === 0 ? dialogs[dialogs.length - 1]?.keypad : undefined
 
 /**
- * The code that typed keys belong to: the last scanned one, or the one being processed. Cleared when the user touches the screen, or shows
- * in another way that they are looking at it.
+ * The code to which typed numbers belong: the last scanned one, or the one being processed. Undefined after the user has looked at the
+ * screen, until the next code is scanned or processed.
  */
 let latestScan: Scan | undefined
-/** How many times the user has shown that they are looking at the screen, for example by touching it. */
+/** How many times the user has looked at the screen. */
 let lookCount = 0
 /**
- * Users often pull the scanner's trigger twice, which sends the code again. While a dialog is open, a repeated location is only ignored if
- * it arrives within this time, in milliseconds.
+ * The longest time between the two scans of a double pull of the trigger, in milliseconds. Only applies to locations, and only while a
+ * dialog is open. At other times, any repetition counts as a double pull.
  */
 const DOUBLE_PULL_TIME = 600
 
@@ -53,15 +53,18 @@ export class Scan implements Keypad {
   constructor(
     readonly code: string,
     /**
-     * Whether a hand-held scanner sent the code. Otherwise, the user has typed it or used the camera, so they see on the screen whether the
-     * code is found.
+     * Whether a hand-held scanner sent the code. Otherwise, the user has typed it or used the camera, so they are looking at the screen and
+     * see whether the code is found.
      */
     readonly isScanned: boolean,
   ) {}
 
   /** Called when the stored numbers have changed. */
   onKeysChanged = (): void => {}
-  /** Called when a double pull of the trigger has sent the code again, in case the first scan has had no effect yet. */
+  /**
+   * Called when a double pull of the trigger has sent the code again. Can repeat the lookup of a location, in case the first lookup has
+   * failed.
+   */
   onRepeatedScan = (): void => {}
 
   /** The stored numbers, separated by spaces, to show them to the user. */
@@ -76,7 +79,7 @@ export class Scan implements Keypad {
   private get hasTypedNumberWithoutEnter(): boolean {
     return /[^⏎]$/.test(this.typedKeys)
   }
-  /** Whether the next typed key belongs to this scan, which then stores the key or passes it on to the open `popup`. */
+  /** Whether the next typed key belongs to this code. If so, `press` stores the key, or passes it on to the open `popup`. */
   shouldTakeKeys(popup = getKeypadOfTopDialog()): boolean {
     if (this.state === 'read' || this.state === 'over') return false
     return this.state === 'waits' || this.hasTypedNumberWithoutEnter || popup !== undefined || overlay.masks.length > 0
@@ -86,7 +89,7 @@ export class Scan implements Keypad {
     const popup = getKeypadOfTopDialog()
     // without a number before it, Enter is meant for the open popup
     if (key === 'enter' && !this.hasTypedNumberWithoutEnter) return popup ? popup.press(key) : false
-    // no number is stored here that the user could mean, so they must be looking at the screen and mean the number in the open popup
+    // Backspace has no stored number to delete here, so the user must be looking at the screen and mean the number in the open popup
     if (key === 'delete' && !this.typedKeys && this.state === 'waits') {
       markScreenAsSeen()
       return popup ? popup.press(key) : latestScan === this ? undefined : false
@@ -95,7 +98,8 @@ export class Scan implements Keypad {
     // pass the key on to the open popup, unless the first part of the number is still stored here: then store the rest here, too
     if (this.state === 'open' && popup && !(popup.hasFocus && this.hasTypedNumberWithoutEnter)) {
       popup.press(key)
-      // if no field of the popup has the focus, also store the key here, because the screen lists stored numbers beside their codes
+      // If no field of the popup has the focus, the popup hasn't taken the key. So store the key here, and the screen shows the number
+      // beside its code.
       if (popup.hasFocus) return
     }
     this.typedKeys =
@@ -108,7 +112,8 @@ export class Scan implements Keypad {
     const { typedKeys, isProductCode, state } = this
     const bringBack = state === 'open' ? getKeypadOfTopDialog()?.remember() : undefined
     return () => {
-      // if the state has changed since, restore only the unconfirmed number: a popup has received the others, or they were reported
+      // If the state has changed in the meantime, the confirmed numbers have already gone to a popup or been reported. So restore only the
+      // unconfirmed one.
       this.typedKeys = this.state === state ? typedKeys : typedKeys.replace(/.*⏎/, '')
       this.isProductCode = isProductCode
       bringBack?.()
@@ -117,7 +122,7 @@ export class Scan implements Keypad {
   }
 
   /**
-   * Called when it is this code's turn in the queue. From now on, typed keys belong to this code, unless another one still receives them.
+   * Called when it is this code's turn in the queue. From now on, typed keys belong to this code, unless they still belong to another one.
    */
   startProcessing(): void {
     if (latestScan?.shouldTakeKeys()) return
@@ -127,8 +132,8 @@ export class Scan implements Keypad {
   }
 
   /**
-   * Types the stored number into the popup that has just opened for the code. Confirms the number there if the user has pressed Enter after
-   * it. But if the user has looked at the screen since the scan, they confirm the number themselves, or replace it.
+   * Types the stored number into the popup that has just opened for the code. If the user has pressed Enter after the number, also confirms
+   * it there, unless they have looked at the screen since the scan: they then confirm the number themselves, or replace it.
    */
   typeStoredNumberIntoPopup(popup: NumberKeypad): void {
     this.state = 'open'
@@ -147,7 +152,7 @@ export class Scan implements Keypad {
   finishProcessing(): void {
     // the user may still type a number for a scanned code that wasn't found
     const isAwaited = this.state === 'missed' && this.isScanned && this.isScreenUnseenSinceScan && !this.typedKeys
-    // a user who has touched the screen has seen the stored number, and has typed it into the popup themselves
+    // if the user has looked at the screen, assume that they typed the stored number into the popup themselves, so don't report it
     const isSeen = this.state === 'open' && !this.isScreenUnseenSinceScan
     const unfinishedNumber = latestScan === this ? this.typedKeys.replace(/.*⏎/, '') : ''
     this.typedKeys = this.typedKeys.slice(0, this.typedKeys.length - unfinishedNumber.length)
@@ -166,26 +171,26 @@ export class Scan implements Keypad {
   }
 
   /**
-   * Whether `code` is this code again, because the user has pulled the scanner's trigger twice. This is assumed while this code is waiting
-   * for its quantity, and after it was used as a location. `firstKeyAt` is the time when `code` started to arrive.
+   * Whether `code` repeats this scan, because the user has pulled the scanner's trigger twice. This is assumed if this code is still being
+   * processed and has no quantity yet, or if it was used as a location. `firstKeyAt` is the time when `code` started to arrive.
    */
   isDuplicateScan(code: string, firstKeyAt: number): boolean {
     const isAwaitingNumber = (this.state === 'waits' || this.state === 'open') && !this.isProductCode
-    // while a dialog is open, a location may be repeated on purpose, because two warehouses can each have a location with this name: so
-    // only a quick repetition is a double pull
+    // While a dialog is open, the user may scan the same location twice on purpose, because two warehouses can each have a location with
+    // this name. So only a quick repetition is a double pull.
     const time = dialogs.length > 0 ? DOUBLE_PULL_TIME : Number.POSITIVE_INFINITY
     return code === this.code && (isAwaitingNumber || (this.isLocation && firstKeyAt - this.readAt < time))
   }
 }
 
-/** Makes `scan` the code that the next typed keys belong to. Without `scan`, they belong to no code. */
+/** Makes `scan` the code to which the next typed keys belong. Without `scan`, they belong to no code. */
 function setLatestScan(scan?: Scan): void {
   const before = latestScan
   latestScan = scan
   if (before?.state === 'missed') before.finishProcessing()
 }
 
-/** Called when the user is looking at the screen. From now on, the numbers that they type go to the popup or field that they see. */
+/** Called when the user looks at the screen (see above). From now on, typed numbers go to the popup or field that they see. */
 export function markScreenAsSeen(): void {
   // behind a spinner there is nothing new to see
   if (overlay.masks.length > 0) return
@@ -193,6 +198,10 @@ export function markScreenAsSeen(): void {
   setLatestScan()
 }
 
+/**
+ * Called when the user touches the screen or presses the back key. Also removes the list of unknown codes, once it has been visible for
+ * long enough.
+ */
 export function markScreenAndCodesSeen(): void {
   hideUnknownCodesOnceSeen()
   markScreenAsSeen()
@@ -211,7 +220,7 @@ export function getReceiverOfTypedKeys(): Keypad | undefined {
 export function registerCodeUnlessRepeated(code: string, isScanned: boolean, firstKeyAt = performance.now()): boolean {
   const isRepeated = latestScan?.isDuplicateScan(code, firstKeyAt)
   if (isRepeated) latestScan?.onRepeatedScan()
-  // codes from slow scanners look as if they were typed, but nobody types a code while a spinner is shown
+  // nobody types a code while a spinner is shown, so a code that arrives then is from a slow scanner, even if it looks typed
   else if (isScanned || overlay.masks.length > 0) setLatestScan(new Scan(code, true))
   else markScreenAsSeen()
   return !isRepeated
@@ -221,7 +230,7 @@ export function registerCodeUnlessRepeated(code: string, isScanned: boolean, fir
 export const findOrCreateScan = (code: string): Scan =>
   latestScan?.state === 'read' && latestScan.code === code ? latestScan : new Scan(code, false)
 
-/** Called when a submitted code wasn't found. Returns whether a scanner sent the code: if so, the next typed number belongs to it. */
+/** Called when a submitted code wasn't found. Returns true if a scanner sent the code: the next typed number then belongs to the code. */
 export function markAsNotFoundIfScanned(code: string): boolean {
   const scan = findOrCreateScan(code)
   if (scan.isScanned) scan.state = 'missed'
@@ -229,8 +238,8 @@ export function markAsNotFoundIfScanned(code: string): boolean {
 }
 
 /**
- * If the last scanned code wasn't found, the next typed number was meant for it. Tells the user that neither was entered. Returns false if
- * there is no such code, or if `text` may be a code itself: more than five digits without a decimal point.
+ * If the last scanned code wasn't found, the typed number `text` belongs to it: reports both as not entered, and returns true. Returns
+ * false if the last scanned code was found, or if `text` may be a code itself, with more than five digits and no decimal point.
  */
 export function reportNumberAfterUnknownCode(text: string): boolean {
   if (latestScan?.state !== 'missed' || !/^(\d{1,5}|\d*\.\d+)$/.test(text.replace(/,/g, ''))) return false

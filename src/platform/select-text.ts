@@ -4,8 +4,8 @@ const TAP_SETTLE_TIME = 1000
 export type TextField = HTMLInputElement | HTMLTextAreaElement
 
 /**
- * Events after which the cursor is corrected. They include keys, because a scanner may send one before the browser reports
- * `selectionchange`.
+ * Events after which the cursor is corrected. Key events are included because a scanner's first key may arrive before `selectionchange`,
+ * while the cursor is still in the wrong place.
  */
 const correctingEvents = ['selectionchange', 'keydown', 'beforeinput']
 const endingEvents = ['keydown', 'beforeinput', 'pointerdown', 'blur']
@@ -16,10 +16,10 @@ const endingEvents = ['keydown', 'beforeinput', 'pointerdown', 'blur']
  */
 export function correctCursorAfterTap(field: TextField, correct: () => void): void {
   const stopCorrecting = (event?: Event) => {
-    // scanners press Shift before a capital letter
+    // go on after Shift, because scanners press it before a code that starts with a capital letter
     if ((event as KeyboardEvent | undefined)?.key === 'Shift') return
     clearTimeout(endTimer)
-    // many users tap again while the phone's keyboard is opening
+    // after another tap on the field, go on for another second: many users tap again while the phone's keyboard is opening
     if (event?.type === 'pointerdown' && event.target === field) endTimer = setTimeout(stopCorrecting, TAP_SETTLE_TIME)
     else {
       for (const name of correctingEvents) document.removeEventListener(name, correct, true)

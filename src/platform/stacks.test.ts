@@ -41,7 +41,7 @@ test('returnTo goes back to an open screen, or opens it if it is missing', async
   expect(paths()).toEqual(['/menu', '/other'])
 })
 
-test('during a wait, the back key cancels the wait if that is possible, and otherwise does nothing', async () => {
+test('while a spinner is shown, the back key cancels it if that is possible, and otherwise does nothing', async () => {
   await push('/list')
   const wait = (since: number) => {
     vi.spyOn(performance, 'now').mockReturnValueOnce(since)
@@ -56,7 +56,7 @@ test('during a wait, the back key cancels the wait if that is possible, and othe
   wait(performance.now() - 1000)
   pressBack()
   expect([overlay.masks.length, paths()]).toEqual([0, ['/menu', '/list']])
-  // a wait that isn't visible yet doesn't stop the back key
+  // a spinner that isn't visible yet doesn't stop the back key
   for (const _ of [1, 2]) {
     wait(performance.now())
     pressBack()
@@ -73,11 +73,11 @@ test('two quick taps open one screen, and going back cancels a screen that is st
   expect(paths()).toEqual(['/menu'])
 })
 
-test('a slowly loading screen shows a mask, and can be cancelled', async () => {
+test('a slowly loading screen shows a spinner, and can be cancelled', async () => {
   let arrive = (_: object) => {}
   const load = () => new Promise<object>(resolve => (arrive = resolve))
   setUpNavigation({ findRoute: () => ({ title: '', load }), leaveApp })
-  // users with gloves tap twice: there must still be only one wait to cancel
+  // users with gloves tap twice: there must still be only one spinner to cancel
   const openings = [push('/slow'), push('/slow')]
   await vi.waitFor(() => expect(overlay.masks).toMatchObject([{ text: '加载中' }]))
   overlay.masks[0]?.cancel?.()
@@ -89,7 +89,7 @@ test('a slowly loading screen shows a mask, and can be cancelled', async () => {
   expect(paths()).toEqual(['/menu'])
 })
 
-test('the back key first affects a mask, then the topmost dialog, then the screen, and finally leaves the app', async () => {
+test('the back key first affects a spinner, then the topmost dialog, then the screen, and finally leaves the app', async () => {
   await push('/list')
   const answers = vi.fn()
   void openDialog({}, {}).then(() => answers('below'))
@@ -112,7 +112,7 @@ test('the back key first affects a mask, then the topmost dialog, then the scree
   expect(leaveApp).toHaveBeenCalledOnce()
 })
 
-test('dialogs and masks close with their screens', async () => {
+test('dialogs and spinners close with their screens', async () => {
   const answer = openDialog({}, {})
   const end = showSpinner()
   await relaunch('/login')
@@ -137,7 +137,7 @@ test('a dialog with `stays` reuses the elements of the last one, if no other dia
   expect(hiddenDialog.value).toBeUndefined()
 })
 
-test('the screen stays blocked until the last of several masks has ended', async () => {
+test('the screen stays blocked until the last of several spinners has ended', async () => {
   const end = showSpinner('加载中')
   await expect(runWithSpinner('保存中...', () => Promise.reject(new Error('x')))).rejects.toThrow('x')
   expect(overlay.masks).toMatchObject([{ text: '加载中' }])

@@ -18,17 +18,21 @@ export const isTextField = (element: EventTarget | null): boolean =>
 export const scanHandlers = {
   /** Called first for every key. Returns true for an Enter that needs no further handling. */
   handleKey: (_event: KeyboardEvent): boolean => false,
+  /** Called when the user touches the screen or presses the back key, see `scans.ts`. */
   markScreenAndCodesSeen: () => {},
   /** Moves a code to the scan field if it was scanned into another field, such as a price. Returns false if there is no scan field. */
   moveToScanField: (_code: string): boolean => false,
-  /** Adds a code that no field has accepted to the list of unknown codes: another toast may replace the message about it at once. */
+  /**
+   * Adds a code that no field has accepted to the list of unknown codes. The list stays on the screen, while the toast about the code may
+   * soon be replaced by another one.
+   */
   addToUnknownCodes: (_code: string): void => {},
 }
 
 /**
  * Tells the user that a code wasn't entered, and that they have to tap a field first. Without the second part, the message would sound as
  * if the product were unknown. If `isComplete` is true, the code is also added to the list of unknown codes, which stays on the screen for
- * longer. It is false for pasted text, and for the first part of a code that is still arriving.
+ * longer. Pass false for pasted text, and for the first part of a code that is still arriving.
  */
 export function reportCodeNotEntered(code: string, isComplete = true): void {
   // if a password field is visible, don't show the text: it may be a password that the user typed without tapping the field
@@ -71,13 +75,13 @@ const isSearchField = (element: EventTarget | null): element is HTMLInputElement
 function prepareSearchFieldsForScans(): void {
   // Many scanners send a code as one string that ends in a line break. Single-line fields ignore the line break, so simulate an Enter.
   const convertLineBreakToEnter = ({ target, data, cancelable }: InputEvent | CompositionEvent) => {
-    // skip text that an input method is still composing, whose events aren't cancelable: the same text arrives again at the end
+    // Skip events that can't be cancelled: an input method is still composing their text, and sends the same text again at the end.
     if (!cancelable || !/[\r\n]$/.test(data ?? '') || !isSearchField(target)) return
     const options = { bubbles: true, cancelable: true }
     const enter = target.form
       ? new Event('submit', options)
       : new KeyboardEvent('keydown', { ...options, key: 'Enter' })
-    // the field doesn't contain the text yet
+    // wait until the field contains the text
     setTimeout(() => (target.form ?? target).dispatchEvent(enter))
   }
   // When a tap focuses a search field, select its text, so that the next code replaces it. If the field already has the focus, select

@@ -11,13 +11,16 @@ interface UnknownCode {
   readonly reportedAt: number
 }
 /**
- * Codes that weren't entered, for example because no product was found. The list stays on the screen until the user has looked at it, so
- * that they know what they still have to enter.
+ * Codes that weren't entered, for example because no product was found. Many users don't look at the screen while they scan, so the list
+ * stays until they have seen it, and know what they still have to enter.
  */
 export interface UnknownCodes {
   readonly text: string
   readonly codes: readonly UnknownCode[]
-  /** Whether the user has touched the screen and no dialog covers the list. The list is then shown in full, and soon disappears. */
+  /**
+   * Whether the user has touched the screen and can see the list, because no dialog covers it. The whole list is then shown for a few more
+   * seconds, before it is removed.
+   */
   readonly isSeenByUser?: boolean
 }
 
@@ -39,7 +42,7 @@ function removeUnknownCodes(shouldRemove: (missed: UnknownCode) => boolean): voi
   if (all.some(shouldRemove)) showUnknownCodes(all.filter(missed => !shouldRemove(missed)))
 }
 
-/** Adds a code to the list of unknown codes, with the reason and the number that the user typed after the code. */
+/** Adds a code to the list of unknown codes, with the reason and the typed number that belongs to the code. */
 export function addToUnknownCodes(reason: string, code: string, typedNumber = ''): UnknownCode {
   const { codes: all = [] } = overlay.unknownCodes ?? {}
   // If the code is already listed without a number, replace that entry: the user has now typed the number, or scanned the code again.
@@ -52,8 +55,8 @@ export function addToUnknownCodes(reason: string, code: string, typedNumber = ''
 
 /**
  * Adds a code to the list of unknown codes, and shows a toast. The toast repeats all recent codes, because several toasts in quick
- * succession couldn't be read. With `isTyped`, the code disappears from the list together with the toast: users who type a code see the
- * toast at once.
+ * succession couldn't be read. With `isTyped`, the code disappears from the list together with the toast: a user who types a code is
+ * looking at the screen, and sees the toast at once.
  */
 export function reportUnknownCode(reason: string, code: string, typedNumber?: string, isTyped = false): void {
   const missed = addToUnknownCodes(reason, code, typedNumber)

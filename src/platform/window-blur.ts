@@ -47,9 +47,9 @@ function correctCursorOnNextTap(field: TextField): void {
 }
 
 /**
- * Hides from all fields that the window loses and regains the focus, for example during a phone call. A blur event would tell the fields
- * that the user has finished typing, but they continue after the call. If the field itself loses the focus in the meantime, it gets its
- * blur event when the user is back.
+ * Keeps the fields from noticing when the window loses and regains the focus, for example during a phone call. A blur event would tell the
+ * fields that the user has finished typing, but they continue after the call. If the field itself loses the focus in the meantime, it gets
+ * its blur event when the user is back.
  */
 export function ignoreWindowBlur(): void {
   for (const name of ['blur', 'focusout']) addEventListener(name, stopBlurFromWindow, true)

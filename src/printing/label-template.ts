@@ -27,7 +27,7 @@ export interface LabelElement {
   /** The position in the template designer, in pixels from the top left corner inside the margin. */
   x: number
   y: number
-  /** Not used for printing, because printers have only one font size. Stored for other programs that read the templates. */
+  /** Not used for printing, because printers have only one font size. Saved for other programs that read the templates. */
   fontSize: number
   rotation: number
   scaleX: number

@@ -39,8 +39,8 @@ function showProgress(job: Job): void {
 }
 
 /**
- * Removes all other jobs for an unreachable printer from the queue. Otherwise the printer would print them unexpectedly once it is
- * back. Returns the number of removed jobs.
+ * Removes all other jobs for an unreachable printer from the queue, so that the printer doesn't print them unexpectedly once it is
+ * reachable again. Returns the number of removed jobs.
  */
 function dropJobsForSamePrinter({ device }: Job): number {
   const others = jobs.splice(1)

@@ -3,7 +3,7 @@ import { bluetooth } from '@/platform/bluetooth'
 import { runWithSpinner, toast } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 
-/** A printer as it is stored on the phone: the Bluetooth device, and the service and characteristics for printing. */
+/** A printer as it is saved on the phone: the Bluetooth device, and the service and characteristics for printing. */
 export interface BlueDevice {
   deviceId: string
   name: string
@@ -13,7 +13,7 @@ export interface BlueDevice {
 }
 
 export const printerConnection = shallowReactive({
-  /** "1" while the printer is connected, otherwise "0". Also stored on the phone. */
+  /** "1" while the printer is connected, otherwise "0". Also saved on the phone. */
   blueState: '0',
   /** How many times the user has tried to print without a printer. */
   failedPrints: 0,

@@ -13,8 +13,8 @@ interface DraftContent {
   /** The user's changes outside of the form; see `valuesOutsideForm` in `RecordEdit`. */
   own: Fields
   /**
-   * The values of the changed fields in several versions of the record: as loaded, as sent to the server and, last, as the user has left
-   * them. If the server has any other value when the draft is restored, a colleague has changed the field.
+   * Several versions of the changed fields: as loaded, as sent by each save, and as the user has left them. If a field has another value on
+   * the server when the draft is restored, a colleague has changed it.
    */
   before: readonly FieldTexts[]
   /** Names of the password fields that the user has filled in. The passwords themselves aren't stored. */
@@ -90,8 +90,8 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
 }
 
 /**
- * Stores the unsaved changes of a record's form as a draft. `path` is the address at which the list reopens the draft. By default, this is
- * the `draftAddress` or, if the screen's path ends in "/add", that path, because lists look for drafts there. Other forms have no drafts.
+ * Stores the unsaved changes of a record's form as a draft. `path` is the address at which the list finds the draft and reopens it. It
+ * defaults to `draftAddress`, or else to the screen's own path if that ends in "/add". Without a path, no draft is stored.
  */
 export function startStoringRecordDraft(
   page: RecordEdit<object>,

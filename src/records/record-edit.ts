@@ -42,12 +42,12 @@ export interface FormTab<Page> {
   fields?: readonly string[]
 }
 
-/** A message that says why a record can't be saved, and what the user has to correct: a field, or a tab with this title. */
+/** Why a record can't be saved, and where the user has to correct it: the name of a field, or the title of a tab. */
 export type ValidationError = readonly [message: string, field?: string]
 
 /** Changes that colleagues have made to the record since the user last saw it. */
 export interface ColleagueChanges {
-  /** Whether the user must be asked before the record is saved. */
+  /** Whether the app must tell the user about these changes, and ask whether to save anyway. */
   needsQuestion?: boolean
   /** Adds the colleagues' changes to the form. The user's own changes stay. */
   applyToForm?: () => void
@@ -63,7 +63,6 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
 
   /** The tabs of the form. If there is only one, no tab bar is shown. */
   abstract readonly tabs: readonly FormTab<never>[]
-  /** Index of the tab that is shown. */
   tabIndex = 0
 
   form = {} as Form
@@ -141,15 +140,17 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     return convertFieldsToTexts(this.valuesCheckedForChanges)
   }
   /**
-   * Fields in which a colleague gives a reason, for example for rejecting the record. A save clears these fields, so the app asks first if
-   * there is a new reason.
+   * Fields in which a colleague gives a reason, for example for rejecting the record. Saving the record clears these fields. So if a
+   * colleague has entered a reason since the record was loaded, the app asks the user before it saves.
    */
   readonly reasonFields: readonly string[] = []
   /** Returns the `reasonFields` that contain a reason in the given version of the record. */
   getFieldsWithReason(recordVersion: FieldTexts): string[] {
     return this.reasonFields.filter(field => recordVersion[field])
   }
-  /** The versions that the server may have if no colleague has changed the record: the loaded one, and any that this user has sent. */
+  /**
+   * The versions of the record that this user has loaded or sent. If the server has any other version, a colleague has changed the record.
+   */
   knownVersions: readonly FieldTexts[] = []
   /** Groups of fields that were set together: the field that the user chose, and those that depend on it. */
   private fieldGroups: readonly (readonly string[])[] = []
@@ -160,7 +161,8 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
    */
   get userChanges(): { form: Partial<Form>; own: Record<string, unknown> } {
     const { valuesAsTexts: fieldTexts, knownVersions } = this
-    // A field that has its old value again is unchanged, unless the server may have stored another value since.
+    // If the user has restored a field's old value, the field is unchanged, unless a save has sent another value in the meantime: the
+    // server may have stored that value.
     const changed = Object.keys(fieldTexts).filter(field =>
       knownVersions.some(known => fieldTexts[field] !== known[field]),
     )
@@ -212,7 +214,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     toast(message, 3000)
     if (field) this.scrollToField(field)
   }
-  /** Opens the tab that contains this field or has this title, and takes the user to the field. */
+  /** Opens the tab that contains the field, and scrolls to the field. `field` can also be the title of a tab. */
   scrollToField(field: string): void {
     const index = this.tabs.findIndex(
       ({ text, sections = [] }) => text === field || sections.some(({ rows }) => rows.some(row => row.field === field)),

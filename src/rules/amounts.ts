@@ -112,8 +112,8 @@ export const exceedsStock = (count: unknown, ratio: unknown, stock: unknown): bo
   toNumber(count) > 0 && !isMissing(stock) && toNumber(count) > toNumber(toProductUnits(stock, ratio))
 
 /**
- * Returns the quantity of a line in base units when the user confirms the line. If the user has entered this number, and it matches the
- * quantity, keeps it. Calculating it again would lose precision: 10 pieces are 0.8333 dozen, but 0.8333 dozen are only 9.9996 pieces.
+ * Returns a line's quantity in base units when the user confirms the line. If the line already has base units that match `count`, keeps
+ * them. Calculating them from `count` would lose precision: 10 pieces are 0.8333 dozen, but 0.8333 dozen are only 9.9996 pieces.
  */
 export function keepOrCalculateBaseUnits(enteredBaseUnits: unknown, count: unknown, ratio: unknown): string {
   const matchesCount =
@@ -123,8 +123,8 @@ export function keepOrCalculateBaseUnits(enteredBaseUnits: unknown, count: unkno
 
 /**
  * Makes price and amount consistent when the user confirms a line, and returns the fields to change. For example, 3 pieces at 1.2346 cost
- * 3.70, so the price becomes 1.2333. A line without a quantity keeps its price. If `shouldCalculateMissingCount` is true, a missing quantity is
- * calculated from amount and price. `decimals` applies to calculated prices and quantities.
+ * 3.70, so the price becomes 1.2333. A line without a quantity keeps its price. If `shouldCalculateMissingCount` is true, a missing
+ * quantity is calculated from amount and price. `decimals` applies to calculated prices and quantities.
  */
 export function reconcilePriceWithAmount(
   line: GoodsLine,

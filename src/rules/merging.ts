@@ -6,7 +6,7 @@ import { calculateUnitPrice, getLineAmount, isSameNumber } from './amounts'
 /** The quantities that are added up when lines are merged: paid items, free items, items in base units, and ordered items. */
 const summedFields = ['count', 'giftCount', 'totalCount', 'purchaseCount'] as const
 
-/** Whether the quantity in base units is known. A `totalCount` that is 0 or missing only counts as known if `count` is 0, too. */
+/** Whether the quantity in base units is known. It is unknown if `totalCount` is 0 or missing although `count` isn't 0. */
 const isBaseUnitQuantityKnown = ({ count, totalCount }: GoodsLine): boolean =>
   toNumber(totalCount) !== 0 || toNumber(count) === 0
 

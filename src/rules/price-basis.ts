@@ -15,7 +15,10 @@ export const getPriceBasisText = (basis: unknown): string => priceBases.find(typ
 export const getPurchasePriceBasis = (settings: VoucherSettings): string =>
   settings.supPriceSetting || settings.priceSetting || ''
 
-/** The field with the average cost of the stock: `cost` or `stockCost`. "eachBaseUnit" means `stockCost` per base unit. */
+/**
+ * The field with the average cost of the stock: `cost` or `stockCost`. "eachBaseUnit" means that `stockCost` is the cost of one base unit,
+ * and must be multiplied by `ratio`.
+ */
 type StockCostSource = 'cost' | 'stockCost' | 'eachBaseUnit'
 const getStockCost = (goods: GoodsLine, source: StockCostSource): Numeric =>
   source === 'eachBaseUnit' ? $calculate.cheng(goods.stockCost, toNumber(goods.ratio) || 1) : goods[source]

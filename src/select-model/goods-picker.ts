@@ -21,13 +21,13 @@ export interface GoodsPickerProps {
   hiddenSupplier?: boolean
   /** The types of supplier that the supplier filter offers, separated by commas. */
   supplierType?: string
-  /** The states besides "DISABLED" in which the supplier filter doesn't accept a supplier. */
+  /** "DJ_BUSINESS", "DJ_ACCOUNTS" or both, separated by a comma: suppliers in these states can't be chosen as a filter. */
   errorSupplier?: string
   /** With "distribut", each product shows its stock and its delivery price. */
   goodsType?: string
-  /** The product field with the stock of the warehouse from which products are taken. */
+  /** The product field with the stock that "distribut" shows. It depends on the warehouse from which the products are taken. */
   stockField?: 'stockCount' | 'centreStockCount'
-  /** The product field with the stock quantity that is shown after the unit. */
+  /** The product field with the stock that is shown in brackets after the unit. By default, no stock is shown there. */
   stockValue?: keyof GoodsRow
   /** The server path of the products. Only used if `hasUrl` is set. */
   goodsUrl?: string

@@ -114,7 +114,7 @@ export class MaterialUpload extends ReactiveObject {
     this.isUnconfirmed = false
   }
 
-  /** Uploads the pictures one by one, and adds those that arrived to the library. Returns true if all of them were added. */
+  /** Uploads the pictures one by one, and then adds the uploaded ones to the library. Returns true if all pictures were added. */
   async confirmUpload(): Promise<boolean> {
     if (this.isSaving || this.selImgs.length === 0) return false
     this.isSaving = true

@@ -208,8 +208,8 @@ export const SelectSupplier = definePicker(
     /** The types of supplier to list, separated by commas. */
     types?: string
     /**
-     * The states besides "DISABLED" in which a supplier can't be chosen, separated by commas: "DJ_BUSINESS" (business frozen) and
-     * "DJ_ACCOUNTS" (payments frozen).
+     * "DJ_BUSINESS" (business frozen), "DJ_ACCOUNTS" (payments frozen) or both, separated by a comma: suppliers in these states can't be
+     * chosen. Disabled suppliers never can.
      */
     errorState?: string
     orgId?: string

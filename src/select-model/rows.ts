@@ -52,7 +52,7 @@ export interface SupplierRow extends Row {
   purchasePrice?: Numeric
   deliveryPeriod?: Numeric
 
-  /** The list of one product's suppliers uses these field names instead. */
+  /** When the server lists the suppliers of one product, it sends these fields instead of `id`, `name`, `no` and `type`. */
   supplierId?: string
   supplierName?: string
   supplierNo?: string

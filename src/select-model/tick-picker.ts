@@ -24,11 +24,10 @@ export interface TickPickerOptions<Row> {
   fields: readonly SearchField[]
   /** The initial values of the search panel. */
   values?: SearchValues
-  /** The first date range: an index of `timePresets`, or `NO_DATE_RANGE`. Null for a list without dates. */
+  /** The date range with which the picker opens: an index of `timePresets`, or `NO_DATE_RANGE`. Null for a list without dates. */
   preset: number | null
   /** Whether the server needs the dates with a time: 00:00:00 for the first day, 23:59:59 for the last. */
   wholeDays?: boolean
-  /** Returns the value that identifies a row. */
   getKey: (row: Row) => unknown
   /**
    * The rows that were chosen earlier. They are ticked when the picker opens. Those that aren't on the first page are shown above the

@@ -45,7 +45,7 @@ export async function signIn(merchantNo: '800001' | '800002' = '800001'): Promis
 
 export function useStandInServer(): StandInServer {
   const server = createServer(createOffice().handle)
-  // Otherwise, the server would close the connection while a test calculates for a long time, and the next request would fail.
+  // Without this, the server would close the connection while a test calculates for a long time, and the next request would fail.
   server.keepAliveTimeout = 0
   const realFetch = globalThis.fetch
   const texts = new Map<string, string>()

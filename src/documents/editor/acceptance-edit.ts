@@ -21,8 +21,8 @@ export const createSenderRow: typeof createReadOnlyRow = (label, field, options)
   createReadOnlyRow(label, field, { must: true, ...options })
 
 /**
- * The editor in which a store accepts a delivery. It edits the sender's document, which is already approved, so `confirmState` holds the
- * status of the acceptance. The store only enters the quantities that have arrived, and can't add or delete lines.
+ * The editor in which a store accepts a delivery. It edits the sender's document. The `state` of this document is already "approved", so
+ * the acceptance has its own status, `confirmState`. The store only enters the quantities that have arrived, and can't add or delete lines.
  */
 export abstract class AcceptanceEdit extends DocumentEditMixin {
   override readonly showsProductionDate = true

@@ -22,7 +22,7 @@ export class AgreedPrices extends ReactiveObject {
     super()
   }
 
-  /** Stores the lines that contain the agreed prices: all lines of the source documents, or only some of them. */
+  /** Sets the lines that contain the agreed prices: all lines of the source documents, or only some of them. */
   setSourceLines(lines: readonly GoodsLine[], hasAllLines = true): void {
     this.sourceLines = lines
     this.hasAllLines = hasAllLines
@@ -38,8 +38,8 @@ export class AgreedPrices extends ReactiveObject {
     return lines !== undefined
   }
   /**
-   * Uses the lines of a loaded document as the source of the agreed prices, unless some are already known. When the document is loaded
-   * again, its lines may contain prices that the user has changed.
+   * Uses the lines of a document as the source of the agreed prices when the document is loaded for the first time. Later loads change
+   * nothing, because the lines may then contain prices that the user has changed.
    */
   setInitialLines(lines: readonly GoodsLine[]): void {
     if (this.sourceLines.length === 0) this.sourceLines = lines

@@ -99,7 +99,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
    * belongs to the orders.
    */
   readonly sourceFields: readonly (keyof VoucherHeader)[] = []
-  /** Returns the fields for source documents with empty values: an empty list if the field holds a list, otherwise an empty string. */
+  /** Returns an empty value for each of the `sourceFields`: an empty list if the field holds a list, otherwise an empty string. */
   createEmptySourceDocumentFields(): Partial<VoucherHeader> {
     return Object.fromEntries(this.sourceFields.map(field => [field, Array.isArray(this.form[field]) ? [] : '']))
   }
@@ -251,7 +251,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   get draftName(): string | null | undefined {
     return this.form.no
   }
-  /** Returns the header of a draft with the current state of the document, which may have changed since the draft was stored. */
+  /** Returns the header of a draft with the current state of the document, which may have changed since the draft was created. */
   private addDocumentStateToDraft(form: VoucherHeader): VoucherHeader {
     const { state = form.state, stateText = form.stateText, confirmState = form.confirmState } = this.form
     return { ...form, state, stateText, confirmState }
@@ -269,7 +269,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const hasExpired = expiryField && !this.selectId && new DateHelper(form[expiryField]).isBefore(getToday())
     if (hasExpired) this.form[expiryField] = loadedForm[expiryField]
     this.tableData = lines
-    // if the user had chosen other source documents, their prices are in the draft's lines, not in the loaded lines
+    // if the draft has other source documents than the loaded document, only the draft's lines contain the agreed prices
     if (sourceFields.some(field => toComparableString(form[field]) !== toComparableString(loadedForm[field])))
       this.agreedPrices?.setSourceLines(lines, false)
     this.isCreationUnconfirmed = unconfirmed
@@ -316,7 +316,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return []
   }
 
-  /** Whether the back button below the lines leads to the header. Otherwise it closes the editor. */
+  /** Whether the back button below the lines leads to the header instead of closing the editor. */
   readonly shouldReturnToHeader: boolean = false
   protected get backButton(): BarButton {
     return { text: '返回', run: () => (this.shouldReturnToHeader ? this.goBack() : this.toList()) }
@@ -367,8 +367,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return this.showsReadOnlyDraft ? ['未保存', 'var(--warning)'] : this.stateLabel
   }
   /**
-   * The buttons below the lines. There is always at least one to go back. A read-only draft has only this one, because the others would
-   * print or approve the server's version.
+   * The buttons below the lines, or a back button if there are none. A read-only draft has only the back button, because the usual buttons
+   * would print or approve the server's version.
    */
   get shownButtons(): BarButton[] {
     const buttons = this.showsReadOnlyDraft ? [] : this.getBarButtons()
@@ -400,7 +400,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   hasZeroQuantity(line: GoodsLine): boolean {
     return this.getLineQuantity(line) <= 0
   }
-  /** Returns the lines without a quantity about which the user must be asked before a save or an approval (`_action`). */
+  /** Returns the lines that have no quantity, if the user must be asked about them before this save or approval (`_action`). */
   protected getZeroQuantityLines(lines: readonly GoodsLine[], _action: DocumentAction): GoodsLine[] {
     return this.quantityWord ? lines.filter(line => this.hasZeroQuantity(line)) : []
   }
@@ -432,7 +432,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
   /** Returns the validation error that keeps the document from being saved with this line, if there is one. */
   protected findSaveError(line: GoodsLine): string | undefined {
-    // a line without a quantity needs no batch yet: the user is asked about it, or enters the quantity later
+    // a line without a quantity needs no batch yet: the user will enter the quantity later, or is asked whether to remove the line
     return this.quantityWord && this.hasZeroQuantity(line) ? undefined : this.batches?.findSaveError(line)
   }
   /** Runs the feature's own checks and questions before a save or an approval. Returns whether to continue. */
@@ -485,7 +485,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
 
   /**
-   * Asks the same questions as before the approval of an editable document. Lines without a quantity stay in the document, because it's
+   * Asks the questions that also precede the approval of an editable document. Lines without a quantity stay in this document, because it's
    * read-only.
    */
   private async confirmApproval(body: VoucherSaveBody): Promise<boolean> {

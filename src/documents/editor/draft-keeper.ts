@@ -19,7 +19,7 @@ interface DraftHeader {
   datedOn?: string
 }
 
-/** Stores the unsaved changes of a document as a draft on the phone, and restores them. */
+/** Keeps the unsaved changes of a document as a draft on the phone, and restores them. */
 export class DraftKeeper extends BaseDraftKeeper<DocumentEditMixin, DraftHeader> {
   constructor(page: DocumentEditMixin, screen: Screen) {
     super(page, screen, page.draftAddress ?? screen.path)

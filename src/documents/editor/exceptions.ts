@@ -34,8 +34,8 @@ export class ProductExceptions {
     const { page, lastShownProducts: lastShown } = this
     this.lastShownProducts = JSON.stringify(changeData)
     if (page.changedProductsPolicy === 'tell' && this.lastShownProducts === lastShown) return
-    // The response to an approval can also report changed products. A user who only views the document to approve it can't correct its
-    // lines.
+    // Only offer to correct the lines if the user can edit the document. The response to an approval can also report changed products, but
+    // a user who only approves a document can't change its lines.
     const authorityClean = page.changedProductsPolicy === 'mend' && !page.readonly
     const invalid = await openDialog(DkCkOdGoods, {
       changeData,
@@ -79,7 +79,7 @@ export class ProductExceptions {
       !page.quantityWord || !page.hasZeroQuantity(line) || hasQuantity(line)
     const entered = this.separateInvalidLines(invalid).gone.filter(shouldAskBeforeDeletion)
     const names = [...new Set(entered.map(({ name }) => name))]
-    // The dialog behind the question lists all of these products.
+    // The question names only the first few products, because the dialog behind it lists them all.
     const totalCount = names.length > MAX_NAMES ? `等${names.length}个商品` : ''
     const listedNames = names.slice(0, MAX_NAMES).join('、') + totalCount
     return names.length === 0 || ask(`将删除已录入的明细：${listedNames}，是否继续?`, { danger: true })

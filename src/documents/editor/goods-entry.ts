@@ -32,7 +32,7 @@ export const isSameProduct = (line: GoodsLine, { goodsItemId }: GoodsLine): bool
 
 /** The part of a document editor that handles the lines. It finds products, adds them as lines, and formats the lines for the screen. */
 export abstract class GoodsEntry extends VoucherProtocol {
-  /** Whether the editor shows the header. Otherwise it shows the lines. */
+  /** Whether the editor shows the header instead of the lines. */
   hasEntry = true
   /** The word for the lines in the text that counts them: 共 3 条商品 (3 products in total). */
   readonly lineWord: string = '商品'
@@ -125,13 +125,13 @@ export abstract class GoodsEntry extends VoucherProtocol {
   }
 
   /**
-   * Returns whether the line popup may open for a picked product or a tapped line. May ask the user first, or show a message why the popup
-   * can't open.
+   * Returns whether the line popup may open for a chosen product or a tapped line. May ask the user first. If the popup can't open, a
+   * message says why.
    */
   protected async checkGoods(_operation: LineOperation): Promise<boolean> {
     return true
   }
-  /** Returns the picked product with the initial values for its new line. */
+  /** Returns the chosen product with the initial values for its new line. */
   protected controlGoodBefore(operation: LineOperation): GoodsLine {
     return operation.item
   }
@@ -181,7 +181,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return !this.getLineQuantity(line)
   }
   /**
-   * Returns the index of the line to open for a scanned or picked product, or -1 to add a new line. If the product already has a line that
+   * Returns the index of the line to open for a scanned or chosen product, or -1 to add a new line. If the product already has a line that
    * still needs its quantity, for example because the line comes from an order, that line is opened.
    */
   protected findExistingLine(goods: GoodsLine): number {
@@ -195,8 +195,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
   }
 
   /**
-   * Returns whether to open the line popup for a picked product. If not, the picker stays open. May ask the user first, for example whether
-   * to add the product again.
+   * Returns whether to open the line popup for a product from the picker. If not, the picker stays open. May ask the user first, for
+   * example whether to add the product again.
    */
   async canAddFromPicker(item: GoodsLine): Promise<boolean> {
     if (this.findExistingLine(item) >= 0) return true
@@ -213,7 +213,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     await openDialog(ControlGood, { popup: this.control({ ...operation, item }) })
   }
 
-  /** Lets the user pick a product from the catalogue, and opens the line popup for it. */
+  /** Lets the user choose a product from the catalogue, and opens the line popup for it. */
   async selectGoods(): Promise<void> {
     if (!this.canEditLines()) return
     const { supplierId: orderSupplierId, supplierName: orderSupplierName } = this.form
@@ -229,7 +229,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     if (item) await this.toControl(this.chooseLineForPickedProduct(item))
   }
 
-  /** Returns which line to open for a picked product: a new one, or one that still needs its quantity. */
+  /** Returns the operation for a chosen product: adding a new line, or editing a line that still needs its quantity. */
   protected chooseLineForPickedProduct(item: GoodsLine): LineOperation {
     return this.chooseLineForProduct(item)
   }
@@ -281,8 +281,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
     if (!reply || this.isScreenClosed) return
     if (!isSuccess(reply)) return this.reportFailedLookup(code)
     const rows = getContent(reply)?.content ?? []
-    // A code of one or two digits is probably a quantity that the user has typed after an unknown code. Many products have these digits in
-    // their codes, so accept only a product with exactly this code.
+    // If a scanned code is unknown, no popup opens, and the quantity that the user types next can arrive here as a code. Many product codes
+    // contain such a short number, so accept only a product with exactly this code.
     const isShort = /^\d{1,2}$/.test(code)
     const found = isShort ? rows.find(row => hasCode(row, code)) : rows[Math.max(0, findBestMatchIndex(rows, code))]
     await this.openFoundProduct(found, code)
@@ -302,14 +302,14 @@ export abstract class GoodsEntry extends VoucherProtocol {
       await this.toControl({ ...opening, isRescan })
   }
 
-  /** Returns the validation error of a finished line, if there is one. */
+  /** Returns the validation error of a line that the user has confirmed in its popup, if there is one. */
   protected validateLine(_line: GoodsLine): string | undefined {
     return undefined
   }
 
   /**
-   * Stores the line from a popup. Returns false if the line is invalid or the user cancels. The popup then stays open with the typed
-   * values.
+   * Puts the line from a popup into the document. Returns false if the line is invalid or the user cancels. The popup then stays open with
+   * the typed values.
    */
   async confirmEdit(line: GoodsLine, index: number): Promise<boolean> {
     const error = this.validateLine(line)
@@ -325,7 +325,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return placed !== undefined
   }
 
-  /** Stores a line: a new one at the end, an edited one in its place. */
+  /** Puts a line into the document: a new line at the end, an edited one in its old place. */
   editGood(index: number, line: GoodsLine): void {
     const lines = [...this.tableData]
     lines[index < 0 ? lines.length : index] = line
@@ -334,8 +334,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
   }
 
   /**
-   * Returns the question to ask before a line is deleted, if there is one. The user is always asked if they couldn't add the line again,
-   * neither by a scan nor with the picker. Otherwise, a setting decides whether to ask.
+   * Returns the question to ask before a line is deleted, if there is one. The user is always asked if neither a scan nor the picker could
+   * bring the line back. In other cases, a setting decides whether to ask.
    */
   protected getDeleteQuestion(line: GoodsLine): string | undefined {
     const isFinal = this.hasFixedLines || (this.isLookupLimitedToLines && this.isProductPickerHidden)
@@ -370,7 +370,10 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const kind = this.priceKind(line)
     return [countFormat(line.count), priceFormat(line.price, kind), amountFormat(this.getLineAmount(line), kind)]
   }
-  /** Returns the text after the quantity, such as "箱(12)[2]": boxes of 12 pieces, and 2 free boxes. The list shows free items only here. */
+  /**
+   * Returns the text after the quantity, such as "箱(12)[2]": boxes of 12 pieces, and 2 free boxes. Free items appear nowhere else in the
+   * list.
+   */
   getUnitText({ unit = '', ratio, giftCount }: GoodsLine): string {
     const packageSize = toNumber(ratio) ? `(${toNumber(ratio)})` : ''
     const freeItems = toNumber(giftCount) ? `[${countFormat(giftCount)}]` : ''

@@ -25,8 +25,8 @@ type Field = keyof VoucherHeader
 export interface HeaderRow extends FormRow<Page, DocumentChange> {
   field: Field
   /**
-   * The other header fields that are set when the user chooses something in this row. Needed to detect changes by colleagues. If `field` is
-   * a name, such as `supplierName`, its id (`supplierId`) can be left out, because both change together.
+   * The other header fields that a choice in this row sets. They are also compared with the server's version, to notice changes by
+   * colleagues. For a field such as `supplierName`, `supplierId` can be left out, because both always change together.
    */
   otherChangedFields?: readonly Field[]
   /** Loads the lines of the source documents, such as orders, that the user has chosen in this row. Returns undefined if that fails. */
@@ -67,8 +67,8 @@ export function createEmployeeRow({
 }
 
 /**
- * Creates a row for choosing one of a few options. `text` and `value` are the names of the header fields that store the text and the value
- * of the chosen option.
+ * Creates a row for choosing one of a few options. `text` and `value` are the names of the header fields for the text and the value of the
+ * chosen option.
  */
 export const createOptionRow = (
   label: string,
@@ -110,10 +110,11 @@ export interface SupplierTerms {
   /** Which of the supplier's settings decides the price of new lines: the one for receipts, for returns or for orders. */
   priceField?: 'storeInPrice' | 'storeOutPrice' | 'purchasePrice'
   /**
-   * How to set the payment date. The first two rules differ only for suppliers who are paid on a fixed day of the month:
+   * How to set the payment date if the supplier is paid on a fixed day of the month:
    * - "thisMonthToo": on that day of this month if it is still to come, otherwise next month
    * - "nextMonth": always on that day of next month
-   * - "never": no payment date for any supplier
+   *
+   * For other suppliers, both do the same. With "never", the document gets no payment date.
    */
   paymentRule?: 'thisMonthToo' | 'nextMonth' | 'never'
   /** Whether the document expires after the supplier's delivery period. Without such a period, it expires after a week. */
@@ -140,8 +141,8 @@ export function getDocumentChangeForSupplier(
 }
 
 /**
- * Returns the question to ask before the links to the source documents are removed from a document. Its lines stay. The user can't easily
- * undo this: choosing the source documents again replaces the lines, including everything that was entered since.
+ * Returns the question to ask before a document loses its links to the source documents. The lines stay, but the links are hard to restore:
+ * choosing the source documents again replaces all lines, including everything that was entered since.
  */
 export const getUnlinkSourceDocumentsQuestion = (label: string, numbers: readonly unknown[]): string =>
   `将解除与${label}【${numbers.join('、')}】的关联，商品明细会保留，是否继续?`
@@ -257,8 +258,8 @@ export const remarkRow: HeaderRow = createTextHeaderRow('备注', 'remark')
 export const attachmentsRow: HeaderRow = { label: '附件', field: 'attachs', type: 'file' }
 
 /**
- * Returns the rows with pickers that are disabled once the document has been saved and has a number. Only an employee in charge can still
- * be chosen, if there is none yet. Rows for typed values stay editable.
+ * Returns the same rows, but disables their pickers once the document has been saved and has a number. One exception: if the employee in
+ * charge is missing, the user can still choose one. Rows for typed values stay editable.
  */
 export const disablePickersAfterFirstSave = (rows: readonly HeaderRow[]): readonly HeaderRow[] =>
   rows.map(row => {

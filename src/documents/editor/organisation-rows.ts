@@ -33,8 +33,8 @@ export const warehouseFields: readonly (keyof WarehouseFields)[] = [
 const getRecordNumberField = (name: string) => name.replace(/Name$/, 'No')
 
 /**
- * Adds the number of each record that is named in `header`, such as `merchantNo` for `merchantName`, if the document has a field for it.
- * The record named in the field `name` has the number `no`. All other numbers are emptied, because they belong to earlier choices.
+ * For each name in `header`, such as `merchantName`, adds the matching number field (`merchantNo`), if the document has one. The field that
+ * matches `name` gets `no`. The others are emptied, because their numbers belong to earlier choices.
  */
 function addRecordNumbers(
   page: Page,
@@ -193,11 +193,11 @@ export interface WarehouseOptions extends ChoiceOptions<WarehouseRow> {
 }
 
 /**
- * Creates the row for one of the document's warehouses. If choosing another warehouse doesn't delete the lines, it removes their locations
- * and batches in the old one.
+ * Creates the row for one of the document's warehouses. If the lines are kept when the user chooses another warehouse, they lose their
+ * locations and batches in the old warehouse.
  *
- * If `findChoiceError` rejects the chosen warehouse and there are no lines yet, the row is emptied. This lets the user swap the two
- * warehouses of a transfer, which must never be the same.
+ * If `findChoiceError` rejects the choice and there are no lines yet, the row is emptied. The two warehouses of a transfer must differ, so
+ * the user can only swap them if one row is empty for a moment.
  */
 export function createWarehouseRow(
   label: string,
@@ -278,9 +278,8 @@ export function removeLocationsInOldWarehouse(
 }
 
 /**
- * Describes what the document would lose if `lines` replaced its current lines: 库位 (locations), 批次 (batches) or both. The text is for the
- * question that the user is asked first, because they would have to choose everything again, line by line. Ignores values that aren't shown
- * in the lines.
+ * Returns which values would be lost if `lines` replaced the document's current lines: 库位 (locations), 批次 (batches) or both. The text is
+ * used in a warning, because the user would have to choose these values again line by line. Ignores values that the lines don't show.
  */
 export function describeLostLocationsAndBatches(page: Page, lines: readonly GoodsLine[]): string {
   const isAnyMissing = (fields: (line: GoodsLine) => (keyof GoodsLine)[]) =>

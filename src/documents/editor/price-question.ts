@@ -4,9 +4,9 @@ import { toastSuccess } from '@/platform/overlay'
 import type { VoucherProtocol } from './voucher-protocol'
 
 /**
- * Asks whether the prices of an approved document should become the products' default purchase prices. Runs after the server task that has
- * approved the document, if this question is enabled in the settings. If the request then fails, asks again at once, because there is no
- * later opportunity.
+ * Asks whether the prices of an approved document should become the products' default purchase prices, if the settings enable this
+ * question. Runs after the server task that has approved the document. If the default prices can't be updated, asks again at once, because
+ * there is no later opportunity.
  */
 export async function offerToUpdateDefaultPrices(page: VoucherProtocol): Promise<void> {
   const { form, settingForm } = page

@@ -53,7 +53,7 @@ export class ServerCopy {
   }
 
   /**
-   * Whether the remembered version has the same checksums. Only compares fields that have a checksum in both versions, because a draft from
+   * Whether `checksums` match those of the remembered version. Ignores fields that only one of the two versions has, because a draft from
    * an earlier release of the app can contain checksums of other fields.
    */
   hasSameChecksums(checksums: string): boolean {

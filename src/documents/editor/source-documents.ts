@@ -38,15 +38,14 @@ export function parseSourceDocuments(text: unknown): SourceRef[] {
 export const createSourceDocumentList = (id: string | undefined, no?: string | null): SourceRef[] =>
   id ? [{ id, no: no ?? '' }] : []
 
-/** Returns the numbers of the source documents, separated by line breaks. */
 export const formatSourceNumbers = (refs: readonly SourceRef[]): string => refs.map(({ no }) => no).join('\n')
 
 export const stringifySourceDocuments = (rows: readonly SourceRef[]): string =>
   JSON.stringify(rows.map(({ id, no }) => ({ id, no })))
 
 /**
- * Returns whether any lines were found. If not, tells the user that `origin`, the supplier or source document, has no products. The
- * document must then keep its current lines.
+ * Returns whether there are any lines. If not, tells the user that `origin`, the supplier or source document, has no products. The caller
+ * must then leave the document's lines unchanged.
  */
 export function checkLinesFound(lines: readonly GoodsLine[], origin: string): boolean {
   if (lines.length === 0) toastFailure(`未查询到商品：${origin}`)
@@ -92,15 +91,15 @@ export function createSourceDocumentsRow({
       const [first, ...others] = getSources(page.form).map(ref => ({ ...page.form, ...ref }) as DocumentRow)
       if (!first) return []
       const change = await loadWithSpinner('加载中', () => loadFromSources([first, ...others], page))
-      // The lines are needed for the prices that were agreed in the source documents, so an empty response counts as a failure.
+      // Treat an empty response as a failure: without these lines, the prices agreed in the source documents are unknown.
       return change?.lines?.length ? change.lines : undefined
     },
     async openPicker(page) {
       const picked = await chooseSources(page)
       if (picked?.length === 0) {
         const numbers = getSources(page.form).map(({ no }) => no)
-        // The user may not have deselected the documents: the picker also removes those that a colleague has used in the meantime. So
-        // ask, because the same products could be processed twice.
+        // Ask first: perhaps it wasn't the user who deselected the documents, but the picker, because a colleague has used them in the
+        // meantime. Without the links, the same products could be processed twice.
         return numbers.length > 0
           ? {
               question: getUnlinkSourceDocumentsQuestion(label, numbers),
@@ -123,7 +122,8 @@ export function createSourceDocumentsRow({
         question: getReplaceLinesQuestion(page, label),
         danger: true,
         ...change,
-        // The user has chosen the same source documents again to restore deleted lines, so it's still the same document.
+        // If the user chooses the same source documents again, for example to restore deleted lines, keep the id, number and state of the
+        // edited document.
         ...(isSameChoice && { header: { ...change.header, id, no, state } }),
       }
     },

@@ -5,9 +5,9 @@ import { toastSuccess } from '@/platform/overlay'
 import type { SaveReply, VoucherProtocol } from './voucher-protocol'
 
 /**
- * Some documents need another step after their approval. For example, a store accepts a delivery. This function saves the step ("NOAUDIT")
- * or completes it ("AUDIT"). `addresses` contains the path for each of these actions. Only a save sends the lines. If the response to a
- * save doesn't contain the document's id, the editor must override `isSaveConfirmedByServer`.
+ * Saves ("NOAUDIT") or completes ("AUDIT") a step that follows the approval of a document: a store accepts a delivery, or the sender
+ * reviews the accepted quantities. `addresses` contains the path for each of the two actions. Only a save sends the lines. If the response
+ * to a save doesn't contain the document's id, the editor must override `isSaveConfirmedByServer`.
  */
 export function submitStepAfterApproval(
   { httpPrefix, selectId: id, voucherType }: VoucherProtocol,
@@ -22,8 +22,8 @@ export function submitStepAfterApproval(
 }
 
 /**
- * Saves or completes the step after an approval. Before completing it, saves unsaved changes, because the request to complete the step
- * contains no lines.
+ * Saves or completes an acceptance or review. Before completing it, saves unsaved changes, because the request that completes it contains
+ * no lines.
  */
 export async function saveChangesAndSubmitStep(
   { hasUnsavedChanges: unsaved }: VoucherProtocol,
@@ -34,8 +34,8 @@ export async function saveChangesAndSubmitStep(
 }
 
 /**
- * Updates the editor once the step after an approval has been saved or completed. Completing it makes the document read-only, and the
- * response can contain the new header. The document isn't reloaded, so typed values stay.
+ * Updates the editor once an acceptance or review has been saved or completed. Completing it makes the document read-only, and the response
+ * can contain the new header. The document isn't reloaded, so typed values stay.
  */
 export function updateEditorAfterStep(
   page: VoucherProtocol,

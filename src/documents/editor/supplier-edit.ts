@@ -15,7 +15,10 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
   /** The message if the user wants to fetch all products of the supplier, but hasn't chosen both a supplier and a warehouse yet. */
   abstract readonly missingFieldsMessage: string
 
-  /** Loads the document, but keeps the price setting that the user has chosen on this screen. Otherwise, each save would reset it. */
+  /**
+   * Loads the document, but keeps the price setting that the user has chosen on this screen. Without this, each save would reset the
+   * setting.
+   */
   override async init(event?: EditorEvent): Promise<boolean> {
     const { supPriceSetting } = this.settingForm
     const loaded = await super.init(event)
@@ -23,7 +26,6 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
     return loaded
   }
 
-  /** Returns the initial prices of a new line for this product. */
   abstract getInitialPrices(goods: GoodsLine): Partial<GoodsLine>
 
   /** Limits the search for a scanned or typed code to the supplier's own products. */

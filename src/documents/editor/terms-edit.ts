@@ -46,8 +46,8 @@ export abstract class TermsEdit extends DocumentEditMixin {
     return '商品'
   }
   /**
-   * Returns whether to add a line for a product. If the document already has one, the product can't be picked from the catalogue again,
-   * because it would have two prices. After a scan, the user can confirm that they want another line.
+   * Returns whether to add a line for a product. If the document already has one, a product from the picker is rejected, so that it doesn't
+   * get two prices by mistake. After a scan, the user is asked instead.
    */
   protected override async canAddProductAgain(goods: GoodsLine, scanned = false): Promise<boolean> {
     if (scanned || !this.isReport(goods)) return super.canAddProductAgain(goods)

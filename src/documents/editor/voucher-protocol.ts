@@ -125,8 +125,8 @@ export abstract class VoucherProtocol extends BaseEditor {
   /** Runs after each load, when the header, lines and settings are filled in. */
   protected initFormTable(_content: VoucherLoadReply): void {}
   /**
-   * Runs after this user's approval, as soon as the loaded document turns out to be finished. If the server approves in a background task,
-   * `onServerTaskSuccess` runs instead.
+   * Runs after this user's approval, once the document has been reloaded and needs no further approval. If the server approves in a
+   * background task, `onServerTaskSuccess` runs instead.
    */
   protected auditConfirm(): void {}
   /** Runs after a background task of the server has saved or approved the document for this user. */
@@ -145,12 +145,12 @@ export abstract class VoucherProtocol extends BaseEditor {
     return this.stateLabel[0] ?? this.form.stateText
   }
 
-  /** Whether a document is finished, so that nobody has to edit or approve it any more. By default, approved documents are. */
+  /** Whether nobody has to edit or approve a document any more. By default, this is the case once the document is approved. */
   protected isClosed(header: VoucherHeader): boolean {
     return getEnumKey(header.state) === 'AUDIT'
   }
 
-  /** Whether a document can't be edited: it's finished, void, waiting for the next approval, or rejected and not yet recalled. */
+  /** Whether a document can't be edited: it's closed, void, waiting for the next approval, or rejected and not yet recalled. */
   private isLockedState(header: VoucherHeader): boolean {
     return ['REVIEW', 'REJECT', 'ZUOFEI'].includes(getEnumKey(header.state)) || this.isClosed(header)
   }
@@ -221,10 +221,16 @@ export abstract class VoucherProtocol extends BaseEditor {
   /** Whether this user has sent an approval whose result hasn't been loaded yet, for example because the connection was lost. */
   private hasUnconfirmedApproval = false
 
-  /** The day on which the header was loaded, which is also the default date of a new document. Empty once the user has chosen a date. */
+  /**
+   * The day on which the header was loaded. The app uses it to notice that the default date of a new document is out of date. Empty once
+   * the user has chosen a date.
+   */
   defaultDateSetOn = ''
 
-  /** Stores a header from the server. If the header shows that this user's approval was the last one needed, runs `auditConfirm`. */
+  /**
+   * Replaces the header with one from the server. If the new header shows that this user's approval was the last one needed, runs
+   * `auditConfirm`.
+   */
   setHeader(header: VoucherHeader): void {
     this.form = header
     this.defaultDateSetOn = getToday()
@@ -244,7 +250,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     return id && !isSameId(id, this.lastEndedTaskId) ? id : undefined
   }
 
-  /** Stores whether it's this user's turn to approve, and the log of earlier decisions. */
+  /** Remembers whether it's this user's turn to approve, and the log of earlier decisions. */
   private updateAuditState({ isMultiAudit, isNextAudit, auditLogs }: VoucherLoadReply): void {
     this.isMultiAudit = Boolean(isMultiAudit)
     this.isNextAudit = Boolean(isNextAudit)
@@ -316,8 +322,8 @@ export abstract class VoucherProtocol extends BaseEditor {
     if (!this.selectId) return true
     const now = await this.fetchCurrentVersion()
     const isSame = !now || this.serverCopy.isRememberedVersion(now)
-    // set this only after the comparison, which can take a while for a long document on a slow phone. Otherwise, the check would already
-    // seem outdated
+    // set this only after the comparison, which can take a while for a long document on a slow phone: with an earlier time, the check would
+    // already seem outdated
     this.lastCheckedAt = Date.now()
     if (isSame) return now !== undefined
     if (this.hasUnsavedChanges) return this.confirmOverwrite(now)
@@ -430,11 +436,11 @@ export abstract class VoucherProtocol extends BaseEditor {
     return false
   }
 
-  /** Runs after the server has refused a save or an approval. Checks for changes by colleagues, which may be the reason. */
+  /** Runs after the server has reported an error for a save or an approval. Checks for changes by colleagues, which may be the reason. */
   protected async checkForChangesAfterRefusal(): Promise<void> {
     if (this.selectId) await (this.hasUnsavedChanges ? this.fetchCurrentVersion() : this.checkServerForChanges())
   }
-  /** Shows why the server has refused a request. This message comes last, so that no other message replaces it. */
+  /** Shows the error that the server has reported. This message comes last, so that no other message replaces it. */
   private async showServerError(reply: ResponseEnvelope | undefined): Promise<void> {
     await this.checkForChangesAfterRefusal()
     showFailure(reply, '保存失败', 3000)
@@ -457,7 +463,10 @@ export abstract class VoucherProtocol extends BaseEditor {
     toastSuccess(action === 'AUDIT' ? this.documentStateText : '保存成功')
   }
 
-  /** Stores the id and number of a new document at once. Saving again after an error would otherwise create a second document. */
+  /**
+   * Sets the id and number of a new document as soon as the server sends them. Without the id, saving again after an error would create a
+   * second document.
+   */
   protected setIdAndNumber(voucher: Pick<VoucherHeader, 'id' | 'no'> | undefined): void {
     if (!voucher?.id) return
     this.isCreationUnconfirmed = false
@@ -557,7 +566,7 @@ export abstract class VoucherProtocol extends BaseEditor {
       if (this.isClosed(this.form)) this.tableData = progress.details ?? this.tableData
       // who approves next isn't part of the task's result, so reload the document
       else if (!(await this.init('passedOn'))) return false
-      // most tasks return a message, which the user has already seen
+      // show a success message only if the task has returned none, because the user has already seen the task's own message
       if (isOwnTask && !progress.msg) this.showSuccessMessage(action)
       if (isOwnTask) this.onServerTaskSuccess(action)
       return true

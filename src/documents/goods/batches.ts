@@ -29,11 +29,11 @@ interface BatchOwner {
 }
 
 interface BatchOptions {
-  /** The header field for the batch method that the user has chosen for this document. See `Batches` for the methods. */
+  /** The header field for the batch selection method that the user has chosen for this document. See `Batches` for the methods. */
   chosenMethodField?: BatchMethodField
   /**
-   * Two header fields. The first contains the batch method that applies to the document, and is sent when saving. The second contains the
-   * method set for the warehouse.
+   * Two header fields. The first contains the selection method that applies to the document, and is sent when saving. The second contains
+   * the method set for the warehouse.
    */
   methodFields?:
     | readonly ['batchOutWay', 'warehouseBatchOutWay']
@@ -45,13 +45,13 @@ interface BatchOptions {
     /** Whether a save checks only products with a shelf life. The popup always checks all. */
     isOnlyForPerishable?: boolean
   }
-  /** Whether a line keeps its price when the user chooses a batch. Otherwise the batch's cost becomes the price. */
+  /** Whether a line keeps its price when the user chooses a batch. If not, the batch's cost becomes the price. */
   shouldKeepPrice?: boolean
 }
 
 /**
- * A change of the batch method can remove the batches from lines. This maps the new lines to the original ones, which are restored if the
- * user changes the method back.
+ * Maps lines without a batch to the original lines. If a change of the selection method has removed the batches, and the user changes the
+ * method back, the original lines are restored.
  */
 const linesBeforeBatchRemoval = new WeakMap<GoodsLine, GoodsLine>()
 
@@ -59,11 +59,11 @@ const linesBeforeBatchRemoval = new WeakMap<GoodsLine, GoodsLine>()
  * Handles the batches of a document's lines. A batch is a part of a product's stock with its own cost and production date. If the document
  * has two warehouses, `getWarehouse` tells from which one the batches are taken.
  *
- * The batch method decides who chooses the batch of a line: the user ("BO") or the server, for example by "XJXC" (first in, first out).
+ * The selection method decides who chooses the batch of a line: the user ("BO") or the server, for example by "XJXC" (first in, first out).
  * "CK" means that the method set for the warehouse applies.
  */
 export class Batches {
-  /** Whether a line must have a batch if the user can choose one. If false, the batch method isn't sent when saving. */
+  /** Whether a line must have a batch if the user can choose one. If false, the selection method isn't sent when saving. */
   protected readonly isBatchRequired: boolean = true
 
   private readonly chosenMethodField: BatchMethodField
@@ -77,11 +77,11 @@ export class Batches {
     this.methodFields = options.methodFields ?? ['batchOutWay', 'warehouseBatchOutWay']
   }
 
-  /** The batch method from the settings or, if these leave it open, from the document. */
+  /** The selection method from the settings or, if these leave it open, from the document. */
   private get configuredBatchMethod(): string {
     return getBatchSelectionMethod(this.owner.settingForm.settingBatchOut, this.owner.form[this.chosenMethodField])
   }
-  /** Returns the batch method that applies to a line: for "CK", the one set for its warehouse. */
+  /** Returns the selection method that applies to a line: for "CK", the one set for its warehouse. */
   private getApplicableBatchMethod(line?: GoodsLine, choice = this.configuredBatchMethod): string {
     return choice === 'CK' ? (this.owner.getWarehouse(line).warehouseBatchOutWay ?? '') : choice
   }
@@ -92,9 +92,9 @@ export class Batches {
   }
 
   /**
-   * Returns the batch methods that are missing in the header from the server. If the document was saved with "BO", but its warehouse has
-   * another method, the user has obviously chosen "BO" for this document. If the document follows its warehouse ("CK"), the saved method is
-   * also the one set for the warehouse.
+   * The server's header can lack the selection method chosen for this document, or the one set for the warehouse. Infers the missing method
+   * from the method that was saved with the document. If that is "BO" but the warehouse has another method, the user must have chosen "BO".
+   * If the document follows its warehouse ("CK"), the saved method is the warehouse's.
    */
   inferMissingBatchMethodFields(): Partial<VoucherHeader> {
     const { form } = this.owner
@@ -110,15 +110,15 @@ export class Batches {
   get batchMethodName(): string | undefined {
     return batchMethods.find(({ value }) => value === this.configuredBatchMethod)?.text
   }
-  /** Returns the header fields for a batch method: its key and its name. */
+  /** Returns the header fields for a selection method: its key and its name. */
   getBatchMethodFields(choice = this.configuredBatchMethod): Partial<VoucherHeader> {
     const { chosenMethodField: field } = this
     return { [field]: choice, [`${field}Text`]: batchMethods.find(({ value }) => value === choice)?.text ?? '' }
   }
   /**
-   * Returns the new header fields and lines after a change of the batch method, or undefined if the warehouse's method can't be loaded. If
-   * the server now chooses the batches, removes them from the lines. Otherwise the server would still use them, although the user can't see
-   * them any more.
+   * Returns the new header fields and lines after a change of the selection method, or undefined if the warehouse's method can't be loaded.
+   * If the server now chooses the batches, removes the user's batches from the lines, because the server would still use them although the
+   * user can no longer see them.
    */
   async prepareBatchMethodChange(choice: string, lines: readonly GoodsLine[]) {
     if (!(await this.loadMissingBatchMethod(choice))) return undefined
@@ -135,8 +135,8 @@ export class Batches {
     }
   }
   /**
-   * Returns `newLine` with the price from before the user chose the batch, if the batch of `oldLine` has been removed and its cost was the
-   * price. Loaded lines don't contain that earlier price, so they get the price of a new line. A typed price stays.
+   * If `newLine` has lost the batch of `oldLine`, and the old price was the batch's cost, returns `newLine` with the price from before the
+   * batch was chosen. Loaded lines don't contain that price, so they get the price of a new line. A typed price stays.
    */
   restorePriceBeforeBatch(newLine: GoodsLine, oldLine: GoodsLine): GoodsLine {
     const isBatchLost = this.getBatchValue(oldLine, 'batchNo') && !this.getBatchValue(newLine, 'batchNo')
@@ -148,9 +148,9 @@ export class Batches {
   }
 
   /**
-   * Whether the line's price is the cost of its batch. `ownPrice` is the price that the cost has replaced. It is null if the price isn't
-   * the cost, for example because the user has typed it. If a loaded line has no `ownPrice`, or if its price is 0, the price is compared
-   * with the cost.
+   * Whether the line's price is the cost of its batch. If so, `ownPrice` contains the price from before the batch was chosen. If not, for
+   * example because the user has typed the price, `ownPrice` is null. If `ownPrice` is missing, as in loaded lines, or if the price is 0,
+   * compares the price with the cost.
    */
   private hasBatchPrice(line: GoodsLine): boolean {
     const { ownPrice, price } = line
@@ -163,7 +163,7 @@ export class Batches {
     return isPrice ? getBatchCost(line, this.owner.getWarehouse(line).side) : undefined
   }
 
-  /** Loads the batch method set for the warehouse, if it is needed and missing. Returns false if that fails or the user cancels. */
+  /** Loads the selection method set for the warehouse, if it is needed and missing. Returns false if that fails or the user cancels. */
   async loadMissingBatchMethod(choice = this.configuredBatchMethod): Promise<boolean> {
     if (choice !== 'CK') return true
     const { form } = this.owner

@@ -20,10 +20,10 @@ export class CodeQueue {
   notifyLocationDialog: (() => void) | undefined
 
   constructor(
-    /** Looks up a code and waits until its popup is closed. Returns false if no more codes are accepted. */
+    /** Looks up a code and waits until its popup is closed. Returns false if no more codes can be entered. */
     private readonly handleCode: (code: string) => Promise<boolean>,
     private readonly isBusy: () => boolean = () => false,
-    /** Returns why codes are no longer accepted. The text ends with a comma, because the message continues with "未录入" (not entered). */
+    /** Returns why no more codes can be entered. The text ends with a comma, because the message continues with "未录入" (not entered). */
     private readonly getRejectionReason: () => string = () => '',
   ) {}
 
@@ -61,7 +61,7 @@ export class CodeQueue {
       while (this.waitingScans.length > 0) {
         await this.waitWhileScreenBusy()
         const next = this.waitingScans.shift()
-        // while the queue was waiting, the last code turned out to be a location and was removed
+        // the queue can be empty by now: its only code may have turned out to be a location and been removed
         if (!next) return
         this.currentScan = next
         this.showQueuedCodes()
@@ -72,7 +72,8 @@ export class CodeQueue {
           next.finishProcessing()
           continue
         }
-        // the end of the session suppresses all further toasts until the event loop's next task: wait for it, then report the codes
+        // when the session ends, toasts are suppressed until the next task of the event loop: wait until then, so that the user sees which
+        // codes were not entered
         if (hasEnded) await new Promise(resolve => setTimeout(resolve))
         const reason = hasEnded ? overlay.toast && `${overlay.toast}；` : this.getRejectionReason()
         for (const scan of [next, ...this.waitingScans]) {
@@ -89,7 +90,7 @@ export class CodeQueue {
     }
   }
 
-  /** Looks up a code and waits until its popup is closed. Returns false if no more codes are accepted. */
+  /** Looks up a code and waits until its popup is closed. Returns false if no more codes can be entered. */
   private async processScan(scan: Scan): Promise<boolean> {
     scan.startProcessing()
     const stop = watch(getKeypadOfTopDialog, () => this.typeQuantityIntoPopup(scan), { flush: 'post' })
@@ -113,9 +114,9 @@ export class CodeQueue {
   // ---- locations, which are scanned between products ----
 
   /**
-   * Returns the waiting code that may be the location for which a dialog asks. This is the first code or, if that is a product, the first
-   * one that was scanned after the user last touched the screen, because they had seen the dialog by then. Codes with a quantity are
-   * products. Skips codes for which no location was found.
+   * Returns the waiting code that is probably the answer to a dialog that asks for a location. Usually, this is the first code. If the
+   * first code is a product, it's the first one scanned since the user last touched the screen: by then, they had seen the dialog. Codes
+   * with a quantity are products. Codes that were already looked up as locations, without a result, are skipped.
    */
   findPossibleLocationScan(): Scan | undefined {
     const candidates = this.waitingScans.filter(scan => !scan.isUnknownLocation || scan.isProductCode)
@@ -144,7 +145,7 @@ export class CodeQueue {
   }
 
   private waitingNotice: { text: string } | undefined
-  /** Shows the waiting codes. Otherwise the user might scan them again, or type their quantities into the open popup. */
+  /** Shows the waiting codes, so that the user doesn't scan them again, or type their quantities into the open popup. */
   private showQueuedCodes(): void {
     const { currentScan: current } = this
     const waiting = [...(current?.typedNumbersText ? [current] : []), ...this.waitingScans].map(

@@ -36,7 +36,7 @@ export interface NumberField {
   /** Whether the field is a quantity, which can become 0 when the user clears it. */
   isQuantity?: boolean
   isWholeNumber?: boolean
-  /** The kind of price, which decides who may see the field. "line" stands for the kind of the line's own price, null for everybody. */
+  /** The kind of price, which decides who may see the field. "line": the same kind as the line's own price. Null: everybody may see it. */
   priceKind?: PriceKind | 'line' | null
 }
 
@@ -79,7 +79,7 @@ export interface ChoiceField {
   placeholder?: string
   must?: boolean
   openPicker?: () => Promise<void>
-  /** Stores the text while the user types it. */
+  /** Puts the text into the line while the user types it. */
   storeText?: (text: string) => void
   /** Whether an editable text is shown below the number fields instead, because users rarely fill it in. */
   isBelowNumbers?: boolean
@@ -93,7 +93,10 @@ export interface LineOwner {
   /** The prices agreed in the source documents, such as the orders for a receipt. */
   readonly agreedPrices?: { findPrices(goods: GoodsLine): Partial<GoodsLine> | undefined }
   readonly readonly?: boolean
-  /** Stores a finished line. Returns false if the line isn't accepted: the popup then stays open with the typed values. */
+  /**
+   * Puts a line that the user has confirmed into the document. Returns false if the line is invalid or the user cancels: the popup then
+   * stays open with the typed values.
+   */
   confirmEdit(line: GoodsLine, index: number): Promise<boolean>
   /** Returns the kind of a line's price, which decides who may see the price. Null means everybody. */
   priceKind(line: GoodsLine): PriceKind | null
@@ -101,7 +104,7 @@ export interface LineOwner {
 
 /**
  * The popup in which the user enters the numbers of a line, such as quantity and price, on the app's own keypad. It edits a copy of the
- * line. On Enter, the copy is validated and passed to the screen, which stores it in the document. This class doesn't calculate amounts;
+ * line. On Enter, the copy is validated and submitted to the screen, which puts it into the document. This class doesn't calculate amounts;
  * `PricedPopup` does.
  */
 export abstract class LinePopup<Page extends LineOwner = LineOwner> extends ReactiveObject {
@@ -113,7 +116,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
   /** Returns the number fields. Called again after every key: settings and the line's own values decide which fields the user can edit. */
   protected abstract getNumberFields(): NumberField[]
-  /** Whether a quantity becomes 0 if the user clears it and then taps another editable field. Otherwise the old quantity is restored. */
+  /** Whether a quantity becomes 0 if the user clears it and then taps another editable field. If false, the old quantity is restored. */
   readonly canClearToZero: boolean = true
   /** The field that has the focus when the popup opens, such as the new price in a price adjustment. By default, the first editable one. */
   protected readonly initialField: LineField | undefined = undefined
@@ -140,7 +143,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   protected typedValues: Readonly<GoodsLine> = {}
   /** The values that the user had typed before the focused field got the focus. */
   protected earlierTypedValues: Readonly<GoodsLine> = {}
-  /** Whether the user has typed while no field had the focus. Enter is then ignored, because it would store the old value. */
+  /** Whether the user has typed while no field had the focus. Enter is then ignored, because it would submit the old value. */
   hasTypedWithoutFocus = false
 
   constructor(
@@ -194,7 +197,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /**
-   * Focuses the field that the user has tapped. After a tap on a read-only field, no field has the focus. Otherwise the next keys would
+   * Focuses the field that the user has tapped. After a tap on a read-only field, no field has the focus, so that the next keys don't
    * change the field that had the focus before.
    */
   bindFocus({ key, isEditable: typed }: NumberField): void {
@@ -211,8 +214,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
 
   /**
    * Focuses a field when the popup opens, because many users type the quantity without looking at the screen. Focuses nothing if
-   * `initialField` is read-only for this product, or if the user has scanned a product again that already has a quantity. Otherwise the
-   * quantity of a second pallet could replace that of the first one unnoticed.
+   * `initialField` is read-only for this product. Also focuses nothing if the user has scanned a product again that already has a quantity:
+   * the new number would replace the old one unnoticed, for example when they scan a second pallet.
    */
   focusInitialField(): void {
     if (this.operation.isRescan) return
@@ -246,13 +249,13 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     this.fillEmptyFieldWithFallback()
   }
 
-  /** Sets the focused field to its fallback if the user left it empty. */
+  /** If the user has left the focused field empty, resets it to `fallbackValue`. */
   protected fillEmptyFieldWithFallback(): void {
     const { focusKey } = this
     if (focusKey && !isEntered(this.goodMsg[focusKey])) this.writeFallbackToFocusedField()
   }
   /**
-   * Writes the fallback into the focused field. If the field had the same value before the user typed, the other fields get back their old
+   * Resets the focused field to `fallbackValue`. If the field had the same value before the user typed, the other fields get back their old
    * values instead of being recalculated.
    */
   private writeFallbackToFocusedField(displayedText?: ''): void {
@@ -267,14 +270,16 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
 
   /**
    * Returns a function that restores the popup's current values, in case the next keys turn out to be part of a scanned code. If the line
-   * is being stored by then, the popup stays locked, so that the line isn't stored twice.
+   * is being submitted by then, the popup stays locked, so that the line isn't submitted twice.
    */
   createUndoAction(): () => void {
     const now = { ...toRaw(this), goodMsg: { ...toRaw(this.goodMsg) } }
     return () => void Object.assign(this, now, { isLocked: this.isLocked })
   }
 
-  /** Handles a key of the keypad. `text` is the new content of the focused field, or "enter". Returns the line if Enter has stored it. */
+  /**
+   * Handles a key of the keypad. `text` is the new content of the focused field, or "enter". Returns the line if Enter has submitted it.
+   */
   async changeValue(text: string): Promise<GoodsLine | undefined> {
     if (text === 'enter') return this.storeLineUnlessLocked()
     if (!this.focusKey) this.hasTypedWithoutFocus = this.visibleFields.some(({ isEditable: typed }) => typed)
@@ -298,8 +303,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /**
-   * Corrects values that don't match, such as price and amount, or that are too high. Called before the line is stored, and when the user
-   * taps the button that calculates the price.
+   * Corrects values that don't match, such as price and amount, or that are too high. Called before the line is submitted, and when the
+   * user taps the button that calculates the price.
    */
   correctLineValues(): void {}
 
@@ -332,10 +337,12 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     for (const unit of baseUnitFields) if (unit !== smallUnit) line[unit] = undefined
   }
 
-  /** Whether the line is being stored or has been stored, so that Enter does nothing. */
+  /** Whether the line is being submitted or has been submitted, so that Enter does nothing. */
   private isLocked = false
 
-  /** Stores the line once, even if Enter is pressed twice. First waits until it is clear whether the last keys belong to a scanned code. */
+  /**
+   * Submits the line once, even if Enter is pressed twice. First waits until it is clear whether the last keys belong to a scanned code.
+   */
   private async storeLineUnlessLocked(): Promise<GoodsLine | undefined> {
     if (this.isLocked) return undefined
     this.isLocked = true
@@ -344,15 +351,15 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
       await waitForTypingPause()
       line = this.hasTypedWithoutFocus ? undefined : await this.validateAndStoreLine()
     } finally {
-      // after a validation error the user can try again, but a stored line must not be stored twice
+      // after a validation error, the user can try again, but a line that is already in the document must not be submitted twice
       this.isLocked = line !== undefined
     }
     return line
   }
 
-  /** Validates the line and passes it to the document. Returns the stored line, or undefined if the popup has to stay open. */
+  /** Validates the line and submits it to the document. Returns the submitted line, or undefined if the popup has to stay open. */
   private async validateAndStoreLine(): Promise<GoodsLine | undefined> {
-    // uses the raw object, so that Vue doesn't redraw the popup: it is about to close, and redrawing would delay storing the line
+    // uses the raw object, so that Vue doesn't redraw the popup: it is about to close, and redrawing would delay the submission
     const rawPopup = toRaw(this)
     rawPopup.fillEmptyFieldWithFallback()
     const typed = { ...rawPopup.goodMsg }
@@ -363,8 +370,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     const line = { ...rawPopup.goodMsg }
     if (error) toast(error)
     else if (await this.page.confirmEdit(line, this.operation.index)) return line
-    // The line wasn't accepted. Restore the typed values, because a price that was calculated for this quantity may be wrong for the next
-    // quantity that the user types. Only keep the values that the validation has reset.
+    // The line was rejected. Undo the calculations above, because their results may be wrong for the next quantity that the user types.
+    // Values that the validation has reset stay reset.
     const resetValues = Object.fromEntries(
       Object.entries(line).filter(([field, value]) => value !== adjusted[field as LineField]),
     )
@@ -372,7 +379,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     this.shouldReplaceValue = true
     if (Object.keys(resetValues).length === 0) return undefined
     this.startNewFieldInput()
-    // ignores the second half of a double tap, which would store a reset value before the user has seen it
+    // ignores the second half of a double tap, which would submit a reset value before the user has seen it
     ignoreStaleTaps()
     return undefined
   }
@@ -420,8 +427,9 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /**
-   * Sets the price of a new line, or of a saved line without a price, to the agreed price or, if there is none, to `initialPrice`. A saved
-   * price of 0 is kept. If no price is known, a saved line's price stays empty, because it is then calculated from the amount.
+   * Sets the price to the agreed price or, if there is none, to `initialPrice`. Only changes new lines and saved lines without a price. A
+   * saved price of 0 counts as a price. If no price is known, a saved line's price stays empty, because it is later calculated from the
+   * amount.
    */
   protected setInitialPrice(initialPrice: unknown): void {
     const value = this.page.agreedPrices?.findPrices(this.goodMsg)?.price ?? initialPrice

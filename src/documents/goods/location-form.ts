@@ -26,7 +26,7 @@ export interface LocationEntry {
   location?: StorageLocation
   /** The rejected text: either no location has this code, or the location belongs to another product. */
   rejectedText?: string
-  /** Whether the location was picked, scanned or typed in this dialog. Otherwise the line already had it. */
+  /** Whether the location was chosen, scanned or typed in this dialog. If not, the line already had it. */
   isChosen?: boolean
 }
 
@@ -39,7 +39,7 @@ function findLineLocation(line: GoodsLine, prefix: LocationSide['title']): Stora
 const hasValidLocation = ({ text, location, rejectedText }: LocationEntry) =>
   text !== '' && text === location?.name && text !== rejectedText
 
-/** The form for the storage locations of one line, with an entry for each warehouse. The user picks, scans or types each location. */
+/** The form for the storage locations of one line, with an entry for each warehouse. The user chooses, scans or types each location. */
 export class LocationForm extends ReactiveObject {
   readonly entries: LocationEntry[]
 
@@ -66,8 +66,9 @@ export class LocationForm extends ReactiveObject {
   }
 
   /**
-   * Returns the entry that a scanned code is for: one that is empty, was rejected, or already has this code. Prefers entries whose location
-   * was not chosen in this dialog. So a code that is scanned twice fills both entries: each warehouse may have a location with that code.
+   * Returns the entry that a scanned code is for: one that is empty, was rejected, or already has this code. Prefers entries that the user
+   * hasn't filled in this dialog yet. If two warehouses have a location with the same code, the user can thus scan it twice to fill both
+   * entries.
    */
   findEntryForCode(code: string): LocationEntry {
     const matches = this.entries.filter(entry => {
@@ -86,7 +87,7 @@ export class LocationForm extends ReactiveObject {
   }
 
   /**
-   * Looks up the location with exactly this number or name, and stores it in the entry. The server also returns partial matches, in any
+   * Looks up the location with exactly this number or name, and puts it into the entry. The server also returns partial matches, in any
    * order, so this loads page after page until it finds the location or a page contains nothing new. Returns false if there is no such
    * location, and undefined if the request has failed.
    */

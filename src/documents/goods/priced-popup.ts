@@ -31,9 +31,9 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   override readonly hasCalculatePriceButton: boolean = true
 
   /**
-   * Prepares the loaded values. A loaded quantity or amount of 0 or "0.0000" means that nobody has entered one. It is replaced by the
-   * number 0, because the string "0" means that the user has typed 0. A missing amount is calculated from quantity and price. An amount
-   * without a quantity counts as typed, so that it stays when the user enters the quantity.
+   * Prepares the loaded values. In a loaded line, a quantity or amount of zero, such as "0.0000", means that nobody has entered one. It
+   * becomes the number 0, to distinguish it from the string "0", which the user has typed. A missing amount is calculated from quantity and
+   * price. An amount without a quantity counts as typed, so that it stays when the user enters the quantity.
    */
   constructor(page: Page, operation: LineOperation) {
     super(page, operation)
@@ -42,7 +42,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
       const [count, , amount] = fields
       for (const field of [count, amount]) if (isSameNumber(line[field], 0)) Object.assign(line, { [field]: 0 })
       const [quantity, price, total] = fields.map(field => toNumber(line[field]))
-      // the catalogue may contain an amount for a new product, but nobody has agreed to pay that
+      // a new line starts without an amount, because an amount from the catalogue wasn't agreed for this document
       if (this.isAddingLine) Object.assign(line, { [amount]: undefined })
       else if (total && !quantity) this.markFieldAsTyped(amount)
       else if (!total && quantity && price) Object.assign(line, { [amount]: this.calculateAmount(fields) })

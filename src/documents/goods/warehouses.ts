@@ -29,8 +29,8 @@ export async function loadWarehouse(
 }
 
 /**
- * Returns a product from the server with its stock levels in the fields of a document line. This is for documents with a distribution
- * centre and a store: in a product, `stockCount` is the store's stock, but in a line, it is the stock of the distribution centre.
+ * Moves a product's stock levels to the fields that a document line uses for them. This is for documents with a distribution centre and a
+ * store. In a product from the server, `stockCount` is the store's stock. In a line, it is the distribution centre's stock.
  */
 export const convertStockFieldsForLine = (goods: GoodsLine): GoodsLine => ({
   ...goods,

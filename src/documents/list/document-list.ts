@@ -82,8 +82,8 @@ export class DocumentListMixin extends ReactiveObject {
     if (states.length > 0 && stateHint !== null)
       fields.push(createOptionField('单据状态', states, { placeholder: stateHint, name: stateKey }))
     this.form = new SearchForm(fields, { initialValues: values, requiredValues: checks, preset })
-    // Identify rows by their id, so that a row still counts as the same one after a colleague has changed it: its buttons only send the id.
-    // Rows without buttons may have no id.
+    // Identify rows by their id, so that a row still counts as the same row after a colleague has changed it. Its buttons only need the id.
+    // Lists without buttons compare the whole content instead, because their rows may have no id.
     const getRowKey = kind.buttons?.length === 0 ? undefined : ({ id }: DocumentRow) => idToString(id)
     this.list = new PagedList<DocumentRow>((...page) => this.getData(...page), 20, kind.maskText, getRowKey)
     this.list.rows = kind.rowsBeforeSearch ?? []
@@ -134,12 +134,12 @@ export class DocumentListMixin extends ReactiveObject {
 
   private hasSearched = false
   /**
-   * Reloads the list after the user has started or reset a search. If a required field is empty after a reset, removes the rows. A list
-   * with `rowsBeforeSearch` then sends no request.
+   * Reloads the list after the user has started or reset a search. If the reset has emptied a required field, removes the old rows first. A
+   * list with `rowsBeforeSearch` then stays empty until the next search.
    */
   async search(): Promise<void> {
     this.hasSearched = !this.form.validationError
-    // these rows are the result of the search before the reset
+    // a reset has emptied a required field: remove the results of the previous search
     if (!this.hasSearched) this.list.rows = []
     await this.list.reload()
   }
@@ -169,8 +169,8 @@ export class DocumentListMixin extends ReactiveObject {
   }
 
   /**
-   * Returns the state badges of a row. A row without a document number was never approved, so it always has the badge "未审核".
-   * If the list doesn't define a state, its badge shows the server's text.
+   * Returns the state badges of a row. A row without a document number was never approved, so it always has the badge "未审核". If the row's
+   * state isn't one of the list's `states`, the badge shows the text that the server has sent.
    */
   getStateBadges(row: DocumentRow): ListState[] {
     const { states = defaultStates, stateKey = 'state' } = this.kind
@@ -187,8 +187,9 @@ export class DocumentListMixin extends ReactiveObject {
   }
 
   /**
-   * Returns whether a row still has the button of an action. After a lost reply, a missing button means that the server has carried out the
-   * action. If the list doesn't contain the row, returns true, unless all rows are loaded.
+   * Returns whether a row still has the button of an action. If the reply to the action was lost, a missing button shows that the server
+   * has carried it out. A row that isn't in the list may be on a page that isn't loaded yet. So this only returns false for such a row once
+   * all pages are loaded.
    */
   isActionStillAvailable(id: string, buttonText: string): boolean {
     const row = this.list.rows.find(row => isSameId(row.id, id))
@@ -302,12 +303,12 @@ export class DocumentListMixin extends ReactiveObject {
     )
   }
   /**
-   * Reloads the list and returns whether a row is still as the user saw it. If not, shows a message. The row can also be missing, because
-   * it no longer matches the search after a colleague's change.
+   * Reloads the list and returns whether a row is still as the user saw it. If not, shows a message. A row that has disappeared counts as
+   * changed, too: after a colleague's change, it may no longer match the search.
    */
   private async checkRowUnchanged(seenRow: DocumentRow): Promise<boolean> {
     const { list } = this
-    // repeat exactly the same search: after midnight, "今天" would otherwise be another day
+    // repeat exactly the same search: a new search for "今天" (today) would find other rows after midnight
     await list.reload(true, true)
     const currentRow = list.rows.find(({ id }) => isSameId(id, seenRow.id))
     const hasFailed = list.status === 'failed'

@@ -24,8 +24,8 @@ export const voidState: ListState = { value: 'ZUOFEI', text: '已作废', tone: 
 export const defaultStates = [unapprovedState, approvedState, inReviewState, voidState]
 
 /**
- * A total that the list shows: the sum of the field `key` or, if `getRowValue` is set, of the values that it returns. If the server sends
- * sums, they cover all rows that match the search. Otherwise, only the loaded rows are added up.
+ * A total that the list shows: the sum of the field that `key` names or, if `getRowValue` is set, the sum of its results. If the server
+ * sends sums, they cover all rows that match the search. If not, only the loaded rows are added up.
  */
 export interface Total {
   label: string
@@ -44,8 +44,8 @@ export interface RowButton {
   permission: string
   danger?: boolean
   /**
-   * Whether to highlight the button as the next step for the row. If this is true for no button of the row, the list highlights the first
-   * button without this property that isn't `danger`.
+   * Whether to highlight this button as the next step for the row. If a row has no such button, the list highlights the first button that
+   * sets neither `isNextStep` nor `danger`.
    */
   isNextStep?: boolean | ((row: DocumentRow) => boolean)
   isShown?: (row: DocumentRow) => boolean
@@ -84,7 +84,10 @@ export interface ListKind extends DocumentKind {
   fields: readonly SearchField[]
   /** The states that users can search for, and that cards show. By default unapproved, approved, in review and void. */
   states?: readonly ListState[]
-  /** The placeholder of the search field for the state. Null if there is no such field, or if `fields` already contains it. */
+  /**
+   * The placeholder of the state field that the list adds to the search panel. Null if the list shouldn't add one, for example because
+   * `fields` already contains it.
+   */
   statePlaceholder?: string | null
   /** The name of the field with the state, both in the rows and in the query of a search. By default `state`. */
   stateKey?: string
@@ -119,9 +122,9 @@ export interface ListKind extends DocumentKind {
   /** The path of the editor, relative to the list's folder or absolute. By default "add". */
   editorPath?: string
   /**
-   * Other editors whose drafts this list also offers. The keys are the paths of the editors. The values are the permission codes that users
-   * need to continue such a draft, or "" if they need none. The first matching path is used, so list a path with query parameters before
-   * the same path without them.
+   * Other editors whose drafts this list also offers. Each key is the path of an editor. Each value is the permission code that users need
+   * to continue its drafts, or "" if they need none. A draft belongs to the first path that matches its own, so put a path with query
+   * parameters before the same path without them.
    */
   otherEditors?: Readonly<Record<string, string>>
 
@@ -139,11 +142,14 @@ export interface ListKind extends DocumentKind {
    */
   optionLists?: Readonly<Record<string, Option[]>>
   optionUrl?: string
-  /** How to tell whether the request to `optionUrl` has succeeded. By default, the reply's status tells. */
+  /** How to tell whether the request to `optionUrl` has succeeded. By default, the reply must have the status 200 or 2000. */
   optionSuccessRule?: SuccessRule
 
   /** Loads one page of rows. Only needed if the list can't use the standard request or reply. */
   fetchPage?: (page: number, size: number, query: RequestData) => Promise<PageReply<DocumentRow>>
-  /** Deletes a row. Only needed if the list can't use the standard request. The user then sees the message from the server's reply. */
+  /**
+   * Deletes a row. Only needed if the list can't use the standard request. The user then sees the server's message about the deletion
+   * instead of the standard one.
+   */
   deleteRow?: (row: DocumentRow) => Promise<ResponseEnvelope>
 }

@@ -38,7 +38,7 @@ export interface SyncInfo {
 }
 
 interface SyncProgress {
-  /** Above 0: the task is running or, if `step` is 4, done. 0 or missing: done. Below 0: failed. */
+  /** Below 0: failed. 0 or missing: done. Above 0: still running, unless `step` is 4, which also means done. */
   code?: number
   step?: number
   /** The overall state of the shelf labels. */
@@ -142,7 +142,7 @@ export class SyncTask extends ReactiveObject {
     this.isRunning = false
   }
 
-  /** Stores a progress report. Returns whether the task has ended. */
+  /** Shows the progress that the server has reported. Returns whether the task has ended. */
   private storeProgress(progress: SyncProgress): boolean {
     const { code = 0, step } = progress
     if (code) {

@@ -23,7 +23,7 @@ export interface Task<Row extends object = object, Line extends object = object>
   /** What couldn't be loaded, for the error message. By default "单据" (document). */
   readonly loadFailureSubject?: string
   init(): Promise<unknown>
-  /** Starts to store unsaved changes as a draft. Not needed if each row is saved at once. */
+  /** Starts to save unsaved changes as a draft on the phone. Not needed if each row is saved at once. */
   startStoringDrafts?(): void
   /** Handles the back button and the phone's back key, even while a row is open. */
   goBack(): unknown
@@ -50,7 +50,7 @@ export interface TaskView<Row extends object = object> {
   readonly rows: readonly Row[]
   /** The index of a row that needs the user's attention, or -1. The screen clears the search text, scrolls to the row and highlights it. */
   pointedLine?: number
-  /** How many lines of values each row has. One line has room for two values. */
+  /** How many lines of text the values of each row take up. Two values fit on one line. */
   readonly valueLineCount: number
   describeRow(row: Row): RowDescription
   processRow(row: Row): unknown
@@ -83,7 +83,7 @@ export interface HeaderInfo {
   text: string
   /** Lets the user choose another value. */
   openPicker?: () => unknown
-  /** Whether the fact is hidden until the user expands the header. */
+  /** Whether this info is hidden until the user expands the header. */
   folded?: boolean
 }
 
@@ -121,7 +121,7 @@ export function countLinesForValues(values: readonly RowValue[]): number {
   return lines
 }
 
-/** The colour of a row. It tells whether the finished quantity is below, equal to or above the suggested one. Empty if nothing is done. */
+/** The colour of a row: whether the quantity done so far is below, equal to or above the suggested one. Empty if nothing is done. */
 type Tint = 'short' | 'complete' | 'over' | ''
 
 export function getProgressTint(done: unknown, suggested: unknown): Tint {

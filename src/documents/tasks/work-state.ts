@@ -17,7 +17,7 @@ export interface WorkType {
   workName: string
   /** The first part of the requests' paths, such as "voucher/pickVouchers". The task's id follows. */
   requestPath: string
-  /** The last part of the requests' paths: first for reporting the start of the work, then for reporting its end. */
+  /** The last parts of the two request paths: one reports the start of the work, the other its end. */
   requestNames: readonly [start: string, finish: string]
   /** The state after the products have entered or left the warehouse. From then on, the user can't change the state any more. */
   closedState: string
@@ -132,8 +132,8 @@ export class WorkState implements StateButton {
   }
 
   /**
-   * Asks for confirmation, and changes the state of the work. Returns whether the picker can close, because the task has the new state, or
-   * because the user must first look at its lines.
+   * Asks for confirmation, and changes the state of the work. Returns true if the picker can close: either the task has the new state, or
+   * the user must look at its lines first.
    */
   async changeTaskState(state: 'PICKING' | 'FINISH'): Promise<boolean> {
     if (this.isChanging || state === this.taskState || !this.canChangeTaskState) return false

@@ -28,8 +28,8 @@ function getPurchaseUnitRatio({ purchaseUnit, unit }: GoodsLine): number | undef
   return taken && own && $calculate.chu(taken, own)
 }
 /**
- * Returns how much one purchase unit holds by default, which is also its default gross weight. For a weighed product in containers, this is
- * 0, because the user has to weigh them.
+ * Returns how much one purchase unit holds by default, in the product's own unit. The purchase popup also uses this as the default gross
+ * weight. If a weighed product is bought in containers, returns 0, because the user has to weigh the containers.
  */
 export const getDefaultQuantityPerContainer = (line: GoodsLine): number =>
   isWeighed(line) ? (getPurchaseUnitRatio(line) ?? 0) : 1
@@ -62,7 +62,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     Object.assign(this.goodMsg, { [this.fieldNames[field]]: value })
   }
   /**
-   * Stores a calculated container price or container count with a fixed number of decimals. Contents and weights must be exact to the gram,
+   * Sets a calculated container price or container count with a fixed number of decimals. Contents and weights must be exact to the gram,
    * so they are formatted with `formatTwoToFourDecimals` instead.
    */
   protected setRoundedValue(field: ContainerField, value: number, decimals = 2): void {
@@ -131,7 +131,10 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     this.calculateContainerPrice()
   }
 
-  /** The price per own unit that the buyer is expected to pay. If it is set, the price of a container is calculated from it. */
+  /**
+   * The price that the buyer is expected to pay for one product unit, such as 1 kg. If this price is known, the price of a container is
+   * calculated from it.
+   */
   protected expectedPurchasePrice: unknown
   /** Takes the expected price from the line, unless the line already has an amount or a container price. */
   protected setExpectedPurchasePrice(): void {
@@ -163,14 +166,17 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     )
   }
 
-  /** Whether to keep the loaded price per own unit instead of recalculating it. By default, only if prices are hidden from the user. */
+  /**
+   * Whether to keep the server's price for one product unit, such as 1 kg, instead of recalculating it. By default, only if prices are
+   * hidden from the user.
+   */
   protected get shouldKeepLoadedPrice(): boolean {
     return this.isPriceHidden
   }
 
   /**
-   * Calculates the total content and weights of all containers, and the price per own unit. That price is calculated from the container
-   * price or, if the amount doesn't match the container price, from the amount.
+   * Calculates the total content and weights of all containers, and the price of one product unit, such as 1 kg. This price is the
+   * container price ÷ the content of a container. If the amount doesn't match the container price, it is the amount ÷ the total content.
    */
   protected calculateTotals(changed?: LineField): void {
     this.setFieldValue(

@@ -184,7 +184,10 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
     ]
   }
 
-  /** If the user has to choose a batch, its production date applies. They can only enter a date if the chosen batch has none. */
+  /**
+   * Whether the production date is read-only. If the user has to choose a batch, the date comes from this batch. The user can only enter a
+   * date if the chosen batch has none.
+   */
   override get hasFixedProductionDate() {
     const { batchNo, centreBatchNo, productTime } = this.goodMsg
     const hasBatch = Boolean(batchNo || centreBatchNo)
@@ -202,7 +205,7 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
     if (!this.isCode || this.focusKey !== 'amount' || isSameNumber(this.goodMsg.amount, this.lineBeforeInput.amount))
       return
     this.goodMsg.amount = 0
-    // otherwise, the next Enter after a validation error would restore the old amount
+    // without this, the next Enter after a validation error would restore the old amount
     this.fallbackValue = 0
   }
 }

@@ -7,8 +7,8 @@ import { runtime } from '@/platform/runtime'
 import { storage } from '@/platform/storage'
 
 /**
- * Whether the announced version, such as "6.1.0", is newer than the installed one. The first number that differs decides. Numbers that only
- * one of the versions has are ignored.
+ * Whether the announced version, such as "6.1.0", is newer than the installed one. Only compares as many numbers as both versions have, so
+ * "6.1.1" isn't newer than "6.1".
  */
 export function isNewerVersion(announced: string, installed: string): boolean {
   const installedParts = installed.split('.').map(part => Number.parseInt(part, 10))

@@ -80,8 +80,8 @@ export class Login extends ReactiveObject {
 
   /** Updates `hasStoredPassword` after an input in the password field. An undo can bring back the stored password. */
   handlePasswordInput({ inputType, data, isTrusted }: Pick<InputEvent, 'inputType' | 'data' | 'isTrusted'>): void {
-    // Password managers trigger an event without `inputType`. So does the end of an IME composition, but Vue creates that event itself, so
-    // it isn't trusted.
+    // Two kinds of events have no `inputType`: those from password managers, and those that Vue creates at the end of an IME composition.
+    // Only the first kind is trusted.
     const isFilledIn = isTrusted && !inputType
     if (isFilledIn || inputType === 'historyUndo') this.hasStoredPassword = this.password !== ''
     // the field only contains what the user has just typed, so the stored password is gone

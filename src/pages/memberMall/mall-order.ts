@@ -31,7 +31,7 @@ declare module '@/common/voucher' {
     goodsUuid?: string
     spuName?: string
     spuNo?: string
-    /** True if the user has added the line to a wholesale order. `hasRefund` is then false. */
+    /** Only for the server: in lines that the user adds to a wholesale order, `hasUpdate` is true and `hasRefund` is false. */
     hasUpdate?: boolean
     hasRefund?: boolean
   }
@@ -66,9 +66,9 @@ interface OrderScreen {
 export const PREPARED_TEXT = '备货完成'
 
 /**
- * Tells the server that the whole order is prepared, after the user has confirmed this and `save` has saved any unsaved changes. Returns
- * whether all of that succeeded. If a line isn't prepared yet, only scrolls to it and shows a message. `unpreparedIndex` is the index of
- * the first such line, or -1.
+ * Asks the user to confirm that the whole order is prepared, calls `save` to save any changes, and tells the server. Returns whether all of
+ * these steps succeeded. If a line isn't prepared yet, only scrolls to it, shows a message and returns false. `unpreparedIndex` is the
+ * index of the first line that isn't prepared, or -1.
  */
 export async function completeOrderPreparation(
   page: OrderScreen,

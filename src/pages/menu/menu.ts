@@ -24,7 +24,7 @@ export class Menu extends ReactiveObject {
 
   /** Whether the first request has finished, successfully or not. Only then can the screen say that there is nothing to show. */
   hasFinishedLoading = false
-  /** Whether the user's permissions are known from this load or an earlier one. Without them, the menu would be empty. */
+  /** Whether the user's permissions are available: from the server, or from the phone's storage. Without them, the menu would be empty. */
   hasLoadedPermissions = storage.get('permissions') !== ''
 
   /** Loads the user's data and permissions. Called each time the menu appears. */

@@ -110,7 +110,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     return convertStockFieldsForLine(item)
   }
 
-  /** The request from which the user created this document in the centre's list of requests, if any. */
+  /** The request that the user opened in the centre's list of requests to create this document, if any. */
   private readonly openedRequest = parseJson<DocumentRow>(this.screen.query.data)
   override readonly initialSourceDocumentId = this.openedRequest?.id
   override get sourceDocumentIds() {
@@ -124,7 +124,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     const requests = parseSourceDocuments(this.form.applyVouchers)
     return super.draftName || requests.map(({ no }) => no).join('、')
   }
-  /** Loads the document. If the user has opened a request to create a new document, fills it in from this request. */
+  /** Loads the document. If the document is new and was created from a request in the centre's list, fills it in from that request. */
   override async init(event?: EditorEvent): Promise<boolean> {
     const loaded = await super.init(event)
     const { selectId, form, hasDraftToRestore, openedRequest } = this
@@ -183,9 +183,9 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
    */
   readonly processingStatusWhenChosen = new Map<string, string>()
   /**
-   * Before the first save, asks for confirmation if a request already has a delivery or return, or if colleagues have started to process it
-   * since it was chosen. Otherwise, products could be delivered twice. The existing delivery may also come from an earlier save of this
-   * document whose response was lost.
+   * Prevents products from being delivered twice. Before the first save, asks for confirmation if one of the requests already has a
+   * delivery or return, or if colleagues have started to process a request since the user chose it. The existing delivery or return may
+   * also be this document, if it was saved before and the response was lost.
    */
   protected override async confirmRepeatedSave() {
     if (this.selectId) return super.confirmRepeatedSave()
@@ -319,7 +319,7 @@ function openStoreRequestPicker(form: VoucherHeader, { voucherType, requestWord,
       creatorRow,
     ],
     chosen: parseSourceDocuments(form.applyVouchers).map(request => ({ ...parties, ...request })),
-    // removes earlier choices that another delivery has used since then: they are no longer listed, so the user couldn't untick them
+    // deselects requests that another delivery has used in the meantime: the picker no longer lists them, so the user couldn't untick them
     complete: true,
     many: true,
     most: 5,

@@ -28,7 +28,7 @@ import { formatStock, toBaseUnits } from '@/rules/amounts'
 export abstract class RequestEdit extends DocumentEditMixin {
   /** The word for what the store requests: "要货" (a delivery) or "退货" (a return). */
   abstract readonly requestWord: string
-  /** Whether the store can exceed the quantity limit while the centre's delivery scheme, which decides this, is unknown. */
+  /** Whether the store can exceed the quantity limit until the centre's delivery scheme is loaded. From then on, the scheme decides. */
   abstract readonly canExceedLimitByDefault: boolean
   /** Returns how much of a product the centre can deliver or take back, or undefined if there is no limit. */
   protected abstract getQuantityLimit(line: GoodsLine): number | undefined
@@ -64,7 +64,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
   private loadDeliveryScheme(): void {
     const { centreId, merchantId } = this.form
     const parties = `${centreId} ${merchantId}`
-    // keep the last response for the same centre and store, in case this request fails
+    // the last response only applies to its own centre and store. If both are still the same, keep its rule in case this request fails
     if (parties !== this.schemePartyIds) this.canExceedLimit = undefined
     this.schemePartyIds = parties
     this.pendingSchemeRequest = undefined
@@ -84,8 +84,8 @@ export abstract class RequestEdit extends DocumentEditMixin {
   }
 
   /**
-   * Waits until the scheme is loaded. Returns false if the user cancels. The next attempt to store the line or save the document then
-   * doesn't wait again.
+   * Waits until the scheme is loaded. If the user cancels the wait, returns false. When they confirm the line or save the document again,
+   * the app doesn't wait any more.
    */
   private async waitForDeliveryScheme(): Promise<boolean> {
     const { pendingSchemeRequest } = this
@@ -137,7 +137,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
     if (!isAnyAboveLimit || (await this.waitForDeliveryScheme())) await super.saveOrder(action)
   }
 
-  /** Sends back the loaded state instead of the usual "NOAUDIT", because only the server may change the state. */
+  /** Sends the state that came from the server instead of the usual "NOAUDIT", because only the server may change the document's state. */
   protected override getExtraHeaderFields(): Partial<VoucherHeader> {
     const { state, orderTime } = this.form
     return { state, orderTime: new DateHelper(orderTime).format('YYYY-MM-DD 00:00:00') }
@@ -152,8 +152,9 @@ export abstract class RequestEdit extends DocumentEditMixin {
 }
 
 /**
- * Creates the header rows: centre, store, warehouse, expiry date and so on, with `extraRows` before the expiry date. As long as there are
- * no lines, the user can choose another centre without a question. This clears the store, unless `skipsCentreQuestion` is "keeps".
+ * Creates the header rows: centre, store, warehouse, expiry date and so on, with `extraRows` before the expiry date. While there are no
+ * lines, the user can change the centre without having to confirm. Changing the centre clears the store, unless `skipsCentreQuestion` is
+ * "keeps".
  */
 export function createStoreRequestHeaderRows(
   labelPrefix: string,

@@ -19,9 +19,9 @@ import { SelectDocuments } from '@/select-model'
 import { createDocumentNumberField } from '@/select-model/search-fields'
 
 /**
- * Base class of the editors for products that a supplier delivers directly to a store for its distribution centre, and for returns of such
- * products. Each line has two prices: the centre's price for the store, which is shown, and the supplier's price, which is saved but not
- * shown.
+ * Base class of the editors for products that a distribution centre orders from a supplier, who delivers them directly to a store. Also
+ * used for returns of such products. Each line has two prices: what the centre charges the store, and what the supplier charges the centre.
+ * Both are saved, but only the first one is shown.
  */
 export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
   readonly missingFieldsMessage = '请选择供应商和入库仓库后操作'
@@ -58,8 +58,8 @@ export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
   })
 
   /**
-   * Returns whether a product can be added. If it already has a line, the user must confirm, unless they have scanned the product and the
-   * lines come from a source document.
+   * Returns whether to add a product. Usually asks the user if the product already has a line. Doesn't ask after a scan if the lines come
+   * from a source document.
    */
   protected override async canAddProductAgain(goods: GoodsLine, scanned = false) {
     return (scanned && this.hasSourceDocument) || super.canAddProductAgain(goods)
@@ -136,7 +136,7 @@ export const pickSupplierDocument = (
       warehouseId: header.warehouseId,
       [storeParameter]: header.merchantId,
     },
-    // if a chosen document is no longer listed, its fields are taken from the header
+    // the picker may no longer list the chosen documents, so fill in their missing fields from the header
     chosen: chosen.map(source => ({ ...header, ...source })),
     fields: [createDocumentNumberField('keyword')],
     rows: [

@@ -47,7 +47,7 @@ export interface MemberCard {
   periodWay?: EnumValue | string
   periodNum?: Numeric
   payAmount?: Numeric
-  /** The balance. Only the dialog `MoreCard`, in which the user chooses one of several cards, shows `amount` as the balance. */
+  /** The card's balance. Only the dialog `MoreCard` shows `amount` instead. */
   remainingAmount?: Numeric
   amount?: Numeric
   point?: Numeric
@@ -89,7 +89,7 @@ async function fetchList<T>(
 
 /**
  * Finds cards by their number or by the member's phone number. A response with an error status counts as a failure, even if it contains an
- * empty list. Otherwise, it would look as if the member had no card, and the user would issue another one.
+ * empty list. If it counted as a success, it would look as if the member had no card, and the user would issue another one.
  */
 export const searchMemberCards = (text: string) =>
   fetchList<MemberCard>('member/member/findMemberByCardNo', { cardNo: normaliseSearchText(text) }, successByStatus)

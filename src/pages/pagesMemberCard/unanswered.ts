@@ -6,14 +6,14 @@ import { runWithSpinner } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 
 /**
- * Returns the storage key for the send times of unanswered requests for a change to a card. Each time is stored before the request is sent.
- * So even if the app is closed before the response arrives, the user is asked before the same change is booked again.
+ * Returns the key under which the phone keeps the timestamps of a change's unanswered requests. Each timestamp is saved before the request
+ * is sent. So even if the app is closed before the response arrives, the user is asked before the same change is booked again.
  */
 const getStorageKey = (requestKey: string) => `unansweredCards/${requestKey}`
 
 /**
- * Returns when unanswered requests for this change were sent, or an empty string if there are none. The user sees these times when the app
- * asks whether to send the change again. Otherwise, they might think days later that the question is about a change from today.
+ * Returns the timestamps of the unanswered requests for this change, or an empty string if there are none. The app shows them when it asks
+ * whether to send the change again, so that the user doesn't take a request from days ago for one from today.
  */
 export async function readUnansweredSendTimes(requestKey: string): Promise<string> {
   const storageKey = getStorageKey(requestKey)
@@ -23,7 +23,7 @@ export async function readUnansweredSendTimes(requestKey: string): Promise<strin
   return storedTexts.get(storageKey) ?? storage.get(storageKey)
 }
 
-/** Stores the send times on the phone. Returns false if they will be lost when the app is closed. */
+/** Saves the timestamps on the phone. Returns false if they will be lost when the app is closed. */
 const storeSendTimes = (storageKey: string, sendTimes: string): Promise<boolean> =>
   keptTexts.write([[storageKey, sendTimes]]).then(
     () => true,
@@ -38,8 +38,8 @@ function restoreEarlierSendTimes(requestKey: string, earlierSendTimes: string): 
 }
 
 /**
- * Adds the current time to the send times of unanswered requests for this change. Call this before sending the change. Returns false if the
- * phone can't store the time and the user therefore decides not to send the change.
+ * Adds the current time to the timestamps of unanswered requests for this change. Call this before sending the change. Returns false if the
+ * phone can't save the timestamp and the user therefore decides not to send the change.
  */
 export async function recordSendTime(requestKey: string, earlierSendTimes: string): Promise<boolean> {
   const now = new DateHelper().format('YYYY-MM-DD HH:mm')
@@ -52,8 +52,8 @@ export async function recordSendTime(requestKey: string, earlierSendTimes: strin
 }
 
 /**
- * Updates the stored times after a request. A success removes all of them. A rejection only removes the time of the rejected request,
- * because earlier requests may have been carried out. Without a clear response, all times stay.
+ * Updates the saved timestamps after a request. A success removes all of them. A rejection only removes the timestamp of the rejected
+ * request, because earlier requests may have been carried out. Without a clear response, all timestamps stay.
  */
 export function updateSendTimesAfterResponse(
   requestKey: string,

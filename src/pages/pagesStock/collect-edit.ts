@@ -60,9 +60,9 @@ export abstract class CollectEdit extends DocumentEditMixin {
   }
 
   /**
-   * Returns the kind of price that a line contains, which decides who can see it. For a distribution centre, that is the delivery price.
-   * But if the product can also come from a supplier, the price may still be the supplier's, so it stays hidden from users who may not see
-   * supplier prices.
+   * Returns the kind of price in a line, which decides who can see the price. Lines for a distribution centre have the delivery price. But
+   * if the product can also come from a supplier, the line can still contain the supplier's price. So the price of such a line is hidden
+   * from users without permission for supplier prices.
    */
   override priceKind(line?: GoodsLine) {
     const supplierPriceKind = super.priceKind(line)
@@ -195,7 +195,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
    */
   private changeDeliveryMode(newMode: number): void {
     const { goodMsg: line, typedValues: typed } = this
-    // a new line without a delivery mode has the supplier's price (see `getDeliveryModeAndPrice`), so treat it like `BY_STORE`
+    // a new line without a delivery mode has the supplier's price, as in the mode `BY_STORE` (see `getDeliveryModeAndPrice`)
     const oldMode = this.chosenDeliveryMode?.value ?? BY_STORE
     line.goodsDeliveryMode = newMode
     if (newMode === oldMode) return
@@ -208,9 +208,9 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   }
 
   /**
-   * Returns the initial supplier and price for a delivery mode. For a distribution centre, the price is the delivery price, if there is
-   * one. For a supplier, the old price stays until the user chooses the supplier. But if delivery prices or supplier prices are hidden from
-   * the user, the price becomes 0, so that it can't reveal a hidden one.
+   * Returns the initial supplier and price for a delivery mode. For a distribution centre, uses the delivery price, if there is one. For a
+   * supplier, keeps the old price until the user chooses the supplier. If the user isn't allowed to see delivery prices or supplier prices,
+   * sets the price for a supplier to 0 instead, because the old price could be a hidden one.
    */
   private getInitialSupplierAndPrice(deliveryMode: number): GoodsLine {
     const { deliveryPrice, ownPrice, price } = this.goodMsg
@@ -250,14 +250,15 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     if (!row) return
     const { goodMsg: line, typedValues: typed } = this
     const { supplierId, supplierName, purchasePrice } = row
-    // if the supplier has no price, use the purchase price, because the line may still have a distribution centre's price, or none
+    // `ownPrice` is used if the supplier has no price for the product. Set it to the purchase price, because the line's current price may
+    // be missing or come from a distribution centre
     if (!line.supplierName && isMissing(typed.price ?? typed.amount)) line.ownPrice = getPurchasePrice(line)
     this.setSupplyingOrganisation({ supplierId, supplierName }, purchasePrice)
   }
 
   /**
-   * Sets the chosen distribution centre or supplier, and its price. If it has no price, restores the price that the line had before the
-   * user chose any.
+   * Sets the chosen distribution centre or supplier, and its price. If the centre or supplier has no price, the line gets back its price
+   * from before the user chose any centre or supplier.
    */
   private setSupplyingOrganisation(organisationFields: Partial<GoodsLine>, offeredPrice: Numeric): void {
     const { goodMsg: line } = this

@@ -131,7 +131,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     })
   }
 
-  /** Returns the element, moved so that at least a part of it is on the label. Otherwise, the user couldn't select it any more. */
+  /** Returns the element, moved so that at least a part of it is on the label. The user can't select elements outside the label. */
   private moveOntoLabel(element: LabelElement): LabelElement {
     const { width, height } = this.printableArea
     const { left, right, top, bottom } = getCoveredArea({ ...element, x: 0, y: 0 }, this.paperForm)
@@ -262,9 +262,9 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     const { originalPositions, modules } = this
     this.hasUnsavedChanges = false
     if (!this.isNew) await this.getData()
-    // The load has cleared the original positions, but a larger paper must still be able to restore them.
+    // `getData` has cleared the original positions. Restore them, so that the elements can return there on larger paper.
     if (this.modules.every(({ type }, at) => type === modules[at]?.type)) this.originalPositions = originalPositions
-    // If the load has failed, the user can continue with the values that were just saved.
+    // If `getData` has failed, the user can continue with the values that were just saved.
     this.loading = 'done'
     toastSuccess('保存成功')
     if (this.isNew) this.closeAndDeleteDraft()

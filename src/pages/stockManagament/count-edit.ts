@@ -32,7 +32,7 @@ class CountedBatches extends Batches {
   override canUserChooseBatch(line?: GoodsLine): boolean {
     return Boolean(this.owner.getWarehouse(line).hasBatch && this.owner.settingForm.batchOut)
   }
-  /** Whether a line shows its batch. A loaded line can have one even if the settings don't let the user choose batches. */
+  /** Whether a line shows its batch. A line of a saved document can have a batch even if the settings don't let the user choose one. */
   override isBatchShown(line?: GoodsLine): boolean {
     return Boolean(this.owner.form.hasBatch && (!line || line.batchNo))
   }

@@ -48,8 +48,8 @@ declare module '@/common/voucher' {
 }
 
 /**
- * Returns the amount for the accepted quantity of a line: the same share of the line's amount. Multiplying by the price would be less
- * exact, because the price can be rounded.
+ * Returns the part of the line's amount that corresponds to the accepted quantity: half the amount if half the quantity was accepted.
+ * Multiplying by the price would be less exact, because the price can be rounded.
  */
 export const calculateAcceptedAmount = ({ count, price, amount }: GoodsLine, acceptedCount: unknown) =>
   roundHalfUp(
@@ -75,7 +75,10 @@ export const getTransferSearchParameters = (header: VoucherHeader): RequestData 
   return { transferSchemeId, merchantId, warehouseId, outMerchantId, outWarehouseId }
 }
 
-/** The header fields that are required before the user goes to the lines. The scheme must be last: acceptances leave out the last check. */
+/**
+ * The header fields that are required before the user goes to the lines. Keep the scheme last, because the editor for acceptances removes
+ * the last check.
+ */
 export const transferHeaderChecks: readonly Check[] = [
   ['merchantId', '请选择调入机构'],
   ['warehouseId', '请选择调入仓库'],
@@ -84,7 +87,7 @@ export const transferHeaderChecks: readonly Check[] = [
   ['purchaseId', '请选择经手人'],
   ['schemeId', '请先选择门店调拨分组方案'],
 ]
-/** The header fields that are required for a save. Here, too, the scheme must be last. */
+/** The header fields that are required for a save. Keep the scheme last, because the editor for acceptances removes the last check. */
 export const transferSaveChecks: readonly Check[] = [
   ['merchantId', '请先选择调入门店'],
   ['warehouseId', '请选择调入仓库'],
@@ -131,7 +134,7 @@ export abstract class TransferEdit extends DocumentEditMixin {
 /** Base class of the line popups. In these lines, `stockCount` isn't the stock, but the line's quantity in base units. */
 export abstract class TransferLinePopup<Page extends TransferEdit = TransferEdit> extends PricedPopup<Page> {
   readonly title = '设定调拨信息'
-  /** The word in the label of the quantity: "申请" (application) or "调拨" (transfer). */
+  /** The word in the label of the quantity: "申请" (applied for) or "调拨" (transferred). */
   abstract readonly quantityLabelPrefix: string
   /** Whether the user can enter an amount, from which the price is calculated. */
   protected abstract readonly canTypeAmount: boolean

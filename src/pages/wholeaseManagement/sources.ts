@@ -15,8 +15,8 @@ const rows: readonly CardRow[] = [
 ]
 
 /**
- * Lets the user choose source documents. Offers the header's organisation and customer only those that are approved and unused. If the user
- * reopens the picker, searches all dates, because it deselects documents that the search doesn't find.
+ * Lets the user choose from the approved, unused source documents of the header's organisation and customer. If some documents are already
+ * chosen, searches all dates, because the picker deselects documents that aren't in the results.
  */
 export function pickUnusedSourceDocuments(
   { merchantId, customerId }: VoucherHeader,

@@ -156,7 +156,10 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     }
   }
 
-  /** The line field with the quantity in the source document. Undefined in documents that don't take over prices from source documents. */
+  /**
+   * The line field that contains the quantity from the source document. Lines with such a quantity keep the price from the source document.
+   * Undefined in documents whose lines never keep such a price.
+   */
   protected readonly sourceCountField: 'purchaseCount' | 'saleCount' | undefined = undefined
   /** Whether the document was created from source documents, such as a sale from orders, and keeps their prices. */
   get hasSourceDocuments(): boolean {
@@ -186,7 +189,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     return isMissing(pricedFor) || isSameId(pricedFor, this.form.customerId)
   }
   /**
-   * Returns the lines after the user has chosen another customer. The prices stay, and `pricedFor` stores the customer for whom they were
+   * Returns the lines after the user has chosen another customer. The prices stay, and `pricedFor` contains the customer for whom they were
    * set. The lines no longer count as lines from a source document.
    */
   getLinesAfterCustomerChange(_plan: CustomerPricePlan): readonly GoodsLine[] {

@@ -10,8 +10,8 @@ import { phonePictures } from './pictures'
 import { phoneRuntime } from './runtime'
 
 /**
- * Replaces the browser's functions with those of the phone. Dialling and the camera scanner stay as they are in the browser, because that
- * scanner also works on phones without Google services.
+ * Replaces the browser's functions, for example for Bluetooth and pictures, with those of the phone. Dialling isn't replaced, nor is the
+ * camera scanner, because the browser's scanner also works on phones without Google services.
  */
 export function installPhoneFunctions(): void {
   Object.assign(bluetooth, phoneBluetooth)

@@ -53,8 +53,8 @@ async function downloadPackage(address: string, onProgress: (loaded: number, tot
 }
 
 /**
- * Disconnects all printers and closes the app. Otherwise, Android might keep the app and its connections open for hours, and no colleague
- * could use the printer.
+ * Disconnects all printers and closes the app. Android may keep a closed app running for hours, and its open connections would prevent
+ * colleagues from using the printers.
  */
 async function disconnectPrintersAndExit(): Promise<void> {
   const disconnections = (await bluetooth.connectedDevices()).map(deviceId => bluetooth.disconnect(deviceId))

@@ -43,7 +43,10 @@ export default class DirectReturn extends DirectEdit {
     createTextHeaderRow('取货信息', 'deliverer'),
   ])
 
-  /** The server suggests a storage location in the centre in a line's `out…` fields, but expects the chosen one in the `centre…` fields. */
+  /**
+   * The server suggests a location in the distribution centre's warehouse, and sends it in the `out…` fields of a line. The location that
+   * the user chooses must be saved in the `centre…` fields.
+   */
   protected override getLocationSides() {
     return super
       .getLocationSides()

@@ -40,8 +40,8 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
   override setInitialValues(): void {
     const line = this.goodMsg
     if (this.isAddingLine) {
-      // a product that the buyer adds is bought by its own unit, such as a box. The number of base units, such as bottles, is only
-      // calculated when the warehouse accepts the product
+      // a product that the buyer adds is bought by its own unit, such as a box, so the ratio is 1. How many bottles are in the box only
+      // matters when the warehouse accepts the product
       const price = getPurchasePrice(line)
       Object.assign(line, { purchaseRatio: 1, unitPrice: price, price })
     }
@@ -58,8 +58,9 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
   }
 
   /**
-   * Resets weight and price when the user chooses a container for a product that was bought loose. The price of the container is calculated
-   * once it has been weighed. An amount that the user has typed is kept, and so is a loaded one, unless the user has typed a new price.
+   * Resets weight and price when the user chooses a container for a product that was bought loose. The container's price is calculated once
+   * the container has been weighed. Keeps an amount that the user has typed. Also keeps the amount that the line had when the popup opened,
+   * unless the user has typed a new price.
    */
   private resetWeightAndPrice(): void {
     this.goodMsg.grossWeight = 0
@@ -129,8 +130,8 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     if (!container) return
     const each = getKilogramsPerUnit(this.goodMsg.unit)
     const tareWeight = each ? roundHalfUp($calculate.chu(container.weight, each), 4) : 0
-    // the default weight for loose products doesn't apply to a container, so reset it; a typed weight is a string and never equals the
-    // default, so it is kept
+    // the default weight is only meant for loose products, so reset it. A weight that the user has typed is kept: it is a string, so it
+    // never equals the default, which is a number
     if (this.isBoughtLoose && this.goodMsg.grossWeight === this.defaultQuantityPerContainer) this.resetWeightAndPrice()
     Object.assign(this.goodMsg, { purchaseUnit: container.name, tareWeight })
     this.calculateQuantityPerContainer()

@@ -79,7 +79,7 @@ export class PurchaseTask extends DocumentTask {
   protected override async checkStillEditable(task?: VoucherHeader): Promise<boolean> {
     if (task) Object.assign(this.form, { handleState: task.handleState, handleStateText: task.handleStateText })
     if (!task || !this.handling.canChangeTaskState) return super.checkStillEditable(task)
-    // a task can be finished even if nobody has started it
+    // the user can mark a task as finished even if nobody has started it, so "not started" isn't an error
     if (this.handling.canWorkOnTask || (this.handling.taskState === 'NO' && !this.hasUnsavedChanges)) return true
     // the colleague who finished the task may also have changed its lines
     if (!this.hasUnsavedChanges) await super.init()
@@ -91,7 +91,10 @@ export class PurchaseTask extends DocumentTask {
     this.updateEditorState(this.hasUnsavedChanges ? 'edited' : 'opened')
   }
 
-  /** Before the task is finished, checks whether colleagues have changed it, and saves the user's changes. */
+  /**
+   * Runs before the task is marked as finished. Checks whether colleagues have changed the task, and saves the user's changes. Returns
+   * false if the task can't be marked as finished yet.
+   */
   async prepareToFinish(): Promise<boolean> {
     let isSaved = false
     await this.submitIfReady(async () => {
@@ -128,7 +131,7 @@ export class PurchaseTask extends DocumentTask {
   }
 
   override get rows() {
-    // if the task was opened read-only, a scanned code becomes the search text: if a line has exactly this code, show only that line
+    // in a read-only task, a scanned code becomes the search text. If a line has exactly this code, show only that line
     const exactMatches =
       this.show && this.search ? this.tableData.filter(line => hasCode(line, this.search.trim())) : []
     return exactMatches.length > 0 ? exactMatches : filterRows(this.tableData, this.search, 'spell')
@@ -163,15 +166,19 @@ export class PurchaseTask extends DocumentTask {
     await super.processRow(line, isScanned)
   }
 
-  /** Opens the line with this code. Returns false if there is none, or if the task was opened read-only: the code is then searched for. */
+  /**
+   * Opens the line with this code. Returns false if no line has the code, or if the task was opened read-only. The code then becomes the
+   * search text.
+   */
   handleCode(code: string): boolean {
     const line = this.show ? undefined : this.tableData.find(line => hasCode(line, code))
     const { canWorkOnTask: open, isChanging } = this.handling
-    // while the work is being started or finished, codes wait in the queue; if the work isn't in progress, a message shows its state
+    // while the start or the end of the work is being reported to the server, codes wait in the queue
     if (line && isChanging) void this.codeQueue.addCode(code)
     else if (line && open) void this.scanGoods(code)
     else if (line) {
-      // if the user types a quantity next, it is meant for this code: report both as not entered, instead of searching for the quantity
+      // The work hasn't started or is already finished, so `processRow` shows this state instead of opening the line. If the user types a
+      // quantity next, it belongs to this code, so don't search for it: tell the user that neither the code nor the quantity was entered.
       markAsNotFoundIfScanned(code)
       void this.processRow(line)
     }

@@ -184,7 +184,7 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
   override getUnitText({ purchaseUnit = '' }: GoodsLine) {
     return purchaseUnit
   }
-  /** Returns the accepted values. The bought ones are shown below them, in the same unit. */
+  /** Returns the quantity, price and amount that were accepted. What the buyer has entered is shown below, with the same unit. */
   override getColumnTexts({ confirmUnitCount, confirmUnitPrice, confirmAmount }: GoodsLine) {
     const kind = this.priceKind()
     const acceptedText = `验收:${countFormat(confirmUnitCount)}`

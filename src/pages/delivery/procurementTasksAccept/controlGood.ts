@@ -108,8 +108,8 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     return isPaid ? { ...line, confirmUnitPrice: paid } : line
   }
   /**
-   * The line before this popup opened. If nothing had been accepted yet, this line contains the bought quantity and the paid amount, so
-   * that the accepted amount is calculated in proportion to them.
+   * The line as it was when this popup opened. If nothing had been accepted yet, the buyer's quantity and amount take the place of the
+   * accepted ones, so that the accepted amount is calculated in proportion to them.
    */
   protected override get originalLine(): GoodsLine {
     const { item } = this.operation

@@ -30,7 +30,8 @@ export function pickPurchaseTasks(header: VoucherHeader, chosen: readonly Source
       { label: '单据金额', text: ({ amount }, kind) => amountFormat(amount, kind) },
       { label: '制单', text: ({ operatorName = '', operatorTime = '' }) => `${operatorName}( ${operatorTime} )` },
     ],
-    // the header only contains the ids and numbers of the chosen tasks, so add its organisation and warehouse, which the tasks share
+    // the header only contains the ids and document numbers of the chosen tasks. Add the organisation and the warehouse of the header to
+    // each task, because they are the same for all tasks
     chosen: chosen.map(task => ({ ...warehouseSearch.values, locationManage, ...task })),
     many: true,
     alike: ['merchantId', 'warehouseId'],

@@ -75,7 +75,7 @@ function replaceLinePrice(line: GoodsLine, priceBasis: string): GoodsLine {
 }
 
 const basisRow = createPriceSettingRow('订货单价')
-/** The header row for the price basis. Choosing another one also changes the prices of all lines, so the user must confirm this. */
+/** The header row for the price basis. Choosing another basis also changes the prices of all lines, so the user is asked first. */
 const priceBasisRow: HeaderRow = {
   ...basisRow,
   async openPicker(page) {
@@ -146,7 +146,7 @@ export default class SupplierOrder extends SupplierDocumentEdit {
   override getProductPickerProps() {
     return { stockValue: 'stockCount' }
   }
-  /** Accepts all products without a question, even those that aren't in the supplier's range. */
+  /** Allows all products without asking the user, even those that aren't in the supplier's range. */
   protected override async checkGoods() {
     return true
   }

@@ -39,7 +39,7 @@ import type { SortingTask } from './sorting-task'
 
 const wrapInBrackets = (text: unknown) => (text ? `（${text}）` : '')
 
-/** The line fields that are sent as they are when the user picks a line. */
+/** The line fields that are sent unchanged when the user saves how much of a product they have picked. */
 const unchangedFields = [
   ...(['merchantId', 'customerId', 'warehouseId', 'purchaseUnit'] as const),
   ...(['batchStockCount', 'batchStockCost', 'batchVoucherId', 'batchVoucherNo', 'batchVoucherType'] as const),
@@ -74,7 +74,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   private setRowAndLines(row: PickRow): void {
     this.row = row
     this.lines = (row.details ?? []).map(line => fillInMissingLineFields(line, row))
-    // how many values a line shows only depends on the three properties below, so count the values once for each combination
+    // the number of values in a line depends only on the three properties below, so count the values once for each combination
     const kinds = new Map(
       this.lines.map(line => [
         [isWeighed(line), hasGrossWeightAndTare(line), line.unit === line.purchaseUnit].join(),
@@ -252,8 +252,8 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
 
   async confirmEdit(entered: PickLine, previousIndex: number): Promise<boolean> {
     const isRetry = this.task.mayBeOutdated
-    // the line may still contain a batch from before the user let the server choose the batches. The popup hides that batch, but the server
-    // would use it, so remove it
+    // if the user chose a batch and then left the choice to the server, the line still contains the old batch. The popup hides it, but the
+    // server would use it, so remove it
     const picked = {
       ...(this.batches.canUserChooseBatch(entered) ? entered : removeBatch(entered)),
       ...this.chosenLocation,

@@ -40,7 +40,7 @@ const PATH = 'delivery/deliveryPurchaseUnits'
 
 /** The units in which a product can be picked. */
 export class PurchaseUnits extends ReactiveObject {
-  /** The units on the server. Undefined until they are loaded. Until then, no unit can be added, as a save replaces the whole list. */
+  /** The units on the server. Undefined until they are loaded. Until then, no unit can be added, because a save replaces the whole list. */
   savedUnits: readonly PurchaseUnit[] | undefined = shallowField(undefined)
 
   /** New units that the server may or may not have saved, because its response was lost. */
@@ -54,7 +54,7 @@ export class PurchaseUnits extends ReactiveObject {
     return purchaseUnit === this.goods.unit && toNumber(purchaseRatio) === 1
   }
 
-  /** The units that the user can choose: the saved ones and the product's own unit, which is never saved. */
+  /** The units that the user can choose. `addUnit` doesn't save the product's own unit, so it is added here if it is missing. */
   get selectableUnits(): readonly PurchaseUnit[] {
     const { savedUnits = [], goods } = this
     if (savedUnits.some(unit => this.isProductsOwnUnit(unit))) return savedUnits

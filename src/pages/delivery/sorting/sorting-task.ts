@@ -100,8 +100,8 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
   }
 
   /**
-   * Returns the task's warehouse. If the server hasn't sent the warehouse's batch method, which says who chooses the batches, uses that of
-   * the task.
+   * Returns the task's warehouse. Its field `warehouseBatchOutWay` says whether the user or the server chooses the batches. If the server
+   * hasn't sent this field, it is filled in with the task's `batchOutWay`.
    */
   getWarehouse(_line?: GoodsLine): LineWarehouse {
     const { warehouseBatchOutWay, batchOutWay } = this.form
@@ -136,7 +136,8 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     this.settingForm = parseSettings(settings)
     const { batchOut } = this.form
     this.form = flattenEnums(header)
-    // keep what the user has chosen on this screen: whether they or the server choose the batches
+    // The user can change on this screen whether they or the server choose the batches. This choice isn't saved on the server, so keep it
+    // when the task is loaded again.
     Object.assign(this.form, this.batches.getBatchMethodFields(batchOut))
     this.tableData = getRowsFromReply({ voucher }, this.summaryMethod) ?? []
     void this.handling.reportWorkStart()

@@ -47,8 +47,8 @@ export default class DeductionRateChange extends PriceAdjustment {
     return true
   }
   /**
-   * Whether no organisations have been saved yet, because the document is new or was saved for all organisations. Only then can the user
-   * still choose some.
+   * Whether the document is new, or applied to all organisations when it was last loaded. Only then can the user choose individual
+   * organisations.
    */
   private lacksSavedOrganisations = true
   protected override get canChooseOrganisations() {

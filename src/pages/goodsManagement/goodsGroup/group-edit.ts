@@ -72,8 +72,8 @@ export class CollectionEdit extends RecordEdit<CollectionForm> implements PriceP
     return this.isNew ? { tableData, chosenGroups } : {}
   }
   /**
-   * Of the lines, only compares the products' ids and, if each product has its own prices, these prices. All other values come from the
-   * products' master data.
+   * For each line, only compares the product's id and, if each product has its own prices, these prices. All other values come from the
+   * product's master data.
    */
   protected override get valuesCheckedForChanges(): object {
     const ladder = this.hasPricePerProduct

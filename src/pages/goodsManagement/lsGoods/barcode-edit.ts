@@ -12,7 +12,10 @@ import type { GoodsSettings } from './goods-record'
 
 const MAX_BARCODES = 9
 
-/** Base class of the editors for products, packages and grades (second-class apples). Handles the barcodes and fills in missing prices. */
+/**
+ * Base class of the editors for products, packages (such as a box of 24 bottles) and grades (such as second-class apples). Handles the
+ * barcodes and fills in missing prices.
+ */
 export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }> extends RecordEdit<Form> {
   settings: GoodsSettings = {}
   codeList: readonly string[] = ['']
@@ -85,8 +88,8 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
     return this.invalidBarcodes.map(({ index }) => index + 1).join()
   }
   /**
-   * Whether the message about invalid barcodes lists the positions of all of them. Otherwise, the message names the first invalid barcode,
-   * or none if that is the first barcode in the form.
+   * Whether the message about invalid barcodes lists the positions of all of them. If false, the message shows the first invalid barcode,
+   * but only if a valid one comes before it in the form.
    */
   protected readonly shouldListInvalidPositions: boolean = false
   protected findBarcodeError(): ValidationError | undefined {

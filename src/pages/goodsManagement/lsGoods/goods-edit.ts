@@ -128,7 +128,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   get checkStock(): boolean {
     return this.isChangePrice || this.hasFixedStockManagement
   }
-  /** Whether the supplier type or product type decides if the app manages the product's stock. The user can't change it then. */
+  /** Whether the switch for stock management is read-only, because its value follows from the product type or supplier type. */
   protected get hasFixedStockManagement(): boolean {
     return isSoldByThirdParty(this.form.sellWay) || isMadeFromOtherProducts(this.form.goodsType)
   }
@@ -240,7 +240,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     }
     await this.changePy()
   }
-  /** If the new product was filled in from the cloud catalogue, sends the catalogue the values that it lacks. */
+  /** If the new product was filled in from the cloud catalogue, completes the catalogue's entry with values from the form. */
   private updateCloud(): void {
     const { cloudGoods, form } = this
     if (!this.isNew || !cloudGoods.barcode || cloudGoods.barcode !== this.codeList[0]) return
@@ -263,8 +263,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   async changePy(): Promise<void> {
     const { name = '' } = this.form
     this.isPinyinOutdated = true
-    // If the form had filled in the name, this method would run again when the user first leaves the name field, and overwrite a short code
-    // that the user has typed. Prevent that.
+    // Stop treating the name as prefilled, because this method runs again when the user first leaves a prefilled name. That would overwrite
+    // a short code that the user has typed.
     this.prefilledFields.delete('name')
     const { pinyin } = await import('pinyin-pro').catch(() => ({ pinyin: undefined }))
     if (!pinyin || this.form.name !== name) return
@@ -288,21 +288,24 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
 
   /**
-   * The fields that the current product type and supplier type have overridden, each with the value to restore when a type changes. If that
-   * value is the one in the loaded record, it isn't stored here but read from the record, which may have changed by the time a draft is
-   * restored.
+   * The fields that the current product type and supplier type have overridden, each with the value to restore when a type changes. If a
+   * field has no value here, the value from the server's record is restored. That value isn't copied, because the record may change before
+   * the user continues a draft.
    */
   private covered: readonly (readonly [field: string, entered?: unknown])[] = []
   /**
-   * For each field that the user has filled in, and whose default depends on the product type or supplier type: the types at that moment.
-   * If the product gets these types again, the default doesn't replace the user's value.
+   * For each field that the user has filled in: the product type and supplier type at that time. Only contains fields whose default depends
+   * on these types. If the user selects the same types again, the field keeps the user's value instead of getting the default.
    */
   private enteredWith: Readonly<Record<string, string>> = {}
 
   private get overriddenValues(): GoodsRecord {
     return Object.fromEntries(this.covered.map(([field, entered]) => [field, entered ?? this.oldGoods[field]]))
   }
-  /** Remembers that the user has filled in this field, so that another product type or supplier type doesn't restore an older value. */
+  /**
+   * Remembers that the user has filled in this field. When they choose another product type or supplier type later, the field's older value
+   * isn't restored.
+   */
   private markFieldAsEntered(field: string): void {
     this.covered = this.covered.filter(([other]) => other !== field)
     const basis = getTypesAffectingDefault(field, { ...this.form, ...this.overriddenValues })
@@ -348,7 +351,10 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   protected get missingPriceRules(): PriceRules {
     return createPriceRules(this.settings, this.shouldFillPricesWithoutMarkup)
   }
-  /** Keeps the retail price that was calculated from the purchase price, even if the supplier type has since removed the purchase price. */
+  /**
+   * Fills in missing prices. A retail price that was calculated from the purchase price stays, even if the user then chooses a supplier
+   * type without purchase prices.
+   */
   protected override fillInMissingPrices(form: GoodsRecord): GoodsRecord {
     const { price } = super.fillInMissingPrices({ ...form, ...this.overriddenValues })
     return {

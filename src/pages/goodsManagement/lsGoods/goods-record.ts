@@ -63,8 +63,8 @@ export interface GoodsSettings extends MarkupSettings {
 }
 
 /**
- * Whether products of this type are weighed, counted or split at a scale. If `goodsNo.auto` is 2, users only type the product numbers of
- * such products.
+ * Whether products of this type are weighed, counted, or split off from another product. If `goodsNo.auto` is 2, users only type the
+ * product numbers of such products.
  */
 export const isWeighedOrCountedType = (goodsType = ''): boolean => ['WEIGH', 'NUMBER', 'SPLIT'].includes(goodsType)
 export const isMadeFromOtherProducts = (type = ''): boolean => ['SPLIT', 'MIXED', 'COMBINATION'].includes(type)
@@ -87,8 +87,8 @@ export function getProductNumberFieldRules(
   const mode = goodsNo.auto === true ? '1' : String(goodsNo.auto ?? '')
   const [minLength, maxLength] =
     goodsNo.weight && isWeighedOrCountedType(goodsType) ? [5, 5] : [1, toNumber(goodsNo.len) || MAX_NUMBER_LENGTH]
-  // In mode 1, the `no` of a stored product can't be changed. For a new product, a valid `no` from the server is final only if `auto` is
-  // exactly 1. If `auto` is true or "1", the user types the `no`.
+  // In mode "1", users type the number of a new product, but can't change the number of a stored one. If `auto` is the number 1, they also
+  // can't change a valid number that the server suggests for a new product. If `auto` is true or "1", they can.
   const { length } = String(loaded.no ?? '')
   const isFinal = loaded.id ? length > 0 : goodsNo.auto === 1 && length >= minLength && length <= maxLength
   const isTypedByUser = mode === '1' ? !isFinal : mode === '2' && isWeighedOrCountedType(goodsType)
@@ -146,7 +146,7 @@ export function getValuesPrescribedByTypes(form: GoodsRecord, loaded: GoodsRecor
       brandId: '',
       brandName: '',
     }),
-    // A store can apply for a new product. Keep the unit that its application asks for.
+    // If a store has requested the new product (`applyGoodsId`), keep the unit that the store has entered.
     ...(goodsType === 'WEIGH' && isNew && !applyGoodsId && !isWeightUnit(unit.trim().toUpperCase()) && { unit: 'KG' }),
   }
 }

@@ -34,12 +34,12 @@ import { getOptionText, requestedSuppliers } from './suppliers'
 const MAX_BYTES = 500 * 1024 + 511
 
 /**
- * The form for creating the product that a store has asked for in an application. The form starts with the application's values. Saving the
- * product approves the application.
+ * The form for creating a product that a store has requested in a product application. The form starts with the requested values. Saving
+ * the product approves the application.
  */
 export class ApplicationGoods extends GoodsEdit {
   private readonly application: GoodsApplication
-  /** The application's values when the user last saw them. */
+  /** The values that the store has requested, as the user last saw them. */
   private lastSeenValues: FieldTexts = {}
   override readonly draftAddress: string
   override readonly initialSourceDocumentId: string | undefined
@@ -55,13 +55,13 @@ export class ApplicationGoods extends GoodsEdit {
   }
 
   /**
-   * If the user continues a draft, first loads the current version of the application. Keeps the supplier that was created for the
-   * application, unless the application now names another supplier.
+   * If the user continues a draft, first loads the product application again, because the store may have changed it. Keeps the supplier
+   * that was created for the application, unless the store has since entered another supplier name.
    */
   protected override async fetchRecord(): Promise<ResponseEnvelope<RecordReply<GoodsRecord>>> {
     const { application } = this
     const now = this.hasDraftToRestore ? await loadProductApplication(application) : undefined
-    // If the user isn't allowed to open applications, `now` is `application` itself, the version from the list.
+    // Without permission to open product applications, the user only has the data from the list: `now` is then `application` itself.
     if (now && now !== application) {
       const { id, supplierId, supplierName, supplierType, askedSupplier = now.supplierName } = application
       const isSameSupplier = toNumber(now.addSupplierType) !== 0 && askedSupplier === now.supplierName
@@ -90,7 +90,8 @@ export class ApplicationGoods extends GoodsEdit {
       pointVal,
     })
     if (goodsType) Object.assign(form, { goodsType, goodTypeName: getOptionText(this.options.goodsType, goodsType) })
-    // Treat the requested type as the loaded one, so that all fields are restored if the user switches to another type and back.
+    // Also set the requested product type in the server's record. Without this, some fields would not be restored when the user switches to
+    // another type and back.
     this.oldGoods.goodsType = form.goodsType
     this.prefilledFields.add(getBarcodeFieldName(0))
     // Set the fields that depend on the supplier's type. The user can't always do this: for some types, the stock switch is disabled.
@@ -135,7 +136,10 @@ export class ApplicationGoods extends GoodsEdit {
     this.runningChecks = Promise.all([this.runningChecks, this.validateBarcode(at)])
     await this.runningChecks
   }
-  /** Removes a barcode that another product uses. Otherwise, offers to correct a wrong check digit, if the settings require it. */
+  /**
+   * Removes the barcode if another product uses it. If the barcode is free and the setting `goodsCodeValid` is on, offers to correct a
+   * wrong check digit.
+   */
   private async validateBarcode(at: number): Promise<void> {
     const code = this.codeList[at]
     if (!code) return
@@ -164,19 +168,19 @@ export class ApplicationGoods extends GoodsEdit {
   // ---- saving ----
 
   /**
-   * Loads the application again before a save, because a colleague may have changed, approved or rejected it. It may also have been
-   * approved by an earlier save whose response was lost.
+   * Loads the product application again before a save, because a colleague may have changed, approved or rejected it. An earlier save whose
+   * response was lost may also have approved it.
    */
   protected override async findColleagueChanges(): Promise<ColleagueChanges | undefined> {
     const now = await loadProductApplication(this.application)
     if (!now) return undefined
     const isHandled = warnIfApplicationHandled(now)
-    // The product of an approved application already exists, so the draft is no longer needed.
+    // If the product application is approved, its product already exists, so the draft is no longer needed.
     if (isHandled && getEnumKey(now.checkState) === 'SUCCESS') this.hasUnsavedChanges = false
     if (isHandled) return undefined
-    // Users who aren't allowed to open applications only have the version from the list, so there is nothing to compare.
+    // Without permission to open product applications, the user only has the data from the list, so there is nothing to compare.
     if (now === this.application) return {}
-    // The application isn't approved, so an earlier save whose response was lost can't have created the product.
+    // The product application isn't approved yet, so an earlier save whose response was lost can't have created the product.
     this.isCreationUnconfirmed = false
     const asked = getRequestedProductValues(now)
     const updateLastSeenValues = () => {

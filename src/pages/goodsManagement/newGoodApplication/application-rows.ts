@@ -46,7 +46,7 @@ const supplierRows: readonly Row[] = [
     idField: 'supplierId',
     hint: '请选择供应商',
     isShown: isExistingSupplierRequested,
-    // Without an id, this is the name of a supplier that doesn't exist yet, so don't show it as the chosen one.
+    // Without a `supplierId`, `supplierName` belongs to a new supplier, so don't show it in this row for existing suppliers.
     getValue: ({ form }) => (form.supplierId ? form.supplierName : ''),
     openPicker: page => page.pickSupplier(),
   },

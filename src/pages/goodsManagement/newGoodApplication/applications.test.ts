@@ -75,7 +75,7 @@ async function supplierForm(): Promise<SupplierEdit> {
   return page
 }
 
-test('a store applies for a new product, and corrects the application after a rejection', async () => {
+test('a store requests a new product, and corrects its product application after a rejection', async () => {
   const page = await form()
   page.setFields({ name: '海盐桃酥', goodsSpec: '300g', unit: '盒', code: '6958200000015', price: '6.5' })
   const saving = page.saveGoods()
@@ -107,7 +107,7 @@ test('a store applies for a new product, and corrects the application after a re
     submitReason: (reason: string) => Promise<boolean>
   }
   const [refused] = await Promise.all([submitReason('太甜'), answerQuestion(false)])
-  // It is unknown whether the server has rejected the application, so the message only says that the request failed.
+  // It is unknown whether the server has rejected the product application, so the message only says that the request failed.
   await desk.sendCommand('on', { path: 'applyGoods/reject', httpStatus: 502, body: '<html>502</html>' })
   const [lost] = await Promise.all([submitReason('太甜'), answerQuestion(true)])
   expect(overlay.toast).toBe('请求失败')
@@ -123,7 +123,7 @@ test('a store applies for a new product, and corrects the application after a re
   expect(await told(again)).toBe('保存成功')
 })
 
-test('a product is created from its application, in a form with its own rules for prices and numbers', async () => {
+test('a product is created from a product application, in a form with its own rules for prices and numbers', async () => {
   const address = 'goods/applyGoods/6001/update'
   const { content } = await $http.get<{ formData: GoodsApplication }>(address)
   const name = '100%海苔+肉松?'
@@ -180,7 +180,7 @@ test('prices that the user leaves empty are filled in, so that nothing is sold f
   const page = await goodsForm()
   page.enterValue(row(page, 'vipPrice3') as never, '0')
   expect(row(page, 'deliveryPrice1').getValue?.(page)).toBe(4.2)
-  // A price of 0 in the application means that none was requested.
+  // A price of 0 in the product application means that the store has requested none.
   const { path, query } = screens.at(-1)!
   const obj = JSON.stringify({ ...JSON.parse(query.obj!), price: '0.00' })
   const unpriced = new ApplicationGoods(openScreen(path, { obj }))
@@ -248,7 +248,7 @@ test('a save waits until the last typed barcode has been checked', async () => {
   expect((await desk.getRequests('goods/create')).filter(({ method }) => method === 'POST')).toEqual([])
 })
 
-test('a continued draft shows the current values of its application', async () => {
+test('a continued draft shows the current values of its product application', async () => {
   const address = 'goods/applyGoods/6001/update'
   const { content } = await $http.get<{ formData: GoodsApplication }>(address)
   const { press } = await list()
@@ -261,7 +261,7 @@ test('a continued draft shows the current values of its application', async () =
   expect(again.form).toMatchObject({ applyGoodsId: '6001', price: 99 })
 })
 
-test('if the application has changed since the form was opened, the user is asked before a save', async () => {
+test('if the product application has changed since the form was opened, the user is asked before a save', async () => {
   await (await list()).press('处理', '海苔肉松卷')
   await goodsForm()
   const { path, query } = screens.at(-1)!
@@ -279,7 +279,7 @@ test('if the application has changed since the form was opened, the user is aske
   }
 })
 
-test('a field that only the list contains does not count as a change of the application', async () => {
+test('a field that only the list contains does not count as a change of the product application', async () => {
   const path = 'goods/applyGoods/6001/update'
   const { content } = await $http.get<{ formData: GoodsApplication }>(path)
   const { supplierName: _, ...formData } = content!.formData
@@ -288,7 +288,7 @@ test('a field that only the list contains does not count as a change of the appl
   expect(await told(await goodsForm())).toBe('保存成功')
 })
 
-test('users who may not open an application can create its product from the row of the list; a new application needs no defaults', async () => {
+test('users who may not open a product application can create its product from the row of the list; a new application needs no defaults', async () => {
   const refusal = { status: 4030, message: '您没有权限查看新品申请' }
   await desk.sendCommand('on', { path: 'applyGoods/6001/update', reply: refusal, times: 3 })
   storage.setJson('permissions', ['newGoodApplication:deal'])
@@ -297,7 +297,7 @@ test('users who may not open an application can create its product from the row 
   expect(page.form).toMatchObject({ applyGoodsId: '6001', name: '海苔肉松卷', goodTypeName: '普通商品' })
   await desk.sendCommand('on', { method: 'POST', path: 'goods/goods/create', refuse: true })
   await page.saveGoods()
-  // The app can't load the application to check whether that save succeeded, so it asks the user.
+  // The app can't load the product application to check whether that save succeeded, so it asks the user.
   const [, question] = await Promise.all([page.saveGoods(), answerQuestion(true)])
   expect(question).toBe('上次保存没有收到结果，可能已经生成。是否再次保存?')
   expect(overlay.toast).toBe('保存成功')
@@ -368,7 +368,7 @@ test('a new supplier is created only once, even if the product is not saved', as
   await press('处理', '冻干草莓')
   const again = await goodsForm()
   expect([again.form.supplierId, await supplierPosts()]).toEqual([page.form.supplierId, 1])
-  // After a change to an ordinary supplier, the product is kept in stock again, and has the purchase price from the application.
+  // After a change to an ordinary supplier, the product is kept in stock again, and has the purchase price from the product application.
   await pick(again, 'supplierName', SelectSupplier, { id: '2001', name: '购销', type: { key: 'NORMAL' } })
   expect(again.form).toMatchObject({ hasManageStock: true, purchasePrice: 5 })
   back()
@@ -403,7 +403,7 @@ test('values that the user has entered for a supplier are still there after the 
   expect((await again()).shown).toEqual([undefined, undefined, false])
 })
 
-test('a supplier that was created for an application is not used if the application now names another supplier', async () => {
+test('a supplier that was created for a product application is not used if the application now contains another supplier name', async () => {
   const { press, find } = await list()
   const handling = press('处理', '冻干草莓')
   const made = await supplierForm()
@@ -442,7 +442,7 @@ test('renaming a supplier after a save without a response does not create a seco
   expect((await goodsForm()).form.supplierName).toBe('新农冻干草莓厂')
 })
 
-test('if a colleague has approved or rejected an application, neither a supplier nor a product is created', async () => {
+test('if a colleague has approved or rejected a product application, neither a supplier nor a product is created', async () => {
   const { page, press, find } = await list()
   const reject = (name: string) => $http.get('goods/applyGoods/reject', { ids: find(name).id, rejectReason: '有了' })
   const handling = press('处理', '冻干草莓')

@@ -7,8 +7,8 @@ import { convertFieldsToTexts, type FieldTexts } from '@/forms/colleague-changes
 import { toast } from '@/platform/overlay'
 
 /**
- * A store's request to add a new product to the master data. In the list, fields such as `goodsType` are objects with a key and a text. In
- * the form, they are only the key.
+ * A product application: a store's request to add a new product to the master data. In the list, fields such as `goodsType` are objects
+ * with a key and a text. In the form, they are only the key.
  */
 export interface GoodsApplication {
   id?: string
@@ -32,13 +32,13 @@ export interface GoodsApplication {
   supplierPhone?: string
   supplierAddress?: string
   /**
-   * The supplier's name in the application when the product form was opened. If the application now names another supplier, the supplier
-   * that was created for the old name isn't used.
+   * The supplier name that the product application contained when the product form was opened. If the application now contains another
+   * name, the supplier that was created for the old name isn't used.
    */
   askedSupplier?: string
   /**
-   * The values that the application requested when the product form was opened. The supplier is the one that the application names, not the
-   * one that was created for it.
+   * The values that the product application contained when the product form was opened. The supplier name is the one that the store
+   * entered, even if the supplier was then created under another name.
    */
   asked?: FieldTexts
   img?: string
@@ -55,8 +55,8 @@ export const applicationStates: readonly ListState[] = [
 ]
 
 /**
- * Loads the current version of an application, because a colleague may have approved or rejected it since the list was loaded. Users
- * without permission to open applications get `listed`, the row of the list. If loading fails, for example because the application was
+ * Loads a product application again, because a colleague may have approved or rejected it since the list was loaded. Users without
+ * permission to open product applications get `listed`, the row from the list. If loading fails, for example because the application was
  * deleted, shows a message and returns undefined.
  */
 export async function loadProductApplication(listed: GoodsApplication): Promise<GoodsApplication | undefined> {
@@ -68,7 +68,7 @@ export async function loadProductApplication(listed: GoodsApplication): Promise<
   return application
 }
 
-/** Returns the values that an application asks for, so that two versions of it can be compared. */
+/** Returns the values that the store has requested, so that the app can tell whether the store has changed them. */
 export function getRequestedProductValues({ goodsType, supplierType, ...application }: GoodsApplication): FieldTexts {
   const { code, name, categoryId, goodsSpec, unit, qualityPeriod, purchasePrice, price } = application
   const { supplierName, pointVal } = application
@@ -82,7 +82,7 @@ export function getRequestedProductValues({ goodsType, supplierType, ...applicat
   })
 }
 
-/** Shows a message if the application has already been approved or rejected. Returns whether that is so. */
+/** If the product application has already been approved or rejected, shows a message and returns true. */
 export function warnIfApplicationHandled({ checkState }: GoodsApplication): boolean {
   const decision = applicationStates.find(({ value }) => value !== 'NO' && value === getEnumKey(checkState))
   if (decision) toast(`该新品${decision.text}`, 3000)

@@ -24,8 +24,8 @@ import {
 } from './suppliers'
 
 /**
- * Returns the new supplier that an application asks for. If an earlier attempt has already created the supplier, returns that one. If
- * another supplier has the same name, asks whether to use it. Otherwise, opens the form to create the supplier.
+ * Returns the new supplier that a store has requested in a product application. If an earlier attempt has already created the supplier,
+ * returns that one. If another supplier has the same name, asks whether to use it. Otherwise, opens the form to create the supplier.
  */
 async function findOrCreateSupplier(application: GoodsApplication): Promise<ChosenSupplier | undefined> {
   const storedSupplier = await requestedSuppliers.loadStoredSupplier(application)
@@ -39,7 +39,7 @@ async function findOrCreateSupplier(application: GoodsApplication): Promise<Chos
   return openDialog(SupplierAdd, { application })
 }
 
-/** Opens the form to create the product that an application asks for. If the supplier is new as well, the user creates it first. */
+/** Opens the form to create the product that a store has requested. If the supplier is new as well, the user creates the supplier first. */
 export async function handle(page: DocumentListMixin, row: DocumentRow): Promise<void> {
   const now = await loadProductApplication(row)
   if (!now || warnIfApplicationHandled(now)) {

@@ -17,7 +17,7 @@ const isInState =
     keys.includes(getEnumKey(row.checkState))
 const getEnumText = (enumValue: unknown) => (enumValue as Option | undefined)?.text ?? ''
 
-/** The list of applications, in which stores ask for new products to be added to the master data. */
+/** The list of product applications, in which stores ask for new products to be added to the master data. */
 export default {
   title: '新品申请',
   screenTitle: '新品申请',

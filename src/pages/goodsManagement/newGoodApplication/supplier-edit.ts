@@ -107,8 +107,8 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
   }
 
   /**
-   * Saves the supplier. If the response to an earlier save was lost, the supplier may already exist: looks for it and uses it, instead of
-   * creating a duplicate. Asks for confirmation if the user has changed the name since then.
+   * Saves the supplier. If the response to an earlier save was lost, first looks for the supplier that this save may have created, and uses
+   * it instead of creating a duplicate. If the user has changed the name since that save, asks before using the existing supplier.
    */
   protected override async confirmSave(): Promise<void> {
     const name = this.form.name ?? ''

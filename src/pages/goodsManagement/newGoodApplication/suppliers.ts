@@ -48,7 +48,7 @@ export const toChosenSupplier = ({ id, name, type }: SupplierRow): ChosenSupplie
   supplierType: type,
 })
 
-/** What the phone remembers about the new supplier that an application asks for. */
+/** What the phone remembers about the new supplier that a store has requested in a product application. */
 interface RequestedSupplier {
   /** Missing until the server has confirmed that it has created the supplier. */
   id?: string
@@ -56,7 +56,10 @@ interface RequestedSupplier {
   name?: string
   /** Values that the user has entered but not saved yet. */
   typed?: Partial<SupplierRecord>
-  /** The supplier's name in the application when this was stored. If the application now names another supplier, the entry is outdated. */
+  /**
+   * The supplier name that the product application contained when this entry was last changed. If the application now contains another
+   * name, the entry is outdated.
+   */
   asked?: string
 }
 const STORAGE_KEY = 'applicationSuppliers'
@@ -68,11 +71,14 @@ const getSuppliersFromOldStorage = () => storage.getJson<Record<string, Requeste
 const loadedSuppliers = new Map<string, RequestedSupplier>()
 
 /**
- * Remembers on the phone which suppliers the user has entered or created for applications, because the server doesn't store this with the
- * applications. An entry is deleted once the application's product has been created. Every user has their own entries.
+ * Remembers on the phone which suppliers the user has entered or created for product applications, because the server doesn't store these
+ * suppliers with the applications. An entry is deleted once the requested product has been created. Every user has their own entries.
  */
 export const requestedSuppliers = {
-  /** Reads an application's entry from the phone, and deletes it if it is outdated. Must run before the entry is used or changed. */
+  /**
+   * Reads the entry for a product application from the phone, and deletes the entry if it is outdated. Call this before using or changing
+   * the entry.
+   */
   async loadStoredSupplier(application: GoodsApplication): Promise<RequestedSupplier> {
     const storageKey = getStorageKey(application)
     const storedTexts = await runWithSpinner('加载中', () => keptTexts.read(storageKey)).catch(() => undefined)

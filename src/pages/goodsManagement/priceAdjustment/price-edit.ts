@@ -36,7 +36,6 @@ const productTypeMarks: Record<string, string> = {
   SPLIT_NORMAL: '拆',
 }
 
-/** A price that the list of lines shows, with its caption. */
 export type PriceInLineList = readonly [caption: string, price: AdjustableField]
 
 export const memberPrices: readonly PriceInLineList[] = [
@@ -50,7 +49,10 @@ export interface MistakeCheck {
   matches: (line: GoodsLine) => boolean
   /** The end of the warning, which follows the line numbers. */
   text: string
-  /** Whether the setting `goodsValidPrice` prevents saving such lines. If the setting is off, the user only has to confirm them. */
+  /**
+   * Whether lines with this mistake can't be saved while the setting `goodsValidPrice` is on. In all other cases, the user only has to
+   * confirm the save.
+   */
   canPreventSave?: boolean
 }
 export const missingPurchasePriceCheck: MistakeCheck = {
@@ -122,7 +124,6 @@ export abstract class PriceAdjustment extends TermsEdit {
   protected get isOrganisationRangeEditable(): boolean {
     return this.tableData.length === 0
   }
-  /** Whether this user may change prices for all organisations. */
   protected get canChooseAllOrganisations(): boolean {
     return hasAccessToAllOrganisations()
   }
@@ -135,7 +136,8 @@ export abstract class PriceAdjustment extends TermsEdit {
   /** The effective date with which the document was loaded. Empty if its prices take effect immediately. */
   private loadedEffectiveDate?: string
   /**
-   * Whether the document was loaded without an effective date, or with one in the past. Some documents only accept a new date in this case.
+   * Whether the document was loaded without an effective date, or with one in the past. Some documents don't let the user change a date
+   * that was still valid.
    */
   protected get wasEffectiveDateUnusable(): boolean {
     return !isTodayOrLater(this.loadedEffectiveDate)
@@ -273,7 +275,8 @@ export abstract class PriceAdjustment extends TermsEdit {
       ...normaliseMissingPrices(line, this.fieldsWithOldValue),
       ...known,
     }))
-    // Read this setting here and not in a getter: the first save can set `selectId` without loading `options`.
+    // Don't turn `showsMargin` into a getter: the first save can set `selectId` without loading `options`, so the getter would read options
+    // that aren't there yet.
     this.showsMargin = (this.selectId ? this.options : settingForm).goodsShowRate === 'profit'
   }
 

@@ -15,7 +15,6 @@ export interface PricePopupOwner extends LineOwner {
   form: VoucherHeader
   popupTitle: string
   popupFields: readonly PriceFieldDefinition[]
-  /** The field that has the focus when the popup opens. */
   initiallyFocusedField?: AdjustableField | undefined
   /** The fields whose initial values are copied to the "old" fields of a new line, for example `price` to `oldPrice`. */
   fieldsWithOldValue: readonly AdjustableField[]
@@ -37,7 +36,6 @@ export const defineOldValueField =
   (label: string, field: AdjustableField): PriceFieldDefinition =>
   () => ({ key: getOldField(field), label, format: formatTwoToFourDecimals })
 
-/** Defines an editable field for the new value. */
 export const defineNewValueField =
   (label: string, field: AdjustableField): PriceFieldDefinition =>
   () => ({ key: field, label, format: formatTwoToFourDecimals, isEditable: true })
@@ -59,7 +57,6 @@ export const defineUnformattedPriceField =
   (label: string, field: AdjustableField): PriceFieldDefinition =>
   popup => ({ ...defineComparedPriceField(label, field)(popup), format: shown => String(shown ?? 0) })
 
-/** Places a field at the start of a new row of the popup. */
 export const placeInNewRow =
   (createField: PriceFieldDefinition): PriceFieldDefinition =>
   popup => ({ ...createField(popup), isFirstInRow: true })
@@ -145,7 +142,10 @@ export class PricePopup extends LinePopup<PricePopupOwner> {
     return Boolean(hasAll) || merchants.length > 1 || (merchants.length === 1 && hasDeductionRate(this.goodMsg))
   }
 
-  /** Returns the margin or markup of a price. Users who may not see purchase prices can't see it either, because it would reveal them. */
+  /**
+   * Returns the margin or markup of a price. Users who may not see purchase prices only see a placeholder, because they could calculate the
+   * purchase price from the percentage.
+   */
   formatProfitPercent(field: AdjustableField, profitKind: 'margin' | 'markup'): string {
     return isPriceHidden('PURCHASE_PRICE')
       ? HIDDEN_PRICE

@@ -48,7 +48,7 @@ export const definePurchasePriceField =
 /** The line popup of documents that can change purchase prices and suppliers. */
 export class PurchasePopup extends PricePopup {
   /**
-   * The purchase price before the user typed another one, for example the price of the chosen supplier. The maximum increase only applies
+   * The last purchase price that the user didn't type in this popup, such as the chosen supplier's price. The maximum increase only applies
    * to typed prices.
    */
   private untypedPrice = this.goodMsg.purchasePrice

@@ -56,7 +56,7 @@ const createStateButton = (
   run: (page, row) =>
     page.confirmAndSend(`是否确认${text}该活动`, {
       danger,
-      // a running promotion can be stopped even if a colleague has changed it since the list was loaded
+      // without `seenRow`, a promotion is stopped even if a colleague has changed it since the list was loaded
       seenRow: danger ? undefined : row,
       request: () => $http.get(`${PROMOTIONS_PATH}/${requestName}`, { id: row.id }),
       onSuccess: () => toastSuccess(`${text}成功`),

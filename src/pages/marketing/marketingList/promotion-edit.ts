@@ -103,7 +103,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
     if (hasInvalidJsonField(formData)) return { message: '活动规则无法读取' }
     const { details: innerLines = [], ...record } = formData
     const lines = innerLines.length > 0 ? innerLines : content.details
-    // without lines, the response is incomplete, unless the promotion is for the whole store
+    // only a promotion for the whole store has no lines: for any other, the response is incomplete
     const isForWholeStore = parseJson<PromotionRules>(record.rules)?.range === 'ALL'
     if (id && !lines && !isForWholeStore) return { message: '加载失败' }
     return {
@@ -130,8 +130,8 @@ export abstract class PromotionEditMixin extends TermsEdit {
   }
   /**
    * Restores a draft. In a revision, restores only the header fields that can still be changed. If the end date of a new promotion has
-   * passed, resets the dates, removes the promotion from its schedule, and scrolls to the dates. Outside a schedule, a promotion can only
-   * apply to all organisations if the user works for all of them.
+   * passed, resets the dates, removes the promotion from its schedule, and scrolls to the dates. In this case, also deselects "all
+   * organisations" if the user doesn't work for all of them, because only a schedule allows that choice.
    */
   override restoreDraft(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
     const { rules, merchants, vipTypeList } = form
@@ -207,7 +207,10 @@ export abstract class PromotionEditMixin extends TermsEdit {
     return true
   }
 
-  /** Ignores the incomplete header in a server task's result. A promotion that is still editable is reloaded after the task anyway. */
+  /**
+   * Ignores the header in a server task's result, because it is incomplete. If the promotion can still be edited, it is loaded again
+   * afterwards, with its complete header.
+   */
   protected override auditClose(
     progress: TaskProgress | undefined,
     action: DocumentAction,
@@ -247,7 +250,7 @@ function getChangedFieldsOfCopy(record: RequestData, newRecord: RequestData | un
     terminateTime: '',
     // also remove the copy from the schedule, because the user can't change the dates of a promotion in a schedule
     ...(hasEnded && { startTime: '', endTime: '', scheduleId: '', scheduleName: '' }),
-    // only users who work for all organisations can copy the choice "all organisations", unless it comes from a schedule
+    // deselect "all organisations" if the user doesn't work for all of them, unless the copy stays in a schedule, which decides this
     ...(!isForAllOrganisationsByDefault(newRecord) &&
       (hasEnded || !isIdSet(record.scheduleId)) && { hasAllMerchant: false }),
   }

@@ -75,7 +75,6 @@ async function loadPromotionValuesFromSchedule(
   }
 }
 
-/** Returns the dates of a promotion that is valid indefinitely. Its end date is 99 years from today. */
 const getOpenEndedPromotionDates = () => ({
   startTime: getToday(),
   endTime: new DateHelper().add(99, 'years').format(),

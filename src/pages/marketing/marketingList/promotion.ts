@@ -107,7 +107,7 @@ export interface MemberType {
 declare module '@/common/voucher' {
   interface VoucherHeader {
     name?: string
-    /** The priority, from 0 to 10. The lowest one is the string "0", because requests leave out the number 0. */
+    /** The priority, from 0 to 10. A priority of 0 is kept as the string "0", because `$http` removes the number 0 from requests. */
     level?: Numeric
     levelText?: string
     scheduleId?: string
@@ -161,7 +161,6 @@ const toMemberType = ({ vipTypeId, id, no, name }: SavedMemberType): MemberType 
 
 export const WHOLE_DAY = ['00:00:00', '23:59:59'] as const
 
-/** Returns the default dates of a promotion: from today, for 30 days. */
 export const getDefaultPromotionDates = () => ({
   startTime: getToday(),
   endTime: new DateHelper().add(30, 'days').format(),

@@ -6,7 +6,7 @@ import { SelectBrand, SelectCategory, SelectCustomer, SelectDepartment, SelectSu
 import { type PromotionRange, type PromotionRules, promotionRanges } from './promotion'
 import { PromotionEditMixin } from './promotion-edit'
 
-/** The pickers that add a line to a promotion for groups of products, such as brands. */
+/** The pickers for groups of products, such as brands. The chosen group becomes a line of the promotion. */
 const groupPickers: Partial<Record<PromotionRange, () => Promise<GoodsLine | undefined>>> = {
   CATEGORY: () => openDialog(SelectCategory, {}),
   BRAND: () => openDialog(SelectBrand, {}),
@@ -16,7 +16,7 @@ const groupPickers: Partial<Record<PromotionRange, () => Promise<GoodsLine | und
 
 /** Base class of the editors for promotions that can apply to single products, to groups of products, or to the whole store. */
 export abstract class RangedPromotion extends PromotionEditMixin {
-  /** Contains `name`, which identifies a group of products: the app must notice if a colleague has replaced a line's group. */
+  /** `name` is included so that the app notices if a colleague has replaced the group of products in a line. */
   readonly editableLineFields: readonly (keyof GoodsLine)[] = ['name']
 
   /** What the promotion applies to. */

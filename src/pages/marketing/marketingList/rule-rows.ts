@@ -8,7 +8,7 @@ import type { PromotionEditMixin } from './promotion-edit'
 const [{ value: orderBy, text: orderByText }] = quantityLimitRules
 export const defaultQuantityLimitRule = { orderBy, orderByText }
 
-/** Returns the promotion's limit rule, or undefined if the promotion has none or one that the app doesn't know. */
+/** Returns the promotion's quantity limit rule. Returns undefined if there is no rule, or if the app doesn't know it. */
 export const findQuantityLimitRule = ({ rules }: PromotionEditMixin) =>
   quantityLimitRules.find(({ value }) => value === rules.orderBy)
 

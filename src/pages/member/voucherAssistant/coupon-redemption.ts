@@ -110,8 +110,8 @@ export class CouponRedemption extends ReactiveObject {
   }
 
   /**
-   * Clears the purchase fields if the last redemption got no response and a coupon has been loaded since. If this is the same coupon and it
-   * is still unused, the fields stay, so that the user can try again.
+   * Called after a coupon has been loaded. If the last redemption got no response, clears the purchase fields that were sent with it. They
+   * stay if the same coupon has been loaded again and is still unused, so that the user can try again.
    */
   private clearPurchaseAfterLostResponse(): void {
     const { unansweredRedemption, coupon } = this

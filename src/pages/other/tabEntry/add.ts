@@ -12,7 +12,7 @@ import PrintPage from './PrintPage.vue'
 class TagLinePopup extends TagPopup {
   override setInitialValues(): void {
     const { goodMsg: line } = this
-    // a line needs at least one price tag to be saved, so replace a quantity of 0, which the product data can also contain as "0.0000"
+    // a line can't be saved without a price tag, so start with 1 instead of 0. The product data can also contain the 0 as "0.0000"
     if (toNumber(line.count) === 0) line.count = 1
     line.barCount ||= 0
   }

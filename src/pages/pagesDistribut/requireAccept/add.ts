@@ -70,13 +70,13 @@ export default class Acceptance extends AcceptanceEdit {
   protected override async mulitiAudit(body: VoucherSaveBody, action: DocumentAction) {
     if (await ask(action === 'AUDIT' ? '是否确认验收？' : '是否确认保存？')) await this.sendForm(action, body)
   }
-  /** Treats every successful response as a confirmed save, because the server may leave out the delivery's id. */
+  /** Treats every successful response as a confirmed save. The usual check needs the document's id, which the server may leave out here. */
   protected override isSaveConfirmedByServer() {
     return true
   }
   /**
-   * Doesn't reload the delivery after a save. If nothing has arrived, `initFormTable` could mistake the accepted quantities of 0 for
-   * missing ones and replace them with the sent quantities.
+   * Doesn't reload the delivery after a save. If the store has accepted 0 of every product, `initFormTable` could mistake these zeros for
+   * missing values and replace them with the sent quantities.
    */
   protected override async finishSaveOrApproval(reply: SaveReply, action: DocumentAction) {
     return updateEditorAfterStep(this, reply, action, '验收成功')
@@ -118,7 +118,7 @@ class AcceptedQuantityPopup extends AcceptancePopup<Acceptance> {
     ]
   }
 
-  /** Clears the server's quantity in base units, because it belongs to the accepted quantity before this change. */
+  /** Clears the quantity in base units, because the server calculated it from the old accepted quantity. */
   protected override recalculateFields() {
     this.goodMsg.totalCheckCount = undefined
   }

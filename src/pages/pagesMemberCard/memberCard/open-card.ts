@@ -84,8 +84,8 @@ const createRandomCardNumber = () =>
 let isCardBeingIssued = false
 
 /**
- * Sends a request and waits for the response. `runBlocking` blocks the screen, for requests that the user has started with a tap.
- * `runInBackground` doesn't, for checks that start when the user leaves a field: they may already be typing in the next one.
+ * Sends a request and waits for the response. `runBlocking` blocks the screen: use it after a tap. `runInBackground` lets the user go on
+ * typing: use it for checks that start when the user leaves a field.
  */
 type RequestRunner = <T>(request: () => Promise<T>) => Promise<T | undefined>
 const runBlocking: RequestRunner = request => loadWithSpinner('加载中', request)
@@ -103,7 +103,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
    */
   private found: Readonly<Record<string, readonly [filled: string, before: string]>> = {}
   private ruleRequestCount = 0
-  /** The send times of unanswered requests to issue a card for this phone number. */
+  /** The timestamps of unanswered requests to issue a card for this phone number. */
   private unansweredTimes = ''
   /** The checks that started when the user left a field. A save waits for them. */
   private runningChecks: Promise<unknown> = Promise.resolve()
@@ -113,7 +113,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
   get tabs() {
     return createNewCardTabs(this)
   }
-  /** Identifies the request for this phone number among the unanswered requests that are stored on the phone. */
+  /** The key under which the app remembers unanswered requests to issue a card for this phone number. */
   private get requestKey(): string {
     return `+${this.form.phone}`
   }
@@ -170,7 +170,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     this.setFields({ phone, sn })
   }
 
-  /** Restores the values from before the previous member's data was filled in, except in fields that the user has changed since. */
+  /** Gives the automatically filled fields their earlier values back, except those that the user has changed since. */
   private undoMemberAutofill(): void {
     const { form, found } = this
     const unchanged = Object.entries(found).filter(([field, [filled]]) => form[field as keyof NewCard] === filled)
@@ -230,7 +230,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
   private async applyCardChoice(card: Partial<NewCard>): Promise<void> {
     const { cardId, cardTypeId, amount } = this.form
     const isSame = isSameId(card.cardId, cardId) && isSameId(card.cardTypeId, cardTypeId)
-    // Reset the amount now: `loadRechargeRule` sets the new minimum, but only if the card already has a number.
+    // Reset the amount here, because `loadRechargeRule` only sets the new minimum if the card already has a number.
     this.setFields(isSame || !cardTypeId ? card : { ...card, amount: 0 })
     await this.loadRechargeRule(!isSame || toNumber(amount) === 0)
   }
@@ -291,7 +291,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     await this.reloadRechargeRule(runInBackground)
   }
 
-  /** Loads the recharge rule again after a change of number, store or amount, so that the form shows what will be booked. */
+  /** Loads the recharge rule again after the card number, store or amount has changed, so that the form shows what will be booked. */
   async reloadRechargeRule(runRequest = runBlocking, shouldResetAmount = false): Promise<void> {
     if (this.form.sn && this.form.cardTypeId) await this.loadRechargeRule(shouldResetAmount, runRequest)
   }
@@ -346,7 +346,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
   }
 
   override async saveGoods(): Promise<void> {
-    // Remember the total that the user has seen: tapping the save button may have started the checks of a field, which can change it.
+    // Tapping the save button can start field checks that change the total, so remember the total that the user has seen.
     const { totalBeforeChecks = this.totalToPay } = this
     const { phone, sn } = this.form
     await runWithSpinner('加载中', () => this.runningChecks)
@@ -410,8 +410,8 @@ export class NewCardForm extends RecordEdit<NewCard> {
   }
 
   /**
-   * If an earlier request got no response and may have issued a card, asks the user before sending another one. This covers requests for
-   * the same phone number from any form, and requests from this form for a phone number that the user has corrected since.
+   * Returns whether to send the request. Asks the user first if an earlier request got no response, because it may have issued a card. This
+   * applies to requests for the same phone number, and to those that this form sent before the user corrected the phone number.
    */
   protected override async confirmRepeatedSave(): Promise<boolean> {
     this.unansweredTimes = await readUnansweredSendTimes(this.requestKey)

@@ -86,8 +86,8 @@ export class MemberCardScreen extends ReactiveObject {
     if (!found || search !== this.searchCount) return
     // Clear the search field, unless the user has already begun to type the next number.
     if (this.keyword.trim() === word) this.keyword = ''
-    // After a double tap, the field is already empty the second time. Then ask for a number, because "not found" would look like the result
-    // of the first search.
+    // A double tap starts two searches, and the search field is already empty at the second one. Ask for a number in this case, because
+    // "not found" would look like the result of the first search.
     if (found.length === 0) return word ? toastFailure('未查询到会员信息') : toast('请输入会员手机号或卡号')
     const card = found.length > 1 ? await openDialog(MoreCard, { vipArray: found }) : found[0]
     if (card) this.showCard(card)

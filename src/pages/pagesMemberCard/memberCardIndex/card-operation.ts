@@ -86,8 +86,8 @@ export interface Operation {
   isSentAsJson?: boolean
   createRequestBody: (form: DialogValues, card: MemberCard) => RequestData
   /**
-   * Returns the values of the card that change each time the operation is carried out, such as "储值余额：140.00" (balance). Left out if it does
-   * no harm to carry out the operation twice.
+   * Returns the card's values that this operation changes, such as "储值余额：140.00" (balance). They show whether an earlier request was
+   * carried out. Omit this function if it does no harm to carry out the operation twice.
    */
   getBookedValues?: (card: MemberCard) => readonly string[]
   /** New values for the dialog's fields if a value from `getBookedValues` has changed since the user saw it. */
@@ -105,7 +105,7 @@ const UNKNOWN_OUTCOME = '保存没有收到结果，可能已经完成'
 export class CardOperation extends BaseEditor {
   form: DialogValues
   payTypes: readonly PayType[] = []
-  /** The send times of unanswered requests for this operation on this card. */
+  /** The timestamps of unanswered requests for this operation on this card. */
   private unansweredTimes = ''
 
   constructor(
@@ -121,17 +121,16 @@ export class CardOperation extends BaseEditor {
     this.form = { ...operation.getInitialValues?.(card), ...kept }
   }
 
-  /** Identifies this operation on this card among the unanswered requests that are stored on the phone. */
+  /** The key under which the app remembers unanswered requests for this operation on this card. */
   private get requestKey(): string {
     return `${this.card.id}/${this.operation.buttonLabel}`
   }
 
-  /** Stores values that the user has entered. */
+  /** Sets values that the user has entered. */
   setFields(fields: DialogValues): void {
     Object.assign(this.form, fields)
     this.hasUnsavedChanges = true
   }
-  /** Stores the value that the user has entered in a row. */
   enterValue({ field, setValue: write }: FormRow<CardOperation, DialogValues>, value: unknown): void {
     if (write) write(this, value)
     else this.setFields({ [field]: value })

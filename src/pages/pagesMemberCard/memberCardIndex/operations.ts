@@ -70,9 +70,9 @@ const formatMemberPoints = ({ point }: MemberCard) => `剩余积分：${money(po
 // ---- money and validity ----
 
 /**
- * Creates a row for the bonus of a recharge. The row is empty and read-only, and the server calculates the bonus, until the user enters a
- * reason for changing it. So if the user types a deduction and then switches to a recharge, the typed number isn't given as a bonus by
- * mistake.
+ * Creates a row for the bonus of a recharge. The server calculates the bonus, so the row is empty and read-only until the user enters a
+ * reason for changing the bonus. This prevents a number that was typed for a deduction from becoming a bonus when the user switches to a
+ * recharge.
  */
 const createBonusRow = (label: string, field: 'giftAmount' | 'giftPoint', options?: Partial<Row>) =>
   createDecimalRow(label, field, {
@@ -359,7 +359,7 @@ const backCard: Operation = {
   path: 'member/member/checkout',
   getBookedValues: card => [formatBalance(card)],
   valuesAfterChange: { amount: '', isOutdated: true },
-  // Send the amounts as strings, because requests leave out the number 0. A typed "0" tells the server that nothing is paid back.
+  // Send the amounts as strings, because `$http` removes the number 0 from requests. A typed "0" means that nothing is paid back.
   createRequestBody: ({ merchantId, password, amount, payAmount, deposit, remark }, { id }) => ({
     cardId: id,
     merchantId,

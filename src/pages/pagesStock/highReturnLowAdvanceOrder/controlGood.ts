@@ -41,6 +41,9 @@ export class HighReturnLowAdvancePopup extends PricedPopup<HighReturnLowAdvanceO
     }
   }
 
-  /** Does nothing: both amounts already match their prices, and the base class would overwrite `price`, here the cost of the batch. */
+  /**
+   * Does nothing, because both amounts already match their prices. The base class would overwrite `price`, which contains the cost of the
+   * batch in this document.
+   */
   override correctLineValues() {}
 }

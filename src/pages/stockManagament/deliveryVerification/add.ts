@@ -45,7 +45,7 @@ export default class SalePickUp extends DocumentEditMixin {
   }
   override readonly changedProductsPolicy = 'ignore'
 
-  /** The code that the user has typed or scanned. `form.takeCode` only changes once the products for the new code are loaded. */
+  /** The code that the user has typed or scanned. It is copied to `form.takeCode` once the server has returned the sale for this code. */
   private enteredCode: string | undefined
   private get currentPickUpCode(): string {
     return String(this.enteredCode ?? this.form.takeCode ?? '').trim()
@@ -93,8 +93,9 @@ export default class SalePickUp extends DocumentEditMixin {
   readonly saveChecks = []
 
   /**
-   * Loads the sale for a code. The initial quantities are what the customer can still pick up. Another code starts a new document. Looking
-   * up the same code again updates the quantities, because a colleague may have handed out some of the products since.
+   * Loads the sale for a code, and returns the change that puts its products into the document. The initial quantities are what the
+   * customer can still pick up. Another code starts a new document. Looking up the same code again updates the quantities, because a
+   * colleague may have handed out some of the products since.
    */
   private async loadChangesForSale(pickUpCode: string): Promise<DocumentChange | undefined> {
     const { merchantId, takeCode: previousCode, remark } = this.form

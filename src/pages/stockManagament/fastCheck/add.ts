@@ -16,8 +16,8 @@ import { CountEdit, CountPopup } from '../count-edit'
 
 class QuickCountPopup extends CountPopup {
   /**
-   * Doesn't focus a field in an existing line. Otherwise, a user who finds the same product on a second shelf could overwrite the first
-   * count without noticing.
+   * Focuses no field in an existing line, so that a user who finds the same product on a second shelf doesn't overwrite the first count
+   * without noticing.
    */
   override focusInitialField(): void {
     if (this.isAddingLine) super.focusInitialField()

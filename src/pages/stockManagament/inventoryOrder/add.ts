@@ -65,7 +65,10 @@ export default class PlannedCount extends CountEdit {
     return { preVoucherInfos: stringifySourceDocuments(parseSourceDocuments(this.form.preVoucherInfos)) }
   }
 
-  /** In a line with a batch, a count of 0 is valid: the batch is used up. So scanning the product again adds a line for another batch. */
+  /**
+   * In a line with a batch, a count of 0 is valid, because the batch may be used up. Such a line is complete, so scanning the product again
+   * adds a line for another batch.
+   */
   protected override isMissingQuantity(line: GoodsLine) {
     return super.isMissingQuantity(line) && !line.batchNo
   }

@@ -62,7 +62,7 @@ export const createWarehouseSearchFields = (labelPrefix: string, getMark = getLo
   },
 ]
 
-/** The search field for a product. The user can type text or pick a product. Typing replaces a picked product. */
+/** The search field for a product. The user can type text or choose a product. Typing replaces a chosen product. */
 export const productSearchField: SearchField = {
   key: 'goodsName',
   id: 'goodsId',

@@ -72,8 +72,8 @@ export default class TransferAcceptance extends AcceptanceEdit {
   }
 
   /**
-   * If some products haven't arrived, the user must confirm the approval. The lines of these products stay, because they are part of the
-   * sender's document. If nothing has arrived, prevents the save, because the sent quantities would reappear after the next load.
+   * Asks the user before the approval if some products haven't arrived. Their lines stay, because they are part of the sender's document.
+   * If nothing has arrived, prevents the save, because the sent quantities would reappear when the document is opened again.
    */
   protected override async confirmSave({ details }: VoucherSaveBody, action: DocumentAction) {
     const arrivedLines = details.filter(line => getAcceptedCount(line) > 0)

@@ -33,7 +33,7 @@ export default {
     {
       ...editButton,
       text: '验收',
-      // a delivery can only be accepted once its sender has approved it, but a saved acceptance can always be completed
+      // a delivery can't be accepted until its sender has approved it, but a saved acceptance can always be completed
       isShown: row => getEnumKey(row.confirmState) === 'NO' && (isApproved(row) || toNumber(row.confirmCount) > 0),
     },
     deleteButton,

@@ -73,11 +73,12 @@ const linkCheckToTransferApplication = ([test, message]: Check): Check =>
 
 /** The editor for deliveries, in which a store sends the products that another store has applied for. */
 export default class TransferDelivery extends TransferEdit {
+  /** Returns the editor for reviewing a delivery if the screen was opened with `confirm=true`. */
   static findReplacementClass({ query }: Screen) {
     return query.confirm === 'true' ? DeliveryReview : undefined
   }
 
-  /** The id of the transfer application, if the user opened this editor from the list of applications. */
+  /** The id of the transfer application, if the user opened this editor from the list of transfer applications. */
   override readonly initialSourceDocumentId = this.screen.query.applyVoucherId
   override get sourceDocumentIds() {
     const { applyVoucherId } = this.form
@@ -94,7 +95,7 @@ export default class TransferDelivery extends TransferEdit {
     limit: { popupError: '调拨数量不能大于批次库存数量', saveError: '调拨数量不能大于批次库存量' },
   })
 
-  /** Whether the transfer application is read-only. It is if the user opened this editor from its entry in the list. */
+  /** Whether the user can't choose another transfer application, because they opened this editor from the list of transfer applications. */
   protected get isTransferApplicationReadOnly(): boolean {
     return Boolean(this.initialSourceDocumentId) && isSameId(this.form.applyVoucherId, this.initialSourceDocumentId)
   }
@@ -252,7 +253,7 @@ class DeliveryReview extends TransferDelivery {
   override canDeleteLine() {
     return false
   }
-  /** If a product hasn't arrived, accepts a sent quantity of 0, because the product may never have been sent. */
+  /** Allows a sent quantity of 0 if the product hasn't arrived, because it may never have been sent. */
   protected override validateLine(line: GoodsLine) {
     return getAcceptedCount(line) > 0 ? super.validateLine(line) : undefined
   }

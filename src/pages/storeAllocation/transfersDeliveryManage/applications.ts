@@ -80,7 +80,7 @@ export const getChangesForTransferApplication = ({
 const getChosenTransferApplications = ({ applyVoucherId, applyVoucherNo }: VoucherHeader) =>
   createSourceDocumentList(applyVoucherId, applyVoucherNo)
 
-/** Creates the header row for the transfer application. Its picker offers approved applications that have no delivery yet. */
+/** Creates the header row for the transfer application. Its picker offers those that are approved and have no delivery yet. */
 export const createTransferApplicationRow = (isEnabled: HeaderRow['isEnabled']): HeaderRow => ({
   ...createSourceDocumentsRow({
     label: '申请单',

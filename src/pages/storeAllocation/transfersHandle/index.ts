@@ -14,7 +14,7 @@ import {
   transferStates,
 } from '../transfer-list'
 
-/** Opens the delivery for a transfer application, or creates it if there is none yet. An application can only have one delivery. */
+/** Opens the delivery for a transfer application, or creates it if there is none yet. There can't be more than one. */
 const openDeliveryForApplication: RowButton['run'] = (page, { id, no, deliverVoucherId }) =>
   isIdSet(deliverVoucherId)
     ? page.openScreen(deliveryEditorPath, String(deliverVoucherId))
@@ -48,6 +48,6 @@ export default {
     },
     deleteButton,
   ],
-  // drafts of deliveries are also listed here, because users who process transfer applications may not see the list of deliveries
+  // also list the drafts of deliveries here: users who process transfer applications may have no permission for the list of deliveries
   otherEditors: deliveryEditorPermissions,
 } satisfies ListKind

@@ -88,7 +88,7 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     const { hasAll, merchants } = this
     return { hasAll, merchants }
   }
-  /** Ignores the chosen organisations while all organisations sell to the customer, because the next save deletes them anyway. */
+  /** Leaves out the individually chosen organisations while `hasAll` is true, because the next save removes them anyway. */
   protected override get valuesCheckedForChanges(): object {
     const { hasAll, merchants } = this
     return {

@@ -142,7 +142,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
   protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
     const path = this.selectId ? `/${this.selectId}/update` : '/create'
     const { content, ...reply } = await $http.get<SettleReply>(this.httpPrefix + path)
-    // a saved settlement without a header counts as not loaded
+    // if the server returns a saved settlement without its header, treat this as a failed load
     if (!content || (this.selectId && !content.order)) return reply
     const { order, details, taskId } = content
     const voucher = standardiseHeaderState(order ?? {})
@@ -196,7 +196,10 @@ export default class CustomerSettlement extends DocumentEditMixin {
     else await super.saveOrder(action)
   }
 
-  /** Reloads the settlement, because a colleague may have settled the same sales or approved this settlement. */
+  /**
+   * Runs after the server has rejected a save or an approval. A colleague may have settled the same sales or approved this settlement, so
+   * reloads the settlement. If there are unsaved changes, reloads only the lines, and keeps the amounts that the user has typed.
+   */
   protected override async checkForChangesAfterRefusal(): Promise<void> {
     if (!this.hasUnsavedChanges) await this.reloadAndReportChanges()
     if (!this.readonly && (this.hasUnsavedChanges || this.tableData.some(isFullySettled))) await this.reloadLines()

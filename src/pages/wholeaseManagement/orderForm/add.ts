@@ -30,7 +30,7 @@ declare module '@/common/voucher' {
 
 const DEFAULT_VALID_DAYS = 7
 
-/** The editor for the orders of wholesale customers. Nothing leaves the warehouse yet, so the lines have no batches or locations. */
+/** The editor for the orders of wholesale customers. An order doesn't change the stock, so its lines have no batches or locations. */
 export default class WholesaleOrder extends WholesaleEdit {
   override readonly quantityWord = '订货'
   override readonly expiryField = 'validTime'
@@ -66,8 +66,8 @@ export default class WholesaleOrder extends WholesaleEdit {
   }
 
   /**
-   * If the server returned a price with the product, uses it instead of the price plan's. The request contained the customer's id, so it is
-   * the customer's own price.
+   * Prefers the price that the server has returned with the product to the price from the price plan. The server's price is specific to
+   * this customer, because the request contained the customer's id.
    */
   protected override controlGoodBefore(operation: LineOperation) {
     const { price } = operation.item

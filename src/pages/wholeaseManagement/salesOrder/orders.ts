@@ -12,10 +12,10 @@ import { getSalesmanFields, WholesaleEdit } from '../wholesale-edit'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
-    /** The ids and numbers of the orders from which the sale was created. */
+    /** The ids and numbers of the orders from which the sale was created. The app fills in these fields. */
     purchaseVoucherIds?: readonly string[]
     purchaseVoucherNos?: readonly string[]
-    /** The order of a saved sale, as the server returns it in the header. */
+    /** The order from which a saved sale was created, if the server returns it in the header. */
     purchaseOrderId?: string
     purchaseOrderNo?: string
   }

@@ -12,7 +12,7 @@ import {
 import { WholesaleLinePopup } from '../wholesale-line'
 import { saleRow } from './sale'
 
-/** The batches of a return. The line popup accepts a line without a batch, because the user can still choose one before saving. */
+/** The batches of a return. The line popup allows a line without a batch, because the user can still choose one before saving. */
 class ReturnBatches extends Batches {
   override findBatchErrorInPopup() {
     return undefined

@@ -34,8 +34,8 @@ export class MallOrderLinePopup extends LinePopup {
   }
 
   /**
-   * Returns the number of pieces in a quantity. The mall also sells packs: three packs of twelve are 36 pieces. Returns undefined if the
-   * order lacks the number of packs or of pieces, because the pack size is calculated from these.
+   * Converts a number of packs to pieces: three packs of twelve are 36 pieces. The pack size is calculated from the order, so returns
+   * undefined if the order lacks the number of packs or pieces.
    */
   private convertPacksToPieces(packCount: Numeric): Numeric {
     const { count: ordered, totalCount } = this.operation.item

@@ -173,7 +173,7 @@ export class MallOrderTask extends DocumentTask {
     if (isRepeated) toast('已有该商品，请重新选择！')
     return !isRepeated
   }
-  /** Adds a line with quantity 1 for a picked product before the popup opens. The line stays if the user closes the popup. */
+  /** Adds a line with quantity 1 for the chosen product before the popup opens. The line stays if the user closes the popup. */
   protected override chooseLineForPickedProduct(goods: GoodsLine): LineOperation {
     const { price } = goods
     const worth = { oldPrice: price, avgPrice: price, count: 1, realAmount: price }

@@ -74,7 +74,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     return `${this.recordsPath}/${encodeURIComponent(id)}/update`
   }
 
-  /** Loads the base product and the settings. To get a stored package or grade, loads all those of the base product and picks it from them. */
+  /** Loads the base product and the settings. Finds a stored package or grade in the list of all packages or grades of the base product. */
   protected override async fetchRecord(): Promise<ResponseEnvelope<RecordReply<BigPackGoods>>> {
     const { baseProductId, isNew, kind } = this
     if (!baseProductId) return { message: '未查询到商品' }

@@ -29,12 +29,12 @@ export const multiplyPrices = (
       .map(field => [field, roundToFixed($calculate.cheng(baseProduct[field], ratio), 4)]),
   )
 
-/** Missing member, wholesale and online mall prices default to the retail price. */
+/** The rules for grades: a missing member price, wholesale price or online mall price becomes the retail price. */
 export const gradePriceRules: PriceRules = [...memberPrices, ...wholesalePrices, 'wxPrice' as const].map(field => [
   field,
   'price',
 ])
-/** For packages, missing delivery prices also default to the purchase price. */
+/** The rules for packages: as for grades, and a missing delivery price becomes the purchase price. */
 export const packagePriceRules: PriceRules = [
   ...gradePriceRules,
   ...deliveryPrices.map(field => [field, 'purchasePrice'] as const),

@@ -51,6 +51,7 @@ export const parsePackageOrGrade = (row: Record<string, unknown>): BigPackGoods 
   ladderPriceContent: parseJson<object>(row.ladderPriceContent) ?? {},
 })
 
+/** Fetches either the packages or the grades of a base product, depending on the given kind. */
 export async function fetchPackagesOrGrades({ bigType }: PackKind, goodsId: string): Promise<PageReply<BigPackGoods>> {
   const reply = await requestPage<Record<string, unknown>>('goods/goods/getGoodsPacks', { goodsId, bigType })
   return 'rows' in reply ? { rows: reply.rows.map(parsePackageOrGrade), last: true } : reply

@@ -55,7 +55,7 @@ export default class ChangePrice extends PriceAdjustment {
   protected get pricesInLineList() {
     return this.chosenGroups.flatMap(({ pricesInLineList: prices }) => prices)
   }
-  /** The field that has the focus when the popup opens: the first price in the list of lines that the user can type. */
+  /** Puts the focus on the first price in the list of lines. Skips the purchase price if the settings don't let users type it. */
   override get initiallyFocusedField() {
     const canTypePrice = ([, price]: PriceInLineList) =>
       price !== 'purchasePrice' || canTypePurchasePrices(this.settingForm)
@@ -89,7 +89,7 @@ export default class ChangePrice extends PriceAdjustment {
   private readonly priceGroupCheck: Check = [() => this.chosenGroups.length > 0, '请选择调价范围', 'havePurchasePrice']
   override readonly headerChecks = [this.organisationCheck, this.priceGroupCheck, ...this.effectiveDateChecks]
 
-  /** In a new document, no kinds of prices are chosen yet, even if the server sends some as defaults. */
+  /** Deselects all kinds of prices in a new document, because the server may have preselected some. */
   protected override initFormTable() {
     super.initFormTable()
     if (!this.selectId) Object.assign(this.form, Object.fromEntries(priceGroups.map(({ value }) => [value, false])))

@@ -20,8 +20,8 @@ const formatPurchasePrice = (value: unknown) =>
   isPriceHidden('PURCHASE_PRICE') ? HIDDEN_PRICE : formatTwoToFourDecimals(value)
 
 /**
- * The line popup. The user enters the purchase price and the retail price during the promotion. If the supplier gets a share of the sales,
- * the user enters the deduction rate instead.
+ * The line popup, in which the user enters the purchase price and the retail price for the promotion. If the supplier gets a share of the
+ * sales, the user enters the deduction rate instead of these prices.
  */
 class SpecialPricePopup extends PromotionLinePopup<SpecialPrices> {
   override readonly title = '设定价格'
