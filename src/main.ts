@@ -2,7 +2,7 @@ import { createApp } from 'vue'
 import App from './App.vue'
 import { ensureSessionIsCurrent } from './common/http'
 import { settings } from './common/settings'
-import { checkForAccountAndUpdate, loadBranding } from './common/start-up'
+import { importAccountAndCheckVersion, loadBranding } from './common/start-up'
 import SignIn from './pages/index/index.vue'
 import { listenForBackKey } from './platform/back-key'
 import { ask } from './platform/dialogs'
@@ -80,13 +80,13 @@ function reloadOnNewDay(): void {
 
 async function startApp(): Promise<void> {
   // only the installed phone app has `Capacitor`, which connects it to the phone
-  if ('Capacitor' in window) (await import('./platform/phone')).installPhoneFunctions()
+  if ('Capacitor' in window) (await import('./platform/phone')).installNativeImplementations()
   void loadBranding()
   runtime.onShow(() => {
-    void checkForAccountAndUpdate()
+    void importAccountAndCheckVersion()
     reloadOnNewDay()
   })
-  await checkForAccountAndUpdate()
+  await importAccountAndCheckVersion()
   await relaunch(SIGN_IN_PATH)
   // until now, the page has shown the start screen from index.html
   createApp(App).mount('#app')

@@ -52,7 +52,7 @@ export function getRememberedAccounts(): Map<string, RememberedAccount> {
   return new Map(stored.flatMap(([username, value]) => (parseAccount(value) ? [[username, parseAccount(value)!]] : [])))
 }
 
-const storeRememberedAccounts = (accounts: Map<string, RememberedAccount>) =>
+const saveRememberedAccounts = (accounts: Map<string, RememberedAccount>) =>
   storage.setJson('accounts', Object.fromEntries(accounts))
 
 export const getRememberedPassword = async (username: string) =>
@@ -61,7 +61,7 @@ export const getRememberedPassword = async (username: string) =>
 export function forgetRememberedAccount(username: string): void {
   const accounts = getRememberedAccounts()
   accounts.delete(username)
-  storeRememberedAccounts(accounts)
+  saveRememberedAccounts(accounts)
   void credentials.remove(getCredentialKey(username))
   // also remove the account from the sign-in form
   if (getPrefilledAccount()?.username === username) forgetPrefilledAccount()
@@ -72,7 +72,7 @@ export const getPrefilledAccount = (): RememberedAccount | undefined =>
   parseAccount(storage.getJson(PREFILLED_ACCOUNT_KEY))
 export const getPrefilledPassword = async () => (await credentials.get(PREFILLED_ACCOUNT_KEY)) ?? ''
 
-export async function storeAccountForSignIn({ password, ...account }: Account): Promise<void> {
+export async function savePrefilledAccount({ password, ...account }: Account): Promise<void> {
   storage.setJson(PREFILLED_ACCOUNT_KEY, account)
   await credentials.set(PREFILLED_ACCOUNT_KEY, password)
 }
@@ -88,7 +88,7 @@ export function setSignedInAccount(account: Account, shouldRemember: boolean): v
   signedIn = account
   if (!shouldRemember) return
   const { password, ...record } = account
-  storeRememberedAccounts(getRememberedAccounts().set(account.username, record))
-  void storeAccountForSignIn(account)
+  saveRememberedAccounts(getRememberedAccounts().set(account.username, record))
+  void savePrefilledAccount(account)
   void credentials.set(getCredentialKey(account.username), password)
 }

@@ -30,7 +30,7 @@ export const $calculate = {
 }
 
 /** Rounds like `toFixed`, which works with the binary value of a number: 1.005 becomes 1, not 1.01. */
-export const roundToFixed = (value: number, digits: number): number => Number(value.toFixed(digits))
+export const roundLikeToFixed = (value: number, digits: number): number => Number(value.toFixed(digits))
 
 /** Rounds as people do it by hand, half away from zero: 1.005 becomes 1.01. */
 export const roundHalfUp = (value: unknown, digits: number): number => toBigDecimal(value).round(digits).toNumber()

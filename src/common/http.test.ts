@@ -4,7 +4,7 @@ import { overlay, toast } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import {
   $http,
-  catchNoResponse,
+  catchNoResponseError,
   getFileUrl,
   isFailure,
   isSuccess,
@@ -131,7 +131,7 @@ describe('responses', () => {
     server.mockRejectedValue(new TypeError('Failed to fetch'))
     await expect($http.get('x')).rejects.toBeInstanceOf(NoResponseError)
     expect(overlay.toast).toBe('请求失败')
-    expect(await catchNoResponse($http.get('x'))).toBeUndefined()
+    expect(await catchNoResponseError($http.get('x'))).toBeUndefined()
   })
 
   test('a request times out after a minute', async () => {
@@ -139,7 +139,7 @@ describe('responses', () => {
     // ignores the abort signal, as the requests of an installed app do
     server.mockImplementation(() => new Promise(() => {}))
     const outcome = vi.fn()
-    void catchNoResponse($http.get('x')).then(outcome)
+    void catchNoResponseError($http.get('x')).then(outcome)
     await vi.advanceTimersByTimeAsync(59_999)
     expect(outcome).not.toHaveBeenCalled()
     await vi.advanceTimersByTimeAsync(1)
@@ -175,7 +175,7 @@ describe('a wait that the user cancelled', () => {
   test('does not hide failures of other requests or an expired session', async () => {
     let lose = () => {}
     server.mockReturnValueOnce(new Promise(resolve => (lose = () => resolve(lost()))))
-    const before = catchNoResponse($http.get('z'))
+    const before = catchNoResponseError($http.get('z'))
     await givenUp(lost)
     lose()
     await before

@@ -158,7 +158,7 @@ export const $http = HttpClient
 export class NoResponseError extends Error {}
 
 /** Returns the result of a request, or undefined if no response arrived. */
-export async function catchNoResponse<T>(request: Promise<T>): Promise<T | undefined> {
+export async function catchNoResponseError<T>(request: Promise<T>): Promise<T | undefined> {
   try {
     return await request
   } catch (error) {
@@ -237,7 +237,7 @@ export function showWhyChangeFailed(
 
 /** Sends a change, and blocks the screen until the response arrives. Returns undefined if there is none. */
 export const sendWithSpinner = <T>(text: string, request: () => Promise<T>): Promise<T | undefined> =>
-  runWithSpinner(text, () => catchNoResponse(request()))
+  runWithSpinner(text, () => catchNoResponseError(request()))
 
 /**
  * Loads data, and blocks the screen until the response arrives. The user can cancel the wait, because loading changes nothing on the
@@ -249,7 +249,7 @@ export function loadWithSpinner<T>(text: string, request: () => Promise<T>): Pro
       end()
       resolve(undefined)
     })
-    catchNoResponse(request()).then(resolve, reject).finally(end)
+    catchNoResponseError(request()).then(resolve, reject).finally(end)
   })
 }
 
@@ -261,7 +261,7 @@ export async function loadResponseContent<T>(
   defaultContent?: T,
 ): Promise<T | undefined> {
   const wait = getCurrentSpinner()
-  const reply = await catchNoResponse(applySuccessRule($http.get<T>(path, query)))
+  const reply = await catchNoResponseError(applySuccessRule($http.get<T>(path, query)))
   if (wait?.isCancelled) return undefined
   const content = getContent(reply, defaultContent)
   if (!content) showFailure(reply, '查询失败')

@@ -49,7 +49,7 @@ export const HIDDEN_PRICE = '--'
 export const priceFormat = (value: unknown, kind: PriceKind | null): string =>
   isPriceHidden(kind) ? HIDDEN_PRICE : formatWithDecimalsSetting('ORDER_PRICE_ACCURACY', value)
 /** Formats an amount that was calculated from a price of this kind. Returns "--" if the user may not see the price. */
-export const amountFormat = (value: unknown, kind: PriceKind | null): string =>
+export const formatAmount = (value: unknown, kind: PriceKind | null): string =>
   isPriceHidden(kind) ? HIDDEN_PRICE : money(value)
 
 /**

@@ -1,4 +1,4 @@
-import { catchNoResponse, getContent, isFailure, isSuccess, type ResponseEnvelope } from './http'
+import { catchNoResponseError, getContent, isFailure, isSuccess, type ResponseEnvelope } from './http'
 import { toNumber } from './number-format'
 
 /** Polling stops after this many successive responses that contain no progress. */
@@ -24,7 +24,7 @@ export async function pollTask<T extends { code?: number }>({
   for (let emptyPolls = 0; emptyPolls < MAX_EMPTY_POLLS; ) {
     await new Promise(resolve => setTimeout(resolve, 1000))
     if (!beforePoll()) return undefined
-    const reply = await catchNoResponse(requestProgress())
+    const reply = await catchNoResponseError(requestProgress())
     if (!isSuccess(reply) && !isFailure(reply)) continue
     const content = getContent(reply)
     // some servers send the code as a string

@@ -22,7 +22,7 @@ interface UserInfo {
 
 /** Incremented whenever the user's data or permissions change, so that Vue updates everything that depends on them. */
 const userUpdateCount = shallowRef(0)
-export function storeUser(user: UserInfo, permissionCodes: readonly string[]): void {
+export function saveUserAndPermissions(user: UserInfo, permissionCodes: readonly string[]): void {
   storage.setJson('info', user)
   storage.setJson('permissions', permissionCodes)
   userUpdateCount.value++

@@ -5,7 +5,7 @@ import { storage } from '@/platform/storage'
 import { getPrefilledAccount } from './accounts'
 import { $http } from './http'
 import { settings } from './settings'
-import { checkForAccountAndUpdate, loadBranding } from './start-up'
+import { importAccountAndCheckVersion, loadBranding } from './start-up'
 import { store } from './store'
 
 const reply = (value: object) => vi.spyOn($http, 'get').mockResolvedValue(value)
@@ -33,14 +33,14 @@ test('the phone number and logo of the branding come from servicePhone and xcxLo
 
 test('the announced version is stored, whatever the status of the response, and the installed version if there is one', async () => {
   reply({ status: 5000, content: { versionName: '6.1.0', filePath: '/a.apk', forceUpdates: 1 } })
-  await checkForAccountAndUpdate()
+  await importAccountAndCheckVersion()
   await vi.waitFor(() => expect(storage.get('versionMsg')).not.toBe(''))
   expect(storage.getJson('versionMsg')).toEqual({ systemVersion: '6.1.0', downloadUrl: '/a.apk', isForceUpdate: 1 })
   expect(storage.get('nowVersion')).toBe('')
 
   reply({ status: 2000 })
   vi.spyOn(runtime, 'installedVersion').mockResolvedValue('6.0.5')
-  await checkForAccountAndUpdate()
+  await importAccountAndCheckVersion()
   await vi.waitFor(() => expect(storage.get('nowVersion')).toBe('6.0.5'))
   expect(storage.get('versionMsg')).toContain('6.1.0')
 })
@@ -59,7 +59,7 @@ describe('an account that another app passes on', () => {
     settings.trustedAppIds.splice(0, 9, 'report')
     const keep = vi.spyOn(credentials, 'set').mockResolvedValue(undefined)
     vi.spyOn(runtime, 'takeReferrer').mockReturnValue(referrer)
-    await checkForAccountAndUpdate()
+    await importAccountAndCheckVersion()
     expect(getPrefilledAccount()?.username).toBe(username)
     if (username !== 'lin') return
     expect(getPrefilledAccount()).toMatchObject({ merchantNo: '800001', hasSkip: true })

@@ -1,7 +1,7 @@
 import { type Referrer, runtime } from '@/platform/runtime'
 import { storage } from '@/platform/storage'
-import { formatCurrentDateTime, storeAccountForSignIn } from './accounts'
-import { $http, catchNoResponse, getContent } from './http'
+import { formatCurrentDateTime, savePrefilledAccount } from './accounts'
+import { $http, catchNoResponseError, getContent } from './http'
 import { settings } from './settings'
 import { type OemData, updateOem } from './store'
 
@@ -16,7 +16,7 @@ export interface VersionInfo {
 /** Loads the branding. Called once when the app starts. */
 export async function loadBranding(): Promise<void> {
   type Branding = OemData & { servicePhone?: string | number; xcxLogo?: string }
-  const reply = await catchNoResponse($http.get<Branding>('share/fetchOem', { appId: settings.oemAppId }))
+  const reply = await catchNoResponseError($http.get<Branding>('share/fetchOem', { appId: settings.oemAppId }))
   const content = getContent(reply)
   updateOem(
     content ? { ...content, phone: String(content.servicePhone ?? ''), logo: content.xcxLogo } : settings.oemData,
@@ -27,18 +27,18 @@ export async function loadBranding(): Promise<void> {
  * Called whenever the app comes to the foreground. If another app has handed over an account, the returned promise resolves once that
  * account is saved. The promise doesn't wait for the check for a new version.
  */
-export async function checkForAccountAndUpdate(): Promise<void> {
-  await storeAccountFromOtherApp(runtime.takeReferrer())
+export async function importAccountAndCheckVersion(): Promise<void> {
+  await importAccountFromOtherApp(runtime.takeReferrer())
   void getVersion()
   void AndroidCheckUpdate()
 }
 
 /** Saves the account that another app has handed over. Ignores apps that aren't in `settings.trustedAppIds`. */
-async function storeAccountFromOtherApp(referrer: Referrer | undefined): Promise<void> {
+async function importAccountFromOtherApp(referrer: Referrer | undefined): Promise<void> {
   if (!referrer || !settings.trustedAppIds.includes(referrer.appId)) return
   const { merchantNo, username, password, lastTime, hasSkip } = Object(referrer.extraData)
   if (!username || !password) return
-  await storeAccountForSignIn({
+  await savePrefilledAccount({
     merchantNo: String(merchantNo || ''),
     username: String(username),
     password: String(password),
@@ -49,7 +49,7 @@ async function storeAccountFromOtherApp(referrer: Referrer | undefined): Promise
 
 async function getVersion(): Promise<void> {
   type Version = { versionName?: string; filePath?: string; versionRemark?: string; forceUpdates?: unknown }
-  const reply = await catchNoResponse($http.get<Version>('/share/fetchAppVersion'))
+  const reply = await catchNoResponseError($http.get<Version>('/share/fetchAppVersion'))
   if (!reply?.content) return
   const { versionName, filePath, versionRemark, forceUpdates } = reply.content
   storage.setJson('versionMsg', {

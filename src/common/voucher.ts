@@ -462,7 +462,7 @@ export interface VoucherSaveBody {
 }
 
 /** A warehouse in which a line can have a storage location, and the prefixes of the line's fields for that location. */
-export interface LocationSide extends WarehouseFields {
+export interface LocationWarehouse extends WarehouseFields {
   /** The label of the input field, also used in the message about a missing location. An empty label stands for "库位" (location). */
   label: string
   /** The prefix of the line's location fields: "in" for `inLocationId`, for example. */

@@ -2,7 +2,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { type App, createApp, h, nextTick, ref } from 'vue'
 import { type Dialog, dialogs } from '@/platform/dialogs'
-import { markScreenAndCodesSeen } from '@/platform/scans'
+import { markScreenAsTouched } from '@/platform/scans'
 import { MAX_KEY_PAUSE } from '@/platform/stray-scans'
 import { ignoreWindowBlur } from '@/platform/window-blur'
 import ScanField from './ScanField.vue'
@@ -12,7 +12,7 @@ ignoreWindowBlur()
 let app: App
 afterEach(async () => {
   app.unmount()
-  markScreenAndCodesSeen()
+  markScreenAsTouched()
   // text that arrives sooner would be added to the last test's code
   await new Promise(resolve => setTimeout(resolve, MAX_KEY_PAUSE))
 })

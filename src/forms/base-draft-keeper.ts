@@ -106,7 +106,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
   /** The name that the list shows for the draft. */
   protected abstract get draftName(): string | null | undefined
   /** Returns the draft's content without the lines, or undefined if there is nothing worth storing. */
-  protected abstract getContent(): Content | undefined
+  protected abstract getDraftContent(): Content | undefined
 
   /** Shows a draft that can only be viewed, and tells the user why. */
   protected abstract showReadOnlyDraft(content: Content, lines: object[]): Promise<unknown>
@@ -121,7 +121,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
     this.writeQueue = this.writeQueue.then(async () => {
       await new Promise(resolve => setTimeout(resolve, this.writeDelay))
       this.isWriteScheduled = false
-      const content = this.page.hasUnsavedChanges ? this.getContent() : undefined
+      const content = this.page.hasUnsavedChanges ? this.getDraftContent() : undefined
       await (content ? this.writeDraft(content) : this.discardDraft()).catch(() => {
         // Retry once, because the phone may have interrupted the write by falling asleep. After that, wait for the next change.
         if (mayRetry) this.scheduleDraftUpdate(false)
@@ -268,7 +268,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
         })
         toast('已恢复未保存的内容')
         this.restoreContent(content, lines)
-      } else if (!this.page.isScreenClosed) await this.markDraftAsDeclined(id, stored.get(getDraftEntryKey(id)))
+      } else if (!this.page.isScreenClosed) await this.stopOfferingDraftInEditor(id, stored.get(getDraftEntryKey(id)))
     }
   }
 
@@ -276,7 +276,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
    * Remembers that the user didn't want to continue this draft, so that only the list still offers it. If the editor asked again each time,
    * the user could confirm by accident, and overwrite newer changes.
    */
-  private async markDraftAsDeclined(id: string, draftJson: string | undefined): Promise<void> {
+  private async stopOfferingDraftInEditor(id: string, draftJson: string | undefined): Promise<void> {
     const draft = parseJson<Draft>(draftJson)
     // If this write fails, the user is merely asked again next time.
     if (draft)

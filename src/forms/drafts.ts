@@ -44,7 +44,7 @@ const getDraftsExcept = (id: string) => allDrafts.value.filter(draft => draft.id
  * Returns the ids of drafts that couldn't be deleted, for example because the disk was full. They are stored in `localStorage`, which
  * usually still has room for a few bytes.
  */
-const getUndeletedDraftIds = (): readonly string[] => storage.getJson<string[]>('leftovers') ?? []
+const getDraftIdsToDelete = (): readonly string[] => storage.getJson<string[]>('leftovers') ?? []
 
 export const getCurrentUserKey = (): string => {
   const { merchantId, id, username, employeeId } = getUserInfo()
@@ -82,17 +82,17 @@ async function migrateDraftsFromLocalStorage(): Promise<void> {
 /** Reads the list of drafts again. Earlier sessions and other windows may have added some. */
 export async function reloadDrafts(): Promise<void> {
   await migrateDraftsFromLocalStorage().catch(() => {})
-  await Promise.all(getUndeletedDraftIds().map(id => deleteDraft(id)))
-  const readEntries = () => keptTexts.read(getDraftEntryKey(''))
+  await Promise.all(getDraftIdsToDelete().map(id => deleteDraft(id)))
+  const readDraftEntries = () => keptTexts.read(getDraftEntryKey(''))
   // Try twice: a database that failed to open the first time may open now.
-  const entries = await readEntries()
-    .catch(readEntries)
+  const entries = await readDraftEntries()
+    .catch(readDraftEntries)
     .catch(() => undefined)
   if (!entries) return
-  const undeletedIds = getUndeletedDraftIds()
+  const draftIdsToDelete = getDraftIdsToDelete()
   const found = [...entries.values()].flatMap(text => parseJson<Draft>(text) ?? [])
   allDrafts.value = found
-    .filter(({ id }) => !undeletedIds.includes(id))
+    .filter(({ id }) => !draftIdsToDelete.includes(id))
     .sort((one, other) => other.at.localeCompare(one.at))
 }
 
@@ -121,7 +121,7 @@ export async function deleteDraft(id: string, expectedEntry?: StoreCondition): P
     () => true,
     () => false,
   )
-  const otherIds = getUndeletedDraftIds().filter(undeleted => undeleted !== id)
+  const otherIds = getDraftIdsToDelete().filter(undeleted => undeleted !== id)
   storage.setJson('leftovers', isDeleted ? otherIds : [...otherIds, id])
   // If the list was reloaded during the deletion, it contains this draft again, so remove it here too.
   allDrafts.value = getDraftsExcept(id)

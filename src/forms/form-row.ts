@@ -121,7 +121,7 @@ export const formatNumberedList = (chosen: readonly { name?: string; no?: string
   chosen.map(({ name, no }, at) => `${at + 1}.${appendNameInBrackets(name, no)}`)
 
 /** Returns the warning for a user who has chosen some organisations, and now switches to all of them. */
-export const getSwitchToAllWarning = (chosen: readonly unknown[]): string =>
+export const getAllOrganisationsWarning = (chosen: readonly unknown[]): string =>
   `已选择的${chosen.length}个机构将改为所有机构`
 
 export const yesNoOptions: readonly RowOption[] = [

@@ -2,7 +2,7 @@ import { $http } from '@/common/http'
 import { pollTask } from '@/common/poll-task'
 import { ReactiveObject } from '@/common/reactive-object'
 import type { TaskProgress } from '@/common/voucher'
-import { openControlledDialog } from '@/platform/dialogs'
+import { openDialogWithHandle } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import AuditOrder from './AuditOrder.vue'
 
@@ -18,7 +18,7 @@ export class ServerTask extends ReactiveObject {
 
   showProgressDialog(): void {
     if (this.dialog) return
-    const { answer, close } = openControlledDialog(AuditOrder, { progress: this })
+    const { answer, close } = openDialogWithHandle(AuditOrder, { progress: this })
     this.dialog = { close }
     void answer.then(() => {
       this.dialog = undefined

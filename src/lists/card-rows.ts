@@ -1,5 +1,5 @@
 import { DateHelper, type DateValue, getToday } from '@/common/date-helper'
-import { amountFormat, countFormat, toNumber } from '@/common/number-format'
+import { countFormat, formatAmount, toNumber } from '@/common/number-format'
 import type { PriceKind } from '@/common/session'
 import { type DocumentRow, getEnumKey } from '@/common/voucher'
 
@@ -11,9 +11,9 @@ export interface ColouredWord {
 }
 
 /** One line of a document's card in a list: a label with a plain text or with coloured words. */
-export interface CardRow {
+export interface DocumentCardRow {
   label: string
-  /** Returns the value to show. Pass the kind of price to `amountFormat`, which hides amounts that the user may not see. */
+  /** Returns the value to show. Pass the kind of price to `formatAmount`, which hides amounts that the user may not see. */
   text?: (row: DocumentRow, kind: PriceKind | null) => unknown
   getColouredWords?: (row: DocumentRow) => readonly (ColouredWord | undefined)[]
   /** Whether the line shows a state. `DocumentCard` turns such lines into badges beside the document's number. */
@@ -29,7 +29,7 @@ export interface CardRow {
   getDetailsAction?: (row: DocumentRow) => (() => unknown) | undefined
 }
 
-export const createTextCardRow = (label: string, key: string): CardRow => ({ label, text: row => row[key] })
+export const createTextCardRow = (label: string, key: string): DocumentCardRow => ({ label, text: row => row[key] })
 
 export const supplierRow = createTextCardRow('供应商', 'supplierName')
 
@@ -37,42 +37,46 @@ export const supplierRow = createTextCardRow('供应商', 'supplierName')
 export const appendNameInBrackets = (name: unknown, addedName: unknown): string =>
   `${name ?? ''}${addedName ? `（${addedName}）` : ''}`
 
-export const createOrganisationCardRow = (label: string): CardRow => ({
+export const createOrganisationCardRow = (label: string): DocumentCardRow => ({
   label,
   text: row => appendNameInBrackets(row.merchantName, row.warehouseName),
   showsWholeText: true,
 })
 
 /** Shows the distribution centre of a delivery or return, with its warehouse. */
-export const centreRow: CardRow = {
+export const centreRow: DocumentCardRow = {
   label: '配送中心',
   text: row => appendNameInBrackets(row.centreName, row.centreWarehouseName),
 }
 
-export const createDateCardRow = (label: string, key = 'orderTime'): CardRow => ({
+export const createDateCardRow = (label: string, key = 'orderTime'): DocumentCardRow => ({
   label,
   text: row => (row[key] ? new DateHelper(row[key] as DateValue).format() : ''),
 })
 
-export const createQuantityCardRow = (label: string, key = 'count'): CardRow => ({
+export const createQuantityCardRow = (label: string, key = 'count'): DocumentCardRow => ({
   label,
   text: row => countFormat(row[key]),
   isBold: true,
 })
 
-export const createQuantityAndAmountCardRow = (label = '数量金额', count = 'count', amount = 'amount'): CardRow => ({
+export const createQuantityAmountCardRow = (
+  label = '数量金额',
+  count = 'count',
+  amount = 'amount',
+): DocumentCardRow => ({
   label,
-  text: (row, kind) => `${countFormat(row[count])} / ${amountFormat(row[amount], kind)}`,
+  text: (row, kind) => `${countFormat(row[count])} / ${formatAmount(row[amount], kind)}`,
   isBold: true,
 })
 
 /** Shows when the document was created and when it was approved. */
-export const timesRow: CardRow = {
+export const timesRow: DocumentCardRow = {
   label: '',
   text: ({ operatorTime, checkTime }) => [operatorTime, checkTime].filter(Boolean).join(' / '),
 }
 
-const createPersonCardRow = (label: string, prefix: 'operator' | 'check'): CardRow => ({
+const createPersonCardRow = (label: string, prefix: 'operator' | 'check'): DocumentCardRow => ({
   label,
   text: row => [row[`${prefix}Name`], row[`${prefix}Time`] && `(${row[`${prefix}Time`]})`].filter(Boolean).join(''),
 })
@@ -85,7 +89,7 @@ export const createWordCardRow = (
   key: string,
   texts: Record<string, ColouredWord>,
   defaultValue = '',
-): CardRow => ({
+): DocumentCardRow => ({
   label,
   getColouredWords: row => [texts[getEnumKey(row[key]) || defaultValue]],
 })
@@ -118,7 +122,7 @@ export const hasDeliveryOrReturn = ({ deliveryState, deliveryVouchers }: Partial
  * until the end of their last day. `expiredOrderTone` is the colour for expired orders. Orders that cover many deliveries need no warning
  * colour, because they normally stay valid until they expire.
  */
-export const createReceiptStateCardRow = (expiredOrderTone: Tone): CardRow => ({
+export const createReceiptStateCardRow = (expiredOrderTone: Tone): DocumentCardRow => ({
   label: '验收状态',
   isBadge: true,
   isShown: isApproved,

@@ -1,6 +1,6 @@
 import {
   $http,
-  catchNoResponse,
+  catchNoResponseError,
   isSuccess,
   loadWithSpinner,
   type PagedContent,
@@ -33,7 +33,7 @@ export async function requestPage<Row, Content = Page<Row>>(
     successRule = successByStatus,
   }: { getPage?: (content: Content) => Page<Row> | null | undefined; successRule?: SuccessRule } = {},
 ): Promise<PageReply<Row>> {
-  const reply = await catchNoResponse(successRule(successBy200($http.get<Content>(path, query))))
+  const reply = await catchNoResponseError(successRule(successBy200($http.get<Content>(path, query))))
   if (!isSuccess(reply)) return { failure: reply?.message || '请求失败' }
   const found = reply?.content == null ? undefined : getPage(reply.content)
   const page = Array.isArray(found) ? { content: found } : found
@@ -59,7 +59,7 @@ export function reuseSearchForAllPages<Search, Row>(
   }
 }
 
-const PARALLEL_PAGES = 5
+const MAX_PARALLEL_PAGES = 5
 
 /**
  * A list that is loaded from the server page by page. The old rows stay until the new ones arrive, and replies to an earlier search are
@@ -115,9 +115,10 @@ export class PagedList<Row> extends ReactiveObject {
     this.repeatsSearch = repeatSearch
     const restoreToast = prepareToRepeatSuccessToast()
     const search = ++this.searchId
-    const reloadPages = () => (pages > PARALLEL_PAGES ? this.loadVisiblePagesFirst(pages) : this.loadPages(1, pages))
+    const reloadListPages = () =>
+      pages > MAX_PARALLEL_PAGES ? this.loadVisiblePagesFirst(pages) : this.loadPages(1, pages)
     // `answered` is undefined if the user has cancelled. `status` doesn't show this, because the next page may already be loading.
-    const answered = await loadWithSpinner(this.maskText, () => reloadPages().then(() => true))
+    const answered = await loadWithSpinner(this.maskText, () => reloadListPages().then(() => true))
     if (!answered && search === this.searchId) {
       // ignore the reply to the cancelled request
       this.searchId++
@@ -155,15 +156,15 @@ export class PagedList<Row> extends ReactiveObject {
   private async loadVisiblePagesFirst(pages: number): Promise<void> {
     const { searchId: search, pageSize: size, scrollFraction } = this
     this.status = 'loading'
-    const first = Math.min(Math.max(Math.floor(scrollFraction * pages) - 1, 1), pages - PARALLEL_PAGES + 1)
-    const reply = await this.fetchPageRange(first, PARALLEL_PAGES)
+    const first = Math.min(Math.max(Math.floor(scrollFraction * pages) - 1, 1), pages - MAX_PARALLEL_PAGES + 1)
+    const reply = await this.fetchPageRange(first, MAX_PARALLEL_PAGES)
     if (search !== this.searchId) return
     if ('failure' in reply) {
       this.markAsFailed(reply.failure, 1)
       return
     }
     const before = (first - 1) * size
-    this.rows = [...this.rows.slice(0, before), ...reply.rows, ...this.rows.slice(before + PARALLEL_PAGES * size)]
+    this.rows = [...this.rows.slice(0, before), ...reply.rows, ...this.rows.slice(before + MAX_PARALLEL_PAGES * size)]
     void this.loadPages(1, pages).then(ignoreStaleTaps)
   }
 
@@ -215,7 +216,7 @@ export class PagedList<Row> extends ReactiveObject {
     while (replies.length < pageCount && !last && search === this.searchId) {
       const next = firstPage + replies.length
       const numbers = Array.from(
-        { length: Math.min(PARALLEL_PAGES, firstPage + pageCount - next) },
+        { length: Math.min(MAX_PARALLEL_PAGES, firstPage + pageCount - next) },
         (_, at) => next + at,
       )
       replies.push(

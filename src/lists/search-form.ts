@@ -172,7 +172,7 @@ export class SearchForm extends ReactiveObject {
     if (missingField.folded) this.isExpanded = true
   }
 
-  async pickFieldValue(field: SearchField): Promise<void> {
+  async chooseFieldValue(field: SearchField): Promise<void> {
     if (!this.isFieldEnabled(field)) return this.showFieldToFillFirst(field)
     const choice = await field.openPicker?.(this.values)
     if (choice) this.setFieldValue(field, choice[1] ?? '', choice[0])

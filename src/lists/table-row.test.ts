@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { createSSRApp } from 'vue'
 import { renderToString } from 'vue/server-renderer'
 import type { DocumentRow } from '@/common/voucher'
-import { type CardRow, createDateCardRow, timesRow } from './card-rows'
+import { createDateCardRow, type DocumentCardRow, timesRow } from './card-rows'
 import TableRow from './TableRow.vue'
 
 const moments = { orderTime: '2026-12-01 00:00:00', operatorTime: '2026-12-02 09:30', checkTime: '2026-12-03 10:00' }
@@ -11,7 +11,7 @@ const broken = () => {
   throw new Error('there is nothing to make a value of')
 }
 
-test.each<[string, CardRow, string]>([
+test.each<[string, DocumentCardRow, string]>([
   ['shows a quantity of 0', { label: '数量', text: ({ count }) => count }, '数量：0'],
   ['renders nothing without a value', { label: '名称', text: ({ name }) => name }, ''],
   ['renders nothing without words', { label: '状态', getColouredWords: () => [undefined] }, ''],

@@ -4,7 +4,7 @@ import type { Screen } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import type { RecordEdit } from '@/records/record-edit'
 import { answerQuestion, openScreen, useStandInServer } from '@/testing/desk'
-import { CollectionEdit } from './goodsManagement/goodsGroup/group-edit'
+import { ProductCollectionEdit } from './goodsManagement/goodsGroup/group-edit'
 import { GoodsEdit } from './goodsManagement/lsGoods/goods-edit'
 import { ApplicationEdit } from './goodsManagement/newGoodApplication/application-edit'
 import { LabelDesigner } from './printTemplate/designer'
@@ -55,7 +55,7 @@ test("a save keeps a colleague's changes, except those of fields that the user's
   }
   const screen = (id: string) => openScreen('/pages/x/add', { id })
   const stopped = { state: { key: 'DISABLED', text: '禁用' } }
-  expect(await sent(new CollectionEdit(screen('1022')), { name: '新名称' }, stopped)).toMatchObject({
+  expect(await sent(new ProductCollectionEdit(screen('1022')), { name: '新名称' }, stopped)).toMatchObject({
     name: '新名称',
     state: 'DISABLED',
     stateText: '禁用',
@@ -79,7 +79,13 @@ test.each<[what: string, new (screen: Screen) => RecordEdit<object>, id: string,
   ['barcodes', GoodsEdit, '1001', () => ({ price: '5.700' }), () => ({ code: '6901234567892' })],
   ['an application', ApplicationEdit, '6001', () => ({ checkTime: 'now' }), () => ({ img: 'new.png' })],
   // documents change the prices in a stored collection
-  ['a collection', CollectionEdit, '1022', () => goods('1022', { ladderPrice1: 9 }), () => ({ remark: '新备注' })],
+  [
+    'a collection',
+    ProductCollectionEdit,
+    '1022',
+    () => goods('1022', { ladderPrice1: 9 }),
+    () => ({ remark: '新备注' }),
+  ],
   ['a label', LabelDesigner, 'label-1', () => ({ hasDef: false }), () => ({ details: label })],
   [
     'organisations',

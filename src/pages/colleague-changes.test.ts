@@ -97,7 +97,7 @@ test("if the server's version is requested twice, only the response to the later
       answers.push(count => resolve(count === undefined ? {} : { status: 2000, content: saved(count) })),
     )
   })
-  const readings = [copy.rememberServerVersion(), copy.rememberServerVersion()]
+  const readings = [copy.fetchAndRememberDocument(), copy.fetchAndRememberDocument()]
   answers[0]!(1)
   await readings[0]
   answers[1]!(2)
@@ -105,7 +105,7 @@ test("if the server's version is requested twice, only the response to the later
   expect([1, 2].map(count => copy.isRememberedVersion(saved(count)))).toEqual([false, true])
 
   // if the later request fails, the server's version is unknown, so every version counts as changed
-  const lost = [copy.rememberServerVersion(), copy.rememberServerVersion()]
+  const lost = [copy.fetchAndRememberDocument(), copy.fetchAndRememberDocument()]
   answers[2]!(3)
   answers[3]!()
   await Promise.all(lost)

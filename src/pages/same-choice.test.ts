@@ -18,7 +18,7 @@ import {
 } from '@/select-model'
 import { editorFolders, openEditor, openScreen, useStandInServer } from '@/testing/desk'
 import { CategoryEdit } from './goodsManagement/category/category-edit'
-import { CollectionEdit } from './goodsManagement/goodsGroup/group-edit'
+import { ProductCollectionEdit } from './goodsManagement/goodsGroup/group-edit'
 import { GoodsEdit } from './goodsManagement/lsGoods/goods-edit'
 import { ApplicationEdit } from './goodsManagement/newGoodApplication/application-edit'
 import { SupplierEdit } from './goodsManagement/newGoodApplication/supplier-edit'
@@ -115,7 +115,7 @@ test('in all editors, choosing the same value again asks no question and changes
 }, 60_000)
 
 const screen = openScreen('/pages/x/add')
-const records = [ApplicationEdit, CategoryEdit, CustomerEdit, GoodsEdit, CollectionEdit].map(
+const records = [ApplicationEdit, CategoryEdit, CustomerEdit, GoodsEdit, ProductCollectionEdit].map(
   Edit => [Edit.name, () => new Edit(screen)] as const,
 )
 test.each([...records, ['SupplierEdit', () => new SupplierEdit({ id: '6001' }, () => {})] as const])(

@@ -15,7 +15,7 @@ export function pressBack(): void {
     if (dialogs.length === 0 && screens.length <= 1) return
   }
   // like a tap, the back key shows that the user is looking at the screen (see `scans.ts`)
-  scanHandlers.markScreenAndCodesSeen()
+  scanHandlers.markScreenAsTouched()
   const dialog = dialogs[dialogs.length - 1]
   const screen = currentScreen()
   // the user expects a question that opens now, such as whether to discard changes, so `TapShield` needn't block their taps for longer

@@ -41,7 +41,7 @@ export function reportConnectionChange(deviceId: string, connected: boolean): vo
   for (const listener of listeners) listener(deviceId, connected)
 }
 
-function getServer(deviceId: string): BluetoothRemoteGATTServer {
+function getGattServer(deviceId: string): BluetoothRemoteGATTServer {
   const gatt = chosenDevices.get(deviceId)?.gatt
   if (!gatt) throw new Error(`Bluetooth device ${deviceId} has not been chosen`)
   return gatt
@@ -68,17 +68,17 @@ export const bluetooth: BluetoothCentral = {
   },
   async stopDiscovery() {},
   async connect(deviceId) {
-    await getServer(deviceId).connect()
+    await getGattServer(deviceId).connect()
     reportConnectionChange(deviceId, true)
   },
   async disconnect(deviceId) {
-    getServer(deviceId).disconnect()
+    getGattServer(deviceId).disconnect()
   },
   async connectedDevices() {
     return [...chosenDevices.values()].filter(device => device.gatt?.connected).map(device => device.id)
   },
   async getServices(deviceId) {
-    const found = await getServer(deviceId).getPrimaryServices()
+    const found = await getGattServer(deviceId).getPrimaryServices()
     return Promise.all(
       found.map(async service => ({
         uuid: service.uuid,
@@ -91,7 +91,7 @@ export const bluetooth: BluetoothCentral = {
     )
   },
   async write(deviceId, service, characteristic, bytes) {
-    const target = await (await getServer(deviceId).getPrimaryService(service)).getCharacteristic(characteristic)
+    const target = await (await getGattServer(deviceId).getPrimaryService(service)).getCharacteristic(characteristic)
     // Chrome before version 85 only has `writeValue`, which does the same
     await (target.writeValueWithResponse?.(bytes) ?? target.writeValue(bytes))
   },

@@ -1,4 +1,4 @@
-import { openStore } from './database'
+import { createTransactionRunner } from './database'
 
 /** Protected storage for passwords and other secrets. */
 export interface Credentials {
@@ -64,7 +64,7 @@ async function getEncryptionKey(): Promise<CryptoKey> {
   return (await read()) ?? made
 }
 
-const runTransaction = openStore('credentials', 'secrets')
+const runTransaction = createTransactionRunner('credentials', 'secrets')
 
 const requestFromStore = async <T>(
   mode: IDBTransactionMode,

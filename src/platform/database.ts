@@ -5,7 +5,7 @@ const OPENING_TIMEOUT = 5000
  * Returns a function that runs transactions on the store `name`, the only store in its database. The database is opened when the returned
  * function is first called. `fill` writes the first entries into a new store.
  */
-export function openStore(database: string, name: string, fill?: (store: IDBObjectStore) => void) {
+export function createTransactionRunner(database: string, name: string, fill?: (store: IDBObjectStore) => void) {
   let connection: Promise<IDBDatabase> | undefined
 
   function openDatabase(): Promise<IDBDatabase> {

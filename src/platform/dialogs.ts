@@ -64,7 +64,7 @@ function removeHiddenDialog(): void {
 }
 
 /** Opens a dialog that the caller can also close, such as one that shows the progress of a task. */
-export function openControlledDialog<C extends Component>(component: C, props: PropsWithoutEvents<C>) {
+export function openDialogWithHandle<C extends Component>(component: C, props: PropsWithoutEvents<C>) {
   let end!: (answer?: AnswerOf<C>) => void
   const answer = new Promise<AnswerOf<C> | undefined>(resolve => {
     const id = nextId++
@@ -79,7 +79,7 @@ export function openControlledDialog<C extends Component>(component: C, props: P
       close(answer) {
         const at = dialogs.indexOf(dialog)
         if (at >= 0) dialogs.splice(at, 1)
-        screen?.onLeave.delete(closeWithScreen)
+        screen?.onLeave.delete(closeAndRemoveDialog)
         if (at >= 0 && 'stays' in component && dialogs.length === 0) {
           hiddenDialog.value = dialog
           screen?.onLeave.add(removeHiddenDialog)
@@ -89,11 +89,11 @@ export function openControlledDialog<C extends Component>(component: C, props: P
     }
     // a dialog closes with the screen that it was opened on
     const screen = currentScreen()
-    const closeWithScreen = () => {
+    const closeAndRemoveDialog = () => {
       dialog.close()
       removeHiddenDialog()
     }
-    screen?.onLeave.add(closeWithScreen)
+    screen?.onLeave.add(closeAndRemoveDialog)
     end = dialog.close
     if (reusable) removeHiddenDialog()
     dialogs.push(dialog)
@@ -106,7 +106,7 @@ export function openDialog<C extends Component>(
   component: C,
   props: PropsWithoutEvents<C>,
 ): Promise<AnswerOf<C> | undefined> {
-  return openControlledDialog(component, props).answer
+  return openDialogWithHandle(component, props).answer
 }
 
 export const dialogKey: InjectionKey<Dialog> = Symbol('dialog')

@@ -1,7 +1,7 @@
-import { openStore } from './database'
+import { createTransactionRunner } from './database'
 
 /** The number of texts that are written at once. Writing a long document in one step would block the app. */
-const BATCH_SIZE = 250
+const CHUNK_SIZE = 250
 
 /** A condition for changing the store: the text under `key` must still be one of `texts`, where `undefined` stands for a missing text. */
 export type StoreCondition = readonly [key: string, texts: readonly (string | undefined)[]]
@@ -26,7 +26,9 @@ export interface KeptTexts {
 /** The key under which the store's random id is saved. If the browser deletes the store, the new store gets another id. */
 export const STORE_ID_KEY = ' made'
 
-const runTransaction = openStore('work', 'records', store => store.put(String(Math.random()), STORE_ID_KEY))
+const runTransaction = createTransactionRunner('work', 'records', store =>
+  store.put(String(Math.random()), STORE_ID_KEY),
+)
 
 /**
  * Asks the browser not to delete the app's data when the disk is full. Chrome decides this without asking the user, and refuses until they
@@ -60,20 +62,20 @@ export const keptTexts: KeptTexts = {
   write: (put, removed = [], condition) =>
     writeToDatabase(store => {
       for (const key of removed) store.delete(key)
-      const writeBatch = (firstIndex: number) => {
+      const writeTextsFrom = (firstIndex: number) => {
         const requests = put
-          .slice(firstIndex, firstIndex + BATCH_SIZE)
+          .slice(firstIndex, firstIndex + CHUNK_SIZE)
           .map(([key, text]) => store.put(typeof text === 'string' ? text : JSON.stringify(text), key))
-        if (firstIndex + BATCH_SIZE < put.length)
-          requests[BATCH_SIZE - 1]!.onsuccess = () => writeBatch(firstIndex + BATCH_SIZE)
+        if (firstIndex + CHUNK_SIZE < put.length)
+          requests[CHUNK_SIZE - 1]!.onsuccess = () => writeTextsFrom(firstIndex + CHUNK_SIZE)
       }
-      writeBatch(0)
+      writeTextsFrom(0)
     }, condition),
 
   async read(...keyPrefixes) {
-    const requestTexts = (store: IDBObjectStore) =>
+    const queryKeysAndTexts = (store: IDBObjectStore) =>
       keyPrefixes.map(getKeyRange).map(range => [store.getAllKeys(range), store.getAll(range)] as const)
-    const found = await runTransaction('readonly', requestTexts)
+    const found = await runTransaction('readonly', queryKeysAndTexts)
     return new Map(found.flatMap(([keys, texts]) => keys.result.map((key, at) => [String(key), texts.result[at]!])))
   },
 

@@ -29,9 +29,9 @@ export class KeyRun {
   /** The number of keys that came as fast as from a scanner. */
   private fastKeyCount = 0
 
-  /** Whether a key that arrives at `time` belongs to this run. */
-  isContinuedByKeyAt(time: number): boolean {
-    return time - this.lastKeyAt < (this.isCode ? MAX_PAUSE_IN_CODE : MAX_KEY_PAUSE)
+  /** Whether a key that arrives at `keyTime` belongs to this run. */
+  isKeyPartOfRun(keyTime: number): boolean {
+    return keyTime - this.lastKeyAt < (this.isCode ? MAX_PAUSE_IN_CODE : MAX_KEY_PAUSE)
   }
 
   /** Adds a key, or several characters that arrived at once. */
@@ -55,12 +55,12 @@ export class KeyRun {
    */
   isFromScanner(enterTime: number): boolean {
     return (
-      this.hasScannerSpeed &&
+      this.isAsFastAsScanner &&
       (this.isLongCode || enterTime - this.lastKeyAt < SCANNER_KEY_PAUSE) &&
       /^[ -~]+$/.test(this.text)
     )
   }
-  private get hasScannerSpeed(): boolean {
+  private get isAsFastAsScanner(): boolean {
     return 2 * this.fastKeyCount >= this.text.length
   }
 
@@ -74,6 +74,6 @@ export class KeyRun {
     // A number has one point and at most eight decimals. A shelf label such as 01.02.03 has more points, and a typed 18.8 that is followed
     // by a scanned barcode has more decimals.
     if (/^\d*(,\d*)*\.?\d{0,8}$/.test(text) && /[.,]/.test(text)) return false
-    return text.length >= MIN_BARCODE_LENGTH || (this.hasScannerSpeed && text.length >= MIN_CODE_LENGTH)
+    return text.length >= MIN_BARCODE_LENGTH || (this.isAsFastAsScanner && text.length >= MIN_CODE_LENGTH)
   }
 }

@@ -2,14 +2,14 @@ import { isScreenCoveredByDialog } from './dialogs'
 import { KeyRun, MAX_PAUSE_IN_CODE, normalizeNumber, USUAL_KEY_PAUSE } from './key-run'
 import { overlay, toastFailure } from './overlay'
 import {
+  addNumberToUnknownCode,
   findOrCreateScan,
   getKeypadOfTopDialog,
   getReceiverOfTypedKeys,
   markAsNotFoundIfScanned,
-  markScreenAndCodesSeen,
   markScreenAsSeen,
+  markScreenAsTouched,
   registerCodeUnlessRepeated,
-  reportNumberAfterUnknownCode,
 } from './scans'
 import { isTextField, MAX_KEY_PAUSE, scanHandlers } from './stray-scans'
 import { addToUnknownCodes, CODE_MESSAGE_TIME } from './unknown-codes'
@@ -35,7 +35,7 @@ let fieldWithRun: Field | undefined
 /** How long a second Enter is ignored, in milliseconds: the user may have pressed twice, or the scanner may have sent both CR and LF. */
 let secondEnterTime = 0
 
-function startKeyRun(time: number): void {
+function startNewNumberOrCode(time: number): void {
   currentRun = new KeyRun()
   currentRun.lastKeyAt = time
   undoActions = []
@@ -58,7 +58,7 @@ function insertText(field: Field, text: string): void {
 }
 
 /** Sends the digits and decimal points of a text to the last scanned code if they belong to it, or else to the open popup. */
-function sendDigitsToReceiver(text: string): void {
+function sendDigitsToKeypad(text: string): void {
   for (const key of normalizeNumber(text)) {
     const receiver = getReceiverOfTypedKeys()
     if (!receiver || !/[\d.]/.test(key)) continue
@@ -69,14 +69,14 @@ function sendDigitsToReceiver(text: string): void {
 
 /** Handles a typed key, or several characters that arrived at once. Returns false if the browser should write them into the field. */
 function handleTypedText(text: string, at: number, field?: Field): boolean {
-  if (!currentRun.isContinuedByKeyAt(at)) startKeyRun(at)
+  if (!currentRun.isKeyPartOfRun(at)) startNewNumberOrCode(at)
   const isTaken = isLimitedToScannedCodes(field)
   const isWritten = !isTaken && (currentRun.text === '' || field === fieldWithRun)
   const wasCode = currentRun.isCode
   currentRun.addTypedCharacters(text, at)
   fieldWithRun = isWritten ? field : undefined
   if (currentRun.isCode && !wasCode) for (const undo of undoActions.reverse()) undo()
-  if (!currentRun.isCode && isTaken) sendDigitsToReceiver(text)
+  if (!currentRun.isCode && isTaken) sendDigitsToKeypad(text)
   if (!currentRun.isCode || isWritten) return isTaken
   // the first keys of the code went to a popup, or to another field that had the focus then, so write the whole code into this field
   if (field) setFieldText(field, currentRun.text)
@@ -89,7 +89,7 @@ function handleEnter(at: number, field?: Field, isHeldDown = false): boolean {
   const isWritten = field === fieldWithRun
   const endsCode = isReceivingScannedCode(at)
   const isSecondEnter = !ended.text && at - ended.lastKeyAt < secondEnterTime
-  startKeyRun(at)
+  startNewNumberOrCode(at)
   // Ignore another Enter for a while: it would confirm a popup that has just opened after a scan, before the user has seen the popup. If a
   // popup was already open during the scan, ignore Enter only briefly: the user may be confirming a number that they typed there before the
   // scan.
@@ -115,7 +115,7 @@ function finishCodeOnEnter(finishedRun: KeyRun, enterTime: number, isCodeInField
   // If the field still contains an unconfirmed number in front of a scanned code, remove the number. But if the code may have been typed,
   // keep both: together, they may be what the user wanted to type.
   const before = field.value.endsWith(text) ? normalizeNumber(field.value.slice(0, -text.length)) : ''
-  if (!isCodeInField || (before && (reportNumberAfterUnknownCode(before) || isScan))) setFieldText(field, text)
+  if (!isCodeInField || (before && (addNumberToUnknownCode(before) || isScan))) setFieldText(field, text)
   if (registerCodeUnlessRepeated(field.value.trim(), isScanned, finishedRun.startedAt)) return false
   setFieldText(field, '')
   return true
@@ -125,7 +125,7 @@ function finishCodeOnEnter(finishedRun: KeyRun, enterTime: number, isCodeInField
 function handleEnterAfterTypedText(field: Field): boolean {
   // If the number belonged to a code that wasn't found, leave the number selected in the field: another Enter looks it up as a code, and
   // the next scan replaces it.
-  if (reportNumberAfterUnknownCode(normalizeNumber(field.value))) field.select()
+  if (addNumberToUnknownCode(normalizeNumber(field.value))) field.select()
   // The user may have tapped a line whose popup is about to open. Drop the number: it must not be confirmed in the popup before the user
   // has seen the popup.
   else if (overlay.masks.length > 0 && field.matches('[data-beneath]')) {
@@ -138,7 +138,7 @@ function handleEnterAfterTypedText(field: Field): boolean {
 /** Handles Backspace. Returns false if the browser should delete the character in the field. */
 function handleBackspace(at: number, field?: Field): boolean {
   // scanners never send Backspace, so the keys before it weren't part of a code
-  startKeyRun(at)
+  startNewNumberOrCode(at)
   secondEnterTime = 0
   const receiver = getReceiverOfTypedKeys()
   if (receiver && receiver.press('delete') !== false) return true
@@ -156,7 +156,7 @@ function getScanField(target: EventTarget | null): Field | undefined {
   return field?.inputMode === 'none' ? field : undefined
 }
 
-scanHandlers.markScreenAndCodesSeen = markScreenAndCodesSeen
+scanHandlers.markScreenAsTouched = markScreenAsTouched
 scanHandlers.moveToScanField = code => {
   const field = document.querySelector<Field>('[data-beneath]')
   if (field) setFieldText(field, registerCodeUnlessRepeated(code, true) ? `${code}\n` : '')
@@ -229,7 +229,7 @@ export function submitPastedCodes(event: ClipboardEvent): void {
 }
 
 export const isReceivingScannedCode = (time = performance.now()): boolean =>
-  currentRun.isCode && currentRun.isContinuedByKeyAt(time)
+  currentRun.isCode && currentRun.isKeyPartOfRun(time)
 
 /**
  * Called with the scan field's text when a dialog opens or closes over the field. If the text is a number that was just typed, sends it to
@@ -238,7 +238,7 @@ export const isReceivingScannedCode = (time = performance.now()): boolean =>
  */
 export function moveTypedNumberToPopup(fieldText: string): string {
   if (isReceivingScannedCode()) return fieldText
-  if (performance.now() - currentRun.lastKeyAt < MAX_PAUSE_IN_CODE) sendDigitsToReceiver(fieldText)
+  if (performance.now() - currentRun.lastKeyAt < MAX_PAUSE_IN_CODE) sendDigitsToKeypad(fieldText)
   return ''
 }
 

@@ -26,7 +26,7 @@ const openFileDialog = (options: { multiple?: boolean; capture?: string } = {}):
 /** The phone's camera and photo album. This implementation for browsers uses a file dialog, and saves pictures to the downloads folder. */
 export const pictures = {
   /** Lets the user take or choose a picture. Returns undefined if they cancel. */
-  async choose(): Promise<File | undefined> {
+  async takeOrChoosePicture(): Promise<File | undefined> {
     return (await openFileDialog())[0]
   },
   /** Lets the user choose pictures from the album. May return more than the limit, because not every device enforces it. */
@@ -48,4 +48,4 @@ export const pictures = {
   },
 }
 
-export const choosePicture = () => pictures.choose()
+export const choosePicture = () => pictures.takeOrChoosePicture()

@@ -1,6 +1,6 @@
 import { KeyRun, normalizeNumber, USUAL_KEY_PAUSE } from './key-run'
 import { selectText } from './select-text'
-import { MAX_KEY_PAUSE, reportCodeNotEntered, scanHandlers } from './stray-scans'
+import { MAX_KEY_PAUSE, reportCodeWithoutField, scanHandlers } from './stray-scans'
 
 /*
  * Protects number fields and the remark of a line popup from scanned codes. If a code is scanned while such a field has the focus, the
@@ -51,7 +51,7 @@ function isEndOfScannedCode(enterTime: number): boolean {
 function forwardCodeToScanField(): void {
   const { text } = currentRun
   currentRun = new KeyRun()
-  if (!scanHandlers.moveToScanField(text)) reportCodeNotEntered(text)
+  if (!scanHandlers.moveToScanField(text)) reportCodeWithoutField(text)
 }
 
 function detectTextToReject({ target, timeStamp: at, data, inputType, isComposing }: InputEvent): void {
@@ -88,7 +88,7 @@ function restoreOriginalText({ target }: Event): void {
   field.value = originalText
   selectText(field)
   if (isWholeCode) forwardCodeToScanField()
-  else reportCodeNotEntered(rejectedText, false)
+  else reportCodeWithoutField(rejectedText, false)
 }
 
 /** The text of a number field before an input method started composing. */
@@ -102,7 +102,7 @@ function rejectInvalidComposedText({ target, data }: CompositionEvent): void {
   if (!isNumberField(input) || !/\d/.test(data) || hasExactlyOneNumber(data)) return
   input.value = textBeforeComposing
   selectText(input)
-  reportCodeNotEntered(data, false)
+  reportCodeWithoutField(data, false)
 }
 
 function forwardScannedCodeOnEnter({ key, target, timeStamp: at }: KeyboardEvent): void {

@@ -104,7 +104,7 @@ export class Scan implements Keypad {
     }
     this.typedKeys =
       key === 'delete' ? this.typedKeys.replace(/.⏎?$/, '') : this.typedKeys + (key === 'enter' ? '⏎' : key)
-    if (this.state === 'missed') this.finishProcessing()
+    if (this.state === 'missed') this.finishScan()
     this.onKeysChanged()
   }
 
@@ -124,7 +124,7 @@ export class Scan implements Keypad {
   /**
    * Called when it is this code's turn in the queue. From now on, typed keys belong to this code, unless they still belong to another one.
    */
-  startProcessing(): void {
+  startReceivingKeys(): void {
     if (latestScan?.shouldTakeKeys()) return
     latestScan = this
     // end the number that was typed earlier, so that the next key starts a new number
@@ -149,7 +149,7 @@ export class Scan implements Keypad {
    * Called when the code has been processed. Tells the user about typed numbers that haven't reached any popup. If the user is still typing
    * a number, it is reported later.
    */
-  finishProcessing(): void {
+  finishScan(): void {
     // the user may still type a number for a scanned code that wasn't found
     const isAwaited = this.state === 'missed' && this.isScanned && this.isScreenUnseenSinceScan && !this.typedKeys
     // if the user has looked at the screen, assume that they typed the stored number into the popup themselves, so don't report it
@@ -163,7 +163,7 @@ export class Scan implements Keypad {
 
   /** Called when the code was used as a storage location. */
   markCodeAsLocation(): void {
-    this.finishProcessing()
+    this.finishScan()
     this.isLocation = true
     // Codes from slow scanners look as if they were typed, and typed codes aren't remembered as the latest scan. Remember this one anyway,
     // to recognize a double pull of the trigger.
@@ -187,7 +187,7 @@ export class Scan implements Keypad {
 function setLatestScan(scan?: Scan): void {
   const before = latestScan
   latestScan = scan
-  if (before?.state === 'missed') before.finishProcessing()
+  if (before?.state === 'missed') before.finishScan()
 }
 
 /** Called when the user looks at the screen (see above). From now on, typed numbers go to the popup or field that they see. */
@@ -202,7 +202,7 @@ export function markScreenAsSeen(): void {
  * Called when the user touches the screen or presses the back key. Also removes the list of unknown codes, once it has been visible for
  * long enough.
  */
-export function markScreenAndCodesSeen(): void {
+export function markScreenAsTouched(): void {
   hideUnknownCodesOnceSeen()
   markScreenAsSeen()
 }
@@ -241,7 +241,7 @@ export function markAsNotFoundIfScanned(code: string): boolean {
  * If the last scanned code wasn't found, the typed number `text` belongs to it: reports both as not entered, and returns true. Returns
  * false if the last scanned code was found, or if `text` may be a code itself, with more than five digits and no decimal point.
  */
-export function reportNumberAfterUnknownCode(text: string): boolean {
+export function addNumberToUnknownCode(text: string): boolean {
   if (latestScan?.state !== 'missed' || !/^(\d{1,5}|\d*\.\d+)$/.test(text.replace(/,/g, ''))) return false
   latestScan.state = 'over'
   reportUnknownCode('未录入', latestScan.code, text)

@@ -15,20 +15,21 @@ const endingEvents = ['keydown', 'beforeinput', 'pointerdown', 'blur']
  * than a second after the last tap on the field.
  */
 export function correctCursorAfterTap(field: TextField, correct: () => void): void {
-  const stopCorrecting = (event?: Event) => {
+  const stopCorrectingCursor = (event?: Event) => {
     // go on after Shift, because scanners press it before a code that starts with a capital letter
     if ((event as KeyboardEvent | undefined)?.key === 'Shift') return
     clearTimeout(endTimer)
     // after another tap on the field, go on for another second: many users tap again while the phone's keyboard is opening
-    if (event?.type === 'pointerdown' && event.target === field) endTimer = setTimeout(stopCorrecting, TAP_SETTLE_TIME)
+    if (event?.type === 'pointerdown' && event.target === field)
+      endTimer = setTimeout(stopCorrectingCursor, TAP_SETTLE_TIME)
     else {
       for (const name of correctingEvents) document.removeEventListener(name, correct, true)
-      for (const name of endingEvents) document.removeEventListener(name, stopCorrecting, true)
+      for (const name of endingEvents) document.removeEventListener(name, stopCorrectingCursor, true)
     }
   }
   for (const name of correctingEvents) document.addEventListener(name, correct, true)
-  for (const name of endingEvents) document.addEventListener(name, stopCorrecting, true)
-  let endTimer = setTimeout(stopCorrecting, TAP_SETTLE_TIME)
+  for (const name of endingEvents) document.addEventListener(name, stopCorrectingCursor, true)
+  let endTimer = setTimeout(stopCorrectingCursor, TAP_SETTLE_TIME)
 }
 
 /** The field that `selectText` was last called for, and its text at that time. */

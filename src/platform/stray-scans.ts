@@ -19,7 +19,7 @@ export const scanHandlers = {
   /** Called first for every key. Returns true for an Enter that needs no further handling. */
   handleKey: (_event: KeyboardEvent): boolean => false,
   /** Called when the user touches the screen or presses the back key, see `scans.ts`. */
-  markScreenAndCodesSeen: () => {},
+  markScreenAsTouched: () => {},
   /** Moves a code to the scan field if it was scanned into another field, such as a price. Returns false if there is no scan field. */
   moveToScanField: (_code: string): boolean => false,
   /**
@@ -34,7 +34,7 @@ export const scanHandlers = {
  * if the product were unknown. If `isComplete` is true, the code is also added to the list of unknown codes, which stays on the screen for
  * longer. Pass false for pasted text, and for the first part of a code that is still arriving.
  */
-export function reportCodeNotEntered(code: string, isComplete = true): void {
+export function reportCodeWithoutField(code: string, isComplete = true): void {
   // if a password field is visible, don't show the text: it may be a password that the user typed without tapping the field
   const secrets = document.querySelectorAll('[autocomplete$=password]')
   const isSecret = [...secrets].some(field => field.getClientRects().length > 0)
@@ -58,13 +58,13 @@ export function watchForScansOutsideFields(): void {
     if (key === 'Enter') {
       if (code.length >= MIN_CODE_LENGTH) {
         event.preventDefault()
-        reportCodeNotEntered(code)
+        reportCodeWithoutField(code)
       }
       code = ''
     } else if (key.length === 1) code += key
   }
   addEventListener('keydown', handleKeyDown, true)
-  addEventListener('pointerdown', () => scanHandlers.markScreenAndCodesSeen(), true)
+  addEventListener('pointerdown', () => scanHandlers.markScreenAsTouched(), true)
   prepareSearchFieldsForScans()
 }
 

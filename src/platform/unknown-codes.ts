@@ -27,9 +27,9 @@ export interface UnknownCodes {
 const formatUnknownCode = ({ code, typedNumber }: UnknownCode) => `${code} ${typedNumber}`.trim()
 function formatUnknownCodes(unknownCodes: readonly UnknownCode[]): string {
   const reasons = [...new Set(unknownCodes.map(({ reason }) => reason))]
-  const formatCodesWithReason = (reason: string) =>
+  const formatCodesForReason = (reason: string) =>
     unknownCodes.filter(missed => missed.reason === reason).map(formatUnknownCode)
-  return reasons.map(reason => reason + formatCodesWithReason(reason).join('、')).join('；')
+  return reasons.map(reason => reason + formatCodesForReason(reason).join('、')).join('；')
 }
 
 function showUnknownCodes(unknownCodes: readonly UnknownCode[]): void {
@@ -60,8 +60,8 @@ export function addToUnknownCodes(reason: string, code: string, typedNumber = ''
  */
 export function reportUnknownCode(reason: string, code: string, typedNumber?: string, isTyped = false): void {
   const missed = addToUnknownCodes(reason, code, typedNumber)
-  const isRecentlyReported = ({ reportedAt }: UnknownCode) => performance.now() - reportedAt < CODE_MESSAGE_TIME
-  toastFailure(formatUnknownCodes(overlay.unknownCodes?.codes.filter(isRecentlyReported) ?? []), CODE_MESSAGE_TIME)
+  const isRecentUnknownCode = ({ reportedAt }: UnknownCode) => performance.now() - reportedAt < CODE_MESSAGE_TIME
+  toastFailure(formatUnknownCodes(overlay.unknownCodes?.codes.filter(isRecentUnknownCode) ?? []), CODE_MESSAGE_TIME)
   if (isTyped) setTimeout(() => removeUnknownCodes(other => other === missed), CODE_MESSAGE_TIME)
 }
 

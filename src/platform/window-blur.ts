@@ -3,19 +3,19 @@ import { correctCursorAfterTap, isTextStillSelected, selectText, type TextField 
 /** The element that counts as focused, even while the window has lost the focus. */
 let focusedElement: EventTarget | undefined
 
-function stopBlurFromWindow(event: Event): void {
+function suppressWindowBlur(event: Event): void {
   if (event.target === document.activeElement) event.stopPropagation()
   else if (event.target === focusedElement) focusedElement = undefined
 }
 
-function stopFocusFromWindow(event: Event): void {
-  if (event.target === event.currentTarget) resumeFocusedField()
+function suppressWindowFocus(event: Event): void {
+  if (event.target === event.currentTarget) updateFocusedElement()
   else if (event.target === focusedElement) event.stopPropagation()
   else focusedElement = event.target!
 }
 
 /** Called when the window gets the focus back. If the field has lost the focus in the meantime, sends the blur event that was held back. */
-function resumeFocusedField(): void {
+function updateFocusedElement(): void {
   const field = focusedElement
   if (!field) return
   if (field === document.activeElement) {
@@ -52,6 +52,6 @@ function correctCursorOnNextTap(field: TextField): void {
  * its blur event when the user is back.
  */
 export function ignoreWindowBlur(): void {
-  for (const name of ['blur', 'focusout']) addEventListener(name, stopBlurFromWindow, true)
-  addEventListener('focus', stopFocusFromWindow, true)
+  for (const name of ['blur', 'focusout']) addEventListener(name, suppressWindowBlur, true)
+  addEventListener('focus', suppressWindowFocus, true)
 }

@@ -64,7 +64,9 @@ export class PrinterFinder extends ReactiveObject {
   async connect(device: BluetoothDevice): Promise<void> {
     const formerPrinterId = getChosenPrinter()?.deviceId
     this.selectedId = device.deviceId
-    const printer = await runWithSpinner('连接中...', () => this.connectAsPrinter(device)).catch(() => undefined)
+    const printer = await runWithSpinner('连接中...', () => this.connectAndIdentifyPrinter(device)).catch(
+      () => undefined,
+    )
     if (printer) {
       setChosenPrinter(printer)
       this.knownPrinters = getKnownPrinters()
@@ -75,7 +77,7 @@ export class PrinterFinder extends ReactiveObject {
     if (unusedDeviceId) void releasePrinter(unusedDeviceId)
   }
 
-  private async connectAsPrinter({ deviceId, name }: BluetoothDevice): Promise<BlueDevice | undefined> {
+  private async connectAndIdentifyPrinter({ deviceId, name }: BluetoothDevice): Promise<BlueDevice | undefined> {
     await connectPrinter(deviceId)
     for (const { uuid, characteristics } of await bluetooth.getServices(deviceId)) {
       if (uuid.split('-')[0]?.toLowerCase() !== SERVICE_PREFIX || characteristics.length !== 2) continue

@@ -43,7 +43,7 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
     return name || title || no
   }
 
-  protected getContent(): DraftContent | undefined {
+  protected getDraftContent(): DraftContent | undefined {
     const { page } = this
     const { rows, missingPasswordFields: forgotten, valuesAsTexts: fieldTexts } = page
     const { form: changes, own } = page.userChanges as { form: Fields; own: Fields }
@@ -66,7 +66,7 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
   }
   protected findConflict({ form, own, before }: DraftContent): string | undefined {
     const { selectId, valuesAsTexts: fieldTexts } = this.page
-    const fields = [...Object.keys({ ...form, ...own }), ...this.page.getFieldsWithReason(fieldTexts)]
+    const fields = [...Object.keys({ ...form, ...own }), ...this.page.getFilledReasonFields(fieldTexts)]
     // Earlier app versions stored an object in `before` instead of a list. It never matches the record, so the user is asked whether to
     // continue.
     return selectId && hasColleagueChange(fields, fieldTexts, [before].flat()) ? RECORD_CHANGED : undefined

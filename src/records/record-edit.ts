@@ -145,7 +145,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
    */
   readonly reasonFields: readonly string[] = []
   /** Returns the `reasonFields` that contain a reason in the given version of the record. */
-  getFieldsWithReason(recordVersion: FieldTexts): string[] {
+  getFilledReasonFields(recordVersion: FieldTexts): string[] {
     return this.reasonFields.filter(field => recordVersion[field])
   }
   /**
@@ -296,7 +296,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     }
     return {
       needsQuestion: hasColleagueChange(
-        [...this.getEditableFields(fields), ...this.getFieldsWithReason(current)],
+        [...this.getEditableFields(fields), ...this.getFilledReasonFields(current)],
         current,
         known,
       ),

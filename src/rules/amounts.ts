@@ -1,4 +1,4 @@
-import { $calculate, roundHalfUp, roundToFixed } from '@/common/calculate'
+import { $calculate, roundHalfUp, roundLikeToFixed } from '@/common/calculate'
 import { formatTwoToFourDecimals, money, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 
@@ -102,7 +102,7 @@ export const toBaseUnits = (count: unknown, ratio: unknown): string =>
 
 /** Converts base units to the product's own unit. Without a ratio, both units are the same. */
 export const toProductUnits = (baseUnits: unknown, ratio: unknown): string =>
-  String(roundToFixed($calculate.chu(baseUnits, toNumber(ratio) || 1), 4))
+  String(roundLikeToFixed($calculate.chu(baseUnits, toNumber(ratio) || 1), 4))
 
 /**
  * Whether a quantity exceeds the stock, which is given in base units. Compares it with the rounded stock that the user sees. False if the

@@ -1,4 +1,4 @@
-import { $calculate, roundToFixed } from '@/common/calculate'
+import { $calculate, roundLikeToFixed } from '@/common/calculate'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { PriceKind } from '@/common/session'
 
@@ -54,7 +54,7 @@ const isPriceMissing = (price: Numeric) => price === undefined || price === null
 /** Adds a percentage to a price and rounds it to cents. If the result would be 0, it keeps four decimals. */
 function addPercent(price: Numeric, percent: number): number {
   const sum = $calculate.cheng(price, 100 + percent) / 100
-  return roundToFixed(sum, 2) || roundToFixed(sum, 4)
+  return roundLikeToFixed(sum, 2) || roundLikeToFixed(sum, 4)
 }
 
 /**

@@ -13,14 +13,14 @@ export function getPaymentDate(
 ): string {
   const now = new DateHelper(options.now)
   const day = toNumber(period)
-  const getDateInDays = (days: number) => now.add(days, 'days').format('YYYY-MM-DD')
+  const getDateAfterDays = (days: number) => now.add(days, 'days').format('YYYY-MM-DD')
   switch (mode) {
     case 'WEEK':
-      return getDateInDays(7)
+      return getDateAfterDays(7)
     case 'MONTH':
-      return getDateInDays(30)
+      return getDateAfterDays(30)
     case 'OTHER':
-      return getDateInDays(day)
+      return getDateAfterDays(day)
     case 'DATE': {
       const getPaymentDateInMonth = (monthsFromNow: number) => {
         const month = new DateHelper(now.format('YYYY-MM-01')).add(monthsFromNow, 'months')
@@ -32,6 +32,6 @@ export function getPaymentDate(
         : getPaymentDateInMonth(1)
     }
     default:
-      return getDateInDays(0)
+      return getDateAfterDays(0)
   }
 }

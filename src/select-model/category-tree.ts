@@ -8,7 +8,7 @@ export const fetchCategories = (query: RequestData, judged?: SuccessRule) =>
 
 export type CategoryChoice = Omit<CategoryNode, 'children'>
 
-export function removeSubcategories({
+export function omitSubcategories({
   parentIds,
   parentId,
   no,

@@ -115,7 +115,7 @@ export class GoodsPicker extends ReactiveObject {
   }
 
   /** Passes a tapped product to `accept`, and returns whether to close the picker. Ignores further taps in the meantime. */
-  async submitPickedProduct(row: GoodsRow): Promise<boolean> {
+  async submitChosenProduct(row: GoodsRow): Promise<boolean> {
     if (this.isAccepting) return false
     this.isAccepting = true
     try {

@@ -1,4 +1,12 @@
-import { $http, catchNoResponse, getContent, isFailure, isSuccess, loadWithSpinner, showFailure } from '@/common/http'
+import {
+  $http,
+  catchNoResponseError,
+  getContent,
+  isFailure,
+  isSuccess,
+  loadWithSpinner,
+  showFailure,
+} from '@/common/http'
 import { ReactiveObject, shallowField } from '@/common/reactive-object'
 import { getUserInfo } from '@/common/session'
 import { PagedList, requestPage, reuseSearchForAllPages } from '@/lists/paged-list'
@@ -131,7 +139,7 @@ export class MaterialUpload extends ReactiveObject {
     const paths: { name: string; path: string }[] = []
     for (const { file } of this.selImgs) {
       const address = 'fileupload/qiniu/image'
-      const reply = await catchNoResponse(
+      const reply = await catchNoResponseError(
         $http.uploadFile<{ name: string; accessUrl: string }>(address, file, file.name),
       )
       const picture = getContent(reply)
@@ -140,7 +148,8 @@ export class MaterialUpload extends ReactiveObject {
       paths.push({ name: picture.name, path: picture.accessUrl })
     }
     const body = { groupId: this.group.id, paths }
-    const savePictures = () => catchNoResponse($http.postJSON('system/sourceMaterials/batchSaveSourceMaterial', body))
+    const savePictures = () =>
+      catchNoResponseError($http.postJSON('system/sourceMaterials/batchSaveSourceMaterial', body))
     const reply = paths.length > 0 ? await savePictures() : undefined
     if (!isSuccess(reply)) {
       const isUnknown = paths.length > 0 && !isFailure(reply)

@@ -78,7 +78,7 @@ test('a picker for documents has the requested search fields and opens with the 
   const [number, warehouse] = picker.form.fields
   picker.form.setFieldValue(number!, 'PF1')
   await Promise.all([
-    picker.form.pickFieldValue(warehouse!),
+    picker.form.chooseFieldValue(warehouse!),
     answerDialog(SelectWarehouse, { id: '1111', name: '门店仓' }),
   ])
   picker.form.applySearchValues()
@@ -163,9 +163,9 @@ test('products are filtered by category and supplier, and disabled or discontinu
   expect(goods.isInDocument(row('NORMAL'))).toBe(true)
   expect(
     await Promise.all([
-      goods.submitPickedProduct(row('NORMAL')),
-      goods.submitPickedProduct(row('NORMAL', { no: '2' })),
+      goods.submitChosenProduct(row('NORMAL')),
+      goods.submitChosenProduct(row('NORMAL', { no: '2' })),
     ]),
   ).toEqual([false, false])
-  expect(await goods.submitPickedProduct(row('NORMAL', { no: '2' }))).toBe(true)
+  expect(await goods.submitChosenProduct(row('NORMAL', { no: '2' }))).toBe(true)
 })

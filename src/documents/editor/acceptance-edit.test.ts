@@ -19,7 +19,7 @@ test.each([
   // If the sender has entered no amount, it is calculated as quantity × price.
   expect(Number(page.tableData[0]!.confirmAmount)).toBe(6)
   expect(await enterLine(page, page.tableData[0]!, { confirmCount: '2' })).toMatchObject({ stored: false })
-  expect([overlay.toast, page.getSidesRequiringLocation(page.tableData[0]).length]).toEqual(['请选择生产日期', 1])
+  expect([overlay.toast, page.getWarehousesRequiringLocation(page.tableData[0]).length]).toEqual(['请选择生产日期', 1])
   expect(await enterLine(page, page.tableData[0]!, { confirmCount: '0' })).toMatchObject({ stored: true })
   expect(Number(page.tableData[0]?.totalCheckCount ?? 0)).toBe(0)
 })

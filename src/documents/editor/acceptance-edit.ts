@@ -3,7 +3,7 @@ import type { DocumentAction, GoodsLine, VoucherHeader, VoucherSaveBody } from '
 import { LinePopup } from '@/documents/goods/line-popup'
 import { DocumentEditMixin } from './document-edit'
 import { createReadOnlyRow } from './header-rows'
-import { submitStepAfterApproval } from './step-after-approval'
+import { submitAcceptanceOrReview } from './step-after-approval'
 import type { SaveReply } from './voucher-protocol'
 
 /** The label and colour for each status of an acceptance (`confirmState`). */
@@ -43,8 +43,8 @@ export abstract class AcceptanceEdit extends DocumentEditMixin {
   }
 
   /** If a line's product hasn't arrived, the line needs no location. */
-  override getSidesRequiringLocation(line?: GoodsLine) {
-    return line && getAcceptedCount(line) === 0 ? [] : super.getSidesRequiringLocation(line)
+  override getWarehousesRequiringLocation(line?: GoodsLine) {
+    return line && getAcceptedCount(line) === 0 ? [] : super.getWarehousesRequiringLocation(line)
   }
 
   /**
@@ -57,8 +57,8 @@ export abstract class AcceptanceEdit extends DocumentEditMixin {
     return Boolean(isEntered) || confirmState !== 'NO'
   }
 
-  protected override postSaveOrApproval(action: DocumentAction, body: VoucherSaveBody): Promise<SaveReply> {
-    return submitStepAfterApproval(this, { NOAUDIT: 'confirmSave', AUDIT: `${this.selectId}/confirm` }, action, body)
+  protected override sendSaveOrApprovalRequest(action: DocumentAction, body: VoucherSaveBody): Promise<SaveReply> {
+    return submitAcceptanceOrReview(this, { NOAUDIT: 'confirmSave', AUDIT: `${this.selectId}/confirm` }, action, body)
   }
 }
 

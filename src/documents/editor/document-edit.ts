@@ -280,7 +280,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** Whether the editor shows a read-only draft, because its document can no longer be changed. */
   showsReadOnlyDraft = false
   /** Shows a draft as read-only because its document can no longer be changed, and tells the user why. */
-  async showReadOnlyDraft(form: VoucherHeader, lines: readonly GoodsLine[]): Promise<void> {
+  async showDraftAsReadOnly(form: VoucherHeader, lines: readonly GoodsLine[]): Promise<void> {
     const reason = this.loading === 'failed' ? '无法打开' : this.documentStateText
     this.form = this.addDocumentStateToDraft(form)
     this.tableData = lines
@@ -474,7 +474,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return this.submitIfReady(async () => {
       if (!(await this.checkServerForChanges())) return
       const body = this.createSaveBody()
-      await this.showAuditLog(body, () => this.confirmApproval(body))
+      await this.showAuditLog(body, () => this.askQuestionsBeforeApproval(body))
     })
   }
 
@@ -488,7 +488,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
    * Asks the questions that also precede the approval of an editable document. Lines without a quantity stay in this document, because it's
    * read-only.
    */
-  private async confirmApproval(body: VoucherSaveBody): Promise<boolean> {
+  private async askQuestionsBeforeApproval(body: VoucherSaveBody): Promise<boolean> {
     if (!(await this.confirmIfDocumentExpired()) || !(await this.confirmSave(body, 'AUDIT'))) return false
     return this.confirmKeepingZeroLines(this.getZeroQuantityLines(body.details, 'AUDIT'))
   }
@@ -500,7 +500,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       voucher: {
         ...this.form,
         ...(costList && { costDetails: costList }),
-        ...this.batches?.getBatchMethodFieldsToSave(),
+        ...this.batches?.getBatchSelectionForSave(),
         state: 'NOAUDIT',
         ...this.getExtraHeaderFields(),
       },

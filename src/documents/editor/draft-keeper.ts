@@ -39,14 +39,14 @@ export class DraftKeeper extends BaseDraftKeeper<DocumentEditMixin, DraftHeader>
     return this.page.draftName || (subject && `新单据 ${subject}`)
   }
 
-  protected getContent(): DraftHeader {
+  protected getDraftContent(): DraftHeader {
     const { form, headerRows, settingForm, serverCopy, defaultDateSetOn: datedOn } = this.page
     const { costList, supPriceSetting } = settingForm
     return { form: removePasswords(form, headerRows), costList, supPriceSetting, base: serverCopy.checksums, datedOn }
   }
 
   protected showReadOnlyDraft({ form }: DraftHeader, lines: GoodsLine[]): Promise<void> {
-    return this.page.showReadOnlyDraft(form, lines)
+    return this.page.showDraftAsReadOnly(form, lines)
   }
 
   protected findConflict({ base }: DraftHeader): string | undefined {

@@ -58,15 +58,15 @@ export class ProductExceptions {
   private separateInvalidLines({ goods, groups }: InvalidGoods) {
     // In documents about product collections, each line is a collection.
     const invalid = new Set(groups.map(idToString))
-    const isInvalidCollection = ({ id }: GoodsLine) => invalid.has(idToString(id))
-    const gone = new Set(this.page.tableData.filter(isInvalidCollection))
+    const isInvalidProductCollection = ({ id }: GoodsLine) => invalid.has(idToString(id))
+    const gone = new Set(this.page.tableData.filter(isInvalidProductCollection))
     const lines = this.page.transformProducts(all => {
       const left = removeInvalidGoods(all, goods)
       const stay = new Set(left)
       for (const line of all) if (!stay.has(line)) gone.add(line)
       return left
     })
-    return { lines: lines.filter(line => !isInvalidCollection(line)), gone: [...gone] }
+    return { lines: lines.filter(line => !isInvalidProductCollection(line)), gone: [...gone] }
   }
 
   /**

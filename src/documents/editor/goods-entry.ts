@@ -1,6 +1,6 @@
 import {
   $http,
-  catchNoResponse,
+  catchNoResponseError,
   getContent,
   isSuccess,
   loadWithSpinner,
@@ -9,8 +9,8 @@ import {
   successByFlag,
 } from '@/common/http'
 import { isSameId } from '@/common/ids'
-import { amountFormat, countFormat, type Numeric, priceFormat, toNumber } from '@/common/number-format'
-import type { GoodsLine, LineOperation, LineWarehouse, LocationSide, VoucherHeader } from '@/common/voucher'
+import { countFormat, formatAmount, type Numeric, priceFormat, toNumber } from '@/common/number-format'
+import type { GoodsLine, LineOperation, LineWarehouse, LocationWarehouse, VoucherHeader } from '@/common/voucher'
 import type { Batches } from '@/documents/goods/batches'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import { CodeQueue } from '@/documents/goods/code-queue'
@@ -21,7 +21,7 @@ import { ignoreStaleTaps, toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { createRunningSum, getLineAmount, getLineQuantity, type QuantityStatus } from '@/rules/amounts'
 import { findBestMatchIndex, hasCode } from '@/rules/best-match'
-import { canProductsChangeLocation, getLocationFieldName } from '@/rules/locations'
+import { getLocationFieldName, hasChangingLocations } from '@/rules/locations'
 import { SelectGoods } from '@/select-model'
 import type { AgreedPrices } from './agreement'
 import { type EditorEvent, VoucherProtocol } from './voucher-protocol'
@@ -50,13 +50,13 @@ export abstract class GoodsEntry extends VoucherProtocol {
   readonly batches: Batches | undefined = undefined
   override setHeader(header: VoucherHeader): void {
     super.setHeader(header)
-    Object.assign(this.form, this.batches?.inferMissingBatchMethodFields())
+    Object.assign(this.form, this.batches?.inferMissingBatchSelectionFields())
   }
   /** Loads the document. If it can be edited, also finds out whether the user has to choose a batch in each line. */
   override async init(event?: EditorEvent): Promise<boolean> {
     const loaded = await super.init(event)
     if (loaded) this.agreedPrices?.setInitialLines(this.tableData)
-    if (loaded && !this.readonly) await this.batches?.loadMissingBatchMethod()
+    if (loaded && !this.readonly) await this.batches?.loadMissingBatchSelectionMethod()
     return loaded
   }
 
@@ -64,16 +64,16 @@ export abstract class GoodsEntry extends VoucherProtocol {
    * Returns all warehouses in which a line can have a location. Each has the prefix of the line's fields for this location, such as "in"
    * for `inLocationId`.
    */
-  protected getLocationSides(line?: GoodsLine): LocationSide[] {
+  protected getLocationWarehouses(line?: GoodsLine): LocationWarehouse[] {
     const { side = '', warehouseId, locationManage } = this.getWarehouse(line)
     return [{ label: '', title: side, warehouseId, locationManage }]
   }
   /** Whether lines have a location. Products that are only ordered or requested have none yet. */
   readonly hasLocations: boolean = true
   /** Returns the warehouses in which the user must choose a location for the line, because products have no fixed location there. */
-  getSidesRequiringLocation(line?: GoodsLine): LocationSide[] {
+  getWarehousesRequiringLocation(line?: GoodsLine): LocationWarehouse[] {
     return this.hasLocations
-      ? this.getLocationSides(line).filter(side => canProductsChangeLocation(side.locationManage))
+      ? this.getLocationWarehouses(line).filter(side => hasChangingLocations(side.locationManage))
       : []
   }
 
@@ -152,7 +152,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
    * The text of the button that opens the picker in documents whose lines aren't products, but brands, for example. Empty if the lines are
    * products.
    */
-  get pickButtonText(): string {
+  get pickerButtonText(): string {
     return ''
   }
   getLineButton(_line: GoodsLine): { text: string; run: () => unknown } | undefined {
@@ -189,7 +189,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
       ? this.tableData.findIndex(line => isSameProduct(line, goods) && this.isMissingQuantity(line))
       : -1
   }
-  private chooseLineForProduct(item: GoodsLine): LineOperation {
+  private createAddOrEditOperation(item: GoodsLine): LineOperation {
     const index = this.findExistingLine(item)
     return index < 0 ? { item, type: 'add', index } : { item: this.tableData[index]!, type: 'edit', index }
   }
@@ -226,12 +226,12 @@ export abstract class GoodsEntry extends VoucherProtocol {
       stockField: this.getWarehouse().side === 'centre' ? 'centreStockCount' : 'stockCount',
       ...this.getProductPickerProps(),
     })
-    if (item) await this.toControl(this.chooseLineForPickedProduct(item))
+    if (item) await this.toControl(this.createOperationForChosenProduct(item))
   }
 
   /** Returns the operation for a chosen product: adding a new line, or editing a line that still needs its quantity. */
-  protected chooseLineForPickedProduct(item: GoodsLine): LineOperation {
-    return this.chooseLineForProduct(item)
+  protected createOperationForChosenProduct(item: GoodsLine): LineOperation {
+    return this.createAddOrEditOperation(item)
   }
 
   protected readonly codeQueue = new CodeQueue(
@@ -275,9 +275,9 @@ export abstract class GoodsEntry extends VoucherProtocol {
       return
     }
     const query = { ...this.getLookupQuery(code), ...this.searchForm }
-    const requestProducts = () => this.lookupSuccessRule($http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query))
+    const fetchProducts = () => this.lookupSuccessRule($http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query))
     // Without a response, `reply` is an empty object, which counts as a failed lookup. It is only undefined if the user has cancelled.
-    const reply = await loadWithSpinner('加载中', async () => (await catchNoResponse(requestProducts())) ?? {})
+    const reply = await loadWithSpinner('加载中', async () => (await catchNoResponseError(fetchProducts())) ?? {})
     if (!reply || this.isScreenClosed) return
     if (!isSuccess(reply)) return this.reportFailedLookup(code)
     const rows = getContent(reply)?.content ?? []
@@ -296,7 +296,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
   /** Opens the line popup for the product that a lookup has found. Without a product, tells the user that the code is unknown. */
   protected async openFoundProduct(item: GoodsLine | undefined, code: string): Promise<void> {
     if (!item) return this.codeQueue.reportFailure('未查询到商品', code)
-    const opening = this.chooseLineForProduct(item)
+    const opening = this.createAddOrEditOperation(item)
     const isRescan = this.codeQueue.isCurrentCodeScanned && opening.index >= 0 && !this.isMissingQuantity(opening.item)
     if (opening.index >= 0 || (await this.canAddProductAgain(item, true)))
       await this.toControl({ ...opening, isRescan })
@@ -320,7 +320,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     // Lines without a quantity don't occupy their location yet.
     const storedLines = this.tableData.filter(other => this.getLineQuantity(other))
     const scanned = this.isScannerHidden ? undefined : this.codeQueue
-    const placed = await confirmLocation(storedLines, line, this.getSidesRequiringLocation(line), scanned)
+    const placed = await confirmLocation(storedLines, line, this.getWarehousesRequiringLocation(line), scanned)
     if (placed) this.editGood(index, placed)
     return placed !== undefined
   }
@@ -355,7 +355,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   /** The number of rows that each line reserves for its notes. */
   get noteRowsPerLine(): number {
-    return (this.getSidesRequiringLocation().length > 0 ? 1 : 0) + (this.batches?.isBatchShown() ? 1 : 0)
+    return (this.getWarehousesRequiringLocation().length > 0 ? 1 : 0) + (this.batches?.isBatchShown() ? 1 : 0)
   }
   /** The height of each line on the screen, in design units (see base.css). */
   get rowHeight(): number {
@@ -368,7 +368,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
   /** Returns a line's texts for the three columns, by default its quantity, price and amount. */
   getColumnTexts(line: GoodsLine): readonly [string, string, string] {
     const kind = this.priceKind(line)
-    return [countFormat(line.count), priceFormat(line.price, kind), amountFormat(this.getLineAmount(line), kind)]
+    return [countFormat(line.count), priceFormat(line.price, kind), formatAmount(this.getLineAmount(line), kind)]
   }
   /**
    * Returns the text after the quantity, such as "箱(12)[2]": boxes of 12 pieces, and 2 free boxes. Free items appear nowhere else in the
@@ -393,7 +393,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
   readonly showsProductionDate: boolean = false
   /** Returns the notes below a line's values: one row for the location and production date, and one for the batch. */
   getLineNotes(line: GoodsLine): LabelledText[][] {
-    const notes = this.getSidesRequiringLocation(line).map(({ label, title, saveTitle = title }) => ({
+    const notes = this.getWarehousesRequiringLocation(line).map(({ label, title, saveTitle = title }) => ({
       label: label || '库位',
       text:
         line[getLocationFieldName(saveTitle, 'locationName')] ||
@@ -425,7 +425,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const [count, amount] = this.totalLabels
     return [
       ...(count ? [{ label: count, text: countFormat(this.totalCount) }] : []),
-      ...(amount ? [{ label: amount, text: amountFormat(this.totalAmount, this.priceKind()) }] : []),
+      ...(amount ? [{ label: amount, text: formatAmount(this.totalAmount, this.priceKind()) }] : []),
     ]
   }
 }

@@ -86,19 +86,19 @@ export const createOptionRow = (
 })
 
 /** The row for choosing how the batches of outgoing products are selected. Shown if the settings leave this decision to the user. */
-export const batchMethodRow: HeaderRow = {
+export const batchSelectionMethodRow: HeaderRow = {
   label: '出库方式',
   field: 'batchOut',
   otherChangedFields: ['outBatchOut', 'centreBatchOut'],
-  getValue: page => page.batches?.batchMethodName,
+  getValue: page => page.batches?.batchSelectionMethodName,
   isShown: page => page.settingForm.settingBatchOut === 'XZ',
   async openPicker(page) {
     const option = await openDialog(SelectCustomer, {
       title: '出库方式',
       valueList: batchMethods,
-      chosen: page.batches?.batchMethodName,
+      chosen: page.batches?.batchSelectionMethodName,
     })
-    return option && page.batches?.prepareBatchMethodChange(String(option.value), page.tableData)
+    return option && page.batches?.prepareBatchSelectionMethodChange(String(option.value), page.tableData)
   },
 }
 

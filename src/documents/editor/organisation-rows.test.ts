@@ -6,7 +6,7 @@ import { overlay } from '@/platform/overlay'
 import { SelectMerchant, SelectWarehouse } from '@/select-model'
 import { answerDialog, answerQuestion, openScreen, useStandInServer } from '@/testing/desk'
 import { createEmployeeRow } from './header-rows'
-import { createOrganisationRow, createStoreRole, createWarehouseRow } from './organisation-rows'
+import { createOrganisationRow, createStoreRoleInDocument, createWarehouseRow } from './organisation-rows'
 
 useStandInServer()
 
@@ -36,9 +36,9 @@ class Sent extends OtherIn {
     const { centreWarehouseId: warehouseId, centreLocationManage: locationManage } = this.form
     return { side: 'centre', warehouseId, locationManage }
   }
-  protected override getLocationSides() {
+  protected override getLocationWarehouses() {
     const { warehouseId, locationManage } = this.form
-    return [...super.getLocationSides(), { label: '门店库位', title: '' as const, warehouseId, locationManage }]
+    return [...super.getLocationWarehouses(), { label: '门店库位', title: '' as const, warehouseId, locationManage }]
   }
 }
 
@@ -77,7 +77,10 @@ test('warehouse and lines stay if the user picks an organisation that is rejecte
   await page.init()
   await page.apply({ header: { merchantId: 111 as never, warehouseId: '1111' }, lines: [{ goodsId: '1' }] })
   const refuses = async ({ id }: { id: string }) => (id === '112' ? '该门店未设置配送方案' : undefined)
-  const store = createOrganisationRow('直配门店', { role: createStoreRole('直配门店'), findChoiceError: refuses })
+  const store = createOrganisationRow('直配门店', {
+    role: createStoreRoleInDocument('直配门店'),
+    findChoiceError: refuses,
+  })
   await Promise.all([page.selectDkRow(store), answerDialog(SelectMerchant, { id: '112', name: '南站店' })])
   expect([overlay.toast, page.form.merchantId, page.form.warehouseId, page.tableData.length]).toEqual([
     '该门店未设置配送方案',

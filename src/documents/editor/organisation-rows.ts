@@ -6,9 +6,9 @@ import { openDialog } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { getBatchFieldName } from '@/rules/batches'
 import {
-  canProductsChangeLocation,
   getLocationFieldName,
   getLocationKindSuffix,
+  hasChangingLocations,
   removeLocationAndBatch,
 } from '@/rules/locations'
 import { type OrganisationRow, SelectMerchant, SelectWarehouse, type WarehouseRow } from '@/select-model'
@@ -30,24 +30,24 @@ export const warehouseFields: readonly (keyof WarehouseFields)[] = [
   'warehouseBatchOutWay',
 ]
 
-const getRecordNumberField = (name: string) => name.replace(/Name$/, 'No')
+const replaceNameSuffixWithNo = (fieldName: string) => fieldName.replace(/Name$/, 'No')
 
 /**
  * For each name in `header`, such as `merchantName`, adds the matching number field (`merchantNo`), if the document has one. The field that
- * matches `name` gets `no`. The others are emptied, because their numbers belong to earlier choices.
+ * matches `fieldName` gets `no`. The others are emptied, because their numbers belong to earlier choices.
  */
-function addRecordNumbers(
+function addRecordNumbersToHeader(
   page: Page,
   header: Partial<VoucherHeader>,
   name: Field,
   no?: string,
 ): Partial<VoucherHeader> {
   const numbered = Object.keys(header).filter(
-    field => field !== getRecordNumberField(field) && getRecordNumberField(field) in page.form,
+    field => field !== replaceNameSuffixWithNo(field) && replaceNameSuffixWithNo(field) in page.form,
   )
   return {
     ...header,
-    ...Object.fromEntries(numbered.map(field => [getRecordNumberField(field), (field === name && no) || ''])),
+    ...Object.fromEntries(numbered.map(field => [replaceNameSuffixWithNo(field), (field === name && no) || ''])),
   }
 }
 
@@ -56,7 +56,7 @@ interface ChoiceOptions<Row> {
   findChoiceError?: (row: Row, page: Page) => string | undefined | Promise<string | undefined>
 }
 
-async function validatePickedRow<Row>(
+async function validateChosenRow<Row>(
   row: Row | undefined,
   page: Page,
   { findChoiceError }: ChoiceOptions<Row>,
@@ -105,7 +105,7 @@ export function createOrganisationRow(
     dependsOn: requiredField,
     async openPicker(page) {
       const picked = await openDialog(SelectMerchant, { errorState: 'DISABLED', ...getPickerProps(page.form) })
-      const row = await validatePickedRow(picked, page, choice)
+      const row = await validateChosenRow(picked, page, choice)
       if (!row) return undefined
       const taken = { [id]: row.id, [name]: row.name }
       const canSkipQuestion =
@@ -116,9 +116,14 @@ export function createOrganisationRow(
         ? {
             question: !(shouldSkipQuestion && canSkipQuestion) && question,
             lines: [],
-            header: addRecordNumbers(page, { ...createEmptyFields(...dependentFields), ...taken }, name, row.no),
+            header: addRecordNumbersToHeader(
+              page,
+              { ...createEmptyFields(...dependentFields), ...taken },
+              name,
+              row.no,
+            ),
           }
-        : { header: addRecordNumbers(page, taken, name, row.no) }
+        : { header: addRecordNumbersToHeader(page, taken, name, row.no) }
     },
   }
 }
@@ -144,14 +149,14 @@ export const centreRole: OrganisationRole = {
   getPickerProps: () => ({ title: '配送中心', orgType: '2', includeCentre: true }),
 }
 /** Returns the role of a store that the chosen distribution centre supplies. */
-export const createStoreRole = (title: string): OrganisationRole => ({
+export const createStoreRoleInDocument = (title: string): OrganisationRole => ({
   id: 'merchantId',
   name: 'merchantName',
   requiredField: 'centreId',
   getPickerProps: ({ centreId }) => ({ title, orgType: '1', centreId }),
 })
 
-export const pickWarehouse = (merchantId: string | undefined, filters?: RequestData) =>
+export const chooseWarehouse = (merchantId: string | undefined, filters?: RequestData) =>
   openDialog(SelectWarehouse, { merchantId, errorState: 'DISABLED', searchForm: { orgId: merchantId, ...filters } })
 
 /** The header fields for a distribution centre's warehouse, in the order of `warehouseFields`. */
@@ -220,20 +225,20 @@ export function createWarehouseRow(
     getSuffix: ({ form }) => (shouldShowLocationKind ? getLocationKindSuffix(form[locationManage]) : ''),
     dependsOn: ownerIdField,
     async openPicker(page) {
-      const picked = await pickWarehouse(page.form[ownerIdField], pickerFilters)
-      const row = await validatePickedRow(picked, page, choice)
+      const picked = await chooseWarehouse(page.form[ownerIdField], pickerFilters)
+      const row = await validateChosenRow(picked, page, choice)
       if (!row) {
         return picked && page.tableData.length === 0
-          ? { header: addRecordNumbers(page, createEmptyFields(...fields), name) }
+          ? { header: addRecordNumbersToHeader(page, createEmptyFields(...fields), name) }
           : undefined
       }
       const taken = toWarehouseFields(row)
       const chosenFields = Object.fromEntries(
         fields.map((field, at) => [field, taken[warehouseFields[at] as keyof WarehouseFields]]),
       )
-      const header = addRecordNumbers(page, chosenFields, name, row.no)
+      const header = addRecordNumbersToHeader(page, chosenFields, name, row.no)
       const warehouseId = page.form[id]
-      const moving = canProductsChangeLocation(row.locationManage)
+      const moving = hasChangingLocations(row.locationManage)
       const sourced = page.sourceFields.some(field => page.form[field])
       const clears = {
         always: true,
@@ -267,13 +272,13 @@ export function removeLocationsInOldWarehouse(
   newWarehouseId: string,
 ): readonly GoodsLine[] {
   if (isSameId(oldWarehouseId, newWarehouseId) || page.tableData.length === 0) return page.tableData
-  const sides = page.getSidesRequiringLocation().filter(side => isSameId(side.warehouseId, oldWarehouseId))
+  const sides = page.getWarehousesRequiringLocation().filter(side => isSameId(side.warehouseId, oldWarehouseId))
   const left = new Set(sides.map(({ title, saveTitle = title }) => saveTitle))
   if (isSameId(page.getWarehouse().warehouseId, oldWarehouseId)) left.add(page.getWarehouse().side ?? '')
   if (left.size === 0) return page.tableData
   return page.tableData.map(line => {
     const moved = [...left].reduce(removeLocationAndBatch, line)
-    return page.batches?.restorePriceBeforeBatch(moved, line) ?? moved
+    return page.batches?.restorePriceAfterBatchRemoval(moved, line) ?? moved
   })
 }
 
@@ -286,7 +291,7 @@ export function describeLostLocationsAndBatches(page: Page, lines: readonly Good
     page.tableData.some((line, at) => fields(line).some(field => line[field] && !lines[at]?.[field]))
   const location = isAnyMissing(line =>
     page
-      .getSidesRequiringLocation(line)
+      .getWarehousesRequiringLocation(line)
       .map(({ title, saveTitle = title }) => getLocationFieldName(saveTitle, 'locationId')),
   )
   const batch = isAnyMissing(line =>

@@ -1,4 +1,4 @@
-import { catchNoResponse, getContent, type ResponseEnvelope } from '@/common/http'
+import { catchNoResponseError, getContent, type ResponseEnvelope } from '@/common/http'
 import { toComparableString } from '@/common/values'
 import type { GoodsLine, VoucherLoadReply } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
@@ -36,10 +36,10 @@ export class ServerCopy {
    * Loads the server's version and remembers it. Runs after a save if the editor doesn't reload the document. If there is no response, the
    * user must confirm the next save, because it might overwrite changes that they haven't seen.
    */
-  async rememberServerVersion(): Promise<void> {
+  async fetchAndRememberDocument(): Promise<void> {
     this.checksums = ''
     const fetchNumber = ++this.fetchCount
-    const content = getContent(await catchNoResponse(this.fetchDocument()))
+    const content = getContent(await catchNoResponseError(this.fetchDocument()))
     // the editor has loaded or saved the document again in the meantime, so this response is out of date
     if (this.checksums || fetchNumber !== this.fetchCount) return
     if (content) this.rememberVersion(content)

@@ -29,8 +29,8 @@ test('lines stay if the chosen source document has no products', async () => {
     label: '订货单',
     field: 'orderId',
     getSources: () => [],
-    chooseSources: async () => [{ id: '7', no: 'DH7' }],
-    loadFromSources: async () => ({ header: { orderId: '7' }, lines: [] }),
+    chooseSourceDocuments: async () => [{ id: '7', no: 'DH7' }],
+    loadContentFromSourceDocuments: async () => ({ header: { orderId: '7' }, lines: [] }),
   })
   await page.selectDkRow(row)
   expect([page.tableData, page.form.orderId, overlay.toast]).toEqual([typed, undefined, '未查询到商品：DH7'])

@@ -9,7 +9,7 @@ import { idToString } from '@/common/ids'
 import type { PriceKind } from '@/common/session'
 import type { DocumentRow, GoodsLine, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
-import { type CardRow, createOrganisationCardRow, supplierRow, timesRow } from '@/lists/card-rows'
+import { createOrganisationCardRow, type DocumentCardRow, supplierRow, timesRow } from '@/lists/card-rows'
 import type { SearchValues } from '@/lists/search-form'
 import { openDialog } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
@@ -57,15 +57,15 @@ export function checkLinesFound(lines: readonly GoodsLine[], origin: string): bo
  * of the new document.
  *
  * - If loading fails, nothing changes.
- * - If the new document has lines with a quantity, the user is asked first. `loadFromSources` can return another question.
+ * - If the new document has lines with a quantity, the user is asked first. `loadContentFromSourceDocuments` can return another question.
  * - Choosing the same documents again changes nothing, unless the user has deleted all lines.
  * - If the user deselects all source documents, the lines stay, but the user is asked first.
  */
 export function createSourceDocumentsRow({
   label,
   getSources,
-  chooseSources,
-  loadFromSources,
+  chooseSourceDocuments: chooseSources,
+  loadContentFromSourceDocuments: loadFromSources,
   ...row
 }: {
   label: string
@@ -75,8 +75,8 @@ export function createSourceDocumentsRow({
   value?: HeaderRow['getValue']
   must?: boolean
   isEnabled?: HeaderRow['isEnabled']
-  chooseSources: (page: DocumentEditMixin) => Promise<readonly DocumentRow[] | undefined>
-  loadFromSources: (
+  chooseSourceDocuments: (page: DocumentEditMixin) => Promise<readonly DocumentRow[] | undefined>
+  loadContentFromSourceDocuments: (
     chosen: readonly [DocumentRow, ...DocumentRow[]],
     page: DocumentEditMixin,
   ) => Promise<DocumentChange | undefined>
@@ -109,8 +109,9 @@ export function createSourceDocumentsRow({
           : undefined
       }
       const [first, ...others] = picked ?? []
-      const ids = (refs: readonly SourceRef[]) => refs.map(({ id }) => idToString(id)).sort()
-      const isSameChoice = first && String(ids([first, ...others])) === String(ids(getSources(page.form)))
+      const getSortedIds = (refs: readonly SourceRef[]) => refs.map(({ id }) => idToString(id)).sort()
+      const isSameChoice =
+        first && String(getSortedIds([first, ...others])) === String(getSortedIds(getSources(page.form)))
       if (isSameChoice && page.tableData.length > 0) return undefined
       const change = first && (await loadWithSpinner('加载中', () => loadFromSources([first, ...others], page)))
       if (!change) return undefined
@@ -164,7 +165,7 @@ interface SourcePickerOptions {
   /** The prefix of the search parameters for the organisation: "org" for `orgId` and `orgName`. */
   parameterPrefix: 'org' | 'merchant'
   /** Additional rows to show for each document in the picker, besides supplier, organisation, warehouse and times. */
-  extraRows: readonly CardRow[]
+  extraRows: readonly DocumentCardRow[]
   none: string
   values?: SearchValues
   many?: boolean
@@ -204,7 +205,7 @@ export function createOrganisationSearchFields(
 }
 
 /** Lets the user choose from the approved documents. The search starts with the header's organisation and warehouse. */
-export function pickSourceDocuments(
+export function openSourceDocumentPicker(
   header: VoucherHeader,
   { labelPrefix, parameterPrefix, extraRows, values, ...pickerProps }: SourcePickerOptions,
 ) {

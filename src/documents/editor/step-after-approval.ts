@@ -9,7 +9,7 @@ import type { SaveReply, VoucherProtocol } from './voucher-protocol'
  * reviews the accepted quantities. `addresses` contains the path for each of the two actions. Only a save sends the lines. If the response
  * to a save doesn't contain the document's id, the editor must override `isSaveConfirmedByServer`.
  */
-export function submitStepAfterApproval(
+export function submitAcceptanceOrReview(
   { httpPrefix, selectId: id, voucherType }: VoucherProtocol,
   addresses: Readonly<Record<DocumentAction, string>>,
   action: DocumentAction,
@@ -25,7 +25,7 @@ export function submitStepAfterApproval(
  * Saves or completes an acceptance or review. Before completing it, saves unsaved changes, because the request that completes it contains
  * no lines.
  */
-export async function saveChangesAndSubmitStep(
+export async function submitActionAfterSavingChanges(
   { hasUnsavedChanges: unsaved }: VoucherProtocol,
   action: DocumentAction,
   send: (action: DocumentAction) => Promise<boolean>,
@@ -37,7 +37,7 @@ export async function saveChangesAndSubmitStep(
  * Updates the editor once an acceptance or review has been saved or completed. Completing it makes the document read-only, and the response
  * can contain the new header. The document isn't reloaded, so typed values stay.
  */
-export function updateEditorAfterStep(
+export function showAcceptanceOrReviewResult(
   page: VoucherProtocol,
   { content, message }: SaveReply,
   action: DocumentAction,
@@ -46,7 +46,7 @@ export function updateEditorAfterStep(
   if (action === 'AUDIT') {
     page.show = true
     if (content?.voucher) page.setHeader(flattenEnums(content.voucher))
-  } else void page.serverCopy.rememberServerVersion()
+  } else void page.serverCopy.fetchAndRememberDocument()
   page.updateEditorState('saved')
   toastSuccess((action === 'AUDIT' && successMessage) || message || '保存成功')
   return true

@@ -69,8 +69,8 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
       'page.pn': 1,
       'page.size': 10_000,
     }
-    const request = () => successByFlag($http.get<{ content?: GoodsLine[] }>('goods/goods/selectGoods', query))
-    const reply = await loadWithSpinner('加载中', request)
+    const fetchProducts = () => successByFlag($http.get<{ content?: GoodsLine[] }>('goods/goods/selectGoods', query))
+    const reply = await loadWithSpinner('加载中', fetchProducts)
     const found = getContent(reply)
     const lines = (found?.content ?? []).map(row => this.createLineForFetchedProduct(row))
     if (!found) showFailure(reply, '查询失败')

@@ -56,7 +56,7 @@ async function loadContentFromSourceDocument(
  * Replaces a line's rounded prices with exact ones, which are calculated from its amounts. If only a part of the quantity arrives or is
  * returned, this part then costs exactly its share of the source document's amount.
  */
-const replaceRoundedPrices = (line: GoodsLine): GoodsLine => ({
+const calculateExactPrices = (line: GoodsLine): GoodsLine => ({
   ...line,
   price: getExactPrice(line),
   deliveryPrice: getExactPrice(line, DELIVERY_AMOUNT_FIELDS),
@@ -80,7 +80,7 @@ export function loadReceiptContentFromOrders(
     successByContent,
   ).then(ordered =>
     ordered?.map(orderLine => {
-      const line = replaceRoundedPrices(orderLine)
+      const line = calculateExactPrices(orderLine)
       const quantities = { purchaseCount: line.count, count: 0, totalCount: 0, amount: 0, salePrice2: line.salePrice }
       return { ...line, ...quantities, ...getExtraFields(line) }
     }),
@@ -108,7 +108,7 @@ export async function loadReturnContentFromReceipt(
 ): Promise<DocumentChange | undefined> {
   const receipt = await loadSourceDocument(id, { voucherType }, successByFlag)
   if (!receipt) return undefined
-  const lines = receipt.lines.map(replaceRoundedPrices).map(line => ({ ...line, ...getExtraFields(line) }))
+  const lines = receipt.lines.map(calculateExactPrices).map(line => ({ ...line, ...getExtraFields(line) }))
   const sourceFields = { storeInVoucherId: id, storeInVoucherNo: no }
   return loadContentFromSourceDocument(receipt.header, terms, Promise.resolve(lines), sourceFields)
 }

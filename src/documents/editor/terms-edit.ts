@@ -42,7 +42,7 @@ export abstract class TermsEdit extends DocumentEditMixin {
   }
 
   /** The word for a line in the message 当前商品已存在 (this product is already in the document). */
-  protected get wordInDuplicateMessage(): string {
+  protected get nounForDuplicateLine(): string {
     return '商品'
   }
   /**
@@ -51,7 +51,7 @@ export abstract class TermsEdit extends DocumentEditMixin {
    */
   protected override async canAddProductAgain(goods: GoodsLine, scanned = false): Promise<boolean> {
     if (scanned || !this.isReport(goods)) return super.canAddProductAgain(goods)
-    toast(`${goods.name},当前${this.wordInDuplicateMessage}已存在`)
+    toast(`${goods.name},当前${this.nounForDuplicateLine}已存在`)
     return false
   }
 

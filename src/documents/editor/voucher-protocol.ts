@@ -74,7 +74,7 @@ export type EditorEvent = keyof typeof stateAfterEvent
  * Base class that loads, saves, approves and recalls documents, and keeps the state of their editor. The state follows from the events that
  * are passed to `updateEditorState`, not from watching the data.
  *
- * A save or an approval has three steps: `mulitiAudit` asks the user, `postSaveOrApproval` sends the request, and `finishSaveOrApproval`
+ * A save or an approval has three steps: `mulitiAudit` asks the user, `sendSaveOrApprovalRequest` sends the request, and `finishSaveOrApproval`
  * handles a successful response. Features that work differently override one of these steps.
  */
 export abstract class VoucherProtocol extends BaseEditor {
@@ -178,7 +178,7 @@ export abstract class VoucherProtocol extends BaseEditor {
    * The start of the message that is shown if loading fails. After a save, it also says that the document was saved, so that the user
    * doesn't enter everything again.
    */
-  get loadFailureSubject(): string {
+  get loadErrorMessageStart(): string {
     return this.state === '2' ? '单据已保存，但' : '单据'
   }
 
@@ -271,7 +271,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     this.updateEditorState(event)
 
     const taskId = this.findRunningTaskId(content)
-    if (taskId) void this.followTask(taskId, 'AUDIT', !this.show)
+    if (taskId) void this.waitAndShowTaskResult(taskId, 'AUDIT', !this.show)
     const exceptions = this.exceptions.findProductExceptions(content.exceptionDetails)
     if (exceptions && !this.readonly) void this.exceptions.showChangedProducts(exceptions)
   }
@@ -279,7 +279,7 @@ export abstract class VoucherProtocol extends BaseEditor {
   // ---- changes by colleagues ----
 
   /** Shows the user's unsaved changes as read-only because the document can no longer be changed, and tells the user why. */
-  abstract showReadOnlyDraft(form: VoucherHeader, lines: readonly GoodsLine[]): Promise<void>
+  abstract showDraftAsReadOnly(form: VoucherHeader, lines: readonly GoodsLine[]): Promise<void>
   /**
    * Returns whether the user's unsaved changes can still be saved. If not, shows them as read-only. `header` is the server's current
    * header, or undefined if the document can't be opened any more, for example because it was deleted.
@@ -289,7 +289,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     const { form, tableData } = this
     if (header) this.setHeader(header)
     else this.loading = 'failed'
-    await this.showReadOnlyDraft(form, tableData)
+    await this.showDraftAsReadOnly(form, tableData)
     return false
   }
 
@@ -379,7 +379,7 @@ export abstract class VoucherProtocol extends BaseEditor {
   }
 
   /** Sends the request for a save or an approval. Only a save contains the document: an approval applies to the version saved last. */
-  protected postSaveOrApproval(
+  protected sendSaveOrApprovalRequest(
     action: DocumentAction,
     body: VoucherSaveBody,
     decision?: AuditDecision,
@@ -411,7 +411,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     // send a rejection even if a colleague has changed the document, so that the typed reason isn't lost
     if (decision?.state !== 2 && !(await this.recheckServerForChanges())) return false
     const reply = await this.sendChange(this.progressTexts[action], () =>
-      this.postSaveOrApproval(action, body, decision),
+      this.sendSaveOrApprovalRequest(action, body, decision),
     )
     if (this.isScreenClosed) return false
     if (action === 'AUDIT' && decision?.state !== 2 && !isFailure(reply)) this.hasUnconfirmedApproval = true
@@ -423,7 +423,7 @@ export abstract class VoucherProtocol extends BaseEditor {
       this.setIdAndNumber(voucher)
       // whether a new document was created is unknown until the server task has ended
       this.isCreationUnconfirmed = Boolean(asyncTaskId) && !this.selectId
-      return asyncTaskId ? this.followTask(asyncTaskId, action) : this.finishSaveOrApproval(reply, action)
+      return asyncTaskId ? this.waitAndShowTaskResult(asyncTaskId, action) : this.finishSaveOrApproval(reply, action)
     }
     if (isFailure(reply)) await this.showServerError(reply)
     else if (action === 'AUDIT') {
@@ -437,12 +437,12 @@ export abstract class VoucherProtocol extends BaseEditor {
   }
 
   /** Runs after the server has reported an error for a save or an approval. Checks for changes by colleagues, which may be the reason. */
-  protected async checkForChangesAfterRefusal(): Promise<void> {
+  protected async checkChangesAfterServerError(): Promise<void> {
     if (this.selectId) await (this.hasUnsavedChanges ? this.fetchCurrentVersion() : this.checkServerForChanges())
   }
   /** Shows the error that the server has reported. This message comes last, so that no other message replaces it. */
   private async showServerError(reply: ResponseEnvelope | undefined): Promise<void> {
-    await this.checkForChangesAfterRefusal()
+    await this.checkChangesAfterServerError()
     showFailure(reply, '保存失败', 3000)
   }
 
@@ -451,7 +451,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     const exceptions = this.exceptions.findProductExceptions(content?.exceptionDetails)
     const isFlawed = exceptions !== undefined && this.changedProductsPolicy !== 'tell'
     this.updateEditorState(isFlawed ? 'flawed' : 'saved')
-    if (isFlawed) void this.serverCopy.rememberServerVersion()
+    if (isFlawed) void this.serverCopy.fetchAndRememberDocument()
     if (exceptions) void this.exceptions.showChangedProducts(exceptions)
     if (isFlawed) return false
     const loaded = await this.init('saved')
@@ -538,7 +538,7 @@ export abstract class VoucherProtocol extends BaseEditor {
    * Waits for a server task and handles its result. `isOwnTask` is false if the user has opened the document only to view it. The task is
    * then probably a colleague's, so `onServerTaskSuccess` doesn't run.
    */
-  private async followTask(taskId: string, action: DocumentAction, isOwnTask = true): Promise<boolean> {
+  private async waitAndShowTaskResult(taskId: string, action: DocumentAction, isOwnTask = true): Promise<boolean> {
     // `onServerTaskSuccess` runs after a server task, so `auditConfirm` must not
     this.hasUnconfirmedApproval = false
     const progress = await this.waitForServerTask(taskId)

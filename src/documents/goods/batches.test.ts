@@ -48,7 +48,7 @@ test.each([
   'setting $setting, document $document, warehouse $warehouse: the user chooses batches: $needed',
   ({ setting, document: batchOut, warehouse: warehouseBatchOutWay, needed, sent }) => {
     const batches = new Batches(holder(setting, { batchOut }, { ...cold, warehouseBatchOutWay }))
-    expect([batches.canUserChooseBatch(), batches.getBatchMethodFieldsToSave()]).toMatchObject([needed, sent])
+    expect([batches.canUserChooseBatch(), batches.getBatchSelectionForSave()]).toMatchObject([needed, sent])
   },
 )
 
@@ -153,7 +153,7 @@ test.each(takers)('%s: lines keep their batches until the user changes to a meth
 
   // the reply lacks the warehouse's method: it is the one that the document was saved with
   const saved = await open('CK', 'BO', null)
-  expect([saved.page.batches?.canUserChooseBatch(), saved.page.batches?.getBatchMethodFieldsToSave()]).toMatchObject([
+  expect([saved.page.batches?.canUserChooseBatch(), saved.page.batches?.getBatchSelectionForSave()]).toMatchObject([
     true,
     { [way(voucherType)]: 'BO' },
   ])
@@ -170,7 +170,7 @@ test.each(takers)('%s: lines keep their batches until the user changes to a meth
 
   // the document was saved with "BO", which isn't the warehouse's method: so the user had chosen it
   const chosen = await open('', 'BO', 'XJXC')
-  expect([chosen.page.batches?.canUserChooseBatch(), chosen.page.batches?.batchMethodName]).toEqual([
+  expect([chosen.page.batches?.canUserChooseBatch(), chosen.page.batches?.batchSelectionMethodName]).toEqual([
     true,
     '按指定批次自由选择',
   ])
@@ -211,7 +211,7 @@ test('a line that loses its batch also loses the production date and the price o
     { productTime: '', price: '5', amount: '50.00' },
     { productTime: '', price: 4 },
   ]
-  expect((await page.batches!.prepareBatchMethodChange('CK', page.tableData))?.lines).toMatchObject(left)
+  expect((await page.batches!.prepareBatchSelectionMethodChange('CK', page.tableData))?.lines).toMatchObject(left)
   expect(removeLocationsInOldWarehouse(page, '1113', '1111')).toMatchObject(left)
 
   // a new quantity is multiplied by the exact cost of the batch
@@ -258,7 +258,7 @@ test('a line that loses its batch also loses the production date and the price o
   // a sale keeps its price, even if that is the same as the batch's cost
   const sale = { ...lines[0]!, ownPrice: 5 }
   const { batchNo, ...bare } = sale
-  expect(new Batches(holder('XZ'), { shouldKeepPrice: true }).restorePriceBeforeBatch(bare, sale)).toBe(bare)
+  expect(new Batches(holder('XZ'), { shouldKeepPrice: true }).restorePriceAfterBatchRemoval(bare, sale)).toBe(bare)
 })
 
 test('in all features, the popup first asks for the batch, and then for a production date if the batch has none', async () => {

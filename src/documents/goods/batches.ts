@@ -78,17 +78,19 @@ export class Batches {
   }
 
   /** The selection method from the settings or, if these leave it open, from the document. */
-  private get configuredBatchMethod(): string {
+  private get configuredBatchSelectionMethod(): string {
     return getBatchSelectionMethod(this.owner.settingForm.settingBatchOut, this.owner.form[this.chosenMethodField])
   }
   /** Returns the selection method that applies to a line: for "CK", the one set for its warehouse. */
-  private getApplicableBatchMethod(line?: GoodsLine, choice = this.configuredBatchMethod): string {
+  private getApplicableBatchSelectionMethod(line?: GoodsLine, choice = this.configuredBatchSelectionMethod): string {
     return choice === 'CK' ? (this.owner.getWarehouse(line).warehouseBatchOutWay ?? '') : choice
   }
 
   /** Whether the user, rather than the server, chooses a line's batch. Without `line`, checks the document's warehouse. */
   canUserChooseBatch(line?: GoodsLine, choice?: string): boolean {
-    return Boolean(this.owner.getWarehouse(line).hasBatch) && this.getApplicableBatchMethod(line, choice) === 'BO'
+    return (
+      Boolean(this.owner.getWarehouse(line).hasBatch) && this.getApplicableBatchSelectionMethod(line, choice) === 'BO'
+    )
   }
 
   /**
@@ -96,22 +98,22 @@ export class Batches {
    * from the method that was saved with the document. If that is "BO" but the warehouse has another method, the user must have chosen "BO".
    * If the document follows its warehouse ("CK"), the saved method is the warehouse's.
    */
-  inferMissingBatchMethodFields(): Partial<VoucherHeader> {
+  inferMissingBatchSelectionFields(): Partial<VoucherHeader> {
     const { form } = this.owner
     const [saved, ofWarehouse] = this.methodFields
     const isChoice = form[saved] === 'BO' && form[ofWarehouse] && form[ofWarehouse] !== 'BO'
-    if (!form[this.chosenMethodField] && isChoice) return this.getBatchMethodFields('BO')
-    const followsWarehouse = (form[this.chosenMethodField] || this.configuredBatchMethod) === 'CK'
+    if (!form[this.chosenMethodField] && isChoice) return this.getBatchSelectionFields('BO')
+    const followsWarehouse = (form[this.chosenMethodField] || this.configuredBatchSelectionMethod) === 'CK'
     return followsWarehouse && !form[ofWarehouse] ? { [ofWarehouse]: form[saved] } : {}
   }
 
   // ---- in the header ----
 
-  get batchMethodName(): string | undefined {
-    return batchMethods.find(({ value }) => value === this.configuredBatchMethod)?.text
+  get batchSelectionMethodName(): string | undefined {
+    return batchMethods.find(({ value }) => value === this.configuredBatchSelectionMethod)?.text
   }
   /** Returns the header fields for a selection method: its key and its name. */
-  getBatchMethodFields(choice = this.configuredBatchMethod): Partial<VoucherHeader> {
+  getBatchSelectionFields(choice = this.configuredBatchSelectionMethod): Partial<VoucherHeader> {
     const { chosenMethodField: field } = this
     return { [field]: choice, [`${field}Text`]: batchMethods.find(({ value }) => value === choice)?.text ?? '' }
   }
@@ -120,17 +122,17 @@ export class Batches {
    * If the server now chooses the batches, removes the user's batches from the lines, because the server would still use them although the
    * user can no longer see them.
    */
-  async prepareBatchMethodChange(choice: string, lines: readonly GoodsLine[]) {
-    if (!(await this.loadMissingBatchMethod(choice))) return undefined
+  async prepareBatchSelectionMethodChange(choice: string, lines: readonly GoodsLine[]) {
+    if (!(await this.loadMissingBatchSelectionMethod(choice))) return undefined
     const newLines = lines.map(line => {
       if (this.canUserChooseBatch(line, choice)) return linesBeforeBatchRemoval.get(line) ?? line
       if (!this.getBatchValue(line, 'batchNo')) return line
-      const stripped = this.restorePriceBeforeBatch(removeBatch(line, this.owner.getWarehouse(line).side), line)
+      const stripped = this.restorePriceAfterBatchRemoval(removeBatch(line, this.owner.getWarehouse(line).side), line)
       linesBeforeBatchRemoval.set(stripped, line)
       return stripped
     })
     return {
-      header: this.getBatchMethodFields(choice),
+      header: this.getBatchSelectionFields(choice),
       ...(newLines.some((line, index) => line !== lines[index]) && { lines: newLines }),
     }
   }
@@ -138,7 +140,7 @@ export class Batches {
    * If `newLine` has lost the batch of `oldLine`, and the old price was the batch's cost, returns `newLine` with the price from before the
    * batch was chosen. Loaded lines don't contain that price, so they get the price of a new line. A typed price stays.
    */
-  restorePriceBeforeBatch(newLine: GoodsLine, oldLine: GoodsLine): GoodsLine {
+  restorePriceAfterBatchRemoval(newLine: GoodsLine, oldLine: GoodsLine): GoodsLine {
     const isBatchLost = this.getBatchValue(oldLine, 'batchNo') && !this.getBatchValue(newLine, 'batchNo')
     if (!isBatchLost || this.options.shouldKeepPrice || !this.hasBatchPrice(oldLine)) return newLine
     const price = oldLine.ownPrice ?? this.owner.calculateInitialPrice?.(newLine)
@@ -164,7 +166,7 @@ export class Batches {
   }
 
   /** Loads the selection method set for the warehouse, if it is needed and missing. Returns false if that fails or the user cancels. */
-  async loadMissingBatchMethod(choice = this.configuredBatchMethod): Promise<boolean> {
+  async loadMissingBatchSelectionMethod(choice = this.configuredBatchSelectionMethod): Promise<boolean> {
     if (choice !== 'CK') return true
     const { form } = this.owner
     const { merchantId = form.merchantId, hasBatch, warehouseBatchOutWay, ...place } = this.owner.getWarehouse()
@@ -173,9 +175,9 @@ export class Batches {
     if (found) form[this.methodFields[1]] = found.warehouseBatchOutWay
     return found !== undefined
   }
-  getBatchMethodFieldsToSave(): Partial<VoucherHeader> {
+  getBatchSelectionForSave(): Partial<VoucherHeader> {
     if (!this.isBatchRequired || !this.owner.settingForm.settingBatchOut) return {}
-    return { ...this.getBatchMethodFields(), [this.methodFields[0]]: this.getApplicableBatchMethod() }
+    return { ...this.getBatchSelectionFields(), [this.methodFields[0]]: this.getApplicableBatchSelectionMethod() }
   }
 
   // ---- on a line ----
@@ -238,8 +240,8 @@ export class Batches {
         must: this.isBatchRequired,
         openPicker: async () => {
           const { side } = this.owner.getWarehouse(line)
-          const { price: ownPrice } = this.restorePriceBeforeBatch(removeBatch(line, side), line)
-          if (!(await this.pickBatch(line)) || this.options.shouldKeepPrice) return
+          const { price: ownPrice } = this.restorePriceAfterBatchRemoval(removeBatch(line, side), line)
+          if (!(await this.chooseBatch(line)) || this.options.shouldKeepPrice) return
           const cost = getBatchCost(line, side)
           if (cost || ownPrice !== line.price) {
             line.price = cost ?? ownPrice
@@ -251,7 +253,7 @@ export class Batches {
     ]
   }
 
-  private async pickBatch(line: GoodsLine): Promise<boolean> {
+  private async chooseBatch(line: GoodsLine): Promise<boolean> {
     const { merchantId = this.owner.form.merchantId, warehouseId, side } = this.owner.getWarehouse(line)
     const row = await openDialog(SelectBatch, { goodsId: line.goodsItemId, merchantId, warehouseId })
     if (!row) return false

@@ -69,7 +69,7 @@ export class CodeQueue {
         const hasEnded = getSessionId() !== session
         if (isAccepted && !hasEnded) {
           if (next.state !== 'missed') removeFromUnknownCodes(next.code)
-          next.finishProcessing()
+          next.finishScan()
           continue
         }
         // when the session ends, toasts are suppressed until the next task of the event loop: wait until then, so that the user sees which
@@ -92,7 +92,7 @@ export class CodeQueue {
 
   /** Looks up a code and waits until its popup is closed. Returns false if no more codes can be entered. */
   private async processScan(scan: Scan): Promise<boolean> {
-    scan.startProcessing()
+    scan.startReceivingKeys()
     const stop = watch(getKeypadOfTopDialog, () => this.typeQuantityIntoPopup(scan), { flush: 'post' })
     try {
       return await this.handleCode(scan.code)

@@ -1,4 +1,4 @@
-import type { GoodsLine, LocationSide } from '@/common/voucher'
+import type { GoodsLine, LocationWarehouse } from '@/common/voucher'
 import { openDialog } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { findOtherProductAtLocation, getLocationFieldName } from '@/rules/locations'
@@ -13,12 +13,12 @@ import WarehouseLocation from './WarehouseLocation.vue'
 export async function confirmLocation(
   lines: readonly GoodsLine[],
   line: GoodsLine,
-  sides: readonly LocationSide[],
+  sides: readonly LocationWarehouse[],
   codeQueue?: CodeQueue,
 ): Promise<GoodsLine | undefined> {
   if (sides.length === 0) return line
   let placed: GoodsLine | undefined = line
-  let rejectedSide: LocationSide | undefined
+  let rejectedSide: LocationWarehouse | undefined
   for (;;) {
     placed = await openDialog(WarehouseLocation, { line: placed, sides, rejectedSide, codeQueue })
     if (!placed) return undefined

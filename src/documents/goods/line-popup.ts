@@ -1,5 +1,5 @@
 import { toRaw } from 'vue'
-import { amountFormat, countFormat, HIDDEN_PRICE, priceFormat, toNumber } from '@/common/number-format'
+import { countFormat, formatAmount, HIDDEN_PRICE, priceFormat, toNumber } from '@/common/number-format'
 import { ReactiveObject } from '@/common/reactive-object'
 import { isPriceHidden, type PriceKind } from '@/common/session'
 import { type GoodsLine, getEnumKey, type LineOperation, type VoucherSettings } from '@/common/voucher'
@@ -65,7 +65,7 @@ export const createAmountField = (
   key: LineField = 'amount',
   options?: NumberFieldOptions,
 ): NumberField => ({
-  ...{ key, label, isEditable: false, priceKind: 'line', format: value => amountFormat(value, null) },
+  ...{ key, label, isEditable: false, priceKind: 'line', format: value => formatAmount(value, null) },
   ...options,
 })
 
@@ -80,7 +80,7 @@ export interface ChoiceField {
   must?: boolean
   openPicker?: () => Promise<void>
   /** Puts the text into the line while the user types it. */
-  storeText?: (text: string) => void
+  setText?: (text: string) => void
   /** Whether an editable text is shown below the number fields instead, because users rarely fill it in. */
   isBelowNumbers?: boolean
 }
@@ -205,10 +205,10 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     if (focusKey !== this.focusKey) {
       // a cleared quantity only becomes 0 if the user goes on to another editable field
       if (typed) this.commitFieldBeforeFocusChange()
-      else this.fillEmptyFieldWithFallback()
+      else this.resetEmptyFocusedField()
       this.focusKey = focusKey
       this.hasTypedWithoutFocus = false
-      this.startNewFieldInput()
+      this.beginInputInFocusedField()
     } else if (focusKey && isEntered(this.goodMsg[focusKey])) this.replaceValueOnNextKey()
   }
 
@@ -246,19 +246,19 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   /** Ends the input in the focused field before another editable field gets the focus. */
   protected commitFieldBeforeFocusChange(): void {
     if (this.canClearToZero && this.focusedField?.isQuantity) this.fallbackValue = 0
-    this.fillEmptyFieldWithFallback()
+    this.resetEmptyFocusedField()
   }
 
   /** If the user has left the focused field empty, resets it to `fallbackValue`. */
-  protected fillEmptyFieldWithFallback(): void {
+  protected resetEmptyFocusedField(): void {
     const { focusKey } = this
-    if (focusKey && !isEntered(this.goodMsg[focusKey])) this.writeFallbackToFocusedField()
+    if (focusKey && !isEntered(this.goodMsg[focusKey])) this.resetFocusedField()
   }
   /**
    * Resets the focused field to `fallbackValue`. If the field had the same value before the user typed, the other fields get back their old
    * values instead of being recalculated.
    */
-  private writeFallbackToFocusedField(displayedText?: ''): void {
+  private resetFocusedField(displayedText?: ''): void {
     // without a fallback, a quantity becomes 0, but a price stays empty: nobody has entered one
     const value = this.fallbackValue || (this.focusedField?.isQuantity ? 0 : this.fallbackValue)
     this.writeFocusedField(
@@ -281,12 +281,12 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
    * Handles a key of the keypad. `text` is the new content of the focused field, or "enter". Returns the line if Enter has submitted it.
    */
   async changeValue(text: string): Promise<GoodsLine | undefined> {
-    if (text === 'enter') return this.storeLineUnlessLocked()
+    if (text === 'enter') return this.submitLineUnlessLocked()
     if (!this.focusKey) this.hasTypedWithoutFocus = this.visibleFields.some(({ isEditable: typed }) => typed)
     this.shouldReplaceValue = false
     if (text) this.writeFocusedField(text)
     // while the field is empty, the other fields are calculated with its fallback
-    else this.writeFallbackToFocusedField('')
+    else this.resetFocusedField('')
     return undefined
   }
 
@@ -297,9 +297,9 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   readonly hasCalculatePriceButton: boolean = false
   /** Called when the user taps the button that calculates the price. Ends the input in the focused field. */
   calculatePriceFromAmount(): void {
-    this.fillEmptyFieldWithFallback()
+    this.resetEmptyFocusedField()
     this.correctLineValues()
-    this.startNewFieldInput()
+    this.beginInputInFocusedField()
   }
 
   /**
@@ -343,13 +343,13 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   /**
    * Submits the line once, even if Enter is pressed twice. First waits until it is clear whether the last keys belong to a scanned code.
    */
-  private async storeLineUnlessLocked(): Promise<GoodsLine | undefined> {
+  private async submitLineUnlessLocked(): Promise<GoodsLine | undefined> {
     if (this.isLocked) return undefined
     this.isLocked = true
     let line: GoodsLine | undefined
     try {
       await waitForTypingPause()
-      line = this.hasTypedWithoutFocus ? undefined : await this.validateAndStoreLine()
+      line = this.hasTypedWithoutFocus ? undefined : await this.validateAndSubmitLine()
     } finally {
       // after a validation error, the user can try again, but a line that is already in the document must not be submitted twice
       this.isLocked = line !== undefined
@@ -358,10 +358,10 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /** Validates the line and submits it to the document. Returns the submitted line, or undefined if the popup has to stay open. */
-  private async validateAndStoreLine(): Promise<GoodsLine | undefined> {
+  private async validateAndSubmitLine(): Promise<GoodsLine | undefined> {
     // uses the raw object, so that Vue doesn't redraw the popup: it is about to close, and redrawing would delay the submission
     const rawPopup = toRaw(this)
-    rawPopup.fillEmptyFieldWithFallback()
+    rawPopup.resetEmptyFocusedField()
     const typed = { ...rawPopup.goodMsg }
     rawPopup.correctLineValues()
     rawPopup.removeOutdatedBaseUnitQuantities()
@@ -378,7 +378,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     this.goodMsg = { ...typed, ...resetValues }
     this.shouldReplaceValue = true
     if (Object.keys(resetValues).length === 0) return undefined
-    this.startNewFieldInput()
+    this.beginInputInFocusedField()
     // ignores the second half of a double tap, which would submit a reset value before the user has seen it
     ignoreStaleTaps()
     return undefined
@@ -386,7 +386,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
 
   /** Ends the input when the user goes on to something else, such as the remark. The next key then replaces the field's value. */
   commitFieldInput(): void {
-    this.fillEmptyFieldWithFallback()
+    this.resetEmptyFocusedField()
     this.replaceValueOnNextKey()
   }
   protected markFieldAsTyped(field: LineField): void {
@@ -398,7 +398,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     this.typedValues = others
   }
   /** Starts a new input. From now on, the other fields are recalculated from the current values. */
-  private startNewFieldInput(): void {
+  private beginInputInFocusedField(): void {
     this.lineBeforeInput = { ...this.goodMsg }
     this.changedFields = []
     this.earlierTypedValues = this.typedValues
@@ -414,7 +414,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   async openPicker({ openPicker: pick }: ChoiceField): Promise<void> {
     this.commitFieldInput()
     await pick?.()
-    this.startNewFieldInput()
+    this.beginInputInFocusedField()
     // the chosen value may have made the focused field read-only: focus the initial field instead
     if (!this.focusKey || this.isEditable(this.focusKey)) return
     this.focusKey = ''

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { HttpClient } from '@/common/http'
-import type { GoodsLine, LocationSide } from '@/common/voucher'
+import type { GoodsLine, LocationWarehouse } from '@/common/voucher'
 import { overlay } from '@/platform/overlay'
 import { LocationForm } from './location-form'
 
@@ -14,7 +14,7 @@ beforeEach(() => {
   }))
 })
 
-const one: LocationSide[] = [{ label: '', warehouseId: 'w', title: '' }]
+const one: LocationWarehouse[] = [{ label: '', warehouseId: 'w', title: '' }]
 const line: GoodsLine = { goodsId: 'g', count: 2 }
 const placed: GoodsLine = { ...line, locationId: 'l2', locationName: 'B-2架', locationNo: 'B-2' }
 
@@ -82,7 +82,7 @@ test('a transfer needs the locations of both warehouses, in any order', async ()
 })
 
 test('a location can be read from one set of fields and saved to another', async () => {
-  const side: LocationSide = { label: '', warehouseId: 'w', title: 'out', saveTitle: 'centre' }
+  const side: LocationWarehouse = { label: '', warehouseId: 'w', title: 'out', saveTitle: 'centre' }
   const form = new LocationForm({ outLocationId: 'l0', outLocationName: 'A-10架' }, [side])
   expect(await form.addLocationsToLine()).toMatchObject({ centreLocationId: 'l0', centreLocationName: 'A-10架' })
 })

@@ -8,7 +8,7 @@ import {
   successByFlag,
 } from '@/common/http'
 import { ReactiveObject } from '@/common/reactive-object'
-import type { GoodsLine, LocationSide } from '@/common/voucher'
+import type { GoodsLine, LocationWarehouse } from '@/common/voucher'
 import { toast, toastFailure } from '@/platform/overlay'
 import { equalsIgnoringCase } from '@/rules/best-match'
 import { getLocationFieldName } from '@/rules/locations'
@@ -20,7 +20,7 @@ interface StorageLocation {
 }
 
 export interface LocationEntry {
-  readonly side: LocationSide
+  readonly side: LocationWarehouse
   text: string
   /** The location that was chosen last. Only valid while `text` is equal to its name. */
   location?: StorageLocation
@@ -30,7 +30,7 @@ export interface LocationEntry {
   isChosen?: boolean
 }
 
-function findLineLocation(line: GoodsLine, prefix: LocationSide['title']): StorageLocation | undefined {
+function findLineLocation(line: GoodsLine, prefix: LocationWarehouse['title']): StorageLocation | undefined {
   const id = line[getLocationFieldName(prefix, 'locationId')]
   const name = line[getLocationFieldName(prefix, 'locationName')]
   return id && name ? { id, name, no: line[getLocationFieldName(prefix, 'locationNo')] ?? '' } : undefined
@@ -45,8 +45,8 @@ export class LocationForm extends ReactiveObject {
 
   constructor(
     private readonly line: GoodsLine,
-    sides: readonly LocationSide[],
-    rejectedSide?: LocationSide,
+    sides: readonly LocationWarehouse[],
+    rejectedSide?: LocationWarehouse,
   ) {
     super()
     this.entries = sides.map(side => {

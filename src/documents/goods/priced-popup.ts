@@ -99,7 +99,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
 
   /** Calculates the price from the displayed amount, even if the user hasn't typed that amount. */
   override calculatePriceFromAmount(): void {
-    this.fillEmptyFieldWithFallback()
+    this.resetEmptyFocusedField()
     Object.assign(this.goodMsg, reconcilePriceWithAmount(this.goodMsg, this.shouldCalculateMissingCount, this.decimals))
     super.calculatePriceFromAmount()
   }

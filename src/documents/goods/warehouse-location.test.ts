@@ -2,10 +2,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type App, createApp, h } from 'vue'
 import { HttpClient } from '@/common/http'
-import type { GoodsLine, LocationSide } from '@/common/voucher'
+import type { GoodsLine, LocationWarehouse } from '@/common/voucher'
 import { type Dialog, dialogs } from '@/platform/dialogs'
 import { submitPastedCodes } from '@/platform/own-keys'
-import { markScreenAndCodesSeen, registerCodeUnlessRepeated } from '@/platform/scans'
+import { markScreenAsTouched, registerCodeUnlessRepeated } from '@/platform/scans'
 import { CodeQueue } from './code-queue'
 import WarehouseLocation from './WarehouseLocation.vue'
 
@@ -25,7 +25,7 @@ beforeEach(() => {
     success: true,
     content: { content: locations.filter(({ no }) => no === code) as never[] },
   }))
-  markScreenAndCodesSeen()
+  markScreenAsTouched()
   goods = []
   placed = undefined
   queue = new CodeQueue(async code => goods.push(code) > 0)
@@ -36,7 +36,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-function ask(line: GoodsLine, sides: readonly LocationSide[], refused?: LocationSide): void {
+function ask(line: GoodsLine, sides: readonly LocationWarehouse[], refused?: LocationWarehouse): void {
   dialogs.push({ component: {} } as unknown as Dialog)
   const onSuccess = (done: GoodsLine) => {
     placed = done
@@ -51,11 +51,11 @@ const pull = async (code: string) => {
   await vi.advanceTimersByTimeAsync(800)
 }
 
-const from: LocationSide = { label: '调出', warehouseId: 'w', title: '' }
-const to: LocationSide = { label: '调入', warehouseId: 'v', title: 'in' }
+const from: LocationWarehouse = { label: '调出', warehouseId: 'w', title: '' }
+const to: LocationWarehouse = { label: '调入', warehouseId: 'v', title: 'in' }
 const filled = { inLocationId: '1', inLocationName: 'A-1', inLocationNo: 'A-1' }
 
-test.each<[string, string, GoodsLine, ...LocationSide[]]>([
+test.each<[string, string, GoodsLine, ...LocationWarehouse[]]>([
   ['its name is the same as its number', 'A-1', {}, from],
   ['its name differs from its number', 'K-07', {}, from],
   ['the other warehouse already has its location', 'K-07', filled, from, to],

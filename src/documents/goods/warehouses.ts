@@ -32,7 +32,7 @@ export async function loadWarehouse(
  * Moves a product's stock levels to the fields that a document line uses for them. This is for documents with a distribution centre and a
  * store. In a product from the server, `stockCount` is the store's stock. In a line, it is the distribution centre's stock.
  */
-export const convertStockFieldsForLine = (goods: GoodsLine): GoodsLine => ({
+export const renameStockFieldsForLine = (goods: GoodsLine): GoodsLine => ({
   ...goods,
   merchantStockCount: goods.stockCount,
   stockCount: goods.centreStockCount,

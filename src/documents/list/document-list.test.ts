@@ -4,7 +4,7 @@ import { $http } from '@/common/http'
 import type { DocumentRow, VoucherLoadReply } from '@/common/voucher'
 import { getCurrentUserKey, saveDraft } from '@/forms/drafts'
 import { flattenEnums } from '@/forms/reply-fields'
-import { type CardRow, createReceiptStateCardRow } from '@/lists/card-rows'
+import { createReceiptStateCardRow, type DocumentCardRow } from '@/lists/card-rows'
 import { PagedList } from '@/lists/paged-list'
 import { SearchForm } from '@/lists/search-form'
 import { currentScreen } from '@/platform/navigation'
@@ -225,7 +225,7 @@ test('a list of records can have its own server path and options, and no dates',
   await vi.waitUntil(() => overlay.toast === '请求失败')
   await page.list.reload()
   await vi.waitUntil(() => types.length > 0)
-  await Promise.all([page.form.pickFieldValue(page.form.fields[1]!), answerDialog(SelectCustomer, types[0])])
+  await Promise.all([page.form.chooseFieldValue(page.form.fields[1]!), answerDialog(SelectCustomer, types[0])])
   page.form.applySearchValues()
   await page.list.reload()
   const queries = (await desk.getRequests('wholesale/customers')).filter(({ path }) => path.endsWith('customers'))
@@ -367,7 +367,7 @@ test.each(['pagesStock/stockInOrder', 'pagesDistribut/requireSupplier'])(
     const page = await openEditor(folder)
     await page.init()
     void page.selectDkRow(page.headerRows.find(({ label }) => label === '订货单')!)
-    const { rows } = (await answerDialog(SelectDocuments)) as { rows: CardRow[] }
+    const { rows } = (await answerDialog(SelectDocuments)) as { rows: DocumentCardRow[] }
     const used: DocumentRow = { id: '1', no: '1', useState: 1 }
     expect(rows.flatMap(({ getColouredWords: words }) => words?.(used) ?? [])).toMatchObject([{ text: '已使用' }])
   },
@@ -381,7 +381,7 @@ test('lists show the progress of acceptance and delivery only for approved docum
   const told = (state: string) => {
     const NO = { key: 'NO', text: '未验收' }
     const row: DocumentRow = { id: '1', no: '1', state: { key: state, text: '' }, confirmState: NO, deliveryState: NO }
-    const tells = ({ label, isShown }: CardRow) => /^(验收|配送)状态$/.test(label) && (isShown?.(row) ?? true)
+    const tells = ({ label, isShown }: DocumentCardRow) => /^(验收|配送)状态$/.test(label) && (isShown?.(row) ?? true)
     return kinds.filter(({ rows }) => rows.some(tells)).map(({ title }) => title)
   }
   expect(told('AUDIT').length).toBeGreaterThan(6)

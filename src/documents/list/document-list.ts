@@ -1,6 +1,6 @@
 import {
   $http,
-  catchNoResponse,
+  catchNoResponseError,
   getContent,
   isSuccess,
   type RequestData,
@@ -113,7 +113,7 @@ export class DocumentListMixin extends ReactiveObject {
     } = this.kind
     if (!options || this.hasOptions) return
     this.hasOptions = true
-    const content = getContent(await catchNoResponse(optionsJudged($http.get<object>(optionUrl, { voucherType }))))
+    const content = getContent(await catchNoResponseError(optionsJudged($http.get<object>(optionUrl, { voucherType }))))
     const optionLists = content && this.getOptionLists(content)
     this.hasOptions = Boolean(optionLists)
     if (optionLists)

@@ -1,10 +1,10 @@
 import type { Component } from 'vue'
 import type { RequestData, ResponseEnvelope, SuccessRule } from '@/common/http'
-import { amountFormat, countFormat } from '@/common/number-format'
+import { countFormat, formatAmount } from '@/common/number-format'
 import type { PriceKind } from '@/common/session'
 import { type DocumentRow, getEnumKey } from '@/common/voucher'
 import type { DocumentKind } from '@/documents/editor/voucher-protocol'
-import type { CardRow, Tone } from '@/lists/card-rows'
+import type { DocumentCardRow, Tone } from '@/lists/card-rows'
 import type { PageReply } from '@/lists/paged-list'
 import type { SearchField, SearchValues } from '@/lists/search-form'
 import type { Option } from '@/select-model'
@@ -35,7 +35,7 @@ export interface Total {
 }
 
 export const createCountTotal = (label = '数量合计'): Total => ({ label, key: 'count', format: countFormat })
-export const createAmountTotal = (label = '金额合计', key = 'amount'): Total => ({ label, key, format: amountFormat })
+export const createAmountTotal = (label = '金额合计', key = 'amount'): Total => ({ label, key, format: formatAmount })
 
 /** A button on each card. Only users with its permission see it. */
 export interface RowButton {
@@ -92,7 +92,7 @@ export interface ListKind extends DocumentKind {
   /** The name of the field with the state, both in the rows and in the query of a search. By default `state`. */
   stateKey?: string
   /** The lines of a card, between the document's number and its times. */
-  rows: readonly CardRow[]
+  rows: readonly DocumentCardRow[]
   totals?: readonly Total[]
   buttons?: readonly RowButton[]
   /** The label of the row count, which the list shows before the totals. Null hides the row count. */
@@ -102,7 +102,7 @@ export interface ListKind extends DocumentKind {
   /** Returns the heading of a card. By default the document's number. */
   getCardTitle?: (row: DocumentRow) => string
   /** The last line of a card. By default the times at which the document was created and approved; null for none. */
-  footerRow?: CardRow | null
+  footerRow?: DocumentCardRow | null
   /** The component that shows a row. By default `DocumentCard`. */
   cardComponent?: Component
   /** The text that is shown while the list is loading. */

@@ -1,4 +1,4 @@
-import { $http, catchNoResponse, getContent, successByContent } from '@/common/http'
+import { $http, catchNoResponseError, getContent, successByContent } from '@/common/http'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { pollTask } from '@/common/poll-task'
 import { ReactiveObject } from '@/common/reactive-object'
@@ -97,7 +97,7 @@ export class SyncTask extends ReactiveObject {
 
   async sendPrices(): Promise<void> {
     this.isRunning = true
-    const reply = await catchNoResponse(
+    const reply = await catchNoResponseError(
       $http.postJSON<string>('voucher/goodsAdjustPriceVouchers/syncPosScale', {
         voucherId: this.voucherId,
         hasElecScale: this.selectedKinds.scale,
@@ -111,7 +111,7 @@ export class SyncTask extends ReactiveObject {
       ? await pollTask<SyncProgress>({
           beforePoll: () => this.isRunning,
           requestProgress: () => successByContent($http.get<SyncProgress>(path, { taskId })),
-          hasEnded: progress => this.storeProgress(progress),
+          hasEnded: progress => this.updateProgress(progress),
         })
       : undefined
     if (!this.isRunning) return
@@ -143,7 +143,7 @@ export class SyncTask extends ReactiveObject {
   }
 
   /** Shows the progress that the server has reported. Returns whether the task has ended. */
-  private storeProgress(progress: SyncProgress): boolean {
+  private updateProgress(progress: SyncProgress): boolean {
     const { code = 0, step } = progress
     if (code) {
       this.progressCount++

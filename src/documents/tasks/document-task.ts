@@ -29,7 +29,7 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
     return [{ label: '数量合计', text: String(this.tableData.length) }]
   }
   /** Opens a line that the user has tapped or scanned. */
-  async processRow(item: GoodsLine, isScanned = false): Promise<void> {
+  async openOrCompleteRow(item: GoodsLine, isScanned = false): Promise<void> {
     const index = this.tableData.indexOf(item)
     // a line that no longer exists would be added as a new one
     if (index < 0) return
@@ -68,14 +68,14 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
 
   // ---- drafts ----
 
-  startStoringDrafts() {
+  startSavingDrafts() {
     new DraftKeeper(this, this.screen)
   }
   override restoreDraft(_: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean) {
     super.restoreDraft(this.form, lines, unconfirmed)
     this.hasEntry = false
   }
-  override showReadOnlyDraft(form: VoucherHeader, lines: readonly GoodsLine[]) {
-    return super.showReadOnlyDraft({ ...form, ...this.form }, lines)
+  override showDraftAsReadOnly(form: VoucherHeader, lines: readonly GoodsLine[]) {
+    return super.showDraftAsReadOnly({ ...form, ...this.form }, lines)
   }
 }

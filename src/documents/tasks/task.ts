@@ -12,7 +12,7 @@ import { containsIgnoringCase } from '@/rules/best-match'
  *
  * If the rows are the lines of a document and are saved together, extend `DocumentTask`, which has most of the members already.
  *
- * The screen calls `init` to load the task, and `processRow` when the user taps a row. Most other members are the data that it shows.
+ * The screen calls `init` to load the task, and `openOrCompleteRow` when the user taps a row. Most other members are the data that it shows.
  * `WorkState` manages the state of the work, such as "in progress", and the button that shows and changes this state. After loading the
  * task, `init` must call its method `reportWorkStart`. The functions below filter the rows by the search text, and choose the colour of
  * a row.
@@ -21,10 +21,10 @@ export interface Task<Row extends object = object, Line extends object = object>
   readonly title: string
   readonly loading: 'running' | 'done' | 'failed'
   /** What couldn't be loaded, for the error message. By default "单据" (document). */
-  readonly loadFailureSubject?: string
+  readonly loadErrorMessageStart?: string
   init(): Promise<unknown>
   /** Starts to save unsaved changes as a draft on the phone. Not needed if each row is saved at once. */
-  startStoringDrafts?(): void
+  startSavingDrafts?(): void
   /** Handles the back button and the phone's back key, even while a row is open. */
   goBack(): unknown
   /** The entries of the title bar's menu. */
@@ -53,7 +53,7 @@ export interface TaskView<Row extends object = object> {
   /** How many lines of text the values of each row take up. Two values fit on one line. */
   readonly valueLineCount: number
   describeRow(row: Row): RowDescription
-  processRow(row: Row): unknown
+  openOrCompleteRow(row: Row): unknown
   readonly totals: readonly LabelledText[]
   getBarButtons?(): readonly BarButton[]
 }
@@ -111,7 +111,7 @@ export interface RowValue extends LabelledText {
 }
 
 /** Returns how many lines of text the values of a row take up. Two values fit on a line, unless one of them is `wide`. */
-export function countLinesForValues(values: readonly RowValue[]): number {
+export function countTextLines(values: readonly RowValue[]): number {
   let lines = 0
   let half = false
   for (const { wide } of values) {

@@ -137,7 +137,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
    */
   protected expectedPurchasePrice: unknown
   /** Takes the expected price from the line, unless the line already has an amount or a container price. */
-  protected setExpectedPurchasePrice(): void {
+  protected copyExpectedPriceFromLine(): void {
     const { amount, unitPrice, price } = this.goodMsg
     if (!toNumber(amount) && (this.isBoughtLoose || !toNumber(unitPrice))) this.expectedPurchasePrice = price
   }

@@ -1,15 +1,21 @@
 import { loadResponseContent, loadWithSpinner, type RequestData, successByContent } from '@/common/http'
-import { type GoodsLine, getEnumKey, type LineOperation, type LocationSide, type VoucherHeader } from '@/common/voucher'
+import {
+  type GoodsLine,
+  getEnumKey,
+  type LineOperation,
+  type LocationWarehouse,
+  type VoucherHeader,
+} from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import {
   centreRole,
   createOrganisationRow,
-  createStoreRole,
+  createStoreRoleInDocument,
   createWarehouseRow,
 } from '@/documents/editor/organisation-rows'
 import { createAmountField, createPriceField, createQuantityField, type LineField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
-import { convertStockFieldsForLine } from '@/documents/goods/warehouses'
+import { renameStockFieldsForLine } from '@/documents/goods/warehouses'
 import { exceedsStock, formatStock, getLineAmount, isSameNumber } from '@/rules/amounts'
 
 type Fields = readonly (keyof VoucherHeader)[]
@@ -75,7 +81,7 @@ export abstract class DirectEdit extends DocumentEditMixin {
       }),
       centreWarehouse: createWarehouseRow('配送仓库', { ownerIdField: 'centreId', fields: centreWarehouse }),
       store: createOrganisationRow(`${word}门店`, {
-        role: createStoreRole(`${word}门店`),
+        role: createStoreRoleInDocument(`${word}门店`),
         dependentFields: storeWarehouse,
         findChoiceError: ({ id }) => this.findMissingDeliverySchemeError(id),
       }),
@@ -124,10 +130,10 @@ export abstract class DirectEdit extends DocumentEditMixin {
   }
 
   protected override controlGoodBefore({ item }: LineOperation) {
-    return convertStockFieldsForLine(item)
+    return renameStockFieldsForLine(item)
   }
 
-  protected override getLocationSides(): LocationSide[] {
+  protected override getLocationWarehouses(): LocationWarehouse[] {
     const { centreWarehouseId, centreLocationManage, warehouseId, locationManage } = this.form
     return [
       { label: '配送库位', title: 'centre', warehouseId: centreWarehouseId, locationManage: centreLocationManage },
@@ -200,8 +206,8 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
     else super.recalculateFields(changed)
   }
   /** A product of the type "CODE" costs either its full price or nothing: any other amount that the user types becomes 0. */
-  protected override fillEmptyFieldWithFallback() {
-    super.fillEmptyFieldWithFallback()
+  protected override resetEmptyFocusedField() {
+    super.resetEmptyFocusedField()
     if (!this.isCode || this.focusKey !== 'amount' || isSameNumber(this.goodMsg.amount, this.lineBeforeInput.amount))
       return
     this.goodMsg.amount = 0

@@ -1,5 +1,5 @@
 import { approvedState, unapprovedState, voidState } from '@/documents/list/list-kind'
-import { centreRow, createOrganisationCardRow, createQuantityAndAmountCardRow } from '@/lists/card-rows'
+import { centreRow, createOrganisationCardRow, createQuantityAmountCardRow } from '@/lists/card-rows'
 import type { SearchField } from '@/lists/search-form'
 import { createDeliverySearchFields, enabledOnlyOptions } from '@/select-model/search-fields'
 
@@ -11,5 +11,5 @@ export const createDirectTransferListDefaults = (labelPrefix: string) => ({
   priceKind: 'DELIVERY_PRICE' as const,
   fields: createDeliverySearchFields(labelPrefix, enabledOnlyOptions) as readonly SearchField[],
   states: statesWithoutReview,
-  rows: [centreRow, createOrganisationCardRow(`${labelPrefix}门店`), createQuantityAndAmountCardRow()],
+  rows: [centreRow, createOrganisationCardRow(`${labelPrefix}门店`), createQuantityAmountCardRow()],
 })

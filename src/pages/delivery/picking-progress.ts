@@ -1,5 +1,5 @@
 import { getEnumKey } from '@/common/voucher'
-import type { CardRow, ColouredWord } from '@/lists/card-rows'
+import type { ColouredWord, DocumentCardRow } from '@/lists/card-rows'
 
 /** The labels for the picking states of sorting tasks and store requests. */
 export const pickingStateWords: Readonly<Record<string, ColouredWord>> = {
@@ -10,7 +10,7 @@ export const pickingStateWords: Readonly<Record<string, ColouredWord>> = {
 }
 
 /** Shows who picks the products for a store request, and whether the picking has started or finished. */
-export const pickingStateRow: CardRow = {
+export const pickingStateRow: DocumentCardRow = {
   label: '分拣状态',
   getColouredWords({ purchaseName = '', handleState }) {
     const { text = '', tone = 'faint' } = pickingStateWords[getEnumKey(handleState)] ?? {}

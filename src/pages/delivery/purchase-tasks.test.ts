@@ -336,7 +336,7 @@ test('opening a task starts the work; if the task is only viewed, the work does 
   const { id } = await makeTask({ handleState: 'NO' })
   const viewed = await openTask(id, { show: '1' })
   await viewed.handling.chooseTaskState()
-  await viewed.processRow(viewed.rows[0]!)
+  await viewed.openOrCompleteRow(viewed.rows[0]!)
   expect([viewed.tools, viewed.getBarButtons(), viewed.describeRow(viewed.rows[0]!).remove, dialogs.length]).toEqual([
     [],
     [],
@@ -372,7 +372,7 @@ test('opening a task starts the work; if the task is only viewed, the work does 
 
 test('a save sends the old state and all lines, even those that the search hides; without a response, the lines stay unsaved', async () => {
   const page = await openNewTask()
-  void page.processRow(page.tableData[1]!)
+  void page.openOrCompleteRow(page.tableData[1]!)
   const opened = await waitForDialog(ControlGood)
   expect((opened.props.popup as PurchaseTaskPopup).operation).toMatchObject({ type: 'edit', index: 1 })
   opened.close()
@@ -530,7 +530,7 @@ test('a draft is restored when the user resumes a task that a colleague has fini
   const open = async () => {
     const screen = openScreen('/pages/delivery/procurementTasks/add', { id })
     const page = createEditor(PurchaseTask, screen, tasks)
-    page.startStoringDrafts()
+    page.startSavingDrafts()
     await page.init()
     return { page, screen }
   }

@@ -2,10 +2,10 @@ import { isIdSet } from '@/common/ids'
 import type { DocumentRow } from '@/common/voucher'
 import { type ListKind, type ListState, viewButton } from '@/documents/list/list-kind'
 import {
-  type CardRow,
   createOrganisationCardRow,
-  createQuantityAndAmountCardRow,
+  createQuantityAmountCardRow,
   createTextCardRow,
+  type DocumentCardRow,
   hasDeliveryOrReturn,
   isApproved,
 } from '@/lists/card-rows'
@@ -25,7 +25,7 @@ interface RequestKind {
   requestPath: string
   /** The path of the editor for the delivery or return that fulfils the request. */
   answerPath: string
-  rows?: readonly CardRow[]
+  rows?: readonly DocumentCardRow[]
   /** A field that is set once the request is being processed in another way, for example by a sorting task. */
   processingField?: keyof DocumentRow
 }
@@ -63,7 +63,7 @@ export const createStoreRequestList = ({
     rows: [
       createTextCardRow('配送中心', 'centreName'),
       createOrganisationCardRow(`${word}门店`),
-      createQuantityAndAmountCardRow(),
+      createQuantityAmountCardRow(),
       ...rows,
     ],
     buttons: [

@@ -1,6 +1,6 @@
 import { shallowReactive } from 'vue'
 import type { VersionInfo } from '@/common/start-up'
-import { ask, openControlledDialog } from '@/platform/dialogs'
+import { ask, openDialogWithHandle } from '@/platform/dialogs'
 import { getErrorMessage } from '@/platform/not-available'
 import { toastFailure } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
@@ -43,7 +43,7 @@ export async function autoUpdate(): Promise<void> {
 async function downloadAndInstallUpdate(address: string): Promise<void> {
   const download = shallowReactive({ percent: 0 })
   const { default: UpdateProgress } = await import('./UpdateProgress.vue')
-  const dialog = openControlledDialog(UpdateProgress, { download })
+  const dialog = openDialogWithHandle(UpdateProgress, { download })
   let file: string
   try {
     file = await runtime.downloadPackage(address, (loaded, total) => {

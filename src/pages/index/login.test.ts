@@ -146,13 +146,13 @@ describe('remembered accounts', () => {
     for (const username of ['wang', 'lin']) await createFilledLogin({ username }).formSubmit()
     const login = new Login()
     await login.fillInLastAccount()
-    login.deleteAccount('wang')
+    login.forgetAccount('wang')
     expect([[...getRememberedAccounts().keys()], login.username, getPrefilledAccount()?.username]).toEqual([
       ['lin'],
       'lin',
       'lin',
     ])
-    login.deleteAccount('lin')
+    login.forgetAccount('lin')
     expect([login.username, login.password, getPrefilledAccount(), [...secrets]]).toEqual(['', '', undefined, []])
   })
 

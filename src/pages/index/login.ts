@@ -66,7 +66,7 @@ export class Login extends ReactiveObject {
   }
 
   /** Deletes a remembered account, and clears the form if it contains this account. */
-  deleteAccount(username: string): void {
+  forgetAccount(username: string): void {
     forgetRememberedAccount(username)
     if (this.username !== username) return
     this.username = ''

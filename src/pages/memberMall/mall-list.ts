@@ -3,7 +3,7 @@ import { DateHelper, type DateValue } from '@/common/date-helper'
 import { money } from '@/common/number-format'
 import { type DocumentRow, getEnumKey } from '@/common/voucher'
 import type { ListKind } from '@/documents/list/list-kind'
-import { type CardRow, createTextCardRow } from '@/lists/card-rows'
+import { createTextCardRow, type DocumentCardRow } from '@/lists/card-rows'
 import type { Option } from '@/select-model'
 import { createDocumentNumberField, createOptionField, createOrganisationField } from '@/select-model/search-fields'
 
@@ -19,19 +19,19 @@ const payStates = shallowReactive<Option[]>([])
 const getOptionText = (options: readonly Option[], value: unknown) =>
   options.find(({ key }) => key === getEnumKey(value))?.text ?? ''
 
-const createOptionRow = (label: string, key: string, options: readonly Option[]): CardRow => ({
+const createOptionRow = (label: string, key: string, options: readonly Option[]): DocumentCardRow => ({
   label,
   isHalfWidth: true,
   text: row => getOptionText(options, row[key]),
 })
 
 /** Creates a card row that shows the field `nameKey`, followed by the field `detailKey` in brackets. */
-export const createNameRow = (label: string, nameKey: string, detailKey: string): CardRow => ({
+export const createNameRow = (label: string, nameKey: string, detailKey: string): DocumentCardRow => ({
   label,
   text: row => [row[nameKey], row[detailKey] && `（${row[detailKey]}）`].filter(Boolean).join(' '),
 })
 
-const stateRow: CardRow = {
+const stateRow: DocumentCardRow = {
   label: '单据状态',
   isBadge: true,
   getColouredWords({ orderState }) {
@@ -40,13 +40,16 @@ const stateRow: CardRow = {
   },
 }
 
-const createTimeRow = (label: string, key: string): CardRow => ({
+const createTimeRow = (label: string, key: string): DocumentCardRow => ({
   label,
   text: row => (row[key] ? new DateHelper(row[key] as DateValue).format('YYYY-MM-DD HH:mm:ss') : ''),
 })
 
 /** Creates the list definition for a mall's orders. `numberParameter` is the query parameter for searches by order number. */
-export const createMallOrderListDefinition = (numberParameter: 'no' | 'orderNo', extraRows: readonly CardRow[] = []) =>
+export const createMallOrderListDefinition = (
+  numberParameter: 'no' | 'orderNo',
+  extraRows: readonly DocumentCardRow[] = [],
+) =>
   ({
     title: '商城订单',
     screenTitle: '商城订单',

@@ -141,9 +141,9 @@ export class ProductCodeHandler {
 
   /** Returns the indexes of the matching lines, not the lines themselves, because each change replaces a line with a new object. */
   private findLineIndexes(code: string): number[] {
-    const isMatch = (line: GoodsLine) =>
+    const hasMatchingCode = (line: GoodsLine) =>
       [line.spell, line.spuNo].some(ownCode => equalsIgnoringCase(ownCode, code)) || hasCode(line, code)
-    return this.options.getLines().flatMap((line, index) => (isMatch(line) ? [index] : []))
+    return this.options.getLines().flatMap((line, index) => (hasMatchingCode(line) ? [index] : []))
   }
 
   /** Handles all lines with this code. Returns false if codes aren't accepted any more. */

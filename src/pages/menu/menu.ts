@@ -1,7 +1,7 @@
 import { getSignedInAccount } from '@/common/accounts'
 import { $http, getContent, loadWithSpinner, showFailure, successByFlag } from '@/common/http'
 import { ReactiveObject } from '@/common/reactive-object'
-import { getSessionId, storeUser } from '@/common/session'
+import { getSessionId, saveUserAndPermissions } from '@/common/session'
 import { settings } from '@/common/settings'
 import { reloadDrafts } from '@/forms/drafts'
 import { getErrorMessage } from '@/platform/not-available'
@@ -40,7 +40,7 @@ export class Menu extends ReactiveObject {
     // if the response has no user data, keep the stored data: it contains the permissions and the kinds of prices that are hidden
     if (!user) return showFailure(reply, '请求失败')
     // the server may leave out the list if the user has no permissions
-    storeUser(user, permissions?.map(({ code }) => code) ?? [])
+    saveUserAndPermissions(user, permissions?.map(({ code }) => code) ?? [])
     this.hasLoadedPermissions = true
     this.current ||= 'menu'
     const { startAddress } = this

@@ -1,4 +1,4 @@
-import { roundToFixed } from '@/common/calculate'
+import { roundLikeToFixed } from '@/common/calculate'
 import { formatTwoToFourDecimals } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { parseJson } from '@/platform/storage'
@@ -27,7 +27,7 @@ const PIXELS_PER_MM = 3.779676365211229
 const DOTS_PER_MM = 8
 const px2mm = (pixels: unknown) => Number(pixels ?? 0) / PIXELS_PER_MM
 const toDots = (pixels: unknown, decimals: number) =>
-  roundToFixed(DOTS_PER_MM * roundToFixed(px2mm(pixels), decimals), 2)
+  roundLikeToFixed(DOTS_PER_MM * roundLikeToFixed(px2mm(pixels), decimals), 2)
 
 const priceFieldPattern = /^(price[1-5]?|vipPrice|specialPrice|count[1-5])$/
 

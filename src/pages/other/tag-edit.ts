@@ -47,10 +47,10 @@ export abstract class TagPopup extends LinePopup {
 
 /** Base class of the editors for price tag documents, which list the products that need price tags or posters. */
 export abstract class TagDocumentEdit extends DocumentEditMixin {
-  readonly headerRows = this.isOrganisationAboveEmployee
+  readonly headerRows = this.isOrganisationShownBeforeEmployee
     ? [title, organisationRow, createEmployeeRow(), ...printRows]
     : [title, createEmployeeRow(), organisationRow, ...printRows]
-  protected get isOrganisationAboveEmployee(): boolean {
+  protected get isOrganisationShownBeforeEmployee(): boolean {
     return true
   }
   readonly headerChecks: readonly Check[] = [

@@ -2,7 +2,7 @@ import type { RequestData } from '@/common/http'
 import { countFormat } from '@/common/number-format'
 import type { DocumentRow } from '@/common/voucher'
 import { approvedState, type ListKind, unapprovedState } from '@/documents/list/list-kind'
-import { type CardRow, createTextCardRow } from '@/lists/card-rows'
+import { createTextCardRow, type DocumentCardRow } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
 import type { SearchField } from '@/lists/search-form'
 import { createDocumentNumberField, createOrganisationField } from '@/select-model/search-fields'
@@ -14,7 +14,11 @@ export const createTagList = (
     fields,
     getExtraQuery,
     rows = [],
-  }: { fields: readonly SearchField[]; getExtraQuery: (query: RequestData) => RequestData; rows?: readonly CardRow[] },
+  }: {
+    fields: readonly SearchField[]
+    getExtraQuery: (query: RequestData) => RequestData
+    rows?: readonly DocumentCardRow[]
+  },
 ): ListKind => ({
   ...documentKind,
   priceKind: null,

@@ -243,7 +243,7 @@ test('another centre clears store, warehouses, lines and requests; another wareh
   const page = await openWithRequests(await request())
   const warehouse = { id: '1014', name: '周转仓', locationManage: 2, hasBatch: true, batchOutWay: { key: 'BO' } }
   await Promise.all([choose(page, '配送仓库'), answerDialog(SelectWarehouse, warehouse)])
-  expect([page.batches?.canUserChooseBatch(), page.getSidesRequiringLocation().length]).toEqual([true, 1])
+  expect([page.batches?.canUserChooseBatch(), page.getWarehousesRequiringLocation().length]).toEqual([true, 1])
   expect((await desk.getRequests('getSummaryGoods')).at(-1)?.query.centreWarehouseId).toBe('1014')
   page.editGood(0, { ...page.tableData[0], count: '2' })
   await Promise.all([choose(page, '配送仓库'), answerDialog(SelectWarehouse, warehouse), answerQuestion(false)])
@@ -274,7 +274,7 @@ test('a delivery or return starts with the request that the user has opened; req
   expect(page.canDeleteLine({ ...page.tableData[0], merchantStockCount: '0.0000' })).toBe(true)
   // the document's title doesn't replace the field prefixes of the locations, which are also called `title`
   Object.assign(page.form, { title: '退货', purchaseId: '3001' })
-  expect(page.getSidesRequiringLocation().map(({ title }) => title)).toEqual(['centre', ''])
+  expect(page.getWarehousesRequiringLocation().map(({ title }) => title)).toEqual(['centre', ''])
   page.editGood(0, { ...page.tableData[0], merchantStockCount: 1 })
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('请检查单据第1行，退货数量不能大于库存数量！')

@@ -1,12 +1,12 @@
 import { loadResponseContent, loadWithSpinner, type RequestData, successByFlag } from '@/common/http'
 import { idToString, isIdSet, isSameId } from '@/common/ids'
-import { amountFormat, HIDDEN_PRICE, money, toNumber } from '@/common/number-format'
+import { formatAmount, HIDDEN_PRICE, money, toNumber } from '@/common/number-format'
 import { isPriceHidden } from '@/common/session'
 import type { DocumentRow, GoodsLine, LineOperation, VoucherHeader, WarehouseFields } from '@/common/voucher'
 import { type DocumentChange, DocumentEditMixin } from '@/documents/editor/document-edit'
 import {
   attachmentsRow,
-  batchMethodRow,
+  batchSelectionMethodRow,
   createEmployeeRow,
   createEmptyFields,
   createTextHeaderRow,
@@ -16,7 +16,7 @@ import {
   centreRole,
   centreWarehouseFields,
   createOrganisationRow,
-  createStoreRole,
+  createStoreRoleInDocument,
   createWarehouseRow,
   warehouseFields,
 } from '@/documents/editor/organisation-rows'
@@ -31,9 +31,9 @@ import {
 import type { EditorEvent } from '@/documents/editor/voucher-protocol'
 import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
-import { convertStockFieldsForLine } from '@/documents/goods/warehouses'
+import { renameStockFieldsForLine } from '@/documents/goods/warehouses'
 import { askToContinue } from '@/forms/edit'
-import { type CardRow, createTextCardRow, creatorRow, hasDeliveryOrReturn } from '@/lists/card-rows'
+import { createTextCardRow, creatorRow, type DocumentCardRow, hasDeliveryOrReturn } from '@/lists/card-rows'
 import { openDialog } from '@/platform/dialogs'
 import { parseJson } from '@/platform/storage'
 import { formatStock, getAmountOfLoadedLine } from '@/rules/amounts'
@@ -55,7 +55,7 @@ interface StoreRequestKind {
   /** The word for what the store requests: "要货" (a delivery) or "退货" (a return). */
   requestWord: string
   /** Additional lines on a request's card in the picker. */
-  rows?: readonly CardRow[]
+  rows?: readonly DocumentCardRow[]
   /** Loads all header fields for the store's warehouse. Without this function, the header gets only the warehouse's id and name. */
   loadStoreWarehouse?: (request: DocumentRow) => Promise<WarehouseFields | undefined>
   /**
@@ -107,7 +107,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     return { goodsType: 'distribut' }
   }
   protected override controlGoodBefore({ item }: LineOperation) {
-    return convertStockFieldsForLine(item)
+    return renameStockFieldsForLine(item)
   }
 
   /** The request that the user opened in the centre's list of requests to create this document, if any. */
@@ -274,14 +274,14 @@ export const createStoreRequestsRow = (requestKind: StoreRequestKind): HeaderRow
     field: 'applyVouchers',
     must: true,
     getSources: ({ applyVouchers }) => parseSourceDocuments(applyVouchers),
-    async chooseSources(page) {
+    async chooseSourceDocuments(page) {
       const picked = await openStoreRequestPicker(page.form, requestKind)
       if (page instanceof DeliveryEdit)
         for (const row of picked ?? [])
           page.processingStatusWhenChosen.set(idToString(row.id), getProcessingStatus(row))
       return picked
     },
-    loadFromSources: (chosen, page) => createChangeFromStoreRequests(page, chosen, requestKind),
+    loadContentFromSourceDocuments: (chosen, page) => createChangeFromStoreRequests(page, chosen, requestKind),
   })
 
 function openStoreRequestPicker(form: VoucherHeader, { voucherType, requestWord, rows = [] }: StoreRequestKind) {
@@ -314,7 +314,7 @@ function openStoreRequestPicker(form: VoucherHeader, { voucherType, requestWord,
       createTextCardRow('配送中心', 'centreName'),
       createTextCardRow(`${requestWord}机构`, 'merchantName'),
       createTextCardRow(`${requestWord}仓库`, 'warehouseName'),
-      { label: '单据', text: (row, kind) => `${money(row.count)}（${amountFormat(row.amount, kind)}）` },
+      { label: '单据', text: (row, kind) => `${money(row.count)}（${formatAmount(row.amount, kind)}）` },
       ...rows,
       creatorRow,
     ],
@@ -340,9 +340,9 @@ export function createDeliveryHeaderRows(labelPrefix: string, requestsRow: Heade
       question: getResetQuestion('配送中心'),
     }),
     centreWarehouseRow,
-    batchMethodRow,
+    batchSelectionMethodRow,
     createOrganisationRow(`${labelPrefix}门店`, {
-      role: createStoreRole('配送门店'),
+      role: createStoreRoleInDocument('配送门店'),
       dependentFields: warehouseFields,
       question: getResetQuestion(`${labelPrefix}门店`),
     }),

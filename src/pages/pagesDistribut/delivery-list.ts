@@ -1,5 +1,5 @@
 import { approvedState, unapprovedState, voidState } from '@/documents/list/list-kind'
-import { type CardRow, createWordCardRow, isApproved } from '@/lists/card-rows'
+import { createWordCardRow, type DocumentCardRow, isApproved } from '@/lists/card-rows'
 import { createDeliverySearchFields, createOptionField } from '@/select-model/search-fields'
 
 /** Creates the search fields for the lists of deliveries and returns. `labelPrefix` is "要货" (for deliveries) or "退货" (for returns). */
@@ -12,7 +12,7 @@ export const createDeliveryListFields = (labelPrefix: string) => [
 ]
 
 /** Shows how much of a delivery has been reconciled with the centre's statement of account. */
-export const reconciliationRow: CardRow = {
+export const reconciliationRow: DocumentCardRow = {
   ...createWordCardRow(
     '对账状态',
     'statementState',
@@ -27,7 +27,7 @@ export const reconciliationRow: CardRow = {
   isHalfWidth: true,
 }
 /** Creates the line that shows how much of a delivery has been paid. The lists have different words for "paid in full". */
-export const createPaymentRow = (paidText: string): CardRow => ({
+export const createPaymentRow = (paidText: string): DocumentCardRow => ({
   ...createWordCardRow(
     '结算状态',
     'settleState',
@@ -42,7 +42,7 @@ export const createPaymentRow = (paidText: string): CardRow => ({
   isHalfWidth: true,
 })
 /** Shows whether the store has accepted an approved delivery. */
-export const acceptanceStateRow: CardRow = {
+export const acceptanceStateRow: DocumentCardRow = {
   ...createWordCardRow('验收状态', 'confirmState', {
     NO: { text: '未验收', tone: 'warning' },
     RECHECK: { text: '待复审', tone: 'danger' },

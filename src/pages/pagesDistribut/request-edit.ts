@@ -1,5 +1,5 @@
 import { DateHelper } from '@/common/date-helper'
-import { $http, catchNoResponse, getContent, loadWithSpinner } from '@/common/http'
+import { $http, catchNoResponseError, getContent, loadWithSpinner } from '@/common/http'
 import { countFormat, toNumber } from '@/common/number-format'
 import type { DocumentAction, GoodsLine, VoucherHeader } from '@/common/voucher'
 import { type Check, type DocumentChange, DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -12,7 +12,7 @@ import {
 import {
   centreRole,
   createOrganisationRow,
-  createStoreRole,
+  createStoreRoleInDocument,
   createWarehouseRow,
   type OrganisationRole,
   warehouseFields,
@@ -71,15 +71,15 @@ export abstract class RequestEdit extends DocumentEditMixin {
     if (!centreId || !merchantId) return
     const query = { voucherType: this.voucherType, centreId, merchantId }
     type Scheme = { scheme?: { settings?: string } }
-    const scheme = catchNoResponse($http.get<Scheme>('delivery/deliverySchemes/getMerchantCanRequire', query)).then(
-      reply => {
-        if (this.pendingSchemeRequest !== scheme) return
-        this.pendingSchemeRequest = undefined
-        const settings = getContent(reply)?.scheme?.settings
-        const rules = parseJson<Record<string, unknown>>(settings)
-        if (rules) this.canExceedLimit = Boolean(parseSettings(rules).validStockCountSubmitRequireOrder)
-      },
-    )
+    const scheme = catchNoResponseError(
+      $http.get<Scheme>('delivery/deliverySchemes/getMerchantCanRequire', query),
+    ).then(reply => {
+      if (this.pendingSchemeRequest !== scheme) return
+      this.pendingSchemeRequest = undefined
+      const settings = getContent(reply)?.scheme?.settings
+      const rules = parseJson<Record<string, unknown>>(settings)
+      if (rules) this.canExceedLimit = Boolean(parseSettings(rules).validStockCountSubmitRequireOrder)
+    })
     this.pendingSchemeRequest = scheme
   }
 
@@ -175,7 +175,7 @@ export function createStoreRequestHeaderRows(
       shouldSkipQuestion: skipsCentreQuestion,
     }),
     createOrganisationRow(`${labelPrefix}门店`, {
-      role: createStoreRole('组织机构'),
+      role: createStoreRoleInDocument('组织机构'),
       dependentFields: warehouseFields,
       question: '切换门店后会清空商品、仓库,确定切换吗?',
       shouldSkipQuestion: true,

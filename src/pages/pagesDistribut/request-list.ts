@@ -5,7 +5,7 @@ import {
   unapprovedState,
   voidState,
 } from '@/documents/list/list-kind'
-import { createOrganisationCardRow, createQuantityAndAmountCardRow, createTextCardRow } from '@/lists/card-rows'
+import { createOrganisationCardRow, createQuantityAmountCardRow, createTextCardRow } from '@/lists/card-rows'
 import {
   centreField,
   createDocumentNumberField,
@@ -34,7 +34,7 @@ export const createStoreRequestListDefaults = (labelPrefix: string) => ({
   rows: [
     createOrganisationCardRow(`${labelPrefix}门店`),
     createTextCardRow('配送中心', 'centreName'),
-    createQuantityAndAmountCardRow(),
+    createQuantityAmountCardRow(),
   ],
   totals: [createCountTotal('数量'), createAmountTotal('金额')],
 })

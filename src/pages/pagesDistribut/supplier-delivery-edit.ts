@@ -1,11 +1,11 @@
 import type { RequestData } from '@/common/http'
-import { amountFormat, money, toNumber } from '@/common/number-format'
+import { formatAmount, money, toNumber } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { AgreedPrices } from '@/documents/editor/agreement'
 import { PurchaseLinePopup } from '@/documents/editor/purchase-line'
 import { SupplierDocumentEdit } from '@/documents/editor/supplier-edit'
 import { createAmountField, createPriceField } from '@/documents/goods/line-popup'
-import { type CardRow, createTextCardRow, creatorRow, supplierRow } from '@/lists/card-rows'
+import { createTextCardRow, creatorRow, type DocumentCardRow, supplierRow } from '@/lists/card-rows'
 import { openDialog } from '@/platform/dialogs'
 import {
   compareWithOrderedQuantity,
@@ -111,7 +111,7 @@ export abstract class SupplierDeliveryPopup extends PurchaseLinePopup<SupplierDe
 }
 
 /** Lets the user choose an approved document for the supplier, store and warehouse in the header. */
-export const pickSupplierDocument = (
+export const chooseSupplierDocument = (
   header: VoucherHeader,
   {
     storeParameter,
@@ -122,7 +122,7 @@ export const pickSupplierDocument = (
     voucherType: string
     storeParameter: 'orgId' | 'merchantId'
     chosen: readonly { id: string; no: string }[]
-    rows?: readonly CardRow[]
+    rows?: readonly DocumentCardRow[]
     wholeDays?: boolean
   },
 ) =>
@@ -144,7 +144,7 @@ export const pickSupplierDocument = (
       supplierRow,
       createTextCardRow('仓库', 'warehouseName'),
       { label: '单据数量', text: row => money(row.count) },
-      { label: '单据金额', text: (row, kind) => amountFormat(row.deliveryAmount, kind) },
+      { label: '单据金额', text: (row, kind) => formatAmount(row.deliveryAmount, kind) },
       creatorRow,
     ],
   })

@@ -1,7 +1,7 @@
 import type { DateValue } from '@/common/date-helper'
 import {
   $http,
-  catchNoResponse,
+  catchNoResponseError,
   isFailure,
   isSuccess,
   type RequestData,
@@ -65,12 +65,12 @@ export interface PayType {
  * successful unless `success` is false, because requests for member cards report success in different ways: with status 200, with status
  * 2000 or without a status.
  */
-export async function fetchCardData<T>(
+export async function fetchMemberCardData<T>(
   path: string,
   query: RequestData = {},
   successRule = successByContent,
 ): Promise<ResponseEnvelope<T> | undefined> {
-  const reply = await catchNoResponse(successRule(successBy200($http.get<T>(path, query))))
+  const reply = await catchNoResponseError(successRule(successBy200($http.get<T>(path, query))))
   const hasContent = reply && reply.content != null && !isFailure(reply)
   if (!reply || isSuccess(reply) || hasContent) return reply
   showFailure(reply, '查询失败')
@@ -83,7 +83,7 @@ async function fetchList<T>(
   query?: RequestData,
   successRule?: SuccessRule,
 ): Promise<readonly T[] | undefined> {
-  const reply = await fetchCardData<T[]>(path, query, successRule)
+  const reply = await fetchMemberCardData<T[]>(path, query, successRule)
   return reply && (Array.isArray(reply.content) ? reply.content : [])
 }
 
@@ -97,17 +97,17 @@ export const fetchPayTypes = () => fetchList<PayType>('member/member/queryPayLis
 export const fetchCardTypes = () => fetchList<NamedRow>('member/member/queryCardType')
 
 /** Lets the user choose a store. Returns undefined if they close the picker without a choice. */
-export async function pickStore() {
+export async function chooseStore() {
   const row = await openDialog(SelectMerchant, { title: '门店', orgType: '1' })
   return row && { merchantId: row.id, merchantName: row.name }
 }
 
-export async function pickPayType(types: readonly PayType[], chosen: unknown) {
+export async function choosePayType(types: readonly PayType[], chosen: unknown) {
   const type = await openDialog(SelectCustomer, { title: '付款方式', valueList: types, labelProp: 'name', chosen })
   return type && { payNo: (type as PayType).no, payName: type.name }
 }
 
-export async function pickBirthday(value: DateValue) {
+export async function chooseBirthday(value: DateValue) {
   const birthday = await openDialog(SelectDate, { title: '选择生日', value, earliestDate: '1950-01-01' })
   return birthday ? { birthday } : undefined
 }
@@ -120,7 +120,7 @@ const genders = [
 export const getGenderText = (gender: unknown) => genders.find(({ key }) => key === getEnumKey(gender))?.text ?? ''
 export const getGenderKey = (text: unknown) => genders.find(gender => gender.text === text)?.key
 
-export async function pickGender(chosen: unknown) {
+export async function chooseGender(chosen: unknown) {
   const option = await openDialog(SelectCustomer, { title: '性别', valueList: genders, chosen })
   return option && { gender: option.text }
 }

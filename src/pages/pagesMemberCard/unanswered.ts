@@ -15,25 +15,27 @@ const getStorageKey = (requestKey: string) => `unansweredCards/${requestKey}`
  * Returns the timestamps of the unanswered requests for this change, or an empty string if there are none. The app shows them when it asks
  * whether to send the change again, so that the user doesn't take a request from days ago for one from today.
  */
-export async function readUnansweredSendTimes(requestKey: string): Promise<string> {
+export async function readUnansweredTimestamps(requestKey: string): Promise<string> {
   const storageKey = getStorageKey(requestKey)
-  const read = () => keptTexts.read(storageKey)
+  const readFromDatabase = () => keptTexts.read(storageKey)
   // Try twice, because the database sometimes fails to open the first time.
-  const storedTexts = await runWithSpinner('加载中', () => read().catch(read)).catch(() => new Map<string, string>())
+  const storedTexts = await runWithSpinner('加载中', () => readFromDatabase().catch(readFromDatabase)).catch(
+    () => new Map<string, string>(),
+  )
   return storedTexts.get(storageKey) ?? storage.get(storageKey)
 }
 
 /** Saves the timestamps on the phone. Returns false if they will be lost when the app is closed. */
-const storeSendTimes = (storageKey: string, sendTimes: string): Promise<boolean> =>
-  keptTexts.write([[storageKey, sendTimes]]).then(
+const saveTimestamps = (storageKey: string, timestamps: string): Promise<boolean> =>
+  keptTexts.write([[storageKey, timestamps]]).then(
     () => true,
-    () => storage.set(storageKey, sendTimes),
+    () => storage.set(storageKey, timestamps),
   )
 
-function restoreEarlierSendTimes(requestKey: string, earlierSendTimes: string): void {
+function restoreEarlierTimestamps(requestKey: string, earlierTimestamps: string): void {
   const storageKey = getStorageKey(requestKey)
   storage.remove(storageKey)
-  if (earlierSendTimes) void storeSendTimes(storageKey, earlierSendTimes)
+  if (earlierTimestamps) void saveTimestamps(storageKey, earlierTimestamps)
   else void keptTexts.write([], [storageKey]).catch(() => {})
 }
 
@@ -41,13 +43,13 @@ function restoreEarlierSendTimes(requestKey: string, earlierSendTimes: string): 
  * Adds the current time to the timestamps of unanswered requests for this change. Call this before sending the change. Returns false if the
  * phone can't save the timestamp and the user therefore decides not to send the change.
  */
-export async function recordSendTime(requestKey: string, earlierSendTimes: string): Promise<boolean> {
+export async function recordRequestTimestamp(requestKey: string, earlierTimestamps: string): Promise<boolean> {
   const now = new DateHelper().format('YYYY-MM-DD HH:mm')
   const isStored = await runWithSpinner('加载中', () =>
-    storeSendTimes(getStorageKey(requestKey), earlierSendTimes ? `${earlierSendTimes}、${now}` : now),
+    saveTimestamps(getStorageKey(requestKey), earlierTimestamps ? `${earlierTimestamps}、${now}` : now),
   )
   const shouldSend = isStored || (await ask('本机存储不可用，若保存没有收到结果，重新打开后将无法提醒。是否继续保存?'))
-  if (!shouldSend) restoreEarlierSendTimes(requestKey, earlierSendTimes)
+  if (!shouldSend) restoreEarlierTimestamps(requestKey, earlierTimestamps)
   return shouldSend
 }
 
@@ -55,11 +57,11 @@ export async function recordSendTime(requestKey: string, earlierSendTimes: strin
  * Updates the saved timestamps after a request. A success removes all of them. A rejection only removes the timestamp of the rejected
  * request, because earlier requests may have been carried out. Without a clear response, all timestamps stay.
  */
-export function updateSendTimesAfterResponse(
+export function updateTimestampsAfterResponse(
   requestKey: string,
-  earlierSendTimes: string,
+  earlierTimestamps: string,
   reply: ResponseEnvelope | undefined,
 ): void {
-  if (isSuccess(reply)) restoreEarlierSendTimes(requestKey, '')
-  else if (isFailure(reply)) restoreEarlierSendTimes(requestKey, earlierSendTimes)
+  if (isSuccess(reply)) restoreEarlierTimestamps(requestKey, '')
+  else if (isFailure(reply)) restoreEarlierTimestamps(requestKey, earlierTimestamps)
 }

@@ -317,5 +317,5 @@ test('another warehouse clears the lines of an order after a question, but not t
 
   const back = await createFilledDocument('退货采集', [bought])
   await pick(back, '1114')
-  expect([back.tableData.length, back.form.warehouseId, back.getSidesRequiringLocation()]).toEqual([1, '1114', []])
+  expect([back.tableData.length, back.form.warehouseId, back.getWarehousesRequiringLocation()]).toEqual([1, '1114', []])
 })

@@ -1,6 +1,6 @@
 import {
   $http,
-  catchNoResponse,
+  catchNoResponseError,
   getContent,
   loadResponseContent,
   loadWithSpinner,
@@ -129,7 +129,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
 
   override setInitialValues() {
     const line = this.goodMsg
-    this.distributionCentres = catchNoResponse(
+    this.distributionCentres = catchNoResponseError(
       $http.get<readonly DistributionCentre[]>(CENTRES_PATH, this.distributionCentreQuery),
     ).then(reply => getContent(reply, []))
     if (this.isAddingLine)
@@ -170,13 +170,17 @@ class CollectPopup extends PricedPopup<CollectEdit> {
       {
         label: '本次模式',
         text: mode?.text ?? '',
-        openPicker: productMode ? undefined : () => this.pickDeliveryMode(),
+        openPicker: productMode ? undefined : () => this.chooseDeliveryMode(),
       },
     ]
     if (mode?.value === BY_CENTRE) {
-      choices.push({ label: '供货机构', text: line.centreName ?? '', openPicker: () => this.pickDistributionCentre() })
+      choices.push({
+        label: '供货机构',
+        text: line.centreName ?? '',
+        openPicker: () => this.chooseDistributionCentre(),
+      })
     } else if (mode) {
-      choices.push({ label: '供货机构', text: line.supplierName ?? '', openPicker: () => this.pickSupplier() })
+      choices.push({ label: '供货机构', text: line.supplierName ?? '', openPicker: () => this.chooseSupplier() })
     }
     return choices
   }
@@ -184,7 +188,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   /** The supplier, price and typed values that the line had with each earlier delivery mode. */
   private readonly earlierModes = new Map<number, { known: GoodsLine; typed: Readonly<GoodsLine> }>()
 
-  private async pickDeliveryMode(): Promise<void> {
+  private async chooseDeliveryMode(): Promise<void> {
     const mode = await openItemPicker('采集配送模式', deliveryModes, ({ text }) => text, this.chosenDeliveryMode?.text)
     if (mode) this.changeDeliveryMode(mode.value)
   }
@@ -219,7 +223,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     return { supplierId: '', supplierName: '', ...(isHidden && { price: 0 }) }
   }
 
-  private async pickDistributionCentre(): Promise<void> {
+  private async chooseDistributionCentre(): Promise<void> {
     const loadDistributionCentres = () =>
       loadResponseContent<readonly DistributionCentre[]>(
         CENTRES_PATH,
@@ -238,7 +242,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     this.setSupplyingOrganisation({ centreId, centreNo, centreName }, deliveryPrice)
   }
 
-  private async pickSupplier(): Promise<void> {
+  private async chooseSupplier(): Promise<void> {
     const { merchantId: orgId, warehouseId } = this.page.form
     const row = await openDialog(SelectSupplier, {
       type: 'tiaojia',

@@ -1,6 +1,6 @@
 import {
   $http,
-  catchNoResponse,
+  catchNoResponseError,
   getContent,
   isSuccess,
   loadWithSpinner,
@@ -241,7 +241,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     return this.modules.length === 0 ? ['请添加模板内容'] : undefined
   }
   private async loadTemplateIds(): Promise<string[] | undefined> {
-    const reply = await catchNoResponse(successByContent($http.get<{ id: string }[]>('app/print/queryList')))
+    const reply = await catchNoResponseError(successByContent($http.get<{ id: string }[]>('app/print/queryList')))
     return getContent(reply, [])?.map(({ id }) => idToString(id))
   }
   /** Saves the template. The response doesn't contain the id of a new template, so the ids before and after the save are compared. */

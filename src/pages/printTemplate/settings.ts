@@ -33,7 +33,7 @@ export class SettingEdit extends ReactiveObject {
   enterValue({ field }: Row, value: unknown): void {
     this.settingForm[field] = value
   }
-  async pickFieldValue(row: Row): Promise<void> {
+  async chooseFieldValue(row: Row): Promise<void> {
     Object.assign(this.settingForm, await row.openPicker?.(this))
   }
 

@@ -1,5 +1,5 @@
 import type { ListKind } from '@/documents/list/list-kind'
-import { createDateCardRow, createOrganisationCardRow, createQuantityAndAmountCardRow } from '@/lists/card-rows'
+import { createDateCardRow, createOrganisationCardRow, createQuantityAmountCardRow } from '@/lists/card-rows'
 import { createDocumentNumberField, createOrganisationField, createWarehouseField } from '@/select-model/search-fields'
 
 interface StockListOptions {
@@ -22,6 +22,6 @@ export const createStockListDefinition = ({ title, voucherType, labelPrefix }: S
   rows: [
     createOrganisationCardRow(`${labelPrefix}机构`),
     createDateCardRow(`${labelPrefix}日期`),
-    createQuantityAndAmountCardRow(),
+    createQuantityAmountCardRow(),
   ],
 })

@@ -1,7 +1,7 @@
 import type { Check } from '@/documents/editor/document-edit'
 import {
   attachmentsRow,
-  batchMethodRow,
+  batchSelectionMethodRow,
   createDateHeaderRow,
   createEmployeeRow,
   createTextHeaderRow,
@@ -28,7 +28,7 @@ const createStockHeaderRows = (labelPrefix: string, warehouseRows: readonly Head
 export const createStockInHeaderRows = (labelPrefix: string, options?: WarehouseOptions) =>
   createStockHeaderRows(labelPrefix, [createWarehouseRow(`${labelPrefix}仓库`, options)])
 export const createStockOutHeaderRows = (labelPrefix: string) =>
-  createStockHeaderRows(labelPrefix, [createWarehouseRow(`${labelPrefix}仓库`), batchMethodRow])
+  createStockHeaderRows(labelPrefix, [createWarehouseRow(`${labelPrefix}仓库`), batchSelectionMethodRow])
 
 /** The header fields that are required before the user can enter lines. */
 export const stockHeaderChecks: readonly Check[] = [

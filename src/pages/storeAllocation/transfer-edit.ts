@@ -51,7 +51,7 @@ declare module '@/common/voucher' {
  * Returns the part of the line's amount that corresponds to the accepted quantity: half the amount if half the quantity was accepted.
  * Multiplying by the price would be less exact, because the price can be rounded.
  */
-export const calculateAcceptedAmount = ({ count, price, amount }: GoodsLine, acceptedCount: unknown) =>
+export const calculateAmountForAcceptedCount = ({ count, price, amount }: GoodsLine, acceptedCount: unknown) =>
   roundHalfUp(
     $calculate.chu($calculate.cheng(acceptedCount, amount), count) || $calculate.cheng(acceptedCount, price),
     2,
@@ -59,7 +59,7 @@ export const calculateAcceptedAmount = ({ count, price, amount }: GoodsLine, acc
 
 /** Returns the amount that the receiving store pays for a line. If the amount is missing, calculates it from the accepted quantity. */
 export const getAcceptedAmount = (line: GoodsLine) =>
-  toNumber(line.confirmAmount) || calculateAcceptedAmount(line, getAcceptedCount(line))
+  toNumber(line.confirmAmount) || calculateAmountForAcceptedCount(line, getAcceptedCount(line))
 
 /** The search parameters for products that can be transferred between stores. */
 export const transferProductFilters: RequestData = {

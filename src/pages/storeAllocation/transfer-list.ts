@@ -2,9 +2,9 @@ import { type EnumValue, getEnumKey } from '@/common/voucher'
 import { approvedState, unapprovedState, voidState } from '@/documents/list/list-kind'
 import {
   appendNameInBrackets,
-  type CardRow,
   createOrganisationCardRow,
   createTextCardRow,
+  type DocumentCardRow,
   isApproved,
   type Tone,
 } from '@/lists/card-rows'
@@ -49,13 +49,16 @@ export const createSearchFieldsForSender = (receivingWarehouseKey = receivingSid
   createStoreSearchFields(sendingSide, { ...receivingSide, warehouseKey: receivingWarehouseKey })
 
 export const receivingStoreRow = createOrganisationCardRow('调入机构')
-export const sendingStoreRow: CardRow = {
+export const sendingStoreRow: DocumentCardRow = {
   ...receivingStoreRow,
   label: '调出机构',
   text: row => appendNameInBrackets(row.outMerchantName, row.outWarehouseName),
 }
 
-const hideRowIfEmpty = (row: CardRow, key: string): CardRow => ({ ...row, isShown: document => Boolean(document[key]) })
+const hideRowIfEmpty = (row: DocumentCardRow, key: string): DocumentCardRow => ({
+  ...row,
+  isShown: document => Boolean(document[key]),
+})
 
 export const deliveryEditorPath = '/pages/storeAllocation/transfersDeliveryManage/add'
 /** The paths of the editors for deliveries and for their reviews, each with the permission that users need to continue a draft. */
@@ -79,7 +82,7 @@ const progressTones: Record<string, Tone> = {
 }
 
 /** Creates the card row that shows how far the other store has processed an approved document. The server sends the text. */
-export const createProgressRow = (key: 'deliveryState' | 'confirmState'): CardRow => ({
+export const createProgressRow = (key: 'deliveryState' | 'confirmState'): DocumentCardRow => ({
   label: '配送状态',
   isShown: row => isApproved(row) && Boolean(row[key]),
   getColouredWords: ({ [key]: state }) => [

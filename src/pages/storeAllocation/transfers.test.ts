@@ -425,7 +425,7 @@ test('the sender reviews and completes a delivery that was accepted with other q
   const [sent] = page.tableData
   expect([page.getLineColourClass(sent!), page.getProductDetails(sent!)[0]]).toEqual(['differs', '验收2.000'])
   // a line with a quantity of 0 needs no location
-  expect([0, 1].map(count => page.getSidesRequiringLocation({ count }).length)).toEqual([0, 1])
+  expect([0, 1].map(count => page.getWarehousesRequiringLocation({ count }).length)).toEqual([0, 1])
 
   page.editGood(0, { ...page.tableData[0], count: 1, ratio: 24, outStockCount: 47 })
   await page.saveOrder('AUDIT')

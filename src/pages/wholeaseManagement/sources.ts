@@ -2,12 +2,12 @@ import { money } from '@/common/number-format'
 import { NO_DATE_RANGE } from '@/common/time-preset'
 import type { DocumentRow, VoucherHeader } from '@/common/voucher'
 import type { SourceRef } from '@/documents/editor/source-documents'
-import { type CardRow, createTextCardRow } from '@/lists/card-rows'
+import { createTextCardRow, type DocumentCardRow } from '@/lists/card-rows'
 import { openDialog } from '@/platform/dialogs'
 import { SelectDocuments } from '@/select-model'
 import { orderSearch } from '@/select-model/search-fields'
 
-const rows: readonly CardRow[] = [
+const rows: readonly DocumentCardRow[] = [
   createTextCardRow('客户', 'customerName'),
   { label: '单据数量', text: row => money(row.totalCount) },
   { label: '单据金额', text: row => money(row.amount) },
@@ -18,7 +18,7 @@ const rows: readonly CardRow[] = [
  * Lets the user choose from the approved, unused source documents of the header's organisation and customer. If some documents are already
  * chosen, searches all dates, because the picker deselects documents that aren't in the results.
  */
-export function pickUnusedSourceDocuments(
+export function chooseUnusedSourceDocuments(
   { merchantId, customerId }: VoucherHeader,
   voucherType: string,
   options: { many?: boolean; atOnce?: boolean; chosen?: readonly SourceRef[] },

@@ -1,5 +1,5 @@
 import { $calculate } from '@/common/calculate'
-import { amountFormat, countFormat } from '@/common/number-format'
+import { countFormat, formatAmount } from '@/common/number-format'
 import type { DocumentRow } from '@/common/voucher'
 import { createAmountTotal, type ListKind } from '@/documents/list/list-kind'
 import { createTextCardRow } from '@/lists/card-rows'
@@ -55,7 +55,7 @@ export const createWholesaleListDefinition = ({
     createTextCardRow('客户', 'customerName'),
     {
       label: '数量金额',
-      text: (row, kind) => `${countFormat(getCountIncludingGifts(row))} / ${amountFormat(row.amount, kind)}`,
+      text: (row, kind) => `${countFormat(getCountIncludingGifts(row))} / ${formatAmount(row.amount, kind)}`,
       isBold: true,
     },
     createTextCardRow(`${word}日期`, 'orderTime'),

@@ -53,7 +53,7 @@ async function start() {
   searches = false
   phone.calls.length = 0
   vi.resetModules()
-  const [{ installPhoneFunctions: usePhone }, { bluetooth, NoAnswer }, { NotAvailableError }, { overlay }] =
+  const [{ installNativeImplementations: usePhone }, { bluetooth, NoAnswer }, { NotAvailableError }, { overlay }] =
     await Promise.all([import('.'), import('../bluetooth'), import('../not-available'), import('../overlay')])
   usePhone()
   bluetooth.onLinkChange(links)

@@ -13,7 +13,7 @@ import { phoneRuntime } from './runtime'
  * Replaces the browser's functions, for example for Bluetooth and pictures, with those of the phone. Dialling isn't replaced, nor is the
  * camera scanner, because the browser's scanner also works on phones without Google services.
  */
-export function installPhoneFunctions(): void {
+export function installNativeImplementations(): void {
   Object.assign(bluetooth, phoneBluetooth)
   Object.assign(credentials, phoneCredentials)
   Object.assign(pictures, phonePictures)

@@ -17,15 +17,15 @@ const { phoneCredentials } = await import('./credentials')
 
 test('cancelling returns no picture, but missing permissions and unreadable pictures are errors', async () => {
   getPhoto.mockRejectedValueOnce(new Error('User cancelled photos app'))
-  expect(await phonePictures.choose()).toBeUndefined()
+  expect(await phonePictures.takeOrChoosePicture()).toBeUndefined()
   // in percent
   expect(getPhoto.mock.lastCall?.[0].quality).toBeGreaterThan(50)
   getPhoto.mockRejectedValueOnce(new Error('User denied access to camera'))
-  await expect(phonePictures.choose()).rejects.toEqual(new NotAvailableError('无法使用相机'))
+  await expect(phonePictures.takeOrChoosePicture()).rejects.toEqual(new NotAvailableError('无法使用相机'))
   getPhoto.mockRejectedValueOnce(new Error('User denied access to photos'))
-  await expect(phonePictures.choose()).rejects.toEqual(new NotAvailableError('无法访问相册'))
+  await expect(phonePictures.takeOrChoosePicture()).rejects.toEqual(new NotAvailableError('无法访问相册'))
   getPhoto.mockRejectedValueOnce(new Error('Unable to process image'))
-  await expect(phonePictures.choose()).rejects.toThrow('Unable')
+  await expect(phonePictures.takeOrChoosePicture()).rejects.toThrow('Unable')
 })
 
 test('pictures that are chosen together get different names', async () => {

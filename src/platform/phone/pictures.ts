@@ -60,7 +60,7 @@ const takeOrChoosePhoto = (source: CameraSource) =>
   )
 
 export const phonePictures: typeof pictures = {
-  choose: () => takeOrChoosePhoto(CameraSource.Prompt),
+  takeOrChoosePicture: () => takeOrChoosePhoto(CameraSource.Prompt),
   takePhoto: () => takeOrChoosePhoto(CameraSource.Camera),
   async choosePictures(limit) {
     const chosen = await getPhotosUnlessCancelled(() => Camera.pickImages({ ...pictureSettings, limit }))

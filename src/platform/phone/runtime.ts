@@ -14,7 +14,10 @@ const PART_SIZE = 1024 * 1024
 const STALL_TIMEOUT = 60_000
 
 /** Downloads an update in parts, and saves it as a file. Rejects if the download stalls or is incomplete. */
-async function downloadPackage(address: string, onProgress: (loaded: number, total: number) => void): Promise<string> {
+async function downloadAppUpdate(
+  address: string,
+  onProgress: (loaded: number, total: number) => void,
+): Promise<string> {
   const stop = new AbortController()
   let stalled: ReturnType<typeof setTimeout> | undefined
   const restartTimeout = () => {
@@ -66,7 +69,7 @@ async function disconnectPrintersAndExit(): Promise<void> {
 /** Android apps can install their own updates. Other phones get them from their app store. */
 const androidRuntime: Partial<Runtime> = {
   installedVersion: async () => (await App.getInfo()).version,
-  downloadPackage,
+  downloadPackage: downloadAppUpdate,
   installPackage: file => PackageInstaller.install({ file }),
   quit: () => void disconnectPrintersAndExit(),
 }

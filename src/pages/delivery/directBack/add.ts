@@ -1,5 +1,5 @@
 import {
-  batchMethodRow,
+  batchSelectionMethodRow,
   createDateHeaderRow,
   createEmployeeRow,
   createTextHeaderRow,
@@ -37,7 +37,7 @@ export default class DirectReturn extends DirectEdit {
     this.organisationAndWarehouseRows.centreWarehouse,
     this.organisationAndWarehouseRows.store,
     this.organisationAndWarehouseRows.storeWarehouse,
-    batchMethodRow,
+    batchSelectionMethodRow,
     createDateHeaderRow('配送日期'),
     createEmployeeRow({ type: 'DELIVERY', hasCentre: true }),
     createTextHeaderRow('取货信息', 'deliverer'),
@@ -47,9 +47,9 @@ export default class DirectReturn extends DirectEdit {
    * The server suggests a location in the distribution centre's warehouse, and sends it in the `out…` fields of a line. The location that
    * the user chooses must be saved in the `centre…` fields.
    */
-  protected override getLocationSides() {
+  protected override getLocationWarehouses() {
     return super
-      .getLocationSides()
+      .getLocationWarehouses()
       .map(side => (side.title ? { ...side, title: 'out' as const, saveTitle: side.title } : side))
   }
 }

@@ -1,6 +1,6 @@
 import type { LineWarehouse } from '@/common/voucher'
 import {
-  batchMethodRow,
+  batchSelectionMethodRow,
   costsRow,
   createDateHeaderRow,
   createEmployeeRow,
@@ -39,7 +39,7 @@ export default class DirectDelivery extends DirectEdit {
   readonly headerRows = [
     this.organisationAndWarehouseRows.centre,
     this.organisationAndWarehouseRows.centreWarehouse,
-    batchMethodRow,
+    batchSelectionMethodRow,
     this.organisationAndWarehouseRows.store,
     this.organisationAndWarehouseRows.storeWarehouse,
     createDateHeaderRow('配送日期'),

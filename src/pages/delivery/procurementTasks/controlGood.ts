@@ -50,7 +50,7 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     line.grossWeight = toNumber(line.grossWeight) || this.defaultQuantityPerContainer
     line.tareWeight ||= 0
     if (isMissing(line.totalGrossWeight)) this.calculateTotalWeights()
-    this.setExpectedPurchasePrice()
+    this.copyExpectedPriceFromLine()
     // calculate the price of a container from the expected price of one piece
     if (!toNumber(line.unitPrice) && toNumber(line.price)) {
       this.setRoundedValue('unitPrice', $calculate.cheng(line.price, line.purchaseRatio), this.decimals)
@@ -106,26 +106,26 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
       text: `${money(adviceCount)}${unit}`,
     }
     const supplier = { label: '供应商', text: supplierName ?? '', placeholder: '请选择供应商' }
-    const container = { label: '采购容器', text: purchaseUnit, openPicker: () => this.pickContainer() }
-    const storeRemark = (text: string) => {
+    const container = { label: '采购容器', text: purchaseUnit, openPicker: () => this.chooseContainer() }
+    const setRemark = (text: string) => {
       this.goodMsg.remark = text
     }
     return [
       ...(this.isAddingLine ? [] : [advice]),
-      { ...supplier, openPicker: () => this.pickSupplier() },
+      { ...supplier, openPicker: () => this.chooseSupplier() },
       ...(isWeighed(this.goodMsg) ? [container] : []),
-      { label: '备注', text: remark, placeholder: '请输入备注', storeText: storeRemark, isBelowNumbers: true },
+      { label: '备注', text: remark, placeholder: '请输入备注', setText: setRemark, isBelowNumbers: true },
     ]
   }
 
-  private async pickSupplier(): Promise<void> {
+  private async chooseSupplier(): Promise<void> {
     const { merchantId: orgId, warehouseId } = this.page.form
     const row = await openDialog(SelectGoodsSupplier, { goodsId: this.goodMsg.goodsItemId, warehouseId, orgId })
     if (row) Object.assign(this.goodMsg, { supplierId: row.supplierId, supplierName: row.supplierName })
   }
 
   /** Lets the user choose a container. The tare is its empty weight, converted from kilograms to the product's own unit. */
-  private async pickContainer(): Promise<void> {
+  private async chooseContainer(): Promise<void> {
     const container = await openDialog(SelectContainer, {})
     if (!container) return
     const each = getKilogramsPerUnit(this.goodMsg.unit)

@@ -2,7 +2,7 @@ import { shallowReactive } from 'vue'
 import { getUserInfo } from '@/common/session'
 import { type EnumValue, getEnumKey } from '@/common/voucher'
 import { editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
-import { type CardRow, createOrganisationCardRow, createTextCardRow, type Tone } from '@/lists/card-rows'
+import { createOrganisationCardRow, createTextCardRow, type DocumentCardRow, type Tone } from '@/lists/card-rows'
 import type { Option } from '@/select-model'
 import {
   createDocumentNumberField,
@@ -14,7 +14,7 @@ import {
 const purchaseStates = shallowReactive<Option[]>([])
 
 /** The state of the purchase. Its text comes from the server. */
-const purchaseStateRow: CardRow = {
+const purchaseStateRow: DocumentCardRow = {
   label: '采购状态',
   isBadge: true,
   getColouredWords({ handleState }) {

@@ -1,5 +1,5 @@
 import { $calculate } from '@/common/calculate'
-import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/number-format'
+import { countFormat, formatAmount, priceFormat, toNumber } from '@/common/number-format'
 import { type GoodsLine, getEnumKey, type LineOperation, type VoucherHeader } from '@/common/voucher'
 import { purchaseFilters } from '@/documents/editor/purchase-edit'
 import type { EditorEvent } from '@/documents/editor/voucher-protocol'
@@ -148,7 +148,7 @@ export class PurchaseTask extends DocumentTask {
         { label: weighed ? '建议重量' : '建议数量', text: countFormat(line.adviceCount) },
         { label: weighed ? '采购净重' : '采购数量', text: countFormat(getBoughtQuantity(line)) },
         { label: '采购单价', text: priceFormat(line.price, kind) },
-        { label: '采购金额', text: amountFormat(line.amount, kind) },
+        { label: '采购金额', text: formatAmount(line.amount, kind) },
       ],
       tint: getProgressTint(getBoughtQuantity(line), line.adviceCount),
       remove: !this.readonly && this.settingForm.purchaseTaskDelGoods ? () => this.deleteOne(line) : undefined,
@@ -160,10 +160,10 @@ export class PurchaseTask extends DocumentTask {
 
   // ---- products ----
 
-  override async processRow(line: GoodsLine, isScanned = false) {
+  override async openOrCompleteRow(line: GoodsLine, isScanned = false) {
     // the user may not know that the work has to be started or resumed first: show its state
     if (!this.handling.canWorkOnTask && !this.show) toast(this.form.handleStateText)
-    await super.processRow(line, isScanned)
+    await super.openOrCompleteRow(line, isScanned)
   }
 
   /**
@@ -177,10 +177,10 @@ export class PurchaseTask extends DocumentTask {
     if (line && isChanging) void this.codeQueue.addCode(code)
     else if (line && open) void this.scanGoods(code)
     else if (line) {
-      // The work hasn't started or is already finished, so `processRow` shows this state instead of opening the line. If the user types a
+      // The work hasn't started or is already finished, so `openOrCompleteRow` shows this state instead of opening the line. If the user types a
       // quantity next, it belongs to this code, so don't search for it: tell the user that neither the code nor the quantity was entered.
       markAsNotFoundIfScanned(code)
-      void this.processRow(line)
+      void this.openOrCompleteRow(line)
     }
     return line !== undefined
   }
@@ -211,13 +211,13 @@ export class PurchaseTask extends DocumentTask {
   }
   /** If the task already contains the product, opens its line on top of the picker, and keeps the picker open. */
   override async canAddFromPicker(item: GoodsLine) {
-    const operation = this.chooseLineForPickedProduct(item)
+    const operation = this.createOperationForChosenProduct(item)
     if (operation.index >= 0) await this.toControl(operation)
     return operation.index < 0
   }
   override async getScanGoods(code: string) {
     const existingLine = this.tableData.find(line => hasCode(line, code))
-    if (existingLine) await this.processRow(existingLine, this.codeQueue.isCurrentCodeScanned)
+    if (existingLine) await this.openOrCompleteRow(existingLine, this.codeQueue.isCurrentCodeScanned)
     else if (this.canAddProducts) await super.getScanGoods(code)
   }
 

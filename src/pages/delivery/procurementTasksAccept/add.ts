@@ -1,6 +1,6 @@
 import { $calculate } from '@/common/calculate'
 import { loadResponseContent, successByContent } from '@/common/http'
-import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/number-format'
+import { countFormat, formatAmount, priceFormat, toNumber } from '@/common/number-format'
 import {
   type DocumentAction,
   type GoodsLine,
@@ -30,7 +30,7 @@ import { calculateUnitPrice } from '@/rules/amounts'
 import { isWeighed } from '@/rules/weights'
 import { getDefaultQuantityPerContainer } from '../container-popup'
 import { AcceptedLinePopup, getPricePaidPerContainer } from './controlGood'
-import { parsePurchaseTasks, pickPurchaseTasks } from './tasks'
+import { choosePurchaseTasks, parsePurchaseTasks } from './tasks'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
@@ -71,8 +71,8 @@ const tasksRow = createSourceDocumentsRow({
   field: 'purchaseTaskVouchers',
   getSources: ({ purchaseTaskVouchers }) => parsePurchaseTasks(purchaseTaskVouchers),
   isEnabled: page => !page.selectId,
-  chooseSources: ({ form }) => pickPurchaseTasks(form, parsePurchaseTasks(form.purchaseTaskVouchers)),
-  async loadFromSources(tasks, { tableData }): Promise<DocumentChange | undefined> {
+  chooseSourceDocuments: ({ form }) => choosePurchaseTasks(form, parsePurchaseTasks(form.purchaseTaskVouchers)),
+  async loadContentFromSourceDocuments(tasks, { tableData }): Promise<DocumentChange | undefined> {
     const [first] = tasks
     const { merchantId, merchantName } = first
     const query = { orgId: merchantId, voucherIds: tasks.map(({ id }) => id).join(',') }
@@ -188,12 +188,12 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
   override getColumnTexts({ confirmUnitCount, confirmUnitPrice, confirmAmount }: GoodsLine) {
     const kind = this.priceKind()
     const acceptedText = `验收:${countFormat(confirmUnitCount)}`
-    return [acceptedText, priceFormat(confirmUnitPrice, kind), amountFormat(confirmAmount, kind)] as const
+    return [acceptedText, priceFormat(confirmUnitPrice, kind), formatAmount(confirmAmount, kind)] as const
   }
   override getExtraColumnTexts({ count, purchaseUnit, price, amount }: GoodsLine) {
     const kind = this.priceKind()
     const boughtText = `采购:${countFormat(count)} ${purchaseUnit || ''}`
-    return [[boughtText, priceFormat(price, kind), amountFormat(amount, kind)]] as const
+    return [[boughtText, priceFormat(price, kind), formatAmount(amount, kind)]] as const
   }
   override getLineColourClass(line: GoodsLine) {
     return hasAcceptedQuantity(line) ? '' : 'missing'

@@ -66,7 +66,7 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     if (!toNumber(line.confirmPurchaseRatio))
       line.confirmPurchaseRatio = toNumber(line.purchaseRatio) || this.quantityPerContainer
     if (isMissing(line.confirmTotalGrossWeight)) this.calculateTotalWeights()
-    if (!toNumber(line.confirmUnitCount)) this.setExpectedPurchasePrice()
+    if (!toNumber(line.confirmUnitCount)) this.copyExpectedPriceFromLine()
     // calculate a missing container price, if it is already known how much the container holds
     if (!toNumber(line.confirmUnitPrice)) this.calculateContainerPrice()
   }

@@ -2,10 +2,10 @@ import { shallowReactive } from 'vue'
 import { approvedState, inReviewState, type ListKind, unapprovedState } from '@/documents/list/list-kind'
 import {
   approverRow,
-  type CardRow,
   createOrganisationCardRow,
-  createQuantityAndAmountCardRow,
+  createQuantityAmountCardRow,
   creatorRow,
+  type DocumentCardRow,
 } from '@/lists/card-rows'
 import type { Option } from '@/select-model'
 import {
@@ -19,7 +19,7 @@ import { parsePurchaseTasks } from './tasks'
 const states = shallowReactive<Option[]>([])
 
 /** Shows the number of the purchase task. If there are several tasks, shows only the first number, in colour. */
-const taskRow: CardRow = {
+const taskRow: DocumentCardRow = {
   label: '任务单号',
   text({ purchaseTaskVouchers }) {
     const tasks = parsePurchaseTasks(purchaseTaskVouchers)
@@ -48,8 +48,8 @@ export default {
   rows: [
     taskRow,
     createOrganisationCardRow('采购门店'),
-    createQuantityAndAmountCardRow('采购数量金额'),
-    createQuantityAndAmountCardRow('验收数量金额', 'confirmCount', 'confirmAmount'),
+    createQuantityAmountCardRow('采购数量金额'),
+    createQuantityAmountCardRow('验收数量金额', 'confirmCount', 'confirmAmount'),
     creatorRow,
     { ...approverRow, isShown: ({ checkName }) => Boolean(checkName) },
   ],

@@ -1,4 +1,4 @@
-import { amountFormat, money } from '@/common/number-format'
+import { formatAmount, money } from '@/common/number-format'
 import type { VoucherHeader } from '@/common/voucher'
 import { createOrganisationSearchFields, type SourceRef } from '@/documents/editor/source-documents'
 import { createTextCardRow } from '@/lists/card-rows'
@@ -14,7 +14,7 @@ export function parsePurchaseTasks(text: unknown): SourceRef[] {
 }
 
 /** Lets the user choose purchase tasks that aren't accepted yet. All of them must belong to the same warehouse. */
-export function pickPurchaseTasks(header: VoucherHeader, chosen: readonly SourceRef[]) {
+export function choosePurchaseTasks(header: VoucherHeader, chosen: readonly SourceRef[]) {
   const { merchantId, warehouseId, locationManage } = header
   const warehouseSearch = createOrganisationSearchFields(header, '订货', 'merchant', true)
   return openDialog(SelectDocuments, {
@@ -27,7 +27,7 @@ export function pickPurchaseTasks(header: VoucherHeader, chosen: readonly Source
       createTextCardRow('组织机构', 'merchantName'),
       createTextCardRow('仓库', 'warehouseName'),
       { label: '单据数量', text: ({ count }) => money(count) },
-      { label: '单据金额', text: ({ amount }, kind) => amountFormat(amount, kind) },
+      { label: '单据金额', text: ({ amount }, kind) => formatAmount(amount, kind) },
       { label: '制单', text: ({ operatorName = '', operatorTime = '' }) => `${operatorName}( ${operatorTime} )` },
     ],
     // the header only contains the ids and document numbers of the chosen tasks. Add the organisation and the warehouse of the header to

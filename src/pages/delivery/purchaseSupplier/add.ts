@@ -14,7 +14,7 @@ import {
 import {
   centreRole,
   createOrganisationRow,
-  createStoreRole,
+  createStoreRoleInDocument,
   createWarehouseRow,
   type OrganisationRole,
   warehouseFields,
@@ -45,12 +45,12 @@ declare module '@/common/voucher' {
 
 /** The role of the organisation that the centre orders for: a store, or another organisation that the centre supplies. */
 const orderingOrganisation: OrganisationRole = {
-  ...createStoreRole('订货机构'),
+  ...createStoreRoleInDocument('订货机构'),
   getPickerProps: ({ centreId }) => ({ superiorOrg: 2, centreId }),
 }
 
 /** Returns an object with the amount that the centre will charge for the line, or an empty object if the product has no delivery price. */
-function calculateDeliveryAmount(line: GoodsLine, loadedLine: GoodsLine = {}): Partial<GoodsLine> {
+function calculateAmountChargedByCentre(line: GoodsLine, loadedLine: GoodsLine = {}): Partial<GoodsLine> {
   if (isMissing(line.deliveryPrice)) return {}
   return { deliveryAmount: roundToCents(calculateEditedAmount(line, loadedLine, DELIVERY_AMOUNT_FIELDS)) }
 }
@@ -69,7 +69,7 @@ function replaceLinePrice(line: GoodsLine, priceBasis: string): GoodsLine {
   if (!basisPrice) return line
   const price = calculateUnitPrice(basisPrice, 1, basisPrice < 1 ? 4 : 2)
   const amounts = toNumber(line.count)
-    ? { amount: calculateAmount(line.count, price), ...calculateDeliveryAmount(line) }
+    ? { amount: calculateAmount(line.count, price), ...calculateAmountChargedByCentre(line) }
     : {}
   return { ...line, price, priceType: priceBasisNumbers[priceBasis], ...amounts }
 }
@@ -193,6 +193,6 @@ class SupplierOrderPopup extends PurchaseLinePopup<SupplierOrder> {
   override correctLineValues() {
     super.correctLineValues()
     const { goodMsg: line, originalLine } = this
-    Object.assign(line, { price: toNumber(line.price), ...calculateDeliveryAmount(line, originalLine) })
+    Object.assign(line, { price: toNumber(line.price), ...calculateAmountChargedByCentre(line, originalLine) })
   }
 }

@@ -1,7 +1,7 @@
 import { createAmountTotal, createCountTotal, type ListKind } from '@/documents/list/list-kind'
 import {
   createOrganisationCardRow,
-  createQuantityAndAmountCardRow,
+  createQuantityAmountCardRow,
   createReceiptStateCardRow,
   supplierRow,
 } from '@/lists/card-rows'
@@ -32,7 +32,7 @@ export default {
   rows: [
     supplierRow,
     createOrganisationCardRow('订货机构'),
-    createQuantityAndAmountCardRow(),
+    createQuantityAmountCardRow(),
     createReceiptStateCardRow('danger'),
   ],
 } satisfies ListKind

@@ -8,7 +8,7 @@ import { CodeQueue } from '@/documents/goods/code-queue'
 import { confirmLocation } from '@/documents/goods/confirm-location'
 import type { LineOwner } from '@/documents/goods/line-popup'
 import {
-  countLinesForValues,
+  countTextLines,
   filterRows,
   getProgressTint,
   type RowDescription,
@@ -23,7 +23,7 @@ import { markAsNotFoundIfScanned } from '@/platform/scans'
 import { reportUnknownCode } from '@/platform/unknown-codes'
 import { removeBatch } from '@/rules/batches'
 import { findBestMatchIndex, hasCode } from '@/rules/best-match'
-import { canProductsChangeLocation } from '@/rules/locations'
+import { hasChangingLocations } from '@/rules/locations'
 import { getQuantityLabel, isWeighed } from '@/rules/weights'
 import { PickPopup } from './pick-popup'
 import {
@@ -81,7 +81,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
         line,
       ]),
     )
-    this.valueLineCount = Math.max(1, ...[...kinds.values()].map(line => countLinesForValues(this.getLineValues(line))))
+    this.valueLineCount = Math.max(1, ...[...kinds.values()].map(line => countTextLines(this.getLineValues(line))))
   }
 
   private get isForOneStore(): boolean {
@@ -168,7 +168,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   // ---- finding a line ----
 
   /** Opens a line that the user has tapped or scanned. */
-  async processRow(line: PickLine, isScanned = false): Promise<void> {
+  async openOrCompleteRow(line: PickLine, isScanned = false): Promise<void> {
     const { handling, show, form } = this.task
     // the user may not know that the work has to be started or resumed first: show its state
     if (!handling.canWorkOnTask && !show) toast(form.handleStateText)
@@ -196,7 +196,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   private readonly codeQueue = new CodeQueue(async code => {
     if (this.task.openedRow !== this || !this.task.handling.canWorkOnTask) return false
     const line = this.lines[findBestMatchIndex(this.lines, code)]
-    if (line) await this.processRow(line, this.codeQueue.isCurrentCodeScanned)
+    if (line) await this.openOrCompleteRow(line, this.codeQueue.isCurrentCodeScanned)
     else this.codeQueue.reportFailure('未查询到商品', code)
     return true
   })
@@ -237,9 +237,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
 
   private get requiredLocations() {
     const { warehouseId, locationManage } = this.task.form
-    return canProductsChangeLocation(locationManage)
-      ? [{ label: '', title: '' as const, warehouseId, locationManage }]
-      : []
+    return hasChangingLocations(locationManage) ? [{ label: '', title: '' as const, warehouseId, locationManage }] : []
   }
 
   /** If a response was lost, reloads the lines. Returns false if that fails. */
@@ -295,7 +293,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     )
     if (isSuccess(reply)) {
       this.lines = this.lines.map((other, at) => (at === index ? stored : other))
-      this.valueLineCount = Math.max(this.valueLineCount, countLinesForValues(this.getLineValues(stored)))
+      this.valueLineCount = Math.max(this.valueLineCount, countTextLines(this.getLineValues(stored)))
       return true
     }
     const isRejected = isFailure(reply)

@@ -1,4 +1,4 @@
-import { $calculate, roundToFixed } from '@/common/calculate'
+import { $calculate, roundLikeToFixed } from '@/common/calculate'
 import { idToString } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
@@ -96,11 +96,11 @@ export function calculateMissingWeights(line: PickLine): Partial<PickLine> {
  */
 export function calculatePickTotals(line: PickLine): Partial<PickLine> {
   const { unitCount, unit, purchaseUnit, purchaseRatio, grossWeight, tareWeight } = line
-  const multiplyByCount = (value: unknown) => roundToFixed($calculate.cheng(value, unitCount), 4)
+  const multiplyByCount = (value: unknown) => roundLikeToFixed($calculate.cheng(value, unitCount), 4)
   if (!isWeighed(line)) return { totalCount: multiplyByCount(purchaseRatio) }
   if (!hasGrossWeightAndTare(line)) {
     const ratio = $calculate.chu(getKilogramsPerUnit(unit), getKilogramsPerUnit(purchaseUnit))
-    return { purchaseRatio: ratio, totalCount: roundToFixed($calculate.chu(unitCount, ratio), 4) }
+    return { purchaseRatio: ratio, totalCount: roundLikeToFixed($calculate.chu(unitCount, ratio), 4) }
   }
   const net = $calculate.jian(grossWeight, tareWeight)
   return {

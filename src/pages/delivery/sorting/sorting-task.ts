@@ -138,7 +138,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     this.form = flattenEnums(header)
     // The user can change on this screen whether they or the server choose the batches. This choice isn't saved on the server, so keep it
     // when the task is loaded again.
-    Object.assign(this.form, this.batches.getBatchMethodFields(batchOut))
+    Object.assign(this.form, this.batches.getBatchSelectionFields(batchOut))
     this.tableData = getRowsFromReply({ voucher }, this.summaryMethod) ?? []
     void this.handling.reportWorkStart()
   }
@@ -188,8 +188,8 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     }
     const batchMethod: HeaderInfo = {
       label: '出库方式',
-      text: this.batches.batchMethodName ?? '',
-      openPicker: () => this.chooseStockBatchMethod(),
+      text: this.batches.batchSelectionMethodName ?? '',
+      openPicker: () => this.chooseBatchSelectionMethod(),
     }
     return this.settingForm.settingBatchOut === 'XZ' ? [method, batchMethod] : [method]
   }
@@ -206,10 +206,10 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     const option = await openDialog(SelectCustomer, { title: '分拣方式', valueList: methods, chosen })
     if (option && (await this.reloadRows(option.key as SummaryMethod))) this.search = ''
   }
-  private async chooseStockBatchMethod(): Promise<void> {
-    const { batchMethodName: methodName } = this.batches
+  private async chooseBatchSelectionMethod(): Promise<void> {
+    const { batchSelectionMethodName: methodName } = this.batches
     const option = await openDialog(SelectCustomer, { title: '出库方式', valueList: batchMethods, chosen: methodName })
-    if (option) Object.assign(this.form, this.batches.getBatchMethodFields(option.value))
+    if (option) Object.assign(this.form, this.batches.getBatchSelectionFields(option.value))
   }
 
   // ---- the rows ----
@@ -231,7 +231,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
   }
   private readonly codeQueue = new CodeQueue(async code => {
     const row = this.findProductRow(code)
-    if (row && !this.isScreenClosed && !this.openedRow) await this.processRow(row)
+    if (row && !this.isScreenClosed && !this.openedRow) await this.openOrCompleteRow(row)
     // return false if this product isn't open now: the queue then stops, and reports this code and the waiting ones as not entered
     return row !== undefined && this.openedRow?.row.no === row.no
   })
@@ -262,7 +262,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     }
   }
 
-  async processRow(row: PickRow): Promise<void> {
+  async openOrCompleteRow(row: PickRow): Promise<void> {
     const current = await this.reloadRowIfOutdated(row)
     if (current && !this.isScreenClosed) this.openedRow = new PickList(this, current)
   }

@@ -117,13 +117,13 @@ async function openTask(voucher: object = {}, query: Record<string, string> = {}
 }
 
 async function openRow(page: SortingTask, at = 0): Promise<PickList> {
-  await page.processRow(page.rows[at]!)
+  await page.openOrCompleteRow(page.rows[at]!)
   return page.openedRow!
 }
 
 /** Taps a line, and returns its popup. */
 async function openLine(list: PickList, at = 0): Promise<PickPopup> {
-  void list.processRow(list.rows[at]!)
+  void list.openOrCompleteRow(list.rows[at]!)
   const popup = (await waitForDialog(ControlGood)).props.popup as PickPopup
   popup.setInitialValues()
   return popup
@@ -147,7 +147,7 @@ test('opening a task starts the work; if the task is only viewed, the work does 
     const viewed = await openTask({ handleState }, { show: '1' })
     await viewed.handling.chooseTaskState()
     const list = await openRow(viewed)
-    await list.processRow(list.rows[0]!)
+    await list.openOrCompleteRow(list.rows[0]!)
     viewed.summaryMethod = 'BRANCH'
     expect([list.handleCode('100001'), dialogs.length, viewed.form.handleState]).toEqual([false, 0, handleState])
   }
@@ -318,10 +318,10 @@ test('another batch method changes the open popup; if the warehouse has changing
   const popup = await openLine(list)
   const labels = () => popup.getChoiceFields().map(({ label }) => label)
   expect(labels()).not.toContain('批次号')
-  Object.assign(page.form, page.batches.getBatchMethodFields('BO'))
+  Object.assign(page.form, page.batches.getBatchSelectionFields('BO'))
   expect(labels()).toContain('批次号')
   Object.assign(popup.goodMsg, { batchId: '9', batchNo: 'PC9', productTime: '2026-01-01' })
-  Object.assign(page.form, page.batches.getBatchMethodFields('CK'))
+  Object.assign(page.form, page.batches.getBatchSelectionFields('CK'))
 
   await typeIntoField(popup, 'unitCount', '2')
   const away = pressEnter(popup)
@@ -402,7 +402,7 @@ test('the search text filters the rows, and the exact code of a product opens it
     reply: { content: { voucher: { goodsDetails: null } } },
     merge: true,
   })
-  await page.processRow(goods!)
+  await page.openOrCompleteRow(goods!)
   await page.goBack()
   expect([overlay.toast, page.rows.length]).toEqual(['加载失败', 2])
   expect([page.rows.length, page.handleCode('nothing'), page.handleCode('100128')]).toEqual([2, false, true])
@@ -426,7 +426,7 @@ test('an incomplete task can be finished, and resumed later', async () => {
   // the response is lost, so the new state comes from loading the task again
   await desk.sendCommand('on', { path: 'finishPicking', drop: true })
   expect(await move('FINISH')).toEqual(['是否确认分拣成功?', true, '分拣完成'])
-  Object.assign(page.form, page.batches.getBatchMethodFields('BO'))
+  Object.assign(page.form, page.batches.getBatchSelectionFields('BO'))
   await desk.sendCommand('on', { path: 'startPicking', reply: { status: 5000, success: false, message: '已在出库' } })
   expect(await move('PICKING')).toEqual(['是否确认开始分拣?', false, '分拣完成'])
   expect([overlay.toast, page.form.batchOutText]).toEqual(['已在出库', '按指定批次自由选择'])

@@ -3,7 +3,12 @@ import { countFormat } from '@/common/number-format'
 import { getUserInfo } from '@/common/session'
 import { getEnumKey } from '@/common/voucher'
 import { editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
-import { type CardRow, createOrganisationCardRow, createTextCardRow, createWordCardRow } from '@/lists/card-rows'
+import {
+  createOrganisationCardRow,
+  createTextCardRow,
+  createWordCardRow,
+  type DocumentCardRow,
+} from '@/lists/card-rows'
 import type { Option } from '@/select-model'
 import {
   createDocumentNumberField,
@@ -15,7 +20,7 @@ import { pickingStateWords } from '../picking-progress'
 
 const pickStates = shallowReactive<Option[]>([])
 
-const sourceRow: CardRow = {
+const sourceRow: DocumentCardRow = {
   label: '任务来源',
   text: ({ summaryVoucherNo, applyVoucherNo }) =>
     [summaryVoucherNo && `要货汇总单（${summaryVoucherNo}）`, applyVoucherNo && `要货单（${applyVoucherNo}）`]

@@ -1,5 +1,5 @@
 import { DateHelper, type DateValue } from '@/common/date-helper'
-import { amountFormat, formatExactPrice, formatTwoToFourDecimals, HIDDEN_PRICE, toNumber } from '@/common/number-format'
+import { formatAmount, formatExactPrice, formatTwoToFourDecimals, HIDDEN_PRICE, toNumber } from '@/common/number-format'
 import { isPriceHidden, type PriceKind } from '@/common/session'
 import { type EnumValue, getEnumKey } from '@/common/voucher'
 import { deliveryModes } from '@/rules/delivery-mode'
@@ -38,33 +38,41 @@ export interface DetailTab {
 
 export const getEnumText = (enumValue: unknown) => (enumValue as EnumValue | undefined)?.text || '--'
 
-const createTextInfo = (label: string, field: string): Info => ({ label, text: row => row[field] })
-const createFullWidthInfo = (label: string, field: string): Info => ({ ...createTextInfo(label, field), wide: true })
-const createQuantityInfo = (label: string, field: string): Info => ({
+const createLabelledText = (label: string, field: string): Info => ({ label, text: row => row[field] })
+const createFullWidthLabelledText = (label: string, field: string): Info => ({
+  ...createLabelledText(label, field),
+  wide: true,
+})
+const createLabelledQuantity = (label: string, field: string): Info => ({
   label,
   text: row => formatTwoToFourDecimals(row[field]),
 })
-const createAmountInfo = (label: string, field: string, kind: PriceKind): Info => ({
+const createLabelledAmount = (label: string, field: string, kind: PriceKind): Info => ({
   label,
-  text: row => amountFormat(row[field], kind),
+  text: row => formatAmount(row[field], kind),
 })
-const createPriceInfo = (label: string, field: string, kind: PriceKind | null = null): Info => ({
+const createLabelledPrice = (label: string, field: string, kind: PriceKind | null = null): Info => ({
   label,
   text: row => formatExactPrice(row[field], kind),
 })
-const createYesNoInfo = (label: string, field: string): Info => ({ label, isTrue: row => row[field] === true })
-const createYesNoInfos = (labels: Record<string, string>) =>
-  Object.entries(labels).map(([field, label]) => createYesNoInfo(label, field))
+const createLabelledYesNoValue = (label: string, field: string): Info => ({ label, isTrue: row => row[field] === true })
+const createLabelledYesNoValues = (labels: Record<string, string>) =>
+  Object.entries(labels).map(([field, label]) => createLabelledYesNoValue(label, field))
 /** Creates the facts for the three levels of a price. `firstSuffix` is the end of the field name for level 1: "1" or an empty string. */
-const createPriceLevelInfos = (label: string, field: string, kind?: PriceKind, firstSuffix = '1') =>
-  [firstSuffix, '2', '3'].map((suffix, index) => createPriceInfo(`${label}${index + 1}`, field + suffix, kind))
-const createTwoFieldInfo = (label: string, firstField: string, secondField: string, separator: string): Info => ({
+const createLabelledPriceLevels = (label: string, field: string, kind?: PriceKind, firstSuffix = '1') =>
+  [firstSuffix, '2', '3'].map((suffix, index) => createLabelledPrice(`${label}${index + 1}`, field + suffix, kind))
+const createLabelledTextFromFields = (
+  label: string,
+  firstField: string,
+  secondField: string,
+  separator: string,
+): Info => ({
   label,
   text: row => `${row[firstField] ?? ''}${separator}${row[secondField] ?? ''}`,
 })
 
 export const goodsFlags = [
-  createYesNoInfos({
+  createLabelledYesNoValues({
     hasFresh: '生鲜',
     hasVipPrice: '会员',
     hasDeposit: '寄存',
@@ -72,7 +80,13 @@ export const goodsFlags = [
     hasUpdatePrice: '改价',
     hasRound: '凑增',
   }),
-  createYesNoInfos({ hasDiscount: '折扣', hasPoint: '积分', season: '议价', hasNissin: '日清', hasSkin: '去皮' }),
+  createLabelledYesNoValues({
+    hasDiscount: '折扣',
+    hasPoint: '积分',
+    season: '议价',
+    hasNissin: '日清',
+    hasSkin: '去皮',
+  }),
 ]
 
 const modes = [...deliveryModes, { value: 3, text: '配送+自采' }]
@@ -81,35 +95,35 @@ const organisationSections: readonly InfoSection[] = [
   {
     title: '机构属性',
     facts: [
-      createFullWidthInfo('供应商', 'supplierName'),
+      createFullWidthLabelledText('供应商', 'supplierName'),
       { label: '经销方式', text: row => getEnumText(row.sellWay) },
       {
         label: '配送模式',
         text: row => modes.find(({ value }) => value === toNumber(row.deliveryMode))?.text,
       },
-      createPriceInfo('进货价', 'purchasePrice', 'PURCHASE_PRICE'),
-      createPriceInfo('零售价', 'price'),
-      createPriceInfo('最低售价', 'lowestPrice'),
-      createPriceInfo('商城价', 'wxPrice'),
-      ...createPriceLevelInfos('会员价', 'vipPrice', undefined, ''),
-      ...createPriceLevelInfos('阶梯价', 'ladderPrice'),
-      ...createPriceLevelInfos('配送价', 'deliveryPrice', 'DELIVERY_PRICE'),
+      createLabelledPrice('进货价', 'purchasePrice', 'PURCHASE_PRICE'),
+      createLabelledPrice('零售价', 'price'),
+      createLabelledPrice('最低售价', 'lowestPrice'),
+      createLabelledPrice('商城价', 'wxPrice'),
+      ...createLabelledPriceLevels('会员价', 'vipPrice', undefined, ''),
+      ...createLabelledPriceLevels('阶梯价', 'ladderPrice'),
+      ...createLabelledPriceLevels('配送价', 'deliveryPrice', 'DELIVERY_PRICE'),
     ],
   },
   {
     title: '机构商品购买所需积分',
     facts: ['vipPoint', 'vipPoint2', 'vipPoint3'].map((field, index) =>
-      createTextInfo(`会员价${index + 1}兑换`, field),
+      createLabelledText(`会员价${index + 1}兑换`, field),
     ),
   },
   {
     title: '机构商品属性',
     facts: [
       { label: '商品状态', text: row => goodsStates.find(({ key }) => key === getEnumKey(row.state))?.text },
-      createYesNoInfo('管理库存', 'hasManageStock'),
-      createTextInfo('最低库存', 'minStock'),
-      createTextInfo('最高库存', 'maxStock'),
-      ...createYesNoInfos({
+      createLabelledYesNoValue('管理库存', 'hasManageStock'),
+      createLabelledText('最低库存', 'minStock'),
+      createLabelledText('最高库存', 'maxStock'),
+      ...createLabelledYesNoValues({
         hasPromotion: '启用促销',
         hasChangePrice: '前台改价',
         allowUpdatePrice: '调整零售价',
@@ -120,13 +134,16 @@ const organisationSections: readonly InfoSection[] = [
   {
     title: '日销统计',
     facts: [
-      createYesNoInfo('日销统计', 'daySaleSummary'),
-      createTextInfo('统计天数', 'saleDay'),
-      createTwoFieldInfo('安全销售天数', 'minSaleDay', 'maxSaleDay', ' / '),
-      createTwoFieldInfo('安全库存数', 'minSafeStock', 'maxSafeStock', ' / '),
+      createLabelledYesNoValue('日销统计', 'daySaleSummary'),
+      createLabelledText('统计天数', 'saleDay'),
+      createLabelledTextFromFields('安全销售天数', 'minSaleDay', 'maxSaleDay', ' / '),
+      createLabelledTextFromFields('安全库存数', 'minSafeStock', 'maxSafeStock', ' / '),
     ],
   },
-  { title: '滞销统计', facts: [createYesNoInfo('滞销统计', 'zeroSale'), createTextInfo('统计天数', 'zeroDay')] },
+  {
+    title: '滞销统计',
+    facts: [createLabelledYesNoValue('滞销统计', 'zeroSale'), createLabelledText('统计天数', 'zeroDay')],
+  },
 ]
 
 const purchaseSections: readonly InfoSection[] = Object.entries({
@@ -136,8 +153,8 @@ const purchaseSections: readonly InfoSection[] = Object.entries({
 }).map(([which, title]) => ({
   title,
   facts: [
-    createPriceInfo('采购进价', `${which}PurchaseCostPrice`, 'PURCHASE_PRICE'),
-    createQuantityInfo('采购数量', `${which}PurchaseCount`),
+    createLabelledPrice('采购进价', `${which}PurchaseCostPrice`, 'PURCHASE_PRICE'),
+    createLabelledQuantity('采购数量', `${which}PurchaseCount`),
     {
       label: '采购日期',
       wide: true,
@@ -145,7 +162,7 @@ const purchaseSections: readonly InfoSection[] = Object.entries({
         return date ? new DateHelper(date as DateValue).format('YYYY-MM-DD HH:mm:ss') : ''
       },
     },
-    createFullWidthInfo('单据编号', `${which}PurchaseVoucherNo`),
+    createFullWidthLabelledText('单据编号', `${which}PurchaseVoucherNo`),
   ],
 }))
 
@@ -154,7 +171,7 @@ export const detailTabs: readonly DetailTab[] = [
     text: '机构属性',
     path: 'goods/goods/getGoodsDetail',
     filters: ['orgId'],
-    mainInfo: createPriceInfo('零售价', 'price'),
+    mainInfo: createLabelledPrice('零售价', 'price'),
     sections: organisationSections,
   },
   {
@@ -166,7 +183,7 @@ export const detailTabs: readonly DetailTab[] = [
       {
         title: '供应商信息',
         facts: [
-          createFullWidthInfo('供应商', 'supplierName'),
+          createFullWidthLabelledText('供应商', 'supplierName'),
           { label: '类型', text: row => getEnumText(row.branchType) },
         ],
       },
@@ -184,7 +201,7 @@ export const detailTabs: readonly DetailTab[] = [
     path: 'goods/goods/getGoodsStockInfo',
     filters: ['orgId', 'warehouseId'],
     distinguishingField: 'warehouseName',
-    mainInfo: createQuantityInfo('库存数量', 'count'),
+    mainInfo: createLabelledQuantity('库存数量', 'count'),
     sections: [
       {
         facts: [
@@ -198,16 +215,16 @@ export const detailTabs: readonly DetailTab[] = [
       {
         title: '库存信息',
         facts: [
-          createQuantityInfo('库存数量', 'count'),
+          createLabelledQuantity('库存数量', 'count'),
           // Delivery prices are based on the average cost, so users who may not see these prices may not see the cost either.
           {
             label: '成本均价',
             text: ({ cost }) => (isPriceHidden('DELIVERY_PRICE') ? HIDDEN_PRICE : formatExactPrice(cost, 'COST_PRICE')),
           },
-          createAmountInfo('库存金额', 'amount', 'COST_PRICE'),
-          createAmountInfo('库存金额（未税）', 'noTaxAmount', 'COST_PRICE'),
-          createQuantityInfo('订货未审核数量', 'dhCount'),
-          createQuantityInfo('退货未审核数量', 'thCount'),
+          createLabelledAmount('库存金额', 'amount', 'COST_PRICE'),
+          createLabelledAmount('库存金额（未税）', 'noTaxAmount', 'COST_PRICE'),
+          createLabelledQuantity('订货未审核数量', 'dhCount'),
+          createLabelledQuantity('退货未审核数量', 'thCount'),
         ],
       },
     ],
@@ -220,12 +237,12 @@ export const detailTabs: readonly DetailTab[] = [
     sections: [
       {
         facts: [
-          { ...createTwoFieldInfo('活动日期', 'startTime', 'endTime', ' ~ '), wide: true },
-          createFullWidthInfo('活动单号', 'activityNo'),
-          createFullWidthInfo('活动名称', 'activityName'),
+          { ...createLabelledTextFromFields('活动日期', 'startTime', 'endTime', ' ~ '), wide: true },
+          createFullWidthLabelledText('活动单号', 'activityNo'),
+          createFullWidthLabelledText('活动名称', 'activityName'),
           { label: '活动类型', text: row => (row.activityType as EnumValue | undefined)?.text },
-          createTextInfo('所属档期', 'scheduleName'),
-          createFullWidthInfo('活动描述', 'detailRemark'),
+          createLabelledText('所属档期', 'scheduleName'),
+          createFullWidthLabelledText('活动描述', 'detailRemark'),
         ],
       },
     ],

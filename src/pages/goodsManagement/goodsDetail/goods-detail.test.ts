@@ -57,7 +57,7 @@ test('after a change of the product, the open tab shows the new rows, filtered b
   const page = new GoodsDetail()
   await page.findAndShowProduct(BISCUIT)
   await Promise.all([
-    page.searchForm.pickFieldValue(page.searchForm.fields[0]!),
+    page.searchForm.chooseFieldValue(page.searchForm.fields[0]!),
     answerDialog(SelectMerchant, { id: '112', name: '解放路店' }),
   ])
   page.selectTab(STOCK)

@@ -1,6 +1,6 @@
 import {
   $http,
-  catchNoResponse,
+  catchNoResponseError,
   isSuccess,
   loadWithSpinner,
   type PagedContent,
@@ -99,7 +99,7 @@ export class GoodsDetail extends ReactiveObject {
       return false
     }
     this.goods = goods
-    this.expandSingleRow(extendList ?? [])
+    this.expandRowIfOnlyOne(extendList ?? [])
     this.tabLists = detailTabs.map(view => this.createTabList(view, goodsId))
     const first = this.tabLists[0]!
     first.rows = extendList ?? []
@@ -111,16 +111,16 @@ export class GoodsDetail extends ReactiveObject {
   }
 
   private createTabList({ path, filters }: DetailTab, goodsId: string): PagedList<DetailRow> {
-    const fetchAll = async (): Promise<PageReply<DetailRow>> => {
+    const fetchAllDetailRows = async (): Promise<PageReply<DetailRow>> => {
       const query = Object.fromEntries(filters.map(filter => [filter, this.searchForm.values[filter]]))
-      const reply = await catchNoResponse($http.get<DetailRow[] | DetailResponse>(path, { goodsId, ...query }))
+      const reply = await catchNoResponseError($http.get<DetailRow[] | DetailResponse>(path, { goodsId, ...query }))
       if (!isSuccess(reply)) return { failure: reply?.message || '请求失败' }
       const content = reply?.content
       const rows = (Array.isArray(content) ? content : content?.extendList) ?? []
-      this.expandSingleRow(rows)
+      this.expandRowIfOnlyOne(rows)
       return { rows, last: true }
     }
-    return new PagedList(fetchAll, 0, LOADING_TEXT)
+    return new PagedList(fetchAllDetailRows, 0, LOADING_TEXT)
   }
 
   /** Opens a tab and always reloads its rows, filtered by the current search. */
@@ -129,7 +129,7 @@ export class GoodsDetail extends ReactiveObject {
     void this.activeList?.reload()
   }
 
-  private expandSingleRow(rows: readonly DetailRow[]): void {
+  private expandRowIfOnlyOne(rows: readonly DetailRow[]): void {
     if (rows.length === 1) this.expandedIndex = 0
   }
 

@@ -13,7 +13,7 @@ import {
   useStandInServer,
   waitForDialog,
 } from '@/testing/desk'
-import { CollectionEdit } from './group-edit'
+import { ProductCollectionEdit } from './group-edit'
 import { findTierErrors, type TierValues } from './levels'
 
 const desk = useStandInServer()
@@ -35,12 +35,12 @@ test.each<[string, TierValues, string[]]>([
   expect(slips.map(({ text }) => text)).toEqual(texts)
 })
 
-async function open(id = ''): Promise<CollectionEdit> {
-  const page = new CollectionEdit(openScreen('/pages/goodsManagement/goodsGroup/add', { id }))
+async function open(id = ''): Promise<ProductCollectionEdit> {
+  const page = new ProductCollectionEdit(openScreen('/pages/goodsManagement/goodsGroup/add', { id }))
   await page.getData()
   return page
 }
-const pickType = async (page: CollectionEdit) => {
+const pickType = async (page: ProductCollectionEdit) => {
   const rows = page.tabs[0]?.sections?.[0]?.rows ?? []
   await page.selectDkRow(rows.find(({ field }) => field === 'typeText')!)
 }

@@ -18,7 +18,7 @@ import {
   type PricePopupOwner,
 } from '../priceAdjustment/price-popup'
 import type { StoreGroup } from '../store-groups'
-import { createCollectionTabs } from './group-rows'
+import { createProductCollectionTabs } from './group-rows'
 import { findTierErrors, type TierError, type TierField, type TierValues } from './levels'
 
 /** A product collection in the server's format. Its quantity tiers define the prices for customers who buy more. */
@@ -47,7 +47,7 @@ class ProductPricesPopup extends PricePopup {
   }
 
   protected override validateLineValues(): string | undefined {
-    return (this.page as CollectionEdit).findProductPriceError(this.goodMsg)
+    return (this.page as ProductCollectionEdit).findProductPriceError(this.goodMsg)
   }
 }
 
@@ -55,7 +55,7 @@ class ProductPricesPopup extends PricePopup {
  * The form for a product collection. After the first save, only the name, the colour and the remark can be edited here. Prices can then
  * only be changed through documents.
  */
-export class CollectionEdit extends RecordEdit<CollectionForm> implements PricePopupOwner {
+export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements PricePopupOwner {
   protected readonly recordsPath = 'goods/goodsLadderGroups'
   tableData: readonly GoodsLine[] = shallowField([])
   options: { goodsType?: Option[]; groupList?: StoreGroup[] } = {}
@@ -64,8 +64,8 @@ export class CollectionEdit extends RecordEdit<CollectionForm> implements PriceP
   /** Fields whose validation errors are shown, because the user has left the field or tried to save. */
   private visitedFields: readonly string[] = []
 
-  get tabs(): readonly FormTab<CollectionEdit>[] {
-    return createCollectionTabs(this)
+  get tabs(): readonly FormTab<ProductCollectionEdit>[] {
+    return createProductCollectionTabs(this)
   }
   override get valuesOutsideForm(): Record<string, unknown> {
     const { tableData, chosenGroups } = this

@@ -3,10 +3,10 @@ import { createNumberRow, createTextRow, type FormRow, yesNoOptions } from '@/fo
 import type { FormTab } from '@/records/record-edit'
 import type { Option } from '@/select-model'
 import type { TierNumber } from '../priceAdjustment/ladder-groups'
-import type { CollectionEdit } from './group-edit'
+import type { ProductCollectionEdit } from './group-edit'
 import { getTierCaptions, type TierField } from './levels'
 
-type Row = FormRow<CollectionEdit>
+type Row = FormRow<ProductCollectionEdit>
 
 const stateOptions: Option[] = [
   { key: 'NORMAL', text: '正常' },
@@ -18,18 +18,18 @@ const weightUnitOptions: Option[] = [
 ]
 
 /** Enables fields that can only be edited until the first save, such as the prices. After that, only documents can change prices. */
-const isNewCollection = (page: CollectionEdit) => page.isNew
+const isNewProductCollection = (page: ProductCollectionEdit) => page.isNew
 const isOfType =
   (...types: string[]) =>
-  ({ form }: CollectionEdit) =>
+  ({ form }: ProductCollectionEdit) =>
     types.includes(form.type ?? '')
 
 const basicRows: readonly Row[] = [
-  createTextRow('编号', 'no', { must: true, max: 15, isEnabled: isNewCollection }),
+  createTextRow('编号', 'no', { must: true, max: 15, isEnabled: isNewProductCollection }),
   createTextRow('集合名称', 'name', { must: true, max: 20 }),
   createChoiceRow('集合类型', ['type', 'typeText'], page => page.options.goodsType, {
     must: true,
-    isEnabled: isNewCollection,
+    isEnabled: isNewProductCollection,
     getChanges: (page, option) => page.changeType(option),
   }),
   {
@@ -39,11 +39,14 @@ const basicRows: readonly Row[] = [
     hint: '请选择集合颜色',
     isShown: isOfType('COUNT_LADDER', 'AMOUNT_LADDER'),
   },
-  createChoiceRow('集合状态', ['state', 'stateText'], () => stateOptions, { must: true, isEnabled: isNewCollection }),
-  createNumberRow('最低起购量', 'minCount', { isShown: isOfType('COUNT_LADDER'), isEnabled: isNewCollection }),
+  createChoiceRow('集合状态', ['state', 'stateText'], () => stateOptions, {
+    must: true,
+    isEnabled: isNewProductCollection,
+  }),
+  createNumberRow('最低起购量', 'minCount', { isShown: isOfType('COUNT_LADDER'), isEnabled: isNewProductCollection }),
   createChoiceRow('称重商品起购单位', ['valueUnit', 'valueUnitText'], () => weightUnitOptions, {
     isShown: isOfType('COUNT_LADDER'),
-    isEnabled: isNewCollection,
+    isEnabled: isNewProductCollection,
     getChanges: (_, { key, text }) => ({ valueUnit: Number(key), valueUnitText: text }),
   }),
   createTextRow('备注', 'remark', { max: 200 }),
@@ -51,7 +54,7 @@ const basicRows: readonly Row[] = [
 
 function createTierRows(tier: TierNumber, type: string | undefined): Row[] {
   const captions = getTierCaptions(type)
-  const isTierEditable = ({ isNew, form }: CollectionEdit) => isNew && Boolean(form[`hasLadder${tier}`])
+  const isTierEditable = ({ isNew, form }: ProductCollectionEdit) => isNew && Boolean(form[`hasLadder${tier}`])
   const createTierValueRows = (name: string | undefined, field: TierField): Row[] =>
     name
       ? [
@@ -68,7 +71,7 @@ function createTierRows(tier: TierNumber, type: string | undefined): Row[] {
       label: `${captions.tier}-${tier}`,
       field: `hasLadder${tier}`,
       options: yesNoOptions,
-      isEnabled: isNewCollection,
+      isEnabled: isNewProductCollection,
       getValue: ({ form }) => Boolean(form[`hasLadder${tier}`]),
     },
     ...createTierValueRows(captions.from, `ladderCount${tier}`),
@@ -77,7 +80,11 @@ function createTierRows(tier: TierNumber, type: string | undefined): Row[] {
   ]
 }
 
-export const createCollectionTabs = ({ isNew, tiers, form: { type } }: CollectionEdit): FormTab<CollectionEdit>[] => [
+export const createProductCollectionTabs = ({
+  isNew,
+  tiers,
+  form: { type },
+}: ProductCollectionEdit): FormTab<ProductCollectionEdit>[] => [
   {
     text: '基础信息',
     sections: [

@@ -113,17 +113,17 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
   /** Whether the prices are read-only, although the name suggests the opposite. Missing prices are then not filled in. */
   abstract get isChangePrice(): boolean
   /** The rules for filling in prices that the user hasn't entered. */
-  protected abstract get missingPriceRules(): PriceRules
+  protected abstract get rulesForMissingPrices(): PriceRules
   protected fillInMissingPrices(form: Form): Form {
-    const { missingPriceRules } = this
+    const { rulesForMissingPrices } = this
     // If the user may not see the purchase price, don't copy it to a price that they see. A later rule may copy the retail price instead.
     const revealsPurchasePrice = ([field, source, percent]: PriceRules[number]) =>
       source === 'purchasePrice' && !percent && !isPriceHidden(getPriceKind(field))
     return fillInPrices(
       form,
       isPriceHidden('PURCHASE_PRICE')
-        ? missingPriceRules.filter(rule => !revealsPurchasePrice(rule))
-        : missingPriceRules,
+        ? rulesForMissingPrices.filter(rule => !revealsPurchasePrice(rule))
+        : rulesForMissingPrices,
     )
   }
   /** The record to save, with the missing prices filled in. `form` itself doesn't contain these calculated prices. */

@@ -1,6 +1,6 @@
 import {
   $http,
-  catchNoResponse,
+  catchNoResponseError,
   isSuccess,
   loadResponseContent,
   loadWithSpinner,
@@ -38,8 +38,8 @@ import {
   canHaveStock,
   type GoodsRecord,
   getProductNumberFieldRules,
-  getTypesAffectingDefault,
-  getValuesPrescribedByTypes,
+  getProductTypeDefiningDefault,
+  getValuesForProductType,
   isMadeFromOtherProducts,
   isPurchasedFromSupplier,
   isSoldByThirdParty,
@@ -126,10 +126,10 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return this.show || !this.isNew
   }
   get checkStock(): boolean {
-    return this.isChangePrice || this.hasFixedStockManagement
+    return this.isChangePrice || this.isStockManagementLocked
   }
   /** Whether the switch for stock management is read-only, because its value follows from the product type or supplier type. */
-  protected get hasFixedStockManagement(): boolean {
+  protected get isStockManagementLocked(): boolean {
     return isSoldByThirdParty(this.form.sellWay) || isMadeFromOtherProducts(this.form.goodsType)
   }
   get isProductTypeLocked(): boolean {
@@ -180,7 +180,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     await check
   }
   private async clearCodeOfDeletedProduct(key: string, kind: '编号' | '条码'): Promise<void> {
-    const reply = await catchNoResponse($http.get('goods/goods/getRestoreGoodsByNo', { key }))
+    const reply = await catchNoResponseError($http.get('goods/goods/getRestoreGoodsByNo', { key }))
     if (!reply || this.isScreenClosed) return
     if (!isSuccess(reply)) showFailure(reply, '操作失败', 3000)
     else if (reply.content) {
@@ -251,7 +251,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
       spec: cloudGoods.spec || form.goodsSpec,
       image: encodeURIComponent(cloudGoods.image || form.img || ''),
     }
-    void catchNoResponse($http.get('goods/goods/updateGoodsCloud', { goodsCloud }))
+    void catchNoResponseError($http.get('goods/goods/updateGoodsCloud', { goodsCloud }))
   }
 
   // ---- name, type, supplier ----
@@ -299,7 +299,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
    */
   private enteredWith: Readonly<Record<string, string>> = {}
 
-  private get overriddenValues(): GoodsRecord {
+  private get valuesBeforeTypeChange(): GoodsRecord {
     return Object.fromEntries(this.covered.map(([field, entered]) => [field, entered ?? this.oldGoods[field]]))
   }
   /**
@@ -308,7 +308,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
    */
   private markFieldAsEntered(field: string): void {
     this.covered = this.covered.filter(([other]) => other !== field)
-    const basis = getTypesAffectingDefault(field, { ...this.form, ...this.overriddenValues })
+    const basis = getProductTypeDefiningDefault(field, { ...this.form, ...this.valuesBeforeTypeChange })
     if (basis) this.enteredWith = { ...this.enteredWith, [field]: basis }
   }
   override enterValue(row: FormRow<this>, value: unknown): void {
@@ -325,20 +325,20 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
    * get their earlier values back, unless the new types override them as well.
    */
   goodsTypeChange(changed: Partial<GoodsRecord>): Partial<GoodsRecord> {
-    const { form, overriddenValues, enteredWith, oldGoods } = this
-    const before: GoodsRecord = { ...form, ...overriddenValues }
+    const { form, valuesBeforeTypeChange, enteredWith, oldGoods } = this
+    const before: GoodsRecord = { ...form, ...valuesBeforeTypeChange }
     const next: GoodsRecord = { ...before, ...changed }
     const isAlike = next.goodsType === before.goodsType && next.sellWay === before.sellWay
     if (isAlike) return { ...changed, sellWay: form.sellWay }
-    const typeFields = getValuesPrescribedByTypes(next, oldGoods)
+    const typeFields = getValuesForProductType(next, oldGoods)
     if (!this.shouldKeepTypedProductNumber(next.goodsType)) typeFields.no = oldGoods.no
     const isEnteredValueKept = (field: string) =>
-      field in enteredWith && enteredWith[field] === getTypesAffectingDefault(field, next)
+      field in enteredWith && enteredWith[field] === getProductTypeDefiningDefault(field, next)
     const overriddenFields = Object.entries(typeFields).filter(
       ([field, value]) => value !== next[field] && !isEnteredValueKept(field),
     )
     this.covered = overriddenFields.map(([field]) => (next[field] === oldGoods[field] ? [field] : [field, next[field]]))
-    return { ...overriddenValues, ...changed, ...Object.fromEntries(overriddenFields) }
+    return { ...valuesBeforeTypeChange, ...changed, ...Object.fromEntries(overriddenFields) }
   }
   private changeSellWay({ id, name, type }: SupplierRow): Partial<GoodsRecord> {
     return this.goodsTypeChange({ supplierId: id, supplierName: name, sellWay: getEnumKey(type) })
@@ -348,7 +348,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   /** Whether missing prices are calculated from the purchase price even if the markup in the settings is 0. */
   protected readonly shouldFillPricesWithoutMarkup: boolean = false
-  protected get missingPriceRules(): PriceRules {
+  protected get rulesForMissingPrices(): PriceRules {
     return createPriceRules(this.settings, this.shouldFillPricesWithoutMarkup)
   }
   /**
@@ -356,7 +356,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
    * type without purchase prices.
    */
   protected override fillInMissingPrices(form: GoodsRecord): GoodsRecord {
-    const { price } = super.fillInMissingPrices({ ...form, ...this.overriddenValues })
+    const { price } = super.fillInMissingPrices({ ...form, ...this.valuesBeforeTypeChange })
     return {
       ...super.fillInMissingPrices({ ...form, price }),
       ...(!isPurchasedFromSupplier(form) && zeroDeliveryPrices),

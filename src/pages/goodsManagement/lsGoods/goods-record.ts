@@ -116,7 +116,7 @@ const zeroPrices = { purchasePrice: 0, ...zeroDeliveryPrices }
  * Returns the product type if the field's default value depends on it, otherwise undefined. For `hasManageStock`, returns the product type
  * and the supplier type, because its default depends on both.
  */
-export function getTypesAffectingDefault(field: string, { goodsType, sellWay }: GoodsRecord): string | undefined {
+export function getProductTypeDefiningDefault(field: string, { goodsType, sellWay }: GoodsRecord): string | undefined {
   if (field === 'hasManageStock') return `${goodsType} ${sellWay}`
   return ['no', 'unit', 'hasFresh', 'season'].includes(field) ? goodsType : undefined
 }
@@ -125,7 +125,7 @@ export function getTypesAffectingDefault(field: string, { goodsType, sellWay }: 
  * Returns the field values that the product type and the supplier type (`sellWay`) prescribe. Most of them only apply if one of the types
  * differs from the `loaded` record. For example, a stored product keeps its stock fields as long as neither type changes.
  */
-export function getValuesPrescribedByTypes(form: GoodsRecord, loaded: GoodsRecord): GoodsRecord {
+export function getValuesForProductType(form: GoodsRecord, loaded: GoodsRecord): GoodsRecord {
   const { goodsType = '', sellWay, unit = '', applyGoodsId } = form
   const isNew = !loaded.id
   const isOtherType = goodsType !== loaded.goodsType

@@ -1,6 +1,6 @@
 import {
   $http,
-  catchNoResponse,
+  catchNoResponseError,
   isSuccess,
   type RequestData,
   type ResponseEnvelope,
@@ -24,9 +24,9 @@ import type { GoodsRecord } from '../lsGoods/goods-record'
 import { chooseAndUploadPicture } from '../upload-picture'
 import {
   type GoodsApplication,
-  getRequestedProductValues,
+  getValuesRequestedByStore,
   loadProductApplication,
-  warnIfApplicationHandled,
+  warnIfProductApplicationProcessed,
 } from './applications'
 import { getOptionText, requestedSuppliers } from './suppliers'
 
@@ -68,7 +68,7 @@ export class ApplicationGoods extends GoodsEdit {
       const supplier = isSameSupplier ? { supplierId, supplierName, supplierType } : { supplierId: now.supplierId }
       Object.assign(application, now, { id }, supplier)
     }
-    this.lastSeenValues = now ? getRequestedProductValues(now) : (application.asked ?? {})
+    this.lastSeenValues = now ? getValuesRequestedByStore(now) : (application.asked ?? {})
     return successByFlag(super.fetchRecord())
   }
 
@@ -143,7 +143,7 @@ export class ApplicationGoods extends GoodsEdit {
   private async validateBarcode(at: number): Promise<void> {
     const code = this.codeList[at]
     if (!code) return
-    const reply = await catchNoResponse($http.get('goods/validGoodsCode', { goodsId: this.application.id, code }))
+    const reply = await catchNoResponseError($http.get('goods/validGoodsCode', { goodsId: this.application.id, code }))
     if (!reply || this.codeList[at] !== code) return
     if (!isSuccess(reply)) showFailure(reply, '操作失败', 3000)
     else if (reply.content) {
@@ -174,7 +174,7 @@ export class ApplicationGoods extends GoodsEdit {
   protected override async findColleagueChanges(): Promise<ColleagueChanges | undefined> {
     const now = await loadProductApplication(this.application)
     if (!now) return undefined
-    const isHandled = warnIfApplicationHandled(now)
+    const isHandled = warnIfProductApplicationProcessed(now)
     // If the product application is approved, its product already exists, so the draft is no longer needed.
     if (isHandled && getEnumKey(now.checkState) === 'SUCCESS') this.hasUnsavedChanges = false
     if (isHandled) return undefined
@@ -182,7 +182,7 @@ export class ApplicationGoods extends GoodsEdit {
     if (now === this.application) return {}
     // The product application isn't approved yet, so an earlier save whose response was lost can't have created the product.
     this.isCreationUnconfirmed = false
-    const asked = getRequestedProductValues(now)
+    const asked = getValuesRequestedByStore(now)
     const updateLastSeenValues = () => {
       this.lastSeenValues = asked
     }

@@ -9,7 +9,7 @@ import { isPaidBySalesShare } from './suppliers'
 type Row = FormRow<ApplicationEdit>
 
 const isNewSupplierRequested = ({ form }: ApplicationEdit) => toNumber(form.addSupplierType) !== 0
-const isExistingSupplierRequested = (page: ApplicationEdit) => !isNewSupplierRequested(page)
+const isExistingSupplierChosen = (page: ApplicationEdit) => !isNewSupplierRequested(page)
 
 const productRows: readonly Row[] = [
   createTextRow('条码', 'code', {
@@ -45,7 +45,7 @@ const supplierRows: readonly Row[] = [
     field: 'supplierName',
     idField: 'supplierId',
     hint: '请选择供应商',
-    isShown: isExistingSupplierRequested,
+    isShown: isExistingSupplierChosen,
     // Without a `supplierId`, `supplierName` belongs to a new supplier, so don't show it in this row for existing suppliers.
     getValue: ({ form }) => (form.supplierId ? form.supplierName : ''),
     openPicker: page => page.pickSupplier(),

@@ -501,7 +501,7 @@ test('the user is asked before a save overwrites a new rejection, but not becaus
 test('only pictures of up to 500 KB are uploaded', async () => {
   const page = await form()
   const choose = async (type: string, size: number) => {
-    vi.spyOn(pictures, 'choose').mockResolvedValue(new File([new Uint8Array(size)], '图.png', { type }))
+    vi.spyOn(pictures, 'takeOrChoosePicture').mockResolvedValue(new File([new Uint8Array(size)], '图.png', { type }))
     await page.chooseImg()
     return [overlay.toast, Boolean(page.form.img)]
   }

@@ -69,7 +69,7 @@ export async function loadProductApplication(listed: GoodsApplication): Promise<
 }
 
 /** Returns the values that the store has requested, so that the app can tell whether the store has changed them. */
-export function getRequestedProductValues({ goodsType, supplierType, ...application }: GoodsApplication): FieldTexts {
+export function getValuesRequestedByStore({ goodsType, supplierType, ...application }: GoodsApplication): FieldTexts {
   const { code, name, categoryId, goodsSpec, unit, qualityPeriod, purchasePrice, price } = application
   const { supplierName, pointVal } = application
   const goods = { code, name, categoryId, goodsSpec, unit, qualityPeriod, purchasePrice, price }
@@ -83,7 +83,7 @@ export function getRequestedProductValues({ goodsType, supplierType, ...applicat
 }
 
 /** If the product application has already been approved or rejected, shows a message and returns true. */
-export function warnIfApplicationHandled({ checkState }: GoodsApplication): boolean {
+export function warnIfProductApplicationProcessed({ checkState }: GoodsApplication): boolean {
   const decision = applicationStates.find(({ value }) => value !== 'NO' && value === getEnumKey(checkState))
   if (decision) toast(`该新品${decision.text}`, 3000)
   return decision !== undefined

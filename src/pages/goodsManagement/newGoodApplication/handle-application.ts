@@ -10,9 +10,9 @@ import { toastSuccess } from '@/platform/overlay'
 import {
   APPLICATIONS_PATH,
   type GoodsApplication,
-  getRequestedProductValues,
+  getValuesRequestedByStore,
   loadProductApplication,
-  warnIfApplicationHandled,
+  warnIfProductApplicationProcessed,
 } from './applications'
 import SupplierAdd from './supplierAdd.vue'
 import {
@@ -40,9 +40,9 @@ async function findOrCreateSupplier(application: GoodsApplication): Promise<Chos
 }
 
 /** Opens the form to create the product that a store has requested. If the supplier is new as well, the user creates the supplier first. */
-export async function handle(page: DocumentListMixin, row: DocumentRow): Promise<void> {
+export async function openFormForRequestedProduct(page: DocumentListMixin, row: DocumentRow): Promise<void> {
   const now = await loadProductApplication(row)
-  if (!now || warnIfApplicationHandled(now)) {
+  if (!now || warnIfProductApplicationProcessed(now)) {
     await page.list.reload(true)
     return
   }
@@ -52,7 +52,7 @@ export async function handle(page: DocumentListMixin, row: DocumentRow): Promise
   if (!supplier) return
   const askedSupplier = application.supplierName
   const obj = encodeURIComponent(
-    JSON.stringify({ ...application, ...supplier, askedSupplier, asked: getRequestedProductValues(now) }),
+    JSON.stringify({ ...application, ...supplier, askedSupplier, asked: getValuesRequestedByStore(now) }),
   )
   await push(`/pages/goodsManagement/newGoodApplication/goodsAdd?obj=${obj}`)
 }

@@ -6,7 +6,7 @@ import { requestPage } from '@/lists/paged-list'
 import type { Option } from '@/select-model'
 import { createOptionField, createOrganisationField } from '@/select-model/search-fields'
 import { APPLICATIONS_PATH, applicationStates } from './applications'
-import { handle, rejectOrder } from './handle-application'
+import { openFormForRequestedProduct, rejectOrder } from './handle-application'
 
 const goodsTypes = shallowReactive<Option[]>([])
 const stateOptions = shallowReactive<Option[]>([])
@@ -69,7 +69,7 @@ export default {
   buttons: [
     { text: '查看', permission: 'show', isShown: isInState('SUCCESS'), run: (page, row) => page.showMsg(row.id) },
     { ...editButton, isShown: isInState('NO', 'FAIL') },
-    { text: '处理', permission: 'deal', isNextStep: true, isShown: isInState('NO'), run: handle },
+    { text: '处理', permission: 'deal', isNextStep: true, isShown: isInState('NO'), run: openFormForRequestedProduct },
     { text: '驳回', permission: 'reject', danger: true, isShown: isInState('NO'), run: rejectOrder },
     {
       text: '删除',

@@ -4,7 +4,7 @@ import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import { toastSuccess } from '@/platform/overlay'
 import { type FormTab, RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
 import type { Option } from '@/select-model'
-import { type GoodsApplication, loadProductApplication, warnIfApplicationHandled } from './applications'
+import { type GoodsApplication, loadProductApplication, warnIfProductApplicationProcessed } from './applications'
 import { createSupplierTabs } from './supplier-rows'
 import {
   askToUseExistingSupplier,
@@ -103,7 +103,7 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
 
   protected override async confirmBeforeSave(): Promise<boolean> {
     const now = await loadProductApplication(this.application)
-    return now !== undefined && !warnIfApplicationHandled(now)
+    return now !== undefined && !warnIfProductApplicationProcessed(now)
   }
 
   /**

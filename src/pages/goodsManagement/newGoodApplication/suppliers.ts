@@ -63,10 +63,10 @@ interface RequestedSupplier {
   asked?: string
 }
 const STORAGE_KEY = 'applicationSuppliers'
-const getEntryKeyForUser = ({ id }: GoodsApplication) => `${getCurrentUserKey()}/${id}`
-const getStorageKey = (application: GoodsApplication) => `${STORAGE_KEY}/${getEntryKeyForUser(application)}`
+const getApplicationKeyForUser = ({ id }: GoodsApplication) => `${getCurrentUserKey()}/${id}`
+const getStorageKey = (application: GoodsApplication) => `${STORAGE_KEY}/${getApplicationKeyForUser(application)}`
 /** Returns the entries of earlier app versions, which stored all of them under one key in `storage`. */
-const getSuppliersFromOldStorage = () => storage.getJson<Record<string, RequestedSupplier>>(STORAGE_KEY)
+const getSuppliersFromEarlierVersions = () => storage.getJson<Record<string, RequestedSupplier>>(STORAGE_KEY)
 /** The entries that have been read or changed since the app was started. */
 const loadedSuppliers = new Map<string, RequestedSupplier>()
 
@@ -86,7 +86,7 @@ export const requestedSuppliers = {
       loadedSuppliers.set(
         storageKey,
         parseJson<RequestedSupplier>(storedTexts.get(storageKey)) ??
-          getSuppliersFromOldStorage()?.[getEntryKeyForUser(application)] ??
+          getSuppliersFromEarlierVersions()?.[getApplicationKeyForUser(application)] ??
           {},
       )
     const { asked = application.supplierName } = this.getStoredSupplier(application)
@@ -104,8 +104,11 @@ export const requestedSuppliers = {
   removeStoredSupplier(application: GoodsApplication): void {
     const storageKey = getStorageKey(application)
     loadedSuppliers.delete(storageKey)
-    if (getSuppliersFromOldStorage())
-      storage.setJson(STORAGE_KEY, { ...getSuppliersFromOldStorage(), [getEntryKeyForUser(application)]: undefined })
+    if (getSuppliersFromEarlierVersions())
+      storage.setJson(STORAGE_KEY, {
+        ...getSuppliersFromEarlierVersions(),
+        [getApplicationKeyForUser(application)]: undefined,
+      })
     void keptTexts.write([], [storageKey]).catch(() => {})
   },
 }

@@ -1,4 +1,4 @@
-import { roundToFixed } from '@/common/calculate'
+import { roundLikeToFixed } from '@/common/calculate'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { type GoodsLine, getEnumKey } from '@/common/voucher'
 import { isEntered } from '@/rules/amounts'
@@ -83,5 +83,5 @@ export function calculateProfitPercent(
 ): number {
   const cost = isEntered(line.purchasePrice) ? line.purchasePrice : line.oldPurchasePrice
   const price = isEntered(line[field]) ? line[field] : line[getOldField(field)]
-  return roundToFixed(calculateProfitRate(price, cost, profitKind === 'margin'), 0)
+  return roundLikeToFixed(calculateProfitRate(price, cost, profitKind === 'margin'), 0)
 }

@@ -13,7 +13,7 @@ export interface LadderGroup extends GoodsLine {
   goodsCount?: Numeric
 }
 
-interface CollectionType extends Option {
+interface ProductCollectionType extends Option {
   value: string
   text: string
   /** Caption of a tier's minimum quantity or amount. */
@@ -24,7 +24,7 @@ interface CollectionType extends Option {
   benefit: 'price' | 'discount' | 'own'
 }
 
-export const collectionTypes: readonly CollectionType[] = [
+export const collectionTypes: readonly ProductCollectionType[] = [
   { value: 'LADDER', text: '统一阶梯价格', thresholdLabel: '阶梯数量', benefit: 'price' },
   { value: 'SINGLE_LADDER', text: '独立阶梯价格', thresholdLabel: '阶梯数量', benefit: 'own' },
   { value: 'COUNT_LADDER', text: '件数阶梯折扣', thresholdLabel: '阶梯件数', benefit: 'discount' },
@@ -36,8 +36,8 @@ export const collectionTypes: readonly CollectionType[] = [
     benefit: 'discount',
   },
 ]
-export const getCollectionType = (key: unknown): CollectionType =>
-  collectionTypes.find(({ value }) => value === key) ?? (collectionTypes[3] as CollectionType)
+export const getProductCollectionType = (key: unknown): ProductCollectionType =>
+  collectionTypes.find(({ value }) => value === key) ?? (collectionTypes[3] as ProductCollectionType)
 
 export type TierNumber = 1 | 2 | 3
 /** Returns the numbers of the first `count` quantity tiers, at most three. */

@@ -14,7 +14,7 @@ import type { Check, DocumentChange } from '@/documents/editor/document-edit'
 import { createDateHeaderRow, createOptionRow, type HeaderRow, remarkRow } from '@/documents/editor/header-rows'
 import { TermsEdit } from '@/documents/editor/terms-edit'
 import { sendPricesToStoreDevices } from '@/documents/sync/offer-sync'
-import { formatNumberedList, getSwitchToAllWarning, yesNoOptions } from '@/forms/form-row'
+import { formatNumberedList, getAllOrganisationsWarning, yesNoOptions } from '@/forms/form-row'
 import { ask, openDialog } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { isMissing, isSameNumber } from '@/rules/amounts'
@@ -71,7 +71,7 @@ export const lowRetailPriceCheck: MistakeCheck = {
 }
 
 /** Returns the warning about all lines that a check finds, such as "第2、5行商品零售价为0". Empty if the check finds none. */
-function getMistakeWarning(lines: readonly GoodsLine[], { matches, text }: MistakeCheck): string {
+function describeLinesWithMistake(lines: readonly GoodsLine[], { matches, text }: MistakeCheck): string {
   const numbers = lines.flatMap((line, at) => (matches(line) ? at + 1 : []))
   return numbers.length > 0 ? `第${numbers.join('、')}行商品${text}` : ''
 }
@@ -245,13 +245,16 @@ export abstract class PriceAdjustment extends TermsEdit {
       header?.hasAll &&
         !this.form.hasAll &&
         this.headerOrganisations.length > 0 &&
-        getSwitchToAllWarning(this.headerOrganisations),
+        getAllOrganisationsWarning(this.headerOrganisations),
       spreadsPrices && '明细中没有改过的价格仍是原机构的价格',
     ].filter(Boolean)
     return super.apply(warnings.length > 0 ? { question: `${warnings.join('，')}，是否继续?`, ...change } : change)
   }
-  protected override chooseLineForPickedProduct(item: GoodsLine): LineOperation {
-    return super.chooseLineForPickedProduct({ ...item, pricedFor: idToString(this.getProductPickerFilters().orgId) })
+  protected override createOperationForChosenProduct(item: GoodsLine): LineOperation {
+    return super.createOperationForChosenProduct({
+      ...item,
+      pricedFor: idToString(this.getProductPickerFilters().orgId),
+    })
   }
   protected override openFoundProduct(item: GoodsLine | undefined, code: string): Promise<void> {
     return super.openFoundProduct(item && { ...item, pricedFor: idToString(this.getLookupQuery(code).orgId) }, code)
@@ -307,7 +310,7 @@ export abstract class PriceAdjustment extends TermsEdit {
   ): Promise<boolean> {
     if (action === 'AUDIT') return true
     const found = this.mistakeChecks
-      .map(check => ({ check, text: getMistakeWarning(details, check) }))
+      .map(check => ({ check, text: describeLinesWithMistake(details, check) }))
       .filter(({ text }) => text)
     const forbidden = found.find(({ check }) => check.canPreventSave)
     if (forbidden && this.settingForm.goodsValidPrice) {

@@ -60,7 +60,7 @@ export default class GoodsCode extends DocumentEditMixin {
 
   readonly headerRows = [
     createOrganisationRow('所属机构'),
-    createDateHeaderRow('到期日期', 'expireAt', { getValue: () => this.lastDiscountDay }),
+    createDateHeaderRow('到期日期', 'expireAt', { getValue: () => this.discountEndDate }),
     {
       label: '时间段',
       field: 'foundTime',
@@ -83,11 +83,11 @@ export default class GoodsCode extends DocumentEditMixin {
     },
     remarkRow,
   ] satisfies HeaderRow[]
-  readonly saveChecks: readonly Check[] = [[() => this.lastDiscountDay !== '', '请选择到期日期', 'expireAt']]
+  readonly saveChecks: readonly Check[] = [[() => this.discountEndDate !== '', '请选择到期日期', 'expireAt']]
   readonly headerChecks: readonly Check[] = [['merchantId', '请选择所属机构'], ...this.saveChecks]
 
   /** The last day of the discount. Until the user chooses one, a new discount ends on the day on which it is saved. */
-  private get lastDiscountDay(): string {
+  private get discountEndDate(): string {
     return this.form.expireAt || (this.selectId ? '' : getToday())
   }
 
@@ -99,7 +99,7 @@ export default class GoodsCode extends DocumentEditMixin {
     else Object.assign(form, { expireAt: '', foundTime: ['00:00', '23:59'] })
   }
   protected override getExtraHeaderFields() {
-    return { platform: 'XCX', expireAt: this.lastDiscountDay }
+    return { platform: 'XCX', expireAt: this.discountEndDate }
   }
 
   // ---- products ----

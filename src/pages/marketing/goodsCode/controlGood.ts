@@ -1,4 +1,4 @@
-import { amountFormat, countFormat, money, toNumber } from '@/common/number-format'
+import { countFormat, formatAmount, money, toNumber } from '@/common/number-format'
 import { getEnumKey } from '@/common/voucher'
 import { type LineField, LinePopup } from '@/documents/goods/line-popup'
 import { getDiscountedPrice } from '../discounted'
@@ -34,7 +34,7 @@ export class DiscountCodePopup extends LinePopup {
     const { customBar, count, total } = this.goodMsg
     if (!customBar) return []
     const weighed = toNumber(count) ? [{ label: '数量', text: countFormat(count) }] : []
-    return toNumber(total) ? [...weighed, { label: '金额', text: amountFormat(total, null) }] : weighed
+    return toNumber(total) ? [...weighed, { label: '金额', text: formatAmount(total, null) }] : weighed
   }
 
   protected override recalculateFields(changed: LineField): void {

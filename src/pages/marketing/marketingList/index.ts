@@ -2,7 +2,7 @@ import { $http, getContent, loadWithSpinner, showFailure, successByFlag } from '
 import { type DocumentRow, type EnumValue, getEnumKey } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import type { ListKind, ListState, RowButton } from '@/documents/list/list-kind'
-import { type CardRow, createTextCardRow } from '@/lists/card-rows'
+import { createTextCardRow, type DocumentCardRow } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
 import { ask, openDialog } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
@@ -66,7 +66,7 @@ const createStateButton = (
 const showNameList = (names: readonly string[], title: string) =>
   ask(names.join('\n') || '暂无数据', { title, noCancel: true })
 
-const customersRow: CardRow = {
+const customersRow: DocumentCardRow = {
   label: '参与对象',
   isHalfWidth: true,
   text: row => customerGroups.find(({ value }) => value === getEnumKey(row.vipType))?.text,
@@ -80,7 +80,7 @@ const customersRow: CardRow = {
       : undefined,
 }
 
-const organisationsRow: CardRow = {
+const organisationsRow: DocumentCardRow = {
   label: '参与机构',
   isHalfWidth: true,
   text: row => (row.hasAllMerchant === true ? '全部机构' : '部分机构'),

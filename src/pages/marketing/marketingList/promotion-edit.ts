@@ -189,7 +189,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
     return this.state === '3' ? [] : [this.backButton, this.createSaveButton()]
   }
 
-  protected override postSaveOrApproval(
+  protected override sendSaveOrApprovalRequest(
     _action: DocumentAction,
     { voucher, details }: VoucherSaveBody,
   ): Promise<SaveReply> {

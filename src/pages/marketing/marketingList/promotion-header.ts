@@ -5,7 +5,7 @@ import type { VoucherHeader } from '@/common/voucher'
 import SelectTimes from '@/components/SelectTimes.vue'
 import type { DocumentChange } from '@/documents/editor/document-edit'
 import { createOptionRow, createTextHeaderRow, type HeaderRow } from '@/documents/editor/header-rows'
-import { formatNumberedList, getSwitchToAllWarning, yesNoOptions } from '@/forms/form-row'
+import { formatNumberedList, getAllOrganisationsWarning, yesNoOptions } from '@/forms/form-row'
 import { ask, openDialog } from '@/platform/dialogs'
 import { type OrganisationRow, SelectCustomer, SelectOrganisations } from '@/select-model'
 import { toOrganisationRow } from '@/select-model/rows'
@@ -63,7 +63,7 @@ async function loadPromotionValuesFromSchedule(
   const merchants = (found.merchants ?? []) as Partial<OrganisationRow>[]
   const formatDate = (time: unknown) => (time ? new DateHelper(String(time)).format() : '')
   return {
-    question: Boolean(found.hasAll) && chosen.length > 0 && `${getSwitchToAllWarning(chosen)}，是否继续?`,
+    question: Boolean(found.hasAll) && chosen.length > 0 && `${getAllOrganisationsWarning(chosen)}，是否继续?`,
     header: {
       scheduleId: id,
       scheduleName: name,

@@ -145,7 +145,7 @@ test('choosing another range deletes the lines; if the user declines, nothing ch
     choose(page, '活动范围', SelectCustomer, { value: 'CATEGORY', text: '类别' }),
     answerQuestion(true),
   ])
-  expect([page.tableData, page.state, page.pickButtonText]).toEqual([[], '1', '选择类别'])
+  expect([page.tableData, page.state, page.pickerButtonText]).toEqual([[], '1', '选择类别'])
   page.goAdd()
   await page.scanGoods(BISCUIT)
   expect(overlay.toast).toBe(`活动范围是类别，不能录入商品：${BISCUIT}`)

@@ -69,14 +69,14 @@ export abstract class RangedPromotion extends PromotionEditMixin {
   override get isProductPickerHidden(): boolean {
     return !this.needsLines
   }
-  override get pickButtonText(): string {
+  override get pickerButtonText(): string {
     return groupPickers[this.range] ? `选择${this.promotionRangeName}` : ''
   }
   override async selectGoods(): Promise<void> {
     const openGroupPicker = groupPickers[this.range]
     if (!openGroupPicker) return super.selectGoods()
     const row = this.canEditLines() ? await openGroupPicker() : undefined
-    if (row?.id && (await this.canAddFromPicker(row))) await this.toControl(this.chooseLineForPickedProduct(row))
+    if (row?.id && (await this.canAddFromPicker(row))) await this.toControl(this.createOperationForChosenProduct(row))
   }
 
   /** Whether the promotion already has this line. Groups of products are compared by number and name, brands only by name. */
@@ -85,7 +85,7 @@ export abstract class RangedPromotion extends PromotionEditMixin {
     const hasNo = this.range !== 'BRAND'
     return this.tableData.some(({ no, name }) => name === item.name && (!hasNo || no === item.no))
   }
-  protected override get wordInDuplicateMessage(): string {
+  protected override get nounForDuplicateLine(): string {
     return this.promotionRangeName
   }
 

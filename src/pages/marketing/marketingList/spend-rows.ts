@@ -47,7 +47,7 @@ const createYesNoRow = (
 })
 
 /** Creates the row that sets whether the discount repeats, for example 10 off for every 100 that the customer spends. */
-export const createRepeatDiscountRow = (page: RangedPromotion): HeaderRow =>
+export const createDiscountPerMultipleRow = (page: RangedPromotion): HeaderRow =>
   createYesNoRow(page, '是否累计', 'hasIncrement')
 
 /**
@@ -123,10 +123,10 @@ export function createTierRows(page: RangedPromotion, { label, unit }: TierDisco
 /** Returns the checks that fail if a tier has no discount, or no minimum amount or quantity. */
 export function createTierChecks({ rules }: RangedPromotion, { missingMessage }: TierDiscountTexts): Check[] {
   const { discountList: tiers = [] } = rules
-  const createPositiveChecks = (key: keyof DiscountTier, message: string) =>
+  const createChecksForPositiveValue = (key: keyof DiscountTier, message: string) =>
     tiers.map((tier, index): Check => [() => toNumber(tier[key]) > 0, message, getTierFieldPath(index, key)])
   return [
-    ...createPositiveChecks('fullValue', `消费满足${getTierConditionOption(rules).text}必须大于0`),
-    ...createPositiveChecks('discountValue', missingMessage),
+    ...createChecksForPositiveValue('fullValue', `消费满足${getTierConditionOption(rules).text}必须大于0`),
+    ...createChecksForPositiveValue('discountValue', missingMessage),
   ]
 }

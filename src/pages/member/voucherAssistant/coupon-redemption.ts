@@ -12,7 +12,7 @@ import { isSameId } from '@/common/ids'
 import { ReactiveObject } from '@/common/reactive-object'
 import { hasPermission } from '@/common/session'
 import type { DocumentRow, EnumValue } from '@/common/voucher'
-import { type CardRow, createTextCardRow } from '@/lists/card-rows'
+import { createTextCardRow, type DocumentCardRow } from '@/lists/card-rows'
 import { SearchForm, type SearchValues } from '@/lists/search-form'
 import { ask } from '@/platform/dialogs'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
@@ -27,7 +27,7 @@ interface Coupon extends DocumentRow {
 
 const COUPONS_PATH = 'marketing/couponRules'
 
-export const couponRows: readonly CardRow[] = [
+export const couponRows: readonly DocumentCardRow[] = [
   ...memberRows,
   createTextCardRow('优惠券编号', 'couponNo'),
   createTextCardRow('优惠券名称', 'couponName'),
@@ -104,7 +104,7 @@ export class CouponRedemption extends ReactiveObject {
     if (requestNumber !== this.requestCount) return
     this.coupon = getContent(reply)
     this.hasLoadFailed = !isSuccess(reply)
-    this.clearPurchaseAfterLostResponse()
+    this.clearOutdatedPurchaseFields()
     if (this.hasLoadFailed) showFailure(reply, '查询失败')
     else if (!this.coupon) toastFailure('暂无信息')
   }
@@ -113,7 +113,7 @@ export class CouponRedemption extends ReactiveObject {
    * Called after a coupon has been loaded. If the last redemption got no response, clears the purchase fields that were sent with it. They
    * stay if the same coupon has been loaded again and is still unused, so that the user can try again.
    */
-  private clearPurchaseAfterLostResponse(): void {
+  private clearOutdatedPurchaseFields(): void {
     const { unansweredRedemption, coupon } = this
     if (!unansweredRedemption || !coupon || (isSameId(coupon.id, unansweredRedemption.id) && this.canRedeem)) return
     this.unansweredRedemption = undefined

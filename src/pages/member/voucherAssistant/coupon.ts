@@ -2,7 +2,7 @@ import { DateHelper, type DateValue } from '@/common/date-helper'
 import { getUserInfo } from '@/common/session'
 import { type DocumentRow, type EnumValue, getEnumKey } from '@/common/voucher'
 import type { ListState } from '@/documents/list/list-kind'
-import { type CardRow, createTextCardRow } from '@/lists/card-rows'
+import { createTextCardRow, type DocumentCardRow } from '@/lists/card-rows'
 import type { SearchValues } from '@/lists/search-form'
 
 /** The states of a coupon. Only a coupon in the first state can be redeemed. */
@@ -25,13 +25,15 @@ export const memberRows = [
   createTextCardRow('手机号', 'phone'),
 ]
 
-export const createCouponTypeRow = (getTypes: (row: DocumentRow) => readonly EnumValue[] | undefined): CardRow => ({
+export const createCouponTypeRow = (
+  getTypes: (row: DocumentRow) => readonly EnumValue[] | undefined,
+): DocumentCardRow => ({
   label: '优惠券类型',
   text: row => getTypes(row)?.find(({ key }) => key === getEnumKey(row.couponType))?.text,
 })
 
 const formatDay = (value: unknown) => (value ? new DateHelper(value as DateValue).format() : '')
-export const validityRow: CardRow = {
+export const validityRow: DocumentCardRow = {
   label: '有效期',
   text: ({ startTime, endTime }) => `${startTime ? `${formatDay(startTime)}至` : ''}${formatDay(endTime)}`,
 }

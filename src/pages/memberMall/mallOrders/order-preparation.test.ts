@@ -24,10 +24,10 @@ test('sends each prepared line immediately, and reports the order when all lines
   expect([page.header.stateButton?.label, getPreparedFlags(page)]).toEqual(['正在备货', [false, undefined, false]])
   const [first, second, third] = page.lines
 
-  const taps = [page.processRow(first!), page.processRow(second!)]
+  const taps = [page.openOrCompleteRow(first!), page.openOrCompleteRow(second!)]
   expect(await answerQuestion(true)).toBe(`是否确定【 ${first!.name} 】备货成功?`)
   await Promise.all(taps)
-  await Promise.all([page.processRow(second!), answerQuestion(true)])
+  await Promise.all([page.openOrCompleteRow(second!), answerQuestion(true)])
   // The third line isn't prepared yet.
   await page.header.stateButton?.chooseTaskState()
   expect([overlay.toast, page.pointedLine, getPreparedFlags(page)]).toEqual([
@@ -42,8 +42,8 @@ test('sends each prepared line immediately, and reports the order when all lines
     { orderId: '7702', detailId: second!.id, stockUp: 'true' },
     { orderId: '7702', detailId: first!.id },
   ])
-  await Promise.all([page.processRow(page.lines[0]!), answerQuestion(true)])
-  await Promise.all([page.processRow(third!), answerQuestion(true)])
+  await Promise.all([page.openOrCompleteRow(page.lines[0]!), answerQuestion(true)])
+  await Promise.all([page.openOrCompleteRow(third!), answerQuestion(true)])
   expect(page.header.stateButton?.label).toBe('备货完成')
   await Promise.all([
     page.header.stateButton?.chooseTaskState(),
@@ -82,7 +82,7 @@ test('if several lines have the same short code, asks about one after the other;
   ])
   // If a code is scanned while a question is open, it is handled after the answer.
   await vi.waitFor(() => expect(page.submitLoading).toBe(false))
-  void page.processRow(page.lines[1]!)
+  void page.openOrCompleteRow(page.lines[1]!)
   page.handleCode(spell)
   expect([await answerQuestion(false), await answerQuestion(false)]).toEqual([
     '是否确定【 云杉优选苏打饼干（整箱） 】备货成功?',
@@ -96,13 +96,13 @@ test('reloads the order if the response was lost, or if the server rejects a cha
   const page = await openOrder('7702')
   const [first, second] = page.lines
   await desk.sendCommand('on', { path: 'stockUpDetail', drop: true })
-  await Promise.all([page.processRow(first!), answerQuestion(true)])
+  await Promise.all([page.openOrCompleteRow(first!), answerQuestion(true)])
   expect(getPreparedFlags(page)).toEqual([true, undefined, false])
 
   // The customer cancels the order in the meantime.
   const { $http } = await import('@/common/http')
   await $http.post('wxmall/wxOrders/cancelOrder', { orderId: '7702' })
-  await Promise.all([page.processRow(second!), answerQuestion(true)])
+  await Promise.all([page.openOrCompleteRow(second!), answerQuestion(true)])
   expect([overlay.toast, page.isViewOnly, page.header.stateButton?.label]).toEqual(['订单已取消', true, '已取消'])
 })
 
@@ -113,7 +113,7 @@ test('an order that was completely returned can no longer be prepared', async ()
     reply: { content: { order: { refundState: 'ALL' } } },
   })
   const page = await openOrder('7702')
-  await page.processRow(page.lines[0]!)
+  await page.openOrCompleteRow(page.lines[0]!)
   await page.header.stateButton?.chooseTaskState()
   expect([page.isViewOnly, page.header.stateButton]).toMatchObject([
     true,
@@ -123,7 +123,7 @@ test('an order that was completely returned can no longer be prepared', async ()
 
 test('an order that was opened only for viewing sends nothing', async () => {
   const page = await openOrder('7702', { show: '1' })
-  await page.processRow(page.lines[0]!)
+  await page.openOrCompleteRow(page.lines[0]!)
   await page.header.stateButton?.chooseTaskState()
   expect([
     page.isViewOnly,

@@ -98,7 +98,7 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
     }
   }
 
-  processRow(line: GoodsLine): Promise<void> {
+  openOrCompleteRow(line: GoodsLine): Promise<void> {
     return this.setLinePrepared(line, true)
   }
 
@@ -110,7 +110,7 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
     handleLine: async line =>
       isLinePrepared(line)
         ? toast(`【 ${this.getUnambiguousProductName(line)} 】${PREPARED_TEXT}`)
-        : this.processRow(line),
+        : this.openOrCompleteRow(line),
   })
   handleCode(code: string): boolean {
     return this.codeHandler.handleCode(code)

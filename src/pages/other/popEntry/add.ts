@@ -27,7 +27,7 @@ class PosterLinePopup extends TagPopup {
 
 /** The editor for a list of products that need posters with a special price. The posters are printed in the back office. */
 export default class PopEntry extends TagDocumentEdit {
-  protected override get isOrganisationAboveEmployee() {
+  protected override get isOrganisationShownBeforeEmployee() {
     return false
   }
   override readonly titleList = ['商品信息', '每单限量', '会员限量'] as const

@@ -1,5 +1,5 @@
 import { toNumber } from '@/common/number-format'
-import type { DocumentAction, GoodsLine, LineOperation, LocationSide, VoucherSaveBody } from '@/common/voucher'
+import type { DocumentAction, GoodsLine, LineOperation, LocationWarehouse, VoucherSaveBody } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { disablePickersAfterFirstSave } from '@/documents/editor/header-rows'
 import { createWarehouseRow } from '@/documents/editor/organisation-rows'
@@ -58,7 +58,7 @@ export default class DistributionReturn extends DeliveryEdit {
     ['applyVouchers', '请选择退货申请单'],
   ]
 
-  protected override getLocationSides(): LocationSide[] {
+  protected override getLocationWarehouses(): LocationWarehouse[] {
     const { centreWarehouseId, centreLocationManage, warehouseId, locationManage } = this.form
     return [
       { label: '配送库位', title: 'centre', warehouseId: centreWarehouseId, locationManage: centreLocationManage },

@@ -1,5 +1,5 @@
 import type { ListKind } from '@/documents/list/list-kind'
-import { centreRow, createOrganisationCardRow, createQuantityAndAmountCardRow } from '@/lists/card-rows'
+import { centreRow, createOrganisationCardRow, createQuantityAmountCardRow } from '@/lists/card-rows'
 import { createDeliveryListFields, createPaymentRow, reconciliationRow } from '../delivery-list'
 
 export default {
@@ -12,7 +12,7 @@ export default {
   rows: [
     centreRow,
     createOrganisationCardRow('退货门店'),
-    createQuantityAndAmountCardRow(),
+    createQuantityAmountCardRow(),
     reconciliationRow,
     createPaymentRow('已结清'),
   ],

@@ -1,6 +1,6 @@
 import { DocumentListMixin } from '@/documents/list/document-list'
 import type { ListKind } from '@/documents/list/list-kind'
-import { centreRow, createOrganisationCardRow, createQuantityAndAmountCardRow } from '@/lists/card-rows'
+import { centreRow, createOrganisationCardRow, createQuantityAmountCardRow } from '@/lists/card-rows'
 import type { Screen } from '@/platform/navigation'
 import { acceptanceStateRow, createDeliveryListFields, createPaymentRow, reconciliationRow } from '../delivery-list'
 
@@ -15,7 +15,7 @@ const kind = {
   rows: [
     centreRow,
     createOrganisationCardRow('要货门店'),
-    createQuantityAndAmountCardRow(),
+    createQuantityAmountCardRow(),
     reconciliationRow,
     createPaymentRow('已结清'),
     acceptanceStateRow,

@@ -3,7 +3,7 @@ import { getEnumKey, type LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import {
   attachmentsRow,
-  batchMethodRow,
+  batchSelectionMethodRow,
   createDateHeaderRow,
   createEmployeeRow,
   createSupplierRow,
@@ -12,7 +12,7 @@ import {
 import {
   centreRole,
   createOrganisationRow,
-  createStoreRole,
+  createStoreRoleInDocument,
   createWarehouseRow,
 } from '@/documents/editor/organisation-rows'
 import { createSourceDocumentsRow } from '@/documents/editor/source-documents'
@@ -22,7 +22,7 @@ import { Batches } from '@/documents/goods/batches'
 import { createQuantityField } from '@/documents/goods/line-popup'
 import { createTextCardRow } from '@/lists/card-rows'
 import { DELIVERY_AMOUNT_FIELDS, formatIfKnown, getAmountOfLoadedLine, toBaseUnits } from '@/rules/amounts'
-import { pickSupplierDocument, SupplierDeliveryEdit, SupplierDeliveryPopup } from '../supplier-delivery-edit'
+import { chooseSupplierDocument, SupplierDeliveryEdit, SupplierDeliveryPopup } from '../supplier-delivery-edit'
 
 /**
  * The row for the receipt whose products are returned. Choosing a receipt fills in the centre, store, warehouse, supplier and lines. Free
@@ -34,15 +34,15 @@ const receipt = createSourceDocumentsRow({
   field: 'storeInVoucherNo',
   must: true,
   getSources: getSourceReceipts,
-  chooseSources: ({ form }) =>
-    pickSupplierDocument(form, {
+  chooseSourceDocuments: ({ form }) =>
+    chooseSupplierDocument(form, {
       voucherType: 'SL_SUPPLIER_DELIVERY_IN',
       storeParameter: 'orgId',
       chosen: getSourceReceipts(form),
       rows: [createTextCardRow('入库机构', 'merchantName')],
       wholeDays: true,
     }),
-  loadFromSources: ([receipt], { form }) =>
+  loadContentFromSourceDocuments: ([receipt], { form }) =>
     loadReturnContentFromReceipt(
       receipt,
       'SL_SUPPLIER_DELIVERY_IN',
@@ -77,11 +77,11 @@ export default class RefundSupplier extends SupplierDeliveryEdit {
       shouldKeepLines: () => !this.settingForm.storeoutLockSupplierGoods,
     }),
     createOrganisationRow('退货机构', {
-      role: createStoreRole('退货机构'),
+      role: createStoreRoleInDocument('退货机构'),
       question: '切换组织机构后会重新初始化单据，是否确认切换？',
     }),
     createWarehouseRow('退货仓库'),
-    batchMethodRow,
+    batchSelectionMethodRow,
     createDateHeaderRow('退货日期', 'orderTime', { must: true }),
     createDateHeaderRow('结算日期', 'paymentTime', { must: true }),
     createEmployeeRow(),

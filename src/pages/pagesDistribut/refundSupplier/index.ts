@@ -2,7 +2,7 @@ import type { ListKind } from '@/documents/list/list-kind'
 import {
   createDateCardRow,
   createOrganisationCardRow,
-  createQuantityAndAmountCardRow,
+  createQuantityAmountCardRow,
   getPaymentStatus,
   getReconciliationStatus,
   supplierRow,
@@ -31,7 +31,7 @@ export default {
     supplierRow,
     createOrganisationCardRow('退货机构'),
     createDateCardRow('退货日期'),
-    createQuantityAndAmountCardRow(),
+    createQuantityAmountCardRow(),
     { label: '对账状态', getColouredWords: row => [getReconciliationStatus(row)] },
     { label: '结算状态', getColouredWords: row => [getPaymentStatus(row)] },
   ],

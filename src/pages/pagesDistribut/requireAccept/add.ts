@@ -9,7 +9,7 @@ import {
   parseSourceDocuments,
   stringifySourceDocuments,
 } from '@/documents/editor/source-documents'
-import { updateEditorAfterStep } from '@/documents/editor/step-after-approval'
+import { showAcceptanceOrReviewResult } from '@/documents/editor/step-after-approval'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { createBaseUnitQuantityField } from '@/documents/goods/base-units'
 import { createQuantityField } from '@/documents/goods/line-popup'
@@ -79,7 +79,7 @@ export default class Acceptance extends AcceptanceEdit {
    * missing values and replace them with the sent quantities.
    */
   protected override async finishSaveOrApproval(reply: SaveReply, action: DocumentAction) {
-    return updateEditorAfterStep(this, reply, action, '验收成功')
+    return showAcceptanceOrReviewResult(this, reply, action, '验收成功')
   }
 
   // ---- lines ----

@@ -1,4 +1,4 @@
-import { amountFormat, countFormat } from '@/common/number-format'
+import { countFormat, formatAmount } from '@/common/number-format'
 import { getEnumKey } from '@/common/voucher'
 import { parseSourceDocuments } from '@/documents/editor/source-documents'
 import { createAmountTotal, createCountTotal, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
@@ -34,12 +34,12 @@ export default {
     createOrganisationCardRow('配送门店'),
     {
       label: '单据',
-      text: (row, kind) => `${countFormat(row.count)} （${amountFormat(row.amount, kind)}）`,
+      text: (row, kind) => `${countFormat(row.count)} （${formatAmount(row.amount, kind)}）`,
       isBold: true,
     },
     {
       label: '验收',
-      text: (row, kind) => `${countFormat(row.confirmCount)} （${amountFormat(row.confirmAmount, kind)}）`,
+      text: (row, kind) => `${countFormat(row.confirmCount)} （${formatAmount(row.confirmAmount, kind)}）`,
       isBold: true,
     },
     reconciliationRow,

@@ -12,7 +12,7 @@ import {
 import {
   centreRole,
   createOrganisationRow,
-  createStoreRole,
+  createStoreRoleInDocument,
   createWarehouseRow,
 } from '@/documents/editor/organisation-rows'
 import {
@@ -23,21 +23,21 @@ import {
 import { loadReceiptContentFromOrders } from '@/documents/editor/supplier-sources'
 import { createQuantityField } from '@/documents/goods/line-popup'
 import { createReceiptStateCardRow } from '@/lists/card-rows'
-import { pickSupplierDocument, SupplierDeliveryEdit, SupplierDeliveryPopup } from '../supplier-delivery-edit'
+import { chooseSupplierDocument, SupplierDeliveryEdit, SupplierDeliveryPopup } from '../supplier-delivery-edit'
 
 /** The row for the centre's order to the supplier. Choosing an order fills in the centre, store, warehouse, supplier and lines. */
 const order = createSourceDocumentsRow({
   label: '订货单',
   field: 'orderInfos',
   getSources: ({ orderInfos }) => parseSourceDocuments(orderInfos),
-  chooseSources: ({ form }) =>
-    pickSupplierDocument(form, {
+  chooseSourceDocuments: ({ form }) =>
+    chooseSupplierDocument(form, {
       voucherType: 'SL_SUPPLIER_DELIVER_PURCHASE',
       storeParameter: 'merchantId',
       chosen: parseSourceDocuments(form.orderInfos),
       rows: [createReceiptStateCardRow('danger')],
     }),
-  async loadFromSources(orders) {
+  async loadContentFromSourceDocuments(orders) {
     const { merchantNo, warehouseNo } = orders[0] as VoucherHeader
     const getInitialPriceFields = ({ salePrice }: GoodsLine) => ({ deliveryAmount: 0, oldPrice: salePrice })
     const change = await loadReceiptContentFromOrders(orders, {}, getInitialPriceFields)
@@ -55,7 +55,7 @@ export default class RequireSupplier extends SupplierDeliveryEdit {
     order,
     createSupplierRow({ errorState: '' }),
     createOrganisationRow('配送中心', { role: centreRole, isIndependent: true }),
-    createOrganisationRow('组织机构', { role: createStoreRole('组织机构') }),
+    createOrganisationRow('组织机构', { role: createStoreRoleInDocument('组织机构') }),
     createWarehouseRow('入库仓库', { clearsLines: 'movingUnlessSourced' }),
     costsRow,
     createDateHeaderRow('入库日期'),

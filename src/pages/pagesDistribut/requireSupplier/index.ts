@@ -2,7 +2,7 @@ import { createAmountTotal, createCountTotal, type ListKind } from '@/documents/
 import {
   createDateCardRow,
   createOrganisationCardRow,
-  createQuantityAndAmountCardRow,
+  createQuantityAmountCardRow,
   createTextCardRow,
   getPaymentStatus,
   getReconciliationStatus,
@@ -32,7 +32,7 @@ export default {
     createTextCardRow('配送中心', 'centreName'),
     createOrganisationCardRow('入库机构'),
     createDateCardRow('入库日期'),
-    createQuantityAndAmountCardRow('数量金额', 'count', 'deliveryAmount'),
+    createQuantityAmountCardRow('数量金额', 'count', 'deliveryAmount'),
     { label: '对账结算', getColouredWords: row => [getReconciliationStatus(row), getPaymentStatus(row)] },
   ],
   totals: [createCountTotal(), createAmountTotal(undefined, 'deliveryAmount')],

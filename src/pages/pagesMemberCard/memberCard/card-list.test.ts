@@ -22,10 +22,10 @@ test("searches the merchant's cards by type and state, and shows their totals", 
 
   const [, , type, , state] = page.form.fields
   const choose = async (field: typeof type, text: string) => {
-    const picking = page.form.pickFieldValue(field!)
+    const picking = page.form.chooseFieldValue(field!)
     const options = (await answerDialog(SelectCustomer)).valueList as { text: string }[]
     await picking
-    const again = page.form.pickFieldValue(field!)
+    const again = page.form.chooseFieldValue(field!)
     await answerDialog(
       SelectCustomer,
       options.find(option => option.text === text),

@@ -1,7 +1,7 @@
 import { loadWithSpinner } from '@/common/http'
 import { createNumberRow, createTextRow, type FormRow } from '@/forms/form-row'
 import type { FormTab } from '@/records/record-edit'
-import { fetchPayTypes, pickBirthday, pickGender, pickPayType, pickStore } from '../member-card'
+import { chooseBirthday, chooseGender, choosePayType, chooseStore, fetchPayTypes } from '../member-card'
 import type { NewCardForm } from './open-card'
 import { getAmountLimitNotes } from './recharge-rule'
 
@@ -9,16 +9,16 @@ type Row = FormRow<NewCardForm>
 const createReadOnlyRow = (label: string, field: string, options?: Partial<Row>): Row =>
   createTextRow(label, field, { isEnabled: () => false, ...options })
 
-function getCardRows({ isFrontCreateCard, memberGenNo }: NewCardForm): readonly Row[] {
+function createMemberCardRows({ isFrontCreateCard, memberGenNo }: NewCardForm): readonly Row[] {
   const number = { label: '卡号', field: 'sn', must: true }
-  if (!isFrontCreateCard) return [{ ...number, hint: '请选择会员卡', openPicker: page => page.pickCardFromStock() }]
+  if (!isFrontCreateCard) return [{ ...number, hint: '请选择会员卡', openPicker: page => page.chooseCardFromStock() }]
   return [
     {
       label: '卡类型',
       field: 'cardTypeName',
       must: true,
       hint: '请选择卡类型',
-      openPicker: page => page.pickCardType(),
+      openPicker: page => page.chooseCardType(),
     },
     memberGenNo === 'MANUAL'
       ? {
@@ -42,7 +42,7 @@ export function createNewCardTabs(card: NewCardForm): readonly FormTab<NewCardFo
       must: true,
       hint: '请选择开卡门店',
       async openPicker(page) {
-        const store = await pickStore()
+        const store = await chooseStore()
         if (!store) return
         page.setFields(store)
         await page.reloadRechargeRule()
@@ -56,10 +56,10 @@ export function createNewCardTabs(card: NewCardForm): readonly FormTab<NewCardFo
       onLeave: page => page.runFieldCheck(() => page.fillInMember()),
     }),
     createTextRow('姓名', 'name', { hint: '请输入会员姓名' }),
-    { label: '性别', field: 'gender', hint: '请选择性别', openPicker: ({ form }) => pickGender(form.gender) },
-    { label: '生日', field: 'birthday', hint: '请选择生日', openPicker: ({ form }) => pickBirthday(form.birthday) },
+    { label: '性别', field: 'gender', hint: '请选择性别', openPicker: ({ form }) => chooseGender(form.gender) },
+    { label: '生日', field: 'birthday', hint: '请选择生日', openPicker: ({ form }) => chooseBirthday(form.birthday) },
     createReadOnlyRow('证件号', 'idCard', { isShown: ({ form }) => Boolean(form.idCard) }),
-    ...getCardRows(card),
+    ...createMemberCardRows(card),
   ]
   const recharge: Row[] = [
     createNumberRow('充值金额', 'amount', {
@@ -87,7 +87,7 @@ export function createNewCardTabs(card: NewCardForm): readonly FormTab<NewCardFo
       hint: '请选择付款方式',
       async openPicker({ form }) {
         const types = await loadWithSpinner('加载中', fetchPayTypes)
-        return types && pickPayType(types, form.payName)
+        return types && choosePayType(types, form.payName)
       },
     },
   ]

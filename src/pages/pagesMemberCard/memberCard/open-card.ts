@@ -2,7 +2,7 @@ import { $calculate } from '@/common/calculate'
 import { DateHelper } from '@/common/date-helper'
 import {
   $http,
-  catchNoResponse,
+  catchNoResponseError,
   isSuccess,
   loadWithSpinner,
   type RequestData,
@@ -19,8 +19,8 @@ import { ask, openDialog } from '@/platform/dialogs'
 import { runWithSpinner, toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
 import { type NamedRow, SelectCustomer } from '@/select-model'
-import { fetchCardData, fetchCardTypes, getGenderKey, type MemberCard } from '../member-card'
-import { readUnansweredSendTimes, recordSendTime, updateSendTimesAfterResponse } from '../unanswered'
+import { fetchCardTypes, fetchMemberCardData, getGenderKey, type MemberCard } from '../member-card'
+import { readUnansweredTimestamps, recordRequestTimestamp, updateTimestampsAfterResponse } from '../unanswered'
 import { createNewCardTabs } from './open-card-rows'
 import { findRechargeAmountError, getValidityDates, type RechargeRule } from './recharge-rule'
 import SelectCard from './SelectCard.vue'
@@ -89,7 +89,7 @@ let isCardBeingIssued = false
  */
 type RequestRunner = <T>(request: () => Promise<T>) => Promise<T | undefined>
 const runBlocking: RequestRunner = request => loadWithSpinner('加载中', request)
-const runInBackground: RequestRunner = request => catchNoResponse(request())
+const runInBackground: RequestRunner = request => catchNoResponseError(request())
 
 /** The form in which the user issues a card to a member, with the first recharge. */
 export class NewCardForm extends RecordEdit<NewCard> {
@@ -104,7 +104,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
   private found: Readonly<Record<string, readonly [filled: string, before: string]>> = {}
   private ruleRequestCount = 0
   /** The timestamps of unanswered requests to issue a card for this phone number. */
-  private unansweredTimes = ''
+  private unansweredTimestamps = ''
   /** The checks that started when the user left a field. A save waits for them. */
   private runningChecks: Promise<unknown> = Promise.resolve()
   /** The total that the user saw when the `runningChecks` started. Undefined once all checks are done. */
@@ -184,7 +184,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     const before = { ...this.form }
     const { phone } = before
     if (phone.length !== PHONE_LENGTH) return toast('请输入正确手机号')
-    const reply = await fetchCardData<MemberLookupContent>(
+    const reply = await fetchMemberCardData<MemberLookupContent>(
       `${this.recordsPath}/fetchByPhone`,
       { phone },
       successByStatus,
@@ -208,7 +208,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   // ---- the card ----
 
-  async pickCardType(): Promise<undefined> {
+  async chooseCardType(): Promise<undefined> {
     const types = await loadWithSpinner('加载中', fetchCardTypes)
     if (!types) return
     const { cardTypeName: chosen } = this.form
@@ -218,7 +218,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     await this.applyCardChoice({ cardTypeId, cardTypeName })
   }
 
-  async pickCardFromStock(): Promise<undefined> {
+  async chooseCardFromStock(): Promise<undefined> {
     const card = await openDialog(SelectCard, {})
     if (!card) return
     const { id: cardId, sn = '', cardTypeId = '', cardTypeName = '', deposit } = card
@@ -414,18 +414,18 @@ export class NewCardForm extends RecordEdit<NewCard> {
    * applies to requests for the same phone number, and to those that this form sent before the user corrected the phone number.
    */
   protected override async confirmRepeatedSave(): Promise<boolean> {
-    this.unansweredTimes = await readUnansweredSendTimes(this.requestKey)
-    const question = `上次${this.unknownOutcomeMessage}。\n上次保存：${this.unansweredTimes}\n是否再次保存?`
-    const shouldSend = await (this.unansweredTimes ? ask(question, { danger: true }) : super.confirmRepeatedSave())
-    return shouldSend && recordSendTime(this.requestKey, this.unansweredTimes)
+    this.unansweredTimestamps = await readUnansweredTimestamps(this.requestKey)
+    const question = `上次${this.unknownOutcomeMessage}。\n上次保存：${this.unansweredTimestamps}\n是否再次保存?`
+    const shouldSend = await (this.unansweredTimestamps ? ask(question, { danger: true }) : super.confirmRepeatedSave())
+    return shouldSend && recordRequestTimestamp(this.requestKey, this.unansweredTimestamps)
   }
 
   protected override async sendRecord(body: RequestData): Promise<ResponseEnvelope> {
-    const { requestKey: key, unansweredTimes } = this
+    const { requestKey: key, unansweredTimestamps: unansweredTimes } = this
     isCardBeingIssued = true
     try {
       const reply = await successBy200($http.postJSON(`${this.recordsPath}/openCard`, body))
-      updateSendTimesAfterResponse(key, unansweredTimes, reply)
+      updateTimestampsAfterResponse(key, unansweredTimes, reply)
       return reply
     } finally {
       isCardBeingIssued = false

@@ -5,7 +5,7 @@ import { getUserInfo } from '@/common/session'
 import { openDialog } from '@/platform/dialogs'
 import { push, type Screen } from '@/platform/navigation'
 import { prepareToRepeatSuccessToast, toast, toastFailure } from '@/platform/overlay'
-import { CARD_PERMISSIONS, fetchCardData, type MemberCard, searchMemberCards } from '../member-card'
+import { CARD_PERMISSIONS, fetchMemberCardData, type MemberCard, searchMemberCards } from '../member-card'
 import CardDialog from './CardDialog.vue'
 import { CardOperation, type DialogValues, type Operation } from './card-operation'
 import DetailsCom from './DetailsCom.vue'
@@ -14,7 +14,7 @@ import MoreCard from './MoreCard.vue'
 /** The fields for store and payment type. They keep their values for the next card, because they depend on where the user works. */
 const STORE_AND_PAYMENT: readonly (keyof DialogValues)[] = ['merchantId', 'merchantName', 'payNo', 'payName']
 
-const pickFields = (fields: DialogValues, names: readonly (keyof DialogValues)[]): DialogValues =>
+const copyFields = (fields: DialogValues, names: readonly (keyof DialogValues)[]): DialogValues =>
   Object.fromEntries(names.map(name => [name, fields[name]]))
 
 /** The screen on which the user finds a member card and carries out operations on it, such as a recharge. */
@@ -61,7 +61,7 @@ export class MemberCardScreen extends ReactiveObject {
   /** Loads the card and shows it. Returns undefined if that fails, or if the screen shows another card by then. */
   async getData(cardId = this.cardId): Promise<MemberCard | undefined> {
     const reply = await loadWithSpinner('正在加载...', () =>
-      fetchCardData<MemberCard>('member/member/fetchCardById', { cardId }),
+      fetchMemberCardData<MemberCard>('member/member/fetchCardById', { cardId }),
     )
     if (!isSameId(cardId, this.cardId)) return undefined
     this.hasLoadFailed = !reply?.content
@@ -119,7 +119,7 @@ export class MemberCardScreen extends ReactiveObject {
     const previous = this.keptValues.get(operation)
     const kept =
       previous &&
-      pickFields(previous.fields, isSameId(previous.cardId, card.id) ? operation.keptFields! : STORE_AND_PAYMENT)
+      copyFields(previous.fields, isSameId(previous.cardId, card.id) ? operation.keptFields! : STORE_AND_PAYMENT)
     const page = new CardOperation(operation, card, () => this.getData(card.id), this.screen, kept)
     if (operation.loadBeforeOpening && !(await operation.loadBeforeOpening(page))) return
     // Stop if the next member's card was scanned in the meantime.
@@ -128,7 +128,7 @@ export class MemberCardScreen extends ReactiveObject {
     void operation.loadAfterOpening?.(page)
     const done = await closing
     const { keptFields } = operation
-    if (keptFields) this.keptValues.set(operation, { cardId: card.id, fields: pickFields(page.form, keptFields) })
+    if (keptFields) this.keptValues.set(operation, { cardId: card.id, fields: copyFields(page.form, keptFields) })
     if (!done) return
     const showSuccessAgain = prepareToRepeatSuccessToast('操作成功')
     await this.getData(card.id)

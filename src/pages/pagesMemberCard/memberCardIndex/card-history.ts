@@ -182,14 +182,14 @@ export class CardHistory extends ReactiveObject {
     super()
   }
 
-  get isMissingDate(): boolean {
+  get isDateRangeIncomplete(): boolean {
     return !this.startTime || !this.endTime
   }
 
   async changeDateAndReload(dateField: 'startTime' | 'endTime', day: string): Promise<void> {
     this[dateField] = day
     this.list.rows = []
-    if (!this.isMissingDate) await this.list.reload()
+    if (!this.isDateRangeIncomplete) await this.list.reload()
   }
 
   private async fetchPage(pageNumber: number, pageSize: number): Promise<PageReply<DisplayedEvent>> {

@@ -16,8 +16,8 @@ import type { FormRow } from '@/forms/form-row'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
-import { fetchCardData, fetchPayTypes, type MemberCard, type PayType } from '../member-card'
-import { readUnansweredSendTimes, recordSendTime, updateSendTimesAfterResponse } from '../unanswered'
+import { fetchMemberCardData, fetchPayTypes, type MemberCard, type PayType } from '../member-card'
+import { readUnansweredTimestamps, recordRequestTimestamp, updateTimestampsAfterResponse } from '../unanswered'
 
 /** The values that the user enters in the dialogs. Numbers are kept as strings, to distinguish a typed "0" from an empty field. */
 export interface DialogValues {
@@ -106,7 +106,7 @@ export class CardOperation extends BaseEditor {
   form: DialogValues
   payTypes: readonly PayType[] = []
   /** The timestamps of unanswered requests for this operation on this card. */
-  private unansweredTimes = ''
+  private unansweredTimestamps = ''
 
   constructor(
     readonly operation: Operation,
@@ -146,13 +146,13 @@ export class CardOperation extends BaseEditor {
     return types !== undefined
   }
 
-  async loadPointsAtStore(): Promise<void> {
+  async loadMemberPointsForStore(): Promise<void> {
     const { merchantId } = this.form
     const { id: cardId, memberId } = this.card
     this.form.curPoint = undefined
     const query = { merchantId, cardId, memberId }
     const reply = await loadWithSpinner('加载中', () =>
-      fetchCardData<{ curPoint?: Numeric }>('member/member/merchantRechargeInit', query),
+      fetchMemberCardData<{ curPoint?: Numeric }>('member/member/merchantRechargeInit', query),
     )
     if (isSameId(merchantId, this.form.merchantId)) this.form.curPoint = reply?.content?.curPoint
   }
@@ -181,13 +181,13 @@ export class CardOperation extends BaseEditor {
   private async confirmSending(): Promise<boolean> {
     const { getBookedValues, needsCurrentCard, getInitialValues: fields } = this.operation
     if (!getBookedValues) return !needsCurrentCard || !fields || this.mergeColleagueChanges(fields)
-    this.unansweredTimes = await readUnansweredSendTimes(this.requestKey)
-    if (this.unansweredTimes && !(await this.askToRepeatOperation(getBookedValues))) return false
+    this.unansweredTimestamps = await readUnansweredTimestamps(this.requestKey)
+    if (this.unansweredTimestamps && !(await this.askToRepeatOperation(getBookedValues))) return false
     // The question may have been open for minutes, so check the card again.
-    const needsCheck = needsCurrentCard || this.unansweredTimes !== ''
+    const needsCheck = needsCurrentCard || this.unansweredTimestamps !== ''
     return (
       (!needsCheck || (await this.checkCardUnchanged(getBookedValues))) &&
-      recordSendTime(this.requestKey, this.unansweredTimes)
+      recordRequestTimestamp(this.requestKey, this.unansweredTimestamps)
     )
   }
   /** Loads the card again. Returns whether its booked values, such as the balance, are still the same. If not, shows the new ones. */
@@ -234,7 +234,7 @@ export class CardOperation extends BaseEditor {
     this.showReloadedCard(card)
     const question = [
       `上次${UNKNOWN_OUTCOME}。`,
-      `上次保存：${this.unansweredTimes}`,
+      `上次保存：${this.unansweredTimestamps}`,
       ...getBookedValues(card),
       '是否再次保存?',
     ].join('\n')
@@ -247,7 +247,7 @@ export class CardOperation extends BaseEditor {
     const reply = await sendWithSpinner('处理中,请稍候...', () =>
       successBy200(json ? $http.postJSON(path, sent) : $http.post(path, sent)),
     )
-    if (getBookedValues) updateSendTimesAfterResponse(this.requestKey, this.unansweredTimes, reply)
+    if (getBookedValues) updateTimestampsAfterResponse(this.requestKey, this.unansweredTimestamps, reply)
     if (this.isScreenClosed) return false
     const done = isSuccess(reply)
     if (done) toastSuccess(getSuccessMessage?.(this.form) ?? (reply?.message || '操作成功'))

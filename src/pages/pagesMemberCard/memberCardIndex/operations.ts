@@ -7,13 +7,13 @@ import { createNumberRow, createTextRow, type FormRow } from '@/forms/form-row'
 import { openDialog } from '@/platform/dialogs'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
 import {
+  chooseBirthday,
+  chooseGender,
+  choosePayType,
+  chooseStore,
   getGenderKey,
   getGenderText,
   type MemberCard,
-  pickBirthday,
-  pickGender,
-  pickPayType,
-  pickStore,
   searchMemberCards,
 } from '../member-card'
 import type { CardOperation, DialogValues, Operation } from './card-operation'
@@ -39,14 +39,14 @@ const createStoreRow = (label: string, hint = `请选择${label}`): Row => ({
   label,
   field: 'merchantName',
   hint,
-  openPicker: () => pickStore(),
+  openPicker: () => chooseStore(),
 })
 const payTypeRow: Row = {
   label: '付款方式',
   field: 'payName',
   hint: '请选择付款方式',
   async openPicker(page) {
-    if (page.payTypes.length > 0 || (await page.loadPayTypes())) return pickPayType(page.payTypes, page.form.payName)
+    if (page.payTypes.length > 0 || (await page.loadPayTypes())) return choosePayType(page.payTypes, page.form.payName)
     return undefined
   },
 }
@@ -191,7 +191,7 @@ const transfer: Operation = {
 }
 
 const periodUnits: Record<string, string> = { YEAR: '年', MONTH: '月' }
-const formatPaidPlanPrice = ({ periodWay, periodNum, payAmount }: MemberCard): string => {
+const formatRenewalPrice = ({ periodWay, periodNum, payAmount }: MemberCard): string => {
   const way = getEnumKey(periodWay)
   if (way === 'LONG_TERM') return `${payAmount ?? ''}元/长期`
   return periodUnits[way] ? `${payAmount ?? ''}元/${periodNum ?? ''}${periodUnits[way]}` : ''
@@ -208,7 +208,7 @@ const pay: Operation = {
   getFormRows: () => [
     createTextRow('续费详情', 'periodWay', {
       isEnabled: () => false,
-      getValue: ({ card }) => formatPaidPlanPrice(card),
+      getValue: ({ card }) => formatRenewalPrice(card),
     }),
     createDecimalRow('续费周期', 'buyNum', { decimals: 0, must: true }),
     payTypeRow,
@@ -229,16 +229,16 @@ const changePoint: Operation = {
   permission: 'integral',
   getInitialValues: () => ({ increaseOrReduceFlag: true }),
   keptFields: ['merchantId', 'merchantName'],
-  loadAfterOpening: page => page.loadPointsAtStore(),
+  loadAfterOpening: page => page.loadMemberPointsForStore(),
   getFormRows: ({ increaseOrReduceFlag }) => [
     directionRow,
     {
       ...createStoreRow('操作门店'),
       async openPicker(page) {
-        const chosen = await pickStore()
+        const chosen = await chooseStore()
         if (!chosen) return undefined
         page.setFields(chosen)
-        await page.loadPointsAtStore()
+        await page.loadMemberPointsForStore()
         return undefined
       },
     },
@@ -324,8 +324,8 @@ const updateInfo: Operation = {
   getFormRows: () => [
     createTextRow('手机号', 'phone', { max: 20, isPhone: true }),
     createShortTextRow('姓名', 'name', '请输入会员名称'),
-    { label: '性别', field: 'gender', hint: '请选择性别', openPicker: ({ form }) => pickGender(form.gender) },
-    { label: '生日', field: 'birthday', hint: '请选择生日', openPicker: ({ form }) => pickBirthday(form.birthday) },
+    { label: '性别', field: 'gender', hint: '请选择性别', openPicker: ({ form }) => chooseGender(form.gender) },
+    { label: '生日', field: 'birthday', hint: '请选择生日', openPicker: ({ form }) => chooseBirthday(form.birthday) },
   ],
   path: 'member/member/updateMember',
   isSentAsJson: true,

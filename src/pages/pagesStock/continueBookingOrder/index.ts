@@ -8,7 +8,7 @@ import {
 } from '@/documents/list/list-kind'
 import {
   createOrganisationCardRow,
-  createQuantityAndAmountCardRow,
+  createQuantityAmountCardRow,
   createReceiptStateCardRow,
   supplierRow,
 } from '@/lists/card-rows'
@@ -35,7 +35,7 @@ export default {
   rows: [
     supplierRow,
     createOrganisationCardRow('订货机构'),
-    createQuantityAndAmountCardRow(),
+    createQuantityAmountCardRow(),
     createReceiptStateCardRow('good'),
   ],
 } satisfies ListKind

@@ -3,7 +3,7 @@ import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import {
   attachmentsRow,
-  batchMethodRow,
+  batchSelectionMethodRow,
   createDateHeaderRow,
   createEmployeeRow,
   createPriceSettingRow,
@@ -42,7 +42,7 @@ export default class HighReturnLowAdvanceOrder extends PurchaseEdit {
     createSupplierRow(),
     createOrganisationRow('组织机构'),
     createWarehouseRow('目标仓库'),
-    { ...batchMethodRow, dependsOn: 'merchantId' },
+    { ...batchSelectionMethodRow, dependsOn: 'merchantId' },
     createPriceSettingRow('采购单价'),
     createDateHeaderRow('单据日期'),
     createEmployeeRow(),

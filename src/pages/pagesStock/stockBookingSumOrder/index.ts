@@ -1,5 +1,5 @@
 import { approvedState, inReviewState, type ListKind, unapprovedState } from '@/documents/list/list-kind'
-import { createOrganisationCardRow, createQuantityAndAmountCardRow, createTextCardRow } from '@/lists/card-rows'
+import { createOrganisationCardRow, createQuantityAmountCardRow, createTextCardRow } from '@/lists/card-rows'
 import { createDocumentNumberField, createOrganisationField, createWarehouseField } from '@/select-model/search-fields'
 
 export default {
@@ -13,9 +13,5 @@ export default {
     createWarehouseField('采集仓库'),
   ],
   states: [unapprovedState, approvedState, inReviewState],
-  rows: [
-    createTextCardRow('单据摘要', 'title'),
-    createOrganisationCardRow('采集机构'),
-    createQuantityAndAmountCardRow(),
-  ],
+  rows: [createTextCardRow('单据摘要', 'title'), createOrganisationCardRow('采集机构'), createQuantityAmountCardRow()],
 } satisfies ListKind

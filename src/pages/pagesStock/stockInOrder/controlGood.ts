@@ -42,18 +42,18 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
 
   override setInitialValues() {
     super.setInitialValues()
-    this.restoreSalePrice()
+    this.fillInMissingRetailPrice()
   }
 
   /** Sets the new retail price to the old one if the new one is 0 or missing. */
-  private restoreSalePrice() {
+  private fillInMissingRetailPrice() {
     if (!toNumber(this.goodMsg.salePrice2)) this.goodMsg.salePrice2 = this.goodMsg.salePrice
   }
 
   /** Also rounds the amount to cents. Doesn't recalculate it from the price, because the price may be rounded. */
   override correctLineValues() {
     super.correctLineValues()
-    this.restoreSalePrice()
+    this.fillInMissingRetailPrice()
     const { goodMsg: line } = this
     if (isEntered(line.count) && isEntered(line.amount)) line.amount = money(line.amount)
   }

@@ -3,7 +3,7 @@ import type { ListKind } from '@/documents/list/list-kind'
 import {
   createDateCardRow,
   createOrganisationCardRow,
-  createQuantityAndAmountCardRow,
+  createQuantityAmountCardRow,
   getPaymentStatus,
   getReconciliationStatus,
   supplierRow,
@@ -29,7 +29,7 @@ export default {
     supplierRow,
     createOrganisationCardRow('入库机构'),
     createDateCardRow('入库日期'),
-    createQuantityAndAmountCardRow(),
+    createQuantityAmountCardRow(),
     {
       label: '对账结算',
       getColouredWords: row => [getReconciliationStatus(row), getPaymentStatus(row)],

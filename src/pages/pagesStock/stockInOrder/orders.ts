@@ -1,10 +1,10 @@
-import { amountFormat, money } from '@/common/number-format'
+import { formatAmount, money } from '@/common/number-format'
 import type { VoucherHeader } from '@/common/voucher'
 import {
   createSourceDocumentList,
   createSourceDocumentsRow,
+  openSourceDocumentPicker,
   parseSourceDocuments,
-  pickSourceDocuments,
   type SourceRef,
 } from '@/documents/editor/source-documents'
 import { loadReceiptContentFromOrders } from '@/documents/editor/supplier-sources'
@@ -21,10 +21,10 @@ export const ordersRow = createSourceDocumentsRow({
   label: '订货单',
   field: 'orderInfos',
   getSources: getSourceOrders,
-  chooseSources({ form }) {
+  chooseSourceDocuments({ form }) {
     const { merchantId, merchantName, warehouseId, warehouseName, supplierId = '', supplierName = '' } = form
     const common = { merchantId, merchantName, warehouseId, warehouseName, supplierId, supplierName }
-    return pickSourceDocuments(form, {
+    return openSourceDocumentPicker(form, {
       voucherType: 'SL_PURCHASE_ORDER',
       priceKind: 'PURCHASE_PRICE',
       labelPrefix: '订货',
@@ -32,7 +32,7 @@ export const ordersRow = createSourceDocumentsRow({
       extraRows: [
         {
           label: '数量金额',
-          text: ({ count, amount }, kind) => `${money(count)} / ${amountFormat(amount, kind)}`,
+          text: ({ count, amount }, kind) => `${money(count)} / ${formatAmount(amount, kind)}`,
           isBold: true,
         },
         createReceiptStateCardRow('danger'),
@@ -45,6 +45,6 @@ export const ordersRow = createSourceDocumentsRow({
       notAlike: '请选择相同机构，仓库，供应商的单据',
     })
   },
-  loadFromSources: orders =>
+  loadContentFromSourceDocuments: orders =>
     loadReceiptContentFromOrders(orders, { paymentRule: 'nextMonth' }, ({ price }) => ({ oldPrice: price })),
 })

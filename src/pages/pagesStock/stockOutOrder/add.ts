@@ -4,7 +4,7 @@ import { AgreedPrices } from '@/documents/editor/agreement'
 import type { Check } from '@/documents/editor/document-edit'
 import {
   attachmentsRow,
-  batchMethodRow,
+  batchSelectionMethodRow,
   createDateHeaderRow,
   createEmployeeRow,
   createPriceSettingRow,
@@ -42,7 +42,7 @@ export default class StockOutOrder extends PurchaseEdit {
     receiptRow,
     createOrganisationRow('退货机构', { question: '切换组织机构后会重新初始化单据，是否确认切换？' }),
     createWarehouseRow('退货仓库'),
-    batchMethodRow,
+    batchSelectionMethodRow,
     createSupplierRow({
       priceField: 'storeOutPrice',
       question: '切换供应商会清空单据明细，是否确认切换？',

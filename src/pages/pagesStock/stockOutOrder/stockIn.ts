@@ -1,7 +1,7 @@
 import type { GoodsLine } from '@/common/voucher'
-import { createSourceDocumentsRow, pickSourceDocuments } from '@/documents/editor/source-documents'
+import { createSourceDocumentsRow, openSourceDocumentPicker } from '@/documents/editor/source-documents'
 import { getSourceReceipts, loadReturnContentFromReceipt } from '@/documents/editor/supplier-sources'
-import { createDateCardRow, createQuantityAndAmountCardRow } from '@/lists/card-rows'
+import { createDateCardRow, createQuantityAmountCardRow } from '@/lists/card-rows'
 
 /**
  * Returns the fields that change when a line is copied from the goods receipt to the return. Free items and base units are cleared, because
@@ -17,16 +17,16 @@ export const receiptRow = createSourceDocumentsRow({
   label: '入库单',
   field: 'storeInVoucherNo',
   getSources: getSourceReceipts,
-  chooseSources: ({ form }) =>
-    pickSourceDocuments(form, {
+  chooseSourceDocuments: ({ form }) =>
+    openSourceDocumentPicker(form, {
       voucherType: 'SL_STORE_IN',
       priceKind: 'PURCHASE_PRICE',
       labelPrefix: '入库',
       parameterPrefix: 'org',
-      extraRows: [createDateCardRow('入库日期'), createQuantityAndAmountCardRow()],
+      extraRows: [createDateCardRow('入库日期'), createQuantityAmountCardRow()],
       chosen: getSourceReceipts(form),
       none: '请选择入库单据',
     }),
-  loadFromSources: ([receipt]) =>
+  loadContentFromSourceDocuments: ([receipt]) =>
     loadReturnContentFromReceipt(receipt, 'SL_STORE_IN', { paymentRule: 'nextMonth' }, getFieldsForReturnLine),
 })

@@ -1,5 +1,5 @@
 import { approvedState, inReviewState, type ListKind, unapprovedState } from '@/documents/list/list-kind'
-import { createOrganisationCardRow, createQuantityAndAmountCardRow, createTextCardRow } from '@/lists/card-rows'
+import { createOrganisationCardRow, createQuantityAmountCardRow, createTextCardRow } from '@/lists/card-rows'
 import { createDocumentNumberField, createOrganisationField, createWarehouseField } from '@/select-model/search-fields'
 
 export default {
@@ -14,9 +14,5 @@ export default {
   ],
   states: [unapprovedState, approvedState, inReviewState],
   statePlaceholder: '请选择状态',
-  rows: [
-    createTextCardRow('单据摘要', 'title'),
-    createOrganisationCardRow('采集机构'),
-    createQuantityAndAmountCardRow(),
-  ],
+  rows: [createTextCardRow('单据摘要', 'title'), createOrganisationCardRow('采集机构'), createQuantityAmountCardRow()],
 } satisfies ListKind

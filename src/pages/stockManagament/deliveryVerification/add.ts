@@ -62,7 +62,7 @@ export default class SalePickUp extends DocumentEditMixin {
     },
     openPicker: async () =>
       this.currentPickUpCode
-        ? loadWithSpinner('加载中', () => this.loadChangesForSale(this.currentPickUpCode))
+        ? loadWithSpinner('加载中', () => this.createDocumentChangeFromSale(this.currentPickUpCode))
         : undefined,
     onEnter: () => this.lookUpSaleByCode(),
     buttons: [
@@ -97,7 +97,7 @@ export default class SalePickUp extends DocumentEditMixin {
    * customer can still pick up. Another code starts a new document. Looking up the same code again updates the quantities, because a
    * colleague may have handed out some of the products since.
    */
-  private async loadChangesForSale(pickUpCode: string): Promise<DocumentChange | undefined> {
+  private async createDocumentChangeFromSale(pickUpCode: string): Promise<DocumentChange | undefined> {
     const { merchantId, takeCode: previousCode, remark } = this.form
     const isOtherCode = !isSameId(pickUpCode, previousCode)
     const found = await loadResponseContent<SaleReply>(

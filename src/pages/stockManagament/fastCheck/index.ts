@@ -1,5 +1,5 @@
 import { approvedState, type ListKind, unapprovedState } from '@/documents/list/list-kind'
-import { createOrganisationCardRow, createQuantityAndAmountCardRow } from '@/lists/card-rows'
+import { createOrganisationCardRow, createQuantityAmountCardRow } from '@/lists/card-rows'
 import { createDocumentNumberField, createOrganisationField, createWarehouseField } from '@/select-model/search-fields'
 
 export default {
@@ -8,5 +8,5 @@ export default {
   priceKind: 'COST_PRICE',
   fields: [createDocumentNumberField('keyword'), createOrganisationField('盘点机构'), createWarehouseField('盘点仓库')],
   states: [unapprovedState, approvedState],
-  rows: [createOrganisationCardRow('盘点机构'), createQuantityAndAmountCardRow()],
+  rows: [createOrganisationCardRow('盘点机构'), createQuantityAmountCardRow()],
 } satisfies ListKind

@@ -1,5 +1,5 @@
 import type { ListKind } from '@/documents/list/list-kind'
-import { createOrganisationCardRow, createQuantityAndAmountCardRow } from '@/lists/card-rows'
+import { createOrganisationCardRow, createQuantityAmountCardRow } from '@/lists/card-rows'
 import { createDocumentNumberField, createOrganisationField, createWarehouseField } from '@/select-model/search-fields'
 
 export default {
@@ -7,5 +7,5 @@ export default {
   voucherType: 'SL_STOCK_INIT',
   priceKind: 'COST_PRICE',
   fields: [createDocumentNumberField(), createOrganisationField('初始机构'), createWarehouseField('初始仓库')],
-  rows: [createOrganisationCardRow('初始机构'), createQuantityAndAmountCardRow()],
+  rows: [createOrganisationCardRow('初始机构'), createQuantityAmountCardRow()],
 } satisfies ListKind

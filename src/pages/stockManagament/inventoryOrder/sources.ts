@@ -45,7 +45,7 @@ export const countPlanRow = createSourceDocumentsRow({
   field: 'checkVoucherNo',
   getSources: ({ checkVoucherId, checkVoucherNo }) => createSourceDocumentList(checkVoucherId, checkVoucherNo),
   must: true,
-  chooseSources: ({ form }) =>
+  chooseSourceDocuments: ({ form }) =>
     openDialog(SelectDocuments, {
       title: '请选择盘点批号',
       voucherType: 'SL_CHECK_PLAN',
@@ -56,7 +56,7 @@ export const countPlanRow = createSourceDocumentsRow({
       atOnce: true,
       refuses: row => !canChooseCountPlan(row),
     }),
-  async loadFromSources([row], page) {
+  async loadContentFromSourceDocuments([row], page) {
     const { id, no, merchantId, merchantName, warehouseId = '', warehouseName = '', planType, planRange } = row
     const { locationManage, hasBatch, batchOutWay } = row
     const isOtherWarehouse = Boolean(page.form.warehouseId) && !isSameId(page.form.warehouseId, warehouseId)
@@ -85,7 +85,7 @@ export const preCountsRow = createSourceDocumentsRow({
   label: '预盘单',
   field: 'preVoucherInfos',
   getSources: ({ preVoucherInfos }) => parseSourceDocuments(preVoucherInfos),
-  chooseSources: ({ form }) =>
+  chooseSourceDocuments: ({ form }) =>
     openDialog(SelectDocuments, {
       title: '点击选择预盘单',
       voucherType: 'SL_CHECK_PRE',
@@ -100,7 +100,7 @@ export const preCountsRow = createSourceDocumentsRow({
       chosen: parseSourceDocuments(form.preVoucherInfos),
       none: '请选择预盘单',
     }),
-  async loadFromSources(chosen, { form }) {
+  async loadContentFromSourceDocuments(chosen, { form }) {
     const query = { voucherId: form.checkVoucherId, perIds: chosen.map(({ id }) => id).join(',') }
     const lines = await loadResponseContent<GoodsLine[]>('voucher/checkPlanVouchers/selectCheckPreGoods', query)
     return lines && { header: { preVoucherInfos: stringifySourceDocuments(chosen) }, lines }

@@ -133,7 +133,7 @@ test('another warehouse changes the cost of a material, and clears its batch and
   expect(popup.goodMsg).toMatchObject({ batchNo: '', locationId: '', productTime: '', locationManage: 2 })
   await popup.changeValue('enter')
   expect(overlay.toast).toBe('请选择批次号')
-  expect([page.tableData[0], page.getSidesRequiringLocation(popup.goodMsg).length]).toEqual([stored, 1])
+  expect([page.tableData[0], page.getWarehousesRequiringLocation(popup.goodMsg).length]).toEqual([stored, 1])
 })
 
 test('choosing another finished product clears the location, choosing the same one again does not', async () => {

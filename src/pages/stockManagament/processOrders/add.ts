@@ -4,7 +4,7 @@ import { countFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation, VoucherHeader, WarehouseFields } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import {
-  batchMethodRow,
+  batchSelectionMethodRow,
   createDateHeaderRow,
   createEmployeeRow,
   createEmptyFields,
@@ -18,7 +18,7 @@ import { Batches } from '@/documents/goods/batches'
 import { loadWarehouse } from '@/documents/goods/warehouses'
 import { openDialog } from '@/platform/dialogs'
 import { formatStock } from '@/rules/amounts'
-import { canProductsChangeLocation } from '@/rules/locations'
+import { hasChangingLocations } from '@/rules/locations'
 import { SelectGoods, SelectStockLocation } from '@/select-model'
 import { stockNumericFields } from '../stock-edit'
 import { MaterialPopup } from './controlGood'
@@ -50,7 +50,7 @@ const locationRow: HeaderRow = {
   label: '库位',
   field: 'locationName',
   must: true,
-  isShown: ({ form }) => Boolean(form.goodsId && form.warehouseId) && canProductsChangeLocation(form.locationManage),
+  isShown: ({ form }) => Boolean(form.goodsId && form.warehouseId) && hasChangingLocations(form.locationManage),
   async openPicker({ form: { warehouseId, goodsId } }) {
     const row = await openDialog(SelectStockLocation, { warehouseId, goodsId })
     return row && { header: { locationId: row.id, locationName: row.name, locationNo: row.no } }
@@ -81,7 +81,7 @@ export default class ProductProcessing extends DocumentEditMixin {
     ...disablePickersAfterFirstSave([
       createOrganisationRow('组织机构', { dependentFields: warehouseAndLocationFields }),
       createWarehouseRow('成品仓库', { fields: warehouseAndLocationFields }),
-      batchMethodRow,
+      batchSelectionMethodRow,
       finishedProductRow,
       { label: '成品数量', field: 'goodsCount', type: 'num', must: true },
       createEmployeeRow(),

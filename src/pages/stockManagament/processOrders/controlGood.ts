@@ -1,7 +1,7 @@
 import { loadResponseContent, loadWithSpinner, successByFlag } from '@/common/http'
 import { idToString, isSameId } from '@/common/ids'
 import type { GoodsLine } from '@/common/voucher'
-import { pickWarehouse } from '@/documents/editor/organisation-rows'
+import { chooseWarehouse } from '@/documents/editor/organisation-rows'
 import { createStockField } from '@/documents/goods/base-units'
 import { createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
@@ -25,7 +25,7 @@ export class MaterialPopup extends PricedPopup<ProductProcessing> {
   override getChoiceFields() {
     return [
       ...super.getChoiceFields(),
-      { label: '仓库', text: this.goodMsg.warehouseName ?? '', openPicker: () => this.pickMaterialWarehouse() },
+      { label: '仓库', text: this.goodMsg.warehouseName ?? '', openPicker: () => this.chooseMaterialWarehouse() },
     ]
   }
 
@@ -38,8 +38,8 @@ export class MaterialPopup extends PricedPopup<ProductProcessing> {
   private lastChosenWarehouseId: unknown
 
   /** Lets the user choose the warehouse of the material. The line only changes once the stock and cost in that warehouse are loaded. */
-  private async pickMaterialWarehouse(): Promise<void> {
-    const row = await pickWarehouse(this.page.form.merchantId)
+  private async chooseMaterialWarehouse(): Promise<void> {
+    const row = await chooseWarehouse(this.page.form.merchantId)
     if (!row) return
     this.lastChosenWarehouseId = row.id
     if (isSameId(row.id, this.goodMsg.warehouseId)) return

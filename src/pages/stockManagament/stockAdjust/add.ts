@@ -171,7 +171,7 @@ export default class StockAdjustment extends DocumentEditMixin {
     else if (await ask('审核后单据不可编辑,确定继续吗?')) await this.sendForm(action, body)
   }
 
-  protected override async postSaveOrApproval(
+  protected override async sendSaveOrApprovalRequest(
     action: DocumentAction,
     { voucher, details }: VoucherSaveBody,
   ): Promise<SaveReply> {

@@ -1,8 +1,8 @@
 import { shallowReactive } from 'vue'
-import { amountFormat, money } from '@/common/number-format'
+import { formatAmount, money } from '@/common/number-format'
 import { type DocumentRow, getEnumKey } from '@/common/voucher'
 import { deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
-import { type CardRow, createTextCardRow } from '@/lists/card-rows'
+import { createTextCardRow, type DocumentCardRow } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
 import type { Option } from '@/select-model'
 import { createDocumentNumberField, createOptionField, createWarehouseField } from '@/select-model/search-fields'
@@ -15,7 +15,7 @@ const stateOptions = [
 ]
 const adjustTypeOptions = shallowReactive<Option[]>([])
 
-const createPersonAndTimeRow = (label: string, role: 'operator' | 'check'): CardRow => ({
+const createPersonAndTimeRow = (label: string, role: 'operator' | 'check'): DocumentCardRow => ({
   label,
   text: row => `${row[`${role}Name`] ?? ''}（${row[`${role}Time`] ?? ''}）`,
   isShown: row => role === 'operator' || getEnumKey(row.state) !== 'NOAUDIT',
@@ -48,14 +48,14 @@ export default {
     createTextCardRow('调整仓库', 'warehouseName'),
     createTextCardRow('创建机构', 'createMerchantName'),
     { label: '单据数量', text: row => money(row.stockCount), isBold: true },
-    { label: '单据金额', text: (row, kind) => amountFormat(row.amountYuan, kind), isBold: true },
+    { label: '单据金额', text: (row, kind) => formatAmount(row.amountYuan, kind), isBold: true },
     createPersonAndTimeRow('制单', 'operator'),
     createPersonAndTimeRow('审核', 'check'),
   ],
   footerRow: null,
   totals: [
     { label: '数量合计', key: 'stockCount', format: count => money(count) },
-    { label: '金额合计', key: 'amountYuan', format: amountFormat },
+    { label: '金额合计', key: 'amountYuan', format: formatAmount },
   ],
   buttons: [{ ...viewButton, permission: '' }, editButton, { ...deleteButton, permission: 'destroy' }],
 } satisfies ListKind

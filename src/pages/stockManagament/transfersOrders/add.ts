@@ -1,9 +1,9 @@
 import { isSameId } from '@/common/ids'
-import type { GoodsLine, LineOperation, LocationSide, VoucherHeader, WarehouseFields } from '@/common/voucher'
+import type { GoodsLine, LineOperation, LocationWarehouse, VoucherHeader, WarehouseFields } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import {
   attachmentsRow,
-  batchMethodRow,
+  batchSelectionMethodRow,
   costsRow,
   createDateHeaderRow,
   createEmployeeRow,
@@ -54,7 +54,7 @@ export default class WarehouseTransfer extends StockOutEdit {
       dependentFields: [...sendingWarehouseFields, ...receivingWarehouseFields, ...employeeFields],
     }),
     createTransferWarehouseRow('调出仓库', sendingWarehouseFields, 'transferInId'),
-    batchMethodRow,
+    batchSelectionMethodRow,
     createTransferWarehouseRow('调入仓库', receivingWarehouseFields, 'transferOutId'),
     createEmployeeRow(),
     createDateHeaderRow('调拨日期', 'orderTime', { must: true }),
@@ -78,7 +78,7 @@ export default class WarehouseTransfer extends StockOutEdit {
     return { warehouseId, locationManage, hasBatch, warehouseBatchOutWay }
   }
 
-  protected override getLocationSides(): LocationSide[] {
+  protected override getLocationWarehouses(): LocationWarehouse[] {
     const { transferInId, inLocationManage } = this.form
     return [
       { label: '调入仓库库位', title: 'in', warehouseId: transferInId, locationManage: inLocationManage },

@@ -1,5 +1,5 @@
 import type { ListKind } from '@/documents/list/list-kind'
-import { createDateCardRow, createQuantityAndAmountCardRow, createTextCardRow } from '@/lists/card-rows'
+import { createDateCardRow, createQuantityAmountCardRow, createTextCardRow } from '@/lists/card-rows'
 import { createDocumentNumberField, createOrganisationField, createWarehouseField } from '@/select-model/search-fields'
 
 export default {
@@ -17,6 +17,6 @@ export default {
     createTextCardRow('调出仓库', 'transferOutName'),
     createTextCardRow('调入仓库', 'transferInName'),
     createDateCardRow('调拨日期'),
-    createQuantityAndAmountCardRow(),
+    createQuantityAmountCardRow(),
   ],
 } satisfies ListKind

@@ -1,7 +1,7 @@
 import type { RequestData } from '@/common/http'
 import type { DocumentRow } from '@/common/voucher'
 import type { ListKind } from '@/documents/list/list-kind'
-import { type CardRow, createTextCardRow } from '@/lists/card-rows'
+import { createTextCardRow, type DocumentCardRow } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
 import { createScanButton, type SearchField } from '@/lists/search-form'
 import { openDialog } from '@/platform/dialogs'
@@ -36,7 +36,7 @@ export const locationListOptions = {
 } satisfies Partial<ListKind>
 
 const locationTypeLabels = ['不管理', '固定库位', '动态库位']
-export const createLocationCardRows = (areaLabel: string): CardRow[] => [
+export const createLocationCardRows = (areaLabel: string): DocumentCardRow[] => [
   createTextCardRow('库位名称', 'name'),
   createTextCardRow('所属机构', 'merchantName'),
   createTextCardRow('所属仓库', 'warehouseName'),

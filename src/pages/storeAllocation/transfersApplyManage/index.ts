@@ -1,5 +1,5 @@
 import { createCountTotal, type ListKind } from '@/documents/list/list-kind'
-import { createQuantityAndAmountCardRow } from '@/lists/card-rows'
+import { createQuantityAmountCardRow } from '@/lists/card-rows'
 import {
   createProgressRow,
   followUpNumberRows,
@@ -22,7 +22,7 @@ export default {
     receivingStoreRow,
     sendingStoreRow,
     createProgressRow('deliveryState'),
-    createQuantityAndAmountCardRow(),
+    createQuantityAmountCardRow(),
     processedByRow,
   ],
   totals: [createCountTotal()],

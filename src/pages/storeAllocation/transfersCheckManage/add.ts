@@ -3,7 +3,7 @@ import { countFormat, toNumber } from '@/common/number-format'
 import type { DocumentAction, GoodsLine, LineOperation, VoucherLoadReply, VoucherSaveBody } from '@/common/voucher'
 import { AcceptanceEdit, AcceptancePopup, createSenderRow, getAcceptedCount } from '@/documents/editor/acceptance-edit'
 import { costsRow, createEmployeeRow, createTextHeaderRow } from '@/documents/editor/header-rows'
-import { saveChangesAndSubmitStep } from '@/documents/editor/step-after-approval'
+import { submitActionAfterSavingChanges } from '@/documents/editor/step-after-approval'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { parseSettings } from '@/forms/reply-fields'
@@ -11,7 +11,7 @@ import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { compareWithOrderedQuantity, sum, toBaseUnits } from '@/rules/amounts'
 import {
-  calculateAcceptedAmount,
+  calculateAmountForAcceptedCount,
   createStoreAndWarehouseRows,
   getAcceptedAmount,
   getTransferSearchParameters,
@@ -84,7 +84,7 @@ export default class TransferAcceptance extends AcceptanceEdit {
   }
   protected override async mulitiAudit(body: VoucherSaveBody, action: DocumentAction) {
     const isConfirmed = action === 'NOAUDIT' || (await ask('单据审核后不可编辑，确定审核此单据吗?'))
-    if (isConfirmed) await saveChangesAndSubmitStep(this, action, step => this.sendForm(step, body))
+    if (isConfirmed) await submitActionAfterSavingChanges(this, action, step => this.sendForm(step, body))
   }
   protected override finishSaveOrApproval(reply: SaveReply, action: DocumentAction) {
     this.hasSavedHere = true
@@ -168,6 +168,6 @@ class AcceptedQuantityPopup extends AcceptancePopup<TransferAcceptance> {
   protected override recalculateFields() {
     const { confirmCount, ratio } = this.goodMsg
     this.goodMsg.totalCheckCount = toBaseUnits(confirmCount, ratio)
-    this.goodMsg.confirmAmount = calculateAcceptedAmount(this.goodMsg, confirmCount)
+    this.goodMsg.confirmAmount = calculateAmountForAcceptedCount(this.goodMsg, confirmCount)
   }
 }

@@ -1,7 +1,7 @@
 import { countFormat, toNumber } from '@/common/number-format'
 import { getEnumKey } from '@/common/voucher'
 import { deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
-import { createQuantityAndAmountCardRow, isApproved } from '@/lists/card-rows'
+import { createQuantityAmountCardRow, isApproved } from '@/lists/card-rows'
 import {
   followUpNumberRows,
   processedByRow,
@@ -23,8 +23,8 @@ export default {
     ...followUpNumberRows,
     receivingStoreRow,
     sendingStoreRow,
-    createQuantityAndAmountCardRow(),
-    createQuantityAndAmountCardRow('验收数量金额', 'confirmCount', 'confirmAmount'),
+    createQuantityAmountCardRow(),
+    createQuantityAmountCardRow('验收数量金额', 'confirmCount', 'confirmAmount'),
     processedByRow,
   ],
   totals: [{ label: '数量合计', key: 'confirmCount', format: countFormat }],

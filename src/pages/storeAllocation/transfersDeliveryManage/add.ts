@@ -8,7 +8,7 @@ import type {
   GoodsLine,
   LineOperation,
   LineWarehouse,
-  LocationSide,
+  LocationWarehouse,
   VoucherSaveBody,
 } from '@/common/voucher'
 import { acceptanceLabels, getAcceptedCount } from '@/documents/editor/acceptance-edit'
@@ -16,16 +16,16 @@ import { AgreedPrices } from '@/documents/editor/agreement'
 import type { Check } from '@/documents/editor/document-edit'
 import {
   attachmentsRow,
-  batchMethodRow,
+  batchSelectionMethodRow,
   createEmployeeRow,
   createReadOnlyRow,
   createTextHeaderRow,
   remarkRow,
 } from '@/documents/editor/header-rows'
 import {
-  saveChangesAndSubmitStep,
-  submitStepAfterApproval,
-  updateEditorAfterStep,
+  showAcceptanceOrReviewResult,
+  submitAcceptanceOrReview,
+  submitActionAfterSavingChanges,
 } from '@/documents/editor/step-after-approval'
 import type { EditorEvent, SaveReply } from '@/documents/editor/voucher-protocol'
 import { Batches } from '@/documents/goods/batches'
@@ -35,7 +35,7 @@ import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { calculateAmount, calculateUnitPrice, exceedsStock, formatStock, getExactPrice, sum } from '@/rules/amounts'
 import {
-  calculateAcceptedAmount,
+  calculateAmountForAcceptedCount,
   createStoreAndWarehouseRows,
   getAcceptedAmount,
   TransferEdit,
@@ -46,7 +46,7 @@ import {
 import {
   createTransferApplicationRow,
   getChangesForTransferApplication,
-  getExistingDeliveryMessage,
+  getDeliveryAlreadyExistsMessage,
   loadTransferApplication,
   warnAboutExistingDelivery,
 } from './applications'
@@ -68,7 +68,7 @@ function getPriceInTransferApplication({ applyCount: count, applyAmount: amount,
  * Makes a failed check scroll the header to the row for the transfer application, because stores, warehouses and scheme come from there.
  * Only the check for the employee stays the same, because the employee has a separate row.
  */
-const linkCheckToTransferApplication = ([test, message]: Check): Check =>
+const showTransferApplicationOnFailure = ([test, message]: Check): Check =>
   test === 'purchaseId' ? [test, message] : [test, message, 'applyVoucherNo']
 
 /** The editor for deliveries, in which a store sends the products that another store has applied for. */
@@ -96,23 +96,23 @@ export default class TransferDelivery extends TransferEdit {
   })
 
   /** Whether the user can't choose another transfer application, because they opened this editor from the list of transfer applications. */
-  protected get isTransferApplicationReadOnly(): boolean {
+  protected get isTransferApplicationFixed(): boolean {
     return Boolean(this.initialSourceDocumentId) && isSameId(this.form.applyVoucherId, this.initialSourceDocumentId)
   }
 
   readonly headerRows = [
-    createTransferApplicationRow(() => !this.isTransferApplicationReadOnly),
+    createTransferApplicationRow(() => !this.isTransferApplicationFixed),
     ...createStoreAndWarehouseRows(createReadOnlyRow, 'out'),
     { ...createEmployeeRow(), isShown: () => this.isEmployeeMissing },
-    batchMethodRow,
+    batchSelectionMethodRow,
     createTextHeaderRow(' 送货信息', 'deliverer'),
     createTextHeaderRow(' 配送费', 'freightAmountYuan'),
     remarkRow,
     attachmentsRow,
   ]
 
-  override readonly headerChecks = transferHeaderChecks.map(linkCheckToTransferApplication)
-  override readonly saveChecks = transferSaveChecks.map(linkCheckToTransferApplication)
+  override readonly headerChecks = transferHeaderChecks.map(showTransferApplicationOnFailure)
+  override readonly saveChecks = transferSaveChecks.map(showTransferApplicationOnFailure)
 
   override async init(event?: EditorEvent): Promise<boolean> {
     const loaded = await super.init(event)
@@ -137,7 +137,7 @@ export default class TransferDelivery extends TransferEdit {
     const source = { id: form.applyVoucherId, no: form.applyVoucherNo ?? '' }
     const application = await loadWithSpinner('加载中', () => loadTransferApplication(source))
     if (!application || this.isScreenClosed) return false
-    const message = this.isCreationUnconfirmed && getExistingDeliveryMessage(application)
+    const message = this.isCreationUnconfirmed && getDeliveryAlreadyExistsMessage(application)
     if (!message) return !warnAboutExistingDelivery(application)
     if (!(await askToContinue(message))) return false
     const { deliverVoucherId: id, deliverVoucherNo: no } = application.header
@@ -162,7 +162,7 @@ export default class TransferDelivery extends TransferEdit {
       warehouseBatchOutWay,
     }
   }
-  protected override getLocationSides(): LocationSide[] {
+  protected override getLocationWarehouses(): LocationWarehouse[] {
     return [{ label: '配送库位', title: 'out', ...this.getWarehouse() }]
   }
 
@@ -235,7 +235,7 @@ class DeliveryReview extends TransferDelivery {
   protected override isClosed({ confirmState }: TransferDelivery['form']) {
     return confirmState !== 'RECHECK'
   }
-  protected override get isTransferApplicationReadOnly() {
+  protected override get isTransferApplicationFixed() {
     return true
   }
   protected override get canApprove() {
@@ -258,8 +258,8 @@ class DeliveryReview extends TransferDelivery {
     return getAcceptedCount(line) > 0 ? super.validateLine(line) : undefined
   }
   /** A line with a quantity of 0 needs no location, because nothing was taken from the stock. */
-  override getSidesRequiringLocation(line?: GoodsLine) {
-    return line && this.hasZeroQuantity(line) ? [] : super.getSidesRequiringLocation(line)
+  override getWarehousesRequiringLocation(line?: GoodsLine) {
+    return line && this.hasZeroQuantity(line) ? [] : super.getWarehousesRequiringLocation(line)
   }
   /** Only checks the stock if more has arrived than was sent, because the sent quantity has already left the stock. */
   protected override findSaveError({ name, count, confirmCount, ratio, outStockCount }: GoodsLine) {
@@ -282,10 +282,10 @@ class DeliveryReview extends TransferDelivery {
   }
   protected override async mulitiAudit(body: VoucherSaveBody, action: DocumentAction) {
     const isConfirmed = await ask(action === 'AUDIT' ? '是否确认复审？' : '是否确认保存？')
-    if (isConfirmed) await saveChangesAndSubmitStep(this, action, step => this.sendForm(step, body))
+    if (isConfirmed) await submitActionAfterSavingChanges(this, action, step => this.sendForm(step, body))
   }
-  protected override postSaveOrApproval(action: DocumentAction, body: VoucherSaveBody) {
-    return submitStepAfterApproval(
+  protected override sendSaveOrApprovalRequest(action: DocumentAction, body: VoucherSaveBody) {
+    return submitAcceptanceOrReview(
       this,
       { NOAUDIT: `${this.selectId}/reAuditSave`, AUDIT: `${this.selectId}/reAudit` },
       action,
@@ -297,7 +297,7 @@ class DeliveryReview extends TransferDelivery {
     return action === 'NOAUDIT' || Boolean(content?.voucher)
   }
   protected override async finishSaveOrApproval(reply: SaveReply, action: DocumentAction) {
-    return updateEditorAfterStep(this, reply, action)
+    return showAcceptanceOrReviewResult(this, reply, action)
   }
 
   override control(operation: LineOperation) {
@@ -320,7 +320,7 @@ class ReviewLinePopup extends DeliveryLinePopup {
   override correctLineValues() {
     super.correctLineValues()
     const line = this.goodMsg
-    line.confirmAmount = calculateAcceptedAmount(line, line.confirmCount)
+    line.confirmAmount = calculateAmountForAcceptedCount(line, line.confirmCount)
     line.costPrice = $calculate.jia(line.payPrice, line.price)
     line.costTotalAmount = $calculate.jia(line.payTotalAmount, line.confirmAmount)
   }

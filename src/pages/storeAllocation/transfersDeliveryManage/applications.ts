@@ -1,5 +1,5 @@
 import { isSameId } from '@/common/ids'
-import { amountFormat, priceFormat } from '@/common/number-format'
+import { formatAmount, priceFormat } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import type { DocumentChange } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
@@ -30,7 +30,7 @@ export async function loadTransferApplication({ id, no }: SourceRef): Promise<Lo
 }
 
 /** Returns the message that the transfer application already has a delivery. Returns undefined if it has none, or only the user's own. */
-export function getExistingDeliveryMessage(
+export function getDeliveryAlreadyExistsMessage(
   { no, header }: LoadedTransferApplication,
   ownDeliveryId = '',
 ): string | undefined {
@@ -40,7 +40,7 @@ export function getExistingDeliveryMessage(
 }
 /** Returns whether the transfer application already has a delivery that isn't the user's own. If so, shows a message with its number. */
 export function warnAboutExistingDelivery(application: LoadedTransferApplication, ownDeliveryId?: string): boolean {
-  const message = getExistingDeliveryMessage(application, ownDeliveryId)
+  const message = getDeliveryAlreadyExistsMessage(application, ownDeliveryId)
   if (message) toastFailure(message, 3000)
   return message !== undefined
 }
@@ -87,8 +87,9 @@ export const createTransferApplicationRow = (isEnabled: HeaderRow['isEnabled']):
     field: 'applyVoucherNo',
     isEnabled,
     getSources: getChosenTransferApplications,
-    chooseSources: ({ form, tableData }) => {
-      const isCurrentApplication = ({ id }: SourceRef) => tableData.length > 0 && isSameId(id, form.applyVoucherId)
+    chooseSourceDocuments: ({ form, tableData }) => {
+      const isCurrentTransferApplication = ({ id }: SourceRef) =>
+        tableData.length > 0 && isSameId(id, form.applyVoucherId)
       return openDialog(SelectDocuments, {
         voucherType,
         priceKind: 'DELIVERY_PRICE',
@@ -97,17 +98,17 @@ export const createTransferApplicationRow = (isEnabled: HeaderRow['isEnabled']):
         rows: [
           createTextCardRow('调拨申请门店', 'merchantName'),
           { label: '单据数量', text: row => priceFormat(row.count, null) },
-          { label: '单据金额', text: (row, kind) => amountFormat(row.amount, kind) },
+          { label: '单据金额', text: (row, kind) => formatAmount(row.amount, kind) },
           creatorRow,
         ],
         chosen: getChosenTransferApplications(form),
         none: '请选择单据',
         accept: async ([row]) =>
-          (row && isCurrentApplication(row)) ||
+          (row && isCurrentTransferApplication(row)) ||
           (await ask('切换调拨申请单会切换当前单据信息，是否确定切换？', { danger: tableData.length > 0 })),
       })
     },
-    async loadFromSources([row], { selectId }) {
+    async loadContentFromSourceDocuments([row], { selectId }) {
       const application = await loadTransferApplication(row)
       return application && !warnAboutExistingDelivery(application, selectId)
         ? { question: false, ...getChangesForTransferApplication(application) }

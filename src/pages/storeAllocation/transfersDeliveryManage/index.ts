@@ -1,6 +1,6 @@
 import { getEnumKey } from '@/common/voucher'
 import { createCountTotal, deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
-import { createQuantityAndAmountCardRow } from '@/lists/card-rows'
+import { createQuantityAmountCardRow } from '@/lists/card-rows'
 import {
   createProgressRow,
   createSearchFieldsForSender,
@@ -24,8 +24,8 @@ export default {
     receivingStoreRow,
     sendingStoreRow,
     createProgressRow('confirmState'),
-    createQuantityAndAmountCardRow('申请数量金额', 'applyCount', 'applyAmount'),
-    createQuantityAndAmountCardRow('配送数量金额'),
+    createQuantityAmountCardRow('申请数量金额', 'applyCount', 'applyAmount'),
+    createQuantityAmountCardRow('配送数量金额'),
     processedByRow,
   ],
   totals: [createCountTotal()],

@@ -1,7 +1,7 @@
 import { isIdSet } from '@/common/ids'
 import { getEnumKey } from '@/common/voucher'
 import { createCountTotal, deleteButton, type ListKind, type RowButton, viewButton } from '@/documents/list/list-kind'
-import { createQuantityAndAmountCardRow } from '@/lists/card-rows'
+import { createQuantityAmountCardRow } from '@/lists/card-rows'
 import {
   createProgressRow,
   createSearchFieldsForSender,
@@ -15,7 +15,7 @@ import {
 } from '../transfer-list'
 
 /** Opens the delivery for a transfer application, or creates it if there is none yet. There can't be more than one. */
-const openDeliveryForApplication: RowButton['run'] = (page, { id, no, deliverVoucherId }) =>
+const openDeliveryForTransferApplication: RowButton['run'] = (page, { id, no, deliverVoucherId }) =>
   isIdSet(deliverVoucherId)
     ? page.openScreen(deliveryEditorPath, String(deliverVoucherId))
     : page.openScreen(deliveryEditorPath, '', { applyVoucherId: id, applyVoucherNo: no })
@@ -34,7 +34,7 @@ export default {
     sendingStoreRow,
     receivingStoreRow,
     createProgressRow('deliveryState'),
-    createQuantityAndAmountCardRow(),
+    createQuantityAmountCardRow(),
     processedByRow,
   ],
   totals: [createCountTotal()],
@@ -44,7 +44,7 @@ export default {
       text: '处理',
       permission: 'update',
       isShown: ({ state, deliveryState }) => getEnumKey(state) === 'AUDIT' && getEnumKey(deliveryState) !== 'DELIVERY',
-      run: openDeliveryForApplication,
+      run: openDeliveryForTransferApplication,
     },
     deleteButton,
   ],

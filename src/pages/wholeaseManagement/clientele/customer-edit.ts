@@ -3,7 +3,7 @@ import { isSameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { getUserInfo } from '@/common/session'
 import { type EnumValue, getEnumKey } from '@/common/voucher'
-import { getSwitchToAllWarning } from '@/forms/form-row'
+import { getAllOrganisationsWarning } from '@/forms/form-row'
 import { parseSettings } from '@/forms/reply-fields'
 import { ask, openDialog } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
@@ -133,7 +133,7 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
   async setHasAllOrganisations(hasAll: boolean) {
     const chosen = this.merchants.filter(({ id }) => !this.defaultMerchants.some(own => isSameId(own.id, id)))
     const needsQuestion = hasAll && !this.hasAll && chosen.length > 0
-    if (needsQuestion && !(await ask(`${getSwitchToAllWarning(this.merchants)}，是否继续?`))) return
+    if (needsQuestion && !(await ask(`${getAllOrganisationsWarning(this.merchants)}，是否继续?`))) return
     this.hasAll = hasAll
     this.hasUnsavedChanges = true
   }

@@ -70,7 +70,7 @@ function addInitialPaymentAndDiscount(line: GoodsLine): GoodsLine {
 }
 
 /** Returns the amounts that the user has typed. These are strings, while the initial amounts are numbers. */
-const getTypedAmounts = ({ currentAmount, currentGiftAmount }: GoodsLine): GoodsLine => ({
+const getAmountsTypedByUser = ({ currentAmount, currentGiftAmount }: GoodsLine): GoodsLine => ({
   ...(typeof currentAmount === 'string' && { currentAmount }),
   ...(typeof currentGiftAmount === 'string' && { currentGiftAmount }),
 })
@@ -159,7 +159,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
     else await this.sendForm(action, body)
   }
 
-  protected override async postSaveOrApproval(
+  protected override async sendSaveOrApprovalRequest(
     action: DocumentAction,
     { voucher, details }: VoucherSaveBody,
   ): Promise<SaveReply> {
@@ -200,7 +200,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
    * Runs after the server has rejected a save or an approval. A colleague may have settled the same sales or approved this settlement, so
    * reloads the settlement. If there are unsaved changes, reloads only the lines, and keeps the amounts that the user has typed.
    */
-  protected override async checkForChangesAfterRefusal(): Promise<void> {
+  protected override async checkChangesAfterServerError(): Promise<void> {
     if (!this.hasUnsavedChanges) await this.reloadAndReportChanges()
     if (!this.readonly && (this.hasUnsavedChanges || this.tableData.some(isFullySettled))) await this.reloadLines()
   }
@@ -245,7 +245,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
         else if (reply) toastFailure('查询单据失败')
         return
       }
-      const typedAmounts = new Map(this.tableData.map(line => [getDocumentId(line), getTypedAmounts(line)]))
+      const typedAmounts = new Map(this.tableData.map(line => [getDocumentId(line), getAmountsTypedByUser(line)]))
       await this.apply({ lines: rows.map(row => ({ ...row, ...typedAmounts.get(getDocumentId(row)) })) })
     }
     super.goAdd()
@@ -272,7 +272,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
     const open = new Map(rows.filter(row => !isFullySettled(row)).map(row => [getDocumentId(row), row]))
     const settledLines = this.tableData.filter(line => !open.has(getDocumentId(line)))
     const remainingLines = this.tableData.filter(line => open.has(getDocumentId(line)))
-    this.tableData = remainingLines.map(line => ({ ...open.get(getDocumentId(line)), ...getTypedAmounts(line) }))
+    this.tableData = remainingLines.map(line => ({ ...open.get(getDocumentId(line)), ...getAmountsTypedByUser(line) }))
     if (settledLines.length === 0) return
     this.markAsEdited()
     await ask(`${settledLines.map(({ name }) => name).join('、')}已不在待结算单据中，已从明细中移除`, {

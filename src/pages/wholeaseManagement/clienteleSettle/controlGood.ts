@@ -1,4 +1,4 @@
-import { $calculate, roundToFixed } from '@/common/calculate'
+import { $calculate, roundLikeToFixed } from '@/common/calculate'
 import { money, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { createAmountField, LinePopup } from '@/documents/goods/line-popup'
@@ -31,12 +31,15 @@ const subtractAll = (amount: number, ...deductions: number[]) =>
   deductions.reduce<number>((rest, deduction) => $calculate.jian(rest, deduction), amount)
 
 const getUnpaidAmountBeforeSettlement = ({ totalAmount, paidAmount, giftAmount }: GoodsLine) =>
-  roundToFixed(subtractAll(toNumber(totalAmount), toNumber(paidAmount), toNumber(giftAmount)), 2)
+  roundLikeToFixed(subtractAll(toNumber(totalAmount), toNumber(paidAmount), toNumber(giftAmount)), 2)
 /** Whether the document has been fully paid in other settlements. */
 export const isFullySettled = (line: GoodsLine): boolean => getUnpaidAmountBeforeSettlement(line) === 0
 /** Returns the payment that, together with the current discount, settles the whole document. */
 export const calculateRemainingPayment = (line: GoodsLine): number =>
-  roundToFixed(subtractAll(getUnpaidAmountBeforeSettlement(line), addMissingMinusSign(line, line.currentGiftAmount)), 2)
+  roundLikeToFixed(
+    subtractAll(getUnpaidAmountBeforeSettlement(line), addMissingMinusSign(line, line.currentGiftAmount)),
+    2,
+  )
 export const getUnpaidAmountAfterSettlement = (line: GoodsLine): number =>
   subtractAll(
     getUnpaidAmountBeforeSettlement(line),

@@ -2,7 +2,7 @@ import { $http } from '@/common/http'
 import { money } from '@/common/number-format'
 import { getEnumKey } from '@/common/voucher'
 import { deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
-import { approverRow, type CardRow, createTextCardRow, creatorRow } from '@/lists/card-rows'
+import { approverRow, createTextCardRow, creatorRow, type DocumentCardRow } from '@/lists/card-rows'
 import { createDocumentNumberField, createOptionField } from '@/select-model/search-fields'
 
 const ALL = '全部状态'
@@ -11,7 +11,7 @@ const states = [
   { value: 'NORMAL', text: '待审核' },
   { value: 'CHECKED', text: '已审核' },
 ]
-const createAmountRow = (label: string, key: string): CardRow => ({
+const createAmountRow = (label: string, key: string): DocumentCardRow => ({
   label,
   text: row => money(row[key]),
   isHalfWidth: true,

@@ -1,6 +1,11 @@
 import type { VoucherLoadReply } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { batchMethodRow, createEmployeeRow, createTextHeaderRow, remarkRow } from '@/documents/editor/header-rows'
+import {
+  batchSelectionMethodRow,
+  createEmployeeRow,
+  createTextHeaderRow,
+  remarkRow,
+} from '@/documents/editor/header-rows'
 import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/organisation-rows'
 import type { SourceRef } from '@/documents/editor/source-documents'
 import { Batches } from '@/documents/goods/batches'
@@ -26,7 +31,7 @@ export default class WholesaleSale extends WholesaleEdit {
     wholesaleOrdersRow,
     createOrganisationRow('批发机构'),
     createWarehouseRow('出货仓库'),
-    batchMethodRow,
+    batchSelectionMethodRow,
     createCustomerRow(),
     createEmployeeRow(),
     pricePlanRow,

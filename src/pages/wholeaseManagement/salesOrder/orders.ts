@@ -7,7 +7,7 @@ import { toastFailure } from '@/platform/overlay'
 import { getAmountOfLoadedLine } from '@/rules/amounts'
 import { removeLocationAndBatch } from '@/rules/locations'
 import type { NamedRow } from '@/select-model'
-import { pickUnusedSourceDocuments } from '../sources'
+import { chooseUnusedSourceDocuments } from '../sources'
 import { getSalesmanFields, WholesaleEdit } from '../wholesale-edit'
 
 declare module '@/common/voucher' {
@@ -44,9 +44,9 @@ export const wholesaleOrdersRow = createSourceDocumentsRow({
   field: 'purchaseVoucherIds',
   getSources: getChosenOrders,
   isEnabled: ({ form }) => !form.id || Boolean(form.purchaseOrderId || form.purchaseVoucherIds?.length),
-  chooseSources: ({ form }) =>
-    pickUnusedSourceDocuments(form, 'SL_WHOLESALE_PURCHASE', { many: true, chosen: getChosenOrders(form) }),
-  async loadFromSources(picked, page) {
+  chooseSourceDocuments: ({ form }) =>
+    chooseUnusedSourceDocuments(form, 'SL_WHOLESALE_PURCHASE', { many: true, chosen: getChosenOrders(form) }),
+  async loadContentFromSourceDocuments(picked, page) {
     const { warehouseId, merchantId, customerId } = page.form
     const orderIds = picked.map(({ id }) => id).join(',')
     const query = { orderIds, warehouseId, merchantId }

@@ -1,5 +1,10 @@
 import type { LineOperation } from '@/common/voucher'
-import { batchMethodRow, createEmployeeRow, createTextHeaderRow, remarkRow } from '@/documents/editor/header-rows'
+import {
+  batchSelectionMethodRow,
+  createEmployeeRow,
+  createTextHeaderRow,
+  remarkRow,
+} from '@/documents/editor/header-rows'
 import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/organisation-rows'
 import { Batches } from '@/documents/goods/batches'
 import {
@@ -32,7 +37,7 @@ export default class WholesaleReturn extends WholesaleEdit {
     saleRow,
     createOrganisationRow('批发机构', { question: ORGANISATION_CHANGE_QUESTION }),
     createWarehouseRow('收货仓库', { clearsLines: 'unlessSourced' }),
-    batchMethodRow,
+    batchSelectionMethodRow,
     createCustomerRow(),
     createEmployeeRow({ ownStaffOnly: true }),
     pricePlanRow,

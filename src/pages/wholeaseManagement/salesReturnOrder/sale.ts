@@ -6,7 +6,7 @@ import {
   loadSourceDocument,
 } from '@/documents/editor/source-documents'
 import { loadWarehouse } from '@/documents/goods/warehouses'
-import { pickUnusedSourceDocuments } from '../sources'
+import { chooseUnusedSourceDocuments } from '../sources'
 
 const SALE = 'SL_WHOLESALE_SALE'
 
@@ -19,8 +19,8 @@ export const saleRow = createSourceDocumentsRow({
   field: 'saleVoucherNo',
   getSources: ({ saleVoucherId, saleVoucherNo }) => createSourceDocumentList(saleVoucherId, saleVoucherNo),
   isEnabled: ({ form }) => !form.id || Boolean(form.saleVoucherId),
-  chooseSources: ({ form }) => pickUnusedSourceDocuments(form, SALE, { atOnce: true }),
-  async loadFromSources([{ id }], page) {
+  chooseSourceDocuments: ({ form }) => chooseUnusedSourceDocuments(form, SALE, { atOnce: true }),
+  async loadContentFromSourceDocuments([{ id }], page) {
     const found = await loadSourceDocument(id, { voucherType: SALE }, successByContent)
     const sold = found?.header
     const warehouseFields = sold && (await loadWarehouse(sold))

@@ -184,7 +184,7 @@ test('a viewed order is read-only, and has a menu unless it was cancelled or alr
   const texts = async (id: string) => (await opened(id, { show: '1' })).getMenuEntries().map(({ text }) => text)
   expect(await Promise.all(['8801', '8804', '8805'].map(texts))).toEqual([['处理', '退货', '生成销售单'], [], []])
   const page = await opened('8801', { show: '1' })
-  await page.processRow(page.tableData[0]!)
+  await page.openOrCompleteRow(page.tableData[0]!)
   await page.header.stateButton?.chooseTaskState()
   await page.deleteOne(page.tableData[0]!)
   expect([
@@ -210,7 +210,7 @@ test('the list can be searched by number, store, payment, delivery and state', a
     page.form.values = values
     for (const [placeholder, key] of Object.entries(choices)) {
       const field = page.form.fields.find(other => other.placeholder === placeholder)!
-      await Promise.all([page.form.pickFieldValue(field), answerDialog(SelectCustomer, { key, text: key })])
+      await Promise.all([page.form.chooseFieldValue(field), answerDialog(SelectCustomer, { key, text: key })])
     }
     page.form.applySearchValues()
     await page.search()

@@ -71,7 +71,10 @@ export class MallOrderTask extends DocumentTask {
 
   override readonly numericFields = ['count', 'realAmount', 'avgPrice', 'giftAmount'] as const
   protected override readonly noLinesMessage = 'SPU不能为空!'
-  protected override postSaveOrApproval(_: unknown, { details }: Pick<VoucherSaveBody, 'details'>): Promise<SaveReply> {
+  protected override sendSaveOrApprovalRequest(
+    _: unknown,
+    { details }: Pick<VoucherSaveBody, 'details'>,
+  ): Promise<SaveReply> {
     return $http.postJSON(`wsmall/wxOrders/${encodeURIComponent(this.selectId)}/update`, { order: this.form, details })
   }
 
@@ -174,7 +177,7 @@ export class MallOrderTask extends DocumentTask {
     return !isRepeated
   }
   /** Adds a line with quantity 1 for the chosen product before the popup opens. The line stays if the user closes the popup. */
-  protected override chooseLineForPickedProduct(goods: GoodsLine): LineOperation {
+  protected override createOperationForChosenProduct(goods: GoodsLine): LineOperation {
     const { price } = goods
     const worth = { oldPrice: price, avgPrice: price, count: 1, realAmount: price }
     // `hasStockUp` marks the line as prepared. Without it, the server would store 0 (not prepared), and the user couldn't change that here.
@@ -219,7 +222,7 @@ export class MallOrderTask extends DocumentTask {
     getLines: () => this.tableData,
     canEditLines: () => !this.isScreenClosed && !this.readonly,
     isBusy: () => this.submitLoading,
-    handleLine: line => this.processRow(line),
+    handleLine: line => this.openOrCompleteRow(line),
   })
   handleCode(code: string): boolean {
     return this.productCodes.handleCode(code)

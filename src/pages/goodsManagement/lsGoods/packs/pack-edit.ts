@@ -43,10 +43,10 @@ import {
 import { createGradeTabs, createPackageTabs } from './pack-rows'
 import {
   type BigPackGoods,
-  fetchPackagesOrGrades,
+  fetchDerivedProducts,
   getPackEditorAddress,
   type PackKind,
-  parsePackageOrGrade,
+  parseDerivedProduct,
 } from './packs'
 
 /** Base class of the editors for packages, such as a box of 24 bottles, and for grades, such as second-class apples. */
@@ -80,7 +80,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     if (!baseProductId) return { message: '未查询到商品' }
     const [reply, packs] = await Promise.all([
       successByFlag($http.get<RecordReply<GoodsRecord>>(this.getProductRequestPath(baseProductId))),
-      isNew ? { rows: [] } : fetchPackagesOrGrades(kind, baseProductId),
+      isNew ? { rows: [] } : fetchDerivedProducts(kind, baseProductId),
     ])
     const { formData: baseProduct, settings } = reply.content ?? {}
     if (!isSuccess(reply) || !baseProduct) return { ...reply, content: undefined }
@@ -208,7 +208,7 @@ export class PackageEdit extends PackEdit {
   get isChangePrice(): boolean {
     return Boolean(this.form.id)
   }
-  protected get missingPriceRules(): PriceRules {
+  protected get rulesForMissingPrices(): PriceRules {
     return isPurchasedFromSupplier(this.baseProduct) ? deliveredPackagePriceRules : packagePriceRules
   }
   /** Whether the prices of a new package are calculated from the base product's prices. Prices that the user enters afterwards stay. */
@@ -303,7 +303,7 @@ export class PackageEdit extends PackEdit {
       showFailure(reply, '加载失败')
       return undefined
     }
-    const { bigCodes = [], ...goods } = parsePackageOrGrade(flattenEnums(record) as Record<string, unknown>)
+    const { bigCodes = [], ...goods } = parseDerivedProduct(flattenEnums(record) as Record<string, unknown>)
     return { ...goods, codeList: bigCodes.map(({ code }) => code) }
   }
 
@@ -378,7 +378,7 @@ export class GradeEdit extends PackEdit {
 
   /** The prices of a grade can always be edited. */
   readonly isChangePrice = false
-  protected readonly missingPriceRules = gradePriceRules
+  protected readonly rulesForMissingPrices = gradePriceRules
   /** The record to save. For a stored grade, missing prices are only filled in if the user has changed the retail price. */
   override get recordToSave(): BigPackGoods {
     return this.isNew || this.valuesAsTexts.price !== this.knownVersions[0]?.price ? super.recordToSave : this.form

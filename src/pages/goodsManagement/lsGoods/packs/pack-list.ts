@@ -4,32 +4,32 @@ import type { PriceKind } from '@/common/session'
 import type { DocumentRow } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import { editButton, type ListKind, type RowButton } from '@/documents/list/list-kind'
-import { type CardRow, createTextCardRow } from '@/lists/card-rows'
+import { createTextCardRow, type DocumentCardRow } from '@/lists/card-rows'
 import type { Screen } from '@/platform/navigation'
 import { toast } from '@/platform/overlay'
 import type { RecordReply } from '@/records/record-edit'
 import { formatBarcodes } from '@/rules/barcodes'
 import type { GoodsRecord } from '../goods-record'
-import { fetchPackagesOrGrades, getPackEditorAddress, type PackKind, packages } from './packs'
+import { fetchDerivedProducts, getPackEditorAddress, type PackKind, packages } from './packs'
 
 const MAX_PACKS = 5
 
-const createPriceRow = (label: string, key: string, kind: PriceKind | null = null): CardRow => ({
+const createPriceRow = (label: string, key: string, kind: PriceKind | null = null): DocumentCardRow => ({
   label,
   isHalfWidth: true,
   text: row => formatExactPrice(row[key], kind),
 })
-const createHalfWidthRow = (label: string, key: string): CardRow => ({
+const createHalfWidthRow = (label: string, key: string): DocumentCardRow => ({
   ...createTextCardRow(label, key),
   isHalfWidth: true,
 })
 
-const numberAndBarcodeRow: CardRow = {
+const numberAndBarcodeRow: DocumentCardRow = {
   label: '',
   text: ({ no, code }) => `${no}（${formatBarcodes(code)}）`,
   showsWholeText: true,
 }
-const salePriceRows: readonly CardRow[] = [
+const salePriceRows: readonly DocumentCardRow[] = [
   createPriceRow('零售价', 'price'),
   createPriceRow('最低售价', 'lowestPrice'),
   createPriceRow('会员价1', 'vipPrice'),
@@ -37,7 +37,7 @@ const salePriceRows: readonly CardRow[] = [
   createPriceRow('会员价3', 'vipPrice3'),
   ...[1, 2, 3].map(level => createPriceRow(`批发价${level}`, `wholesalePrice${level}`, 'WHOLESALE_PRICE')),
 ]
-const packageRows: readonly CardRow[] = [
+const packageRows: readonly DocumentCardRow[] = [
   numberAndBarcodeRow,
   createTextCardRow('规格', 'goodsSpec'),
   createHalfWidthRow('单位', 'unit'),
@@ -64,13 +64,13 @@ function createRowButtons({ permission: code, bigType }: PackKind): RowButton[] 
   ]
 }
 
-const createPackageOrGradeList = (packKind: PackKind, baseProductId: string): ListKind => ({
+const createDerivedProductListKind = (packKind: PackKind, baseProductId: string): ListKind => ({
   title: packKind.title,
   screenTitle: packKind.heading,
   priceKind: null,
   permissionPrefix: 'lsGoods:',
   editorPath: getPackEditorAddress(packKind, baseProductId),
-  fetchPage: () => fetchPackagesOrGrades(packKind, baseProductId),
+  fetchPage: () => fetchDerivedProducts(packKind, baseProductId),
   deleteRow: row => $http.postJSON('goods/goods/logicDelGoods', { goods: [row] }),
   preset: null,
   fields: [],
@@ -95,7 +95,7 @@ export class PackList extends DocumentListMixin {
     screen: Screen,
     private readonly packKind: PackKind,
   ) {
-    super(screen, createPackageOrGradeList(packKind, screen.query.id ?? ''))
+    super(screen, createDerivedProductListKind(packKind, screen.query.id ?? ''))
     this.baseProductId = screen.query.id ?? ''
     void this.initData()
   }

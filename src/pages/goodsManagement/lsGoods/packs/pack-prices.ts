@@ -1,4 +1,4 @@
-import { $calculate, roundToFixed } from '@/common/calculate'
+import { $calculate, roundLikeToFixed } from '@/common/calculate'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { getPriceLevelFields, type PriceField, type PriceRules, type ProductPrices } from '@/rules/goods-prices'
 
@@ -26,7 +26,7 @@ export const multiplyPrices = (
   Object.fromEntries(
     fields
       .filter(field => toNumber(baseProduct[field]) !== 0)
-      .map(field => [field, roundToFixed($calculate.cheng(baseProduct[field], ratio), 4)]),
+      .map(field => [field, roundLikeToFixed($calculate.cheng(baseProduct[field], ratio), 4)]),
   )
 
 /** The rules for grades: a missing member price, wholesale price or online mall price becomes the retail price. */

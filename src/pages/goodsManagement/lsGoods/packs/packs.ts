@@ -43,7 +43,7 @@ export const getPackEditorAddress = ({ bigType }: PackKind, baseProductId: strin
   `/pages/goodsManagement/lsGoods/bigGoods/bigGoods?bigType=${bigType}&smallId=${encodeURIComponent(baseProductId)}`
 
 /** Converts a package or grade from the server: splits the barcodes, parses `ladderPriceContent` and normalises missing prices. */
-export const parsePackageOrGrade = (row: Record<string, unknown>): BigPackGoods => ({
+export const parseDerivedProduct = (row: Record<string, unknown>): BigPackGoods => ({
   ...normaliseMissingPrices(row as BigPackGoods, priceFields),
   bigCodes: String(row.code ?? '')
     .split(',')
@@ -52,7 +52,7 @@ export const parsePackageOrGrade = (row: Record<string, unknown>): BigPackGoods 
 })
 
 /** Fetches either the packages or the grades of a base product, depending on the given kind. */
-export async function fetchPackagesOrGrades({ bigType }: PackKind, goodsId: string): Promise<PageReply<BigPackGoods>> {
+export async function fetchDerivedProducts({ bigType }: PackKind, goodsId: string): Promise<PageReply<BigPackGoods>> {
   const reply = await requestPage<Record<string, unknown>>('goods/goods/getGoodsPacks', { goodsId, bigType })
-  return 'rows' in reply ? { rows: reply.rows.map(parsePackageOrGrade), last: true } : reply
+  return 'rows' in reply ? { rows: reply.rows.map(parseDerivedProduct), last: true } : reply
 }

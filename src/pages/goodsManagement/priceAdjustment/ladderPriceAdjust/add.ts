@@ -7,7 +7,7 @@ import { SelectCustomer } from '@/select-model'
 import { type AdjustableField, getLevelFields, getOldField } from '../adjustable-fields'
 import {
   collectionTypes,
-  getCollectionType,
+  getProductCollectionType,
   getTierNumbers,
   type LadderGroup,
   SelectCollections,
@@ -54,13 +54,13 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   override get isScannerHidden() {
     return true
   }
-  override get pickButtonText() {
+  override get pickerButtonText() {
     return '选择集合'
   }
   protected override readonly noLinesMessage = '请录入商品集合'
 
-  private get collectionType() {
-    return getCollectionType(this.form.ladderGroupType)
+  private get productCollectionType() {
+    return getProductCollectionType(this.form.ladderGroupType)
   }
   /** The quantity tiers that the settings allow. Without a setting, there are two. */
   private get availableTiers(): TierNumber[] {
@@ -91,13 +91,13 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     super.initFormTable()
     const { form } = this
     if (!this.selectId) form.ladderGroupType = 'LADDER'
-    form.ladderGroupTypeText = this.collectionType.text
+    form.ladderGroupTypeText = this.productCollectionType.text
   }
 
   // ---- collections ----
 
   get popupFields(): readonly PriceFieldDefinition[] {
-    const { thresholdLabel, benefit } = this.collectionType
+    const { thresholdLabel, benefit } = this.productCollectionType
     return this.availableTiers.flatMap(tier => [
       defineTierThresholdField(`现${thresholdLabel}${tier}（`, `ladderCount${tier}`),
       ...(benefit === 'price' ? [defineComparedValueField(`现阶梯价${tier}（`, `ladderPrice${tier}`)] : []),
@@ -110,13 +110,13 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   }
   /** Puts the focus on the first price, not on the quantity before it, because users open a collection to change its prices. */
   override get initiallyFocusedField() {
-    return this.collectionType.benefit === 'own' ? undefined : ('ladderPrice1' as const)
+    return this.productCollectionType.benefit === 'own' ? undefined : ('ladderPrice1' as const)
   }
   override getProductDetails({ no = '' }: GoodsLine) {
-    return [this.collectionType.text, `（${no}）`]
+    return [this.productCollectionType.text, `（${no}）`]
   }
   override getExtraColumnTexts(line: GoodsLine) {
-    const { thresholdLabel, listLabel = thresholdLabel, benefit } = this.collectionType
+    const { thresholdLabel, listLabel = thresholdLabel, benefit } = this.productCollectionType
     const createComparisonRow = (caption: string, field: AdjustableField, unit = '') =>
       [
         caption,
@@ -131,7 +131,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     ])
   }
   override get rowHeight() {
-    return super.rowHeight + (this.collectionType.benefit === 'own' ? 100 : 0)
+    return super.rowHeight + (this.productCollectionType.benefit === 'own' ? 100 : 0)
   }
 
   override control(operation: LineOperation) {
@@ -145,7 +145,11 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   override async selectGoods(): Promise<void> {
     if (!this.canEditLines()) return
     const orgId = this.chosenOrganisations[0]?.merchantId
-    const rows = await openDialog(SelectCollections, { type: this.collectionType.value, orgId, chosen: this.tableData })
+    const rows = await openDialog(SelectCollections, {
+      type: this.productCollectionType.value,
+      orgId,
+      chosen: this.tableData,
+    })
     if (!rows || !this.canEditLines()) return
     const getIds = (groups: readonly GoodsLine[]) => new Set(groups.map(({ id }) => idToString(id)))
     const [existingIds, tickedIds] = [getIds(this.tableData), getIds(rows)]
@@ -170,7 +174,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
    * still view the products, for example before an approval.
    */
   override getLineButton(line: LadderGroup) {
-    if (this.collectionType.benefit !== 'own') return undefined
+    if (this.productCollectionType.benefit !== 'own') return undefined
     const index = this.tableData.indexOf(line)
     const edited = this.readonly
       ? undefined

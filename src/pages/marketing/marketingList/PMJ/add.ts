@@ -6,7 +6,7 @@ import { PromotionLinePopup } from '../discount-popup'
 import { RangedPromotion } from '../ranged-edit'
 import {
   createDefaultTierRules,
-  createRepeatDiscountRow,
+  createDiscountPerMultipleRow,
   createTierChecks,
   createTierRows,
   type TierDiscountTexts,
@@ -22,7 +22,7 @@ class PriceInfoPopup extends PromotionLinePopup<SpendAndReduce> {
     return []
   }
   override getChoiceFields() {
-    return this.page.getLabelledPrices(this.goodMsg).map(([label, text]) => ({ label, text }))
+    return this.page.getRetailAndMemberPrices(this.goodMsg).map(([label, text]) => ({ label, text }))
   }
 }
 
@@ -34,7 +34,7 @@ export default class SpendAndReduce extends RangedPromotion {
   protected override readonly shouldAlwaysConfirmRangeChange = true
   protected override getPromotionRuleRows() {
     const [overlay, ...tiers] = createTierRows(this, discountTexts)
-    return [this.rangeRow, overlay!, createRepeatDiscountRow(this), ...tiers]
+    return [this.rangeRow, overlay!, createDiscountPerMultipleRow(this), ...tiers]
   }
   protected override getPromotionRuleChecks() {
     return createTierChecks(this, discountTexts)
@@ -45,7 +45,7 @@ export default class SpendAndReduce extends RangedPromotion {
   control(operation: LineOperation) {
     return new PriceInfoPopup(this, operation)
   }
-  getLabelledPrices({ oldPrice, vipPrice }: GoodsLine) {
+  getRetailAndMemberPrices({ oldPrice, vipPrice }: GoodsLine) {
     return this.hasProductLines
       ? ([
           ['零售价', formatTwoToFourDecimals(oldPrice)],
@@ -54,7 +54,7 @@ export default class SpendAndReduce extends RangedPromotion {
       : []
   }
   override getExtraColumnTexts(line: GoodsLine) {
-    return this.getLabelledPrices(line).map(([label, price]) => [`${label}：`, price, ''] as const)
+    return this.getRetailAndMemberPrices(line).map(([label, price]) => [`${label}：`, price, ''] as const)
   }
   override getProductDetails(line: GoodsLine): string[] {
     return this.range === 'BRAND' ? [] : super.getProductDetails(line)

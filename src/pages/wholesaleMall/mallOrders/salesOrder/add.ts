@@ -102,7 +102,10 @@ export default class MallSale extends WholesaleEdit {
     return { ...reply, content: { voucher, details: content.details?.map(createSaleLine), orderPrefix: 'PX' } }
   }
 
-  protected override async postSaveOrApproval(_: DocumentAction, { voucher }: VoucherSaveBody): Promise<SaveReply> {
+  protected override async sendSaveOrApprovalRequest(
+    _: DocumentAction,
+    { voucher }: VoucherSaveBody,
+  ): Promise<SaveReply> {
     // set this before the request: if the response gets lost, the server may still have created the sale
     this.isCreationUnconfirmed = true
     const { warehouseId, purchaseId, purchaseName, salesmanId, salesmanName, deliverName, remark } = voucher
