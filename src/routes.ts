@@ -140,9 +140,13 @@ async function loadScreenComponent(path: string): Promise<Component> {
     ])
     return createListScreen(definition)
   }
-  const [{ default: Editor }, { default: definition }, { createEditorScreen: editorScreen }, { getListKind }] =
-    await Promise.all([editor(), list(), import('@/documents/editor/screen'), import('@/documents/list/document-list')])
-  return editorScreen(Editor, getListKind(definition))
+  const [{ default: Editor }, { default: definition }, { createEditorScreen }, { getListKind }] = await Promise.all([
+    editor(),
+    list(),
+    import('@/documents/editor/screen'),
+    import('@/documents/list/document-list'),
+  ])
+  return createEditorScreen(Editor, getListKind(definition))
 }
 
 export function findRoute(path: string): Route | undefined {

@@ -79,11 +79,11 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
    * no id yet, so its draft is found by the source document, such as a store request.
    */
   private get earlierDraftId(): string | undefined {
-    const { selectId, initialSourceDocumentId: initialSourceId } = this.page
+    const { selectId, initialSourceDocumentId } = this.page
     const isForThisDocument = ({ documentId, path, answers = [], declined }: Draft) =>
       selectId
         ? isSameId(documentId, selectId) && path === this.path && !declined
-        : !documentId && answers.some(id => isSameId(id, initialSourceId))
+        : !documentId && answers.some(id => isSameId(id, initialSourceDocumentId))
     return this.screen.query.draft || getEditorDrafts(this.screen.path).find(isForThisDocument)?.id
   }
 
@@ -92,10 +92,10 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
    * opened the draft itself from the list. It is then read-only, too.
    */
   private get canRestoreDraft(): boolean {
-    const { readonly, serverTask: task, loading, isLoadRejected, selectId } = this.page
+    const { readonly, serverTask, loading, isLoadRejected, selectId } = this.page
     const hasArrived = loading === 'done' || (loading === 'failed' && isLoadRejected && selectId !== '')
     // A running task may still change the loaded document.
-    return !readonly || (Boolean(this.screen.query.draft) && hasArrived && !task)
+    return !readonly || (Boolean(this.screen.query.draft) && hasArrived && !serverTask)
   }
 
   /** The values that the user can change, besides the lines. Each change is written to the draft. */
@@ -149,12 +149,12 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
   }
 
   private async discardDraft(): Promise<void> {
-    const { id, unchangedDraftCondition: expectedEntry } = this
+    const { id, unchangedDraftCondition } = this
     // Use a new id for later changes before deleting the draft. If the deletion fails, the app deletes the draft with the old id again
     // later, and these changes must not be lost with it.
     this.startNewDraft()
     this.hasDraft = false
-    await deleteDraft(id, expectedEntry)
+    await deleteDraft(id, unchangedDraftCondition)
   }
 
   private async writeDraft(content: Content): Promise<void> {
@@ -260,8 +260,9 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
         this.id = id
         this.expectedEntries = [stored.get(getDraftEntryKey(id))]
         this.hasDraft = true
-        const { at = '', made = false } = getEditorDrafts(this.screen.path).find(draft => draft.id === id) ?? {}
-        Object.assign(this.page, { sentAt: at, wasCreatedFromDraft: made } satisfies Partial<BaseEditor>)
+        const { at = '', made: wasCreatedFromDraft = false } =
+          getEditorDrafts(this.screen.path).find(draft => draft.id === id) ?? {}
+        Object.assign(this.page, { sentAt: at, wasCreatedFromDraft } satisfies Partial<BaseEditor>)
         order.forEach((key, index) => {
           if (found[index]) this.lineKeys.set(found[index], key)
           this.nextLineKey = Math.max(this.nextLineKey, key + 1)

@@ -147,7 +147,7 @@ export abstract class BaseEditor extends ReactiveObject {
     text: string,
     request: () => Promise<ResponseEnvelope<T>>,
   ): Promise<ResponseEnvelope<T> | undefined> {
-    const { isCreationUnconfirmed: unconfirmed, wasCreatedFromDraft: made, sentAt } = this
+    const { isCreationUnconfirmed, wasCreatedFromDraft, sentAt } = this
     // Set this before the response arrives: the app may be closed while the server creates the document or record.
     this.isCreationUnconfirmed = this.selectId === ''
     this.wasCreatedFromDraft ||= this.isCreationUnconfirmed
@@ -155,8 +155,8 @@ export abstract class BaseEditor extends ReactiveObject {
     const reply = await sendWithSpinner(text, request)
     if (isFailure(reply))
       Object.assign(this, {
-        isCreationUnconfirmed: unconfirmed,
-        wasCreatedFromDraft: made,
+        isCreationUnconfirmed,
+        wasCreatedFromDraft,
         sentAt,
       } satisfies Partial<BaseEditor>)
     return reply

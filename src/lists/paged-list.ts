@@ -154,17 +154,21 @@ export class PagedList<Row> extends ReactiveObject {
 
   /** Reloads a long list. The user only waits for the pages around the scroll position. Then all pages are loaded in the background. */
   private async loadVisiblePagesFirst(pages: number): Promise<void> {
-    const { searchId: search, pageSize: size, scrollFraction } = this
+    const { searchId, pageSize, scrollFraction } = this
     this.status = 'loading'
     const first = Math.min(Math.max(Math.floor(scrollFraction * pages) - 1, 1), pages - MAX_PARALLEL_PAGES + 1)
     const reply = await this.fetchPageRange(first, MAX_PARALLEL_PAGES)
-    if (search !== this.searchId) return
+    if (searchId !== this.searchId) return
     if ('failure' in reply) {
       this.markAsFailed(reply.failure, 1)
       return
     }
-    const before = (first - 1) * size
-    this.rows = [...this.rows.slice(0, before), ...reply.rows, ...this.rows.slice(before + MAX_PARALLEL_PAGES * size)]
+    const before = (first - 1) * pageSize
+    this.rows = [
+      ...this.rows.slice(0, before),
+      ...reply.rows,
+      ...this.rows.slice(before + MAX_PARALLEL_PAGES * pageSize),
+    ]
     void this.loadPages(1, pages).then(ignoreStaleTaps)
   }
 
@@ -209,11 +213,11 @@ export class PagedList<Row> extends ReactiveObject {
 
   /** Loads several pages and returns them as one. */
   private async fetchPageRange(firstPage: number, pageCount: number): Promise<PageReply<Row>> {
-    const { searchId: search } = this
+    const { searchId } = this
     const replies: PageReply<Row>[] = []
     let last = false
     // stop if another search or reload has started meanwhile
-    while (replies.length < pageCount && !last && search === this.searchId) {
+    while (replies.length < pageCount && !last && searchId === this.searchId) {
       const next = firstPage + replies.length
       const numbers = Array.from(
         { length: Math.min(MAX_PARALLEL_PAGES, firstPage + pageCount - next) },

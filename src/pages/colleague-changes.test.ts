@@ -20,7 +20,7 @@ test.each(editorFolders)("%s: a colleague's change of any editable field of a li
   popup.setInitialValues()
   // these fields are only another way to enter the quantity, in the product's base unit
   const typed = popup.visibleFields.filter(
-    ({ key, isEditable: typed }) => typed && key !== 'totalCount' && key !== 'adjustCount',
+    ({ key, isEditable }) => isEditable && key !== 'totalCount' && key !== 'adjustCount',
   )
   const stored = (changed: GoodsLine, stockCount = 3): VoucherLoadReply => {
     const details = [{ ...line, stockCount, details: [{ stockCount }], ...changed }]

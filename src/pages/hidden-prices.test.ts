@@ -114,7 +114,7 @@ test.each([
     popup.setInitialValues()
     const mode = popup.getChoiceFields().find(({ label }) => label === '本次模式')!
     await Promise.all([popup.openPicker(mode), answerDialog(SelectCustomer, { value: '1' })])
-    expect(popup.visibleFields.map(({ key, format: show }) => show(popup.goodMsg[key])).slice(1, 3)).toEqual(shown)
+    expect(popup.visibleFields.map(({ key, format }) => format(popup.goodMsg[key])).slice(1, 3)).toEqual(shown)
     await popup.changeValue('enter')
     expect(overlay.toast).toBe('请选择供应商')
     // changing back restores the centre's price

@@ -109,9 +109,9 @@ async function enterQuantity(page: GoodsEntry, operation: LineOperation): Promis
   popup.focusInitialField()
   await popup.changeValue('2')
   for (const none of missingPrices) {
-    for (const { label, openPicker: pick } of popup.getChoiceFields()) {
+    for (const { label, openPicker } of popup.getChoiceFields()) {
       const [picker, chosen] = pickerAnswers[label]?.(popup.goodMsg, none) ?? []
-      if (picker) await Promise.all([pick?.(), answerDialog(picker, chosen)])
+      if (picker) await Promise.all([openPicker?.(), answerDialog(picker, chosen)])
     }
   }
   const { price, amount, outPrice, outAmount, inPrice, inAmount } = (await popup.changeValue('enter')) ?? {}

@@ -38,18 +38,18 @@ function showUnknownCodes(unknownCodes: readonly UnknownCode[]): void {
 }
 
 function removeUnknownCodes(shouldRemove: (missed: UnknownCode) => boolean): void {
-  const { codes: all = [] } = overlay.unknownCodes ?? {}
-  if (all.some(shouldRemove)) showUnknownCodes(all.filter(missed => !shouldRemove(missed)))
+  const { codes = [] } = overlay.unknownCodes ?? {}
+  if (codes.some(shouldRemove)) showUnknownCodes(codes.filter(missed => !shouldRemove(missed)))
 }
 
 /** Adds a code to the list of unknown codes, with the reason and the typed number that belongs to the code. */
 export function addToUnknownCodes(reason: string, code: string, typedNumber = ''): UnknownCode {
-  const { codes: all = [] } = overlay.unknownCodes ?? {}
+  const { codes = [] } = overlay.unknownCodes ?? {}
   // If the code is already listed without a number, replace that entry: the user has now typed the number, or scanned the code again.
-  const earlier = all.find(missed => missed.code === code && !missed.typedNumber)
+  const earlier = codes.find(missed => missed.code === code && !missed.typedNumber)
   const firstReason = typedNumber && earlier ? earlier.reason : reason
   const missed = { reason: firstReason, code, typedNumber, reportedAt: performance.now() }
-  showUnknownCodes([...all.filter(other => other !== earlier), missed])
+  showUnknownCodes([...codes.filter(other => other !== earlier), missed])
   return missed
 }
 
@@ -73,17 +73,17 @@ const CHECK_INTERVAL = 500
 
 /** Called when the user touches the screen. Removes the list of unknown codes once it has been visible long enough to be read. */
 export function hideUnknownCodesOnceSeen(): void {
-  const { unknownCodes: missed } = overlay
-  if (!missed || missed.isSeenByUser) return
+  const { unknownCodes } = overlay
+  if (!unknownCodes || unknownCodes.isSeenByUser) return
   const read: UnknownCodes = {
-    ...missed,
+    ...unknownCodes,
     get isSeenByUser() {
       return !isScreenCoveredByDialog()
     },
   }
   overlay.unknownCodes = read
   // two or more codes take longer to read
-  let remainingTime = CODE_MESSAGE_TIME * Math.min(missed.codes.length, 2)
+  let remainingTime = CODE_MESSAGE_TIME * Math.min(unknownCodes.codes.length, 2)
   const countDownWhileVisible = () => {
     if (overlay.unknownCodes !== read) return
     if (!overlay.toast && overlay.masks.length === 0 && read.isSeenByUser) remainingTime -= CHECK_INTERVAL

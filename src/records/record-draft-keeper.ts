@@ -45,7 +45,7 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
 
   protected getDraftContent(): DraftContent | undefined {
     const { page } = this
-    const { rows, missingPasswordFields: forgotten, valuesAsTexts: fieldTexts } = page
+    const { rows, missingPasswordFields, valuesAsTexts } = page
     const { form: changes, own } = page.userChanges as { form: Fields; own: Fields }
     const form = removePasswords(changes, rows)
     const fields = Object.keys({ ...form, ...own })
@@ -53,11 +53,19 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
     if (!page.isCreationUnconfirmed && fields.length === 0) return undefined
     const typedPasswords = Object.keys(changes).filter(field => !(field in form) && changes[field])
     const comparedFields = [...fields, ...page.reasonFields]
-    const before = [...page.knownVersions, fieldTexts].map(version =>
+    const before = [...page.knownVersions, valuesAsTexts].map(version =>
       Object.fromEntries(comparedFields.map(field => [field, version[field]])),
     )
-    const { fieldBeingTyped: typing, valueBeforeTyping: typedOver, prefilledFields: given } = page
-    return { form, own, before, forgotten: [...forgotten, ...typedPasswords], typing, typedOver, given: [...given] }
+    const { fieldBeingTyped, valueBeforeTyping, prefilledFields } = page
+    return {
+      form,
+      own,
+      before,
+      forgotten: [...missingPasswordFields, ...typedPasswords],
+      typing: fieldBeingTyped,
+      typedOver: valueBeforeTyping,
+      given: [...prefilledFields],
+    }
   }
 
   protected showReadOnlyDraft({ form, own }: DraftContent): Promise<unknown> {
@@ -65,11 +73,11 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
     return tellDraftIsReadOnly('无法打开')
   }
   protected findConflict({ form, own, before }: DraftContent): string | undefined {
-    const { selectId, valuesAsTexts: fieldTexts } = this.page
-    const fields = [...Object.keys({ ...form, ...own }), ...this.page.getFilledReasonFields(fieldTexts)]
+    const { selectId, valuesAsTexts } = this.page
+    const fields = [...Object.keys({ ...form, ...own }), ...this.page.getFilledReasonFields(valuesAsTexts)]
     // Earlier app versions stored an object in `before` instead of a list. It never matches the record, so the user is asked whether to
     // continue.
-    return selectId && hasColleagueChange(fields, fieldTexts, [before].flat()) ? RECORD_CHANGED : undefined
+    return selectId && hasColleagueChange(fields, valuesAsTexts, [before].flat()) ? RECORD_CHANGED : undefined
   }
   protected restoreContent(content: DraftContent & { unconfirmed: boolean }): void {
     const { form, own, unconfirmed, forgotten = [], typing = '', typedOver = '', given = [] } = content

@@ -160,11 +160,11 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
    * all fields that were set together with it are included, even if their values are the same as before.
    */
   get userChanges(): { form: Partial<Form>; own: Record<string, unknown> } {
-    const { valuesAsTexts: fieldTexts, knownVersions } = this
+    const { valuesAsTexts, knownVersions } = this
     // If the user has restored a field's old value, the field is unchanged, unless a save has sent another value in the meantime: the
     // server may have stored that value.
-    const changed = Object.keys(fieldTexts).filter(field =>
-      knownVersions.some(known => fieldTexts[field] !== known[field]),
+    const changed = Object.keys(valuesAsTexts).filter(field =>
+      knownVersions.some(known => valuesAsTexts[field] !== known[field]),
     )
     const changedGroups = this.fieldGroups.filter(group => group.some(field => changed.includes(field)))
     const fields = [...changed, ...changedGroups.flat()]

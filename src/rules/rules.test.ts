@@ -60,8 +60,8 @@ describe('payment dates', () => {
     ['DATE', 10, '2027-01-10', true, '2027-02-10'],
     ['DATE', 31, '2027-04-30', true, '2027-05-31'],
     ['', undefined, '2027-01-30', false, '2027-01-30'],
-  ])('settlement mode "%s", period %s, from %s', (mode, period, now, thisMonthToo, date) =>
-    expect(getPaymentDate(mode, period, { now, canBeThisMonth: thisMonthToo })).toBe(date),
+  ])('settlement mode "%s", period %s, from %s', (mode, period, now, canBeThisMonth, date) =>
+    expect(getPaymentDate(mode, period, { now, canBeThisMonth })).toBe(date),
   )
 })
 

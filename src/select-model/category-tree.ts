@@ -3,8 +3,8 @@ import { requestPage } from '@/lists/paged-list'
 import type { CategoryNode } from './rows'
 
 /** Loads the subcategories of the `parentId` in the query. Without `parentId`, loads the top categories. */
-export const fetchCategories = (query: RequestData, judged?: SuccessRule) =>
-  requestPage<CategoryNode>('goods/goodsCategorys/getCategoryTree', query, { successRule: judged })
+export const fetchCategories = (query: RequestData, successRule?: SuccessRule) =>
+  requestPage<CategoryNode>('goods/goodsCategorys/getCategoryTree', query, { successRule })
 
 export type CategoryChoice = Omit<CategoryNode, 'children'>
 

@@ -58,8 +58,8 @@ export class TickPicker<Row> extends ReactiveObject {
 
   constructor(readonly options: TickPickerOptions<Row>) {
     super()
-    const { fields, preset, values, chosen = [] } = options
-    this.form = new SearchForm(fields, { preset, initialValues: values })
+    const { fields, preset, values: initialValues, chosen = [] } = options
+    this.form = new SearchForm(fields, { preset, initialValues })
     this.initialSearch = this.form.appliedSearch
     this.list = new PagedList<Row>(
       (page, size) => this.fetchPage(page, size),
@@ -107,9 +107,9 @@ export class TickPicker<Row> extends ReactiveObject {
   /** Returns the rows to show. Earlier choices that aren't on the first page come first, so that the user can untick them. */
   getVisibleRows(): readonly Row[] {
     const { rows: all, complete } = this.options
-    const { rows, hasSearchResult: hasResult } = this.list
+    const { rows, hasSearchResult } = this.list
     const hasSearched = JSON.stringify(this.form.appliedSearch) !== JSON.stringify(this.initialSearch)
-    if (complete || !hasResult || hasSearched) return rows
+    if (complete || !hasSearchResult || hasSearched) return rows
     const shown = new Map(this.earlierChoices)
     for (const row of rows.slice(0, all?.length ?? PAGE_SIZE)) shown.delete(this.getRowKey(row))
     // an earlier choice that arrives on a later page stays at the top, but shows its current data

@@ -324,8 +324,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   /** Returns the buttons of a read-only document: to approve or reject it, or to recall it after a rejection. */
   private getReadOnlyDocumentButtons(): BarButton[] {
-    const { loading, serverTask: task, form } = this
-    if (loading !== 'done' || task) return []
+    const { loading, serverTask, form } = this
+    if (loading !== 'done' || serverTask) return []
     const leave = this.backButton
     // during a multi-step approval, every approver can open the audit log to see the progress
     if ((this.isUsersTurnToApprove || form.state === 'REVIEW') && this.hasPermissionFor(this.approvalPermission)) {

@@ -26,8 +26,8 @@ export class DraftKeeper extends BaseDraftKeeper<DocumentEditMixin, DraftHeader>
   }
 
   protected get enteredValues() {
-    const { form, settingForm, serverCopy, defaultDateSetOn: datedOn } = this.page
-    return [form, settingForm.costList, settingForm.supPriceSetting, serverCopy.checksums, datedOn]
+    const { form, settingForm, serverCopy, defaultDateSetOn } = this.page
+    return [form, settingForm.costList, settingForm.supPriceSetting, serverCopy.checksums, defaultDateSetOn]
   }
   protected override get lines() {
     return this.page.tableData
@@ -40,9 +40,15 @@ export class DraftKeeper extends BaseDraftKeeper<DocumentEditMixin, DraftHeader>
   }
 
   protected getDraftContent(): DraftHeader {
-    const { form, headerRows, settingForm, serverCopy, defaultDateSetOn: datedOn } = this.page
+    const { form, headerRows, settingForm, serverCopy, defaultDateSetOn } = this.page
     const { costList, supPriceSetting } = settingForm
-    return { form: removePasswords(form, headerRows), costList, supPriceSetting, base: serverCopy.checksums, datedOn }
+    return {
+      form: removePasswords(form, headerRows),
+      costList,
+      supPriceSetting,
+      base: serverCopy.checksums,
+      datedOn: defaultDateSetOn,
+    }
   }
 
   protected showReadOnlyDraft({ form }: DraftHeader, lines: GoodsLine[]): Promise<void> {

@@ -31,9 +31,9 @@ export class ProductExceptions {
   }
 
   async showChangedProducts(changeData: ExceptionDetails): Promise<void> {
-    const { page, lastShownProducts: lastShown } = this
+    const { page, lastShownProducts } = this
     this.lastShownProducts = JSON.stringify(changeData)
-    if (page.changedProductsPolicy === 'tell' && this.lastShownProducts === lastShown) return
+    if (page.changedProductsPolicy === 'tell' && this.lastShownProducts === lastShownProducts) return
     // Only offer to correct the lines if the user can edit the document. The response to an approval can also report changed products, but
     // a user who only approves a document can't change its lines.
     const authorityClean = page.changedProductsPolicy === 'mend' && !page.readonly

@@ -129,9 +129,9 @@ export function getDocumentChangeForSupplier(
   row: Omit<SupplierRow, 'state'>,
   { priceField = 'storeInPrice', paymentRule = 'thisMonthToo', hasExpiryDate }: SupplierTerms = {},
 ): DocumentChange {
-  const thisMonthToo = paymentRule === 'thisMonthToo'
+  const canBeThisMonth = paymentRule === 'thisMonthToo'
   const due = paymentRule !== 'never' && {
-    paymentTime: getPaymentDate(getEnumKey(row.balanceMode), row.settlePeriod, { canBeThisMonth: thisMonthToo }),
+    paymentTime: getPaymentDate(getEnumKey(row.balanceMode), row.settlePeriod, { canBeThisMonth }),
   }
   const last = hasExpiryDate && { validityTime: calculateOrderExpiryDate(row.deliveryPeriod) }
   return {
@@ -179,8 +179,8 @@ export function createSupplierRow({
       const taken = getDocumentChangeForSupplier(row, terms)
       if (!shouldKeepLines()) return { ...taken, question: page.tableData.length > 0 && question, lines: [] }
       if (shouldKeepSources) return taken
-      const { label = '', getValue: value } = page.headerRows.find(row => row.loadSourceLines) ?? {}
-      const source = value?.(page)
+      const { label = '', getValue } = page.headerRows.find(row => row.loadSourceLines) ?? {}
+      const source = getValue?.(page)
       return {
         ...taken,
         question:

@@ -26,11 +26,11 @@ export function submitAcceptanceOrReview(
  * no lines.
  */
 export async function submitActionAfterSavingChanges(
-  { hasUnsavedChanges: unsaved }: VoucherProtocol,
+  { hasUnsavedChanges }: VoucherProtocol,
   action: DocumentAction,
   send: (action: DocumentAction) => Promise<boolean>,
 ): Promise<boolean> {
-  return (action === 'NOAUDIT' || !unsaved || (await send('NOAUDIT'))) && send(action)
+  return (action === 'NOAUDIT' || !hasUnsavedChanges || (await send('NOAUDIT'))) && send(action)
 }
 
 /**

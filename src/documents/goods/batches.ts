@@ -114,8 +114,11 @@ export class Batches {
   }
   /** Returns the header fields for a selection method: its key and its name. */
   getBatchSelectionFields(choice = this.configuredBatchSelectionMethod): Partial<VoucherHeader> {
-    const { chosenMethodField: field } = this
-    return { [field]: choice, [`${field}Text`]: batchMethods.find(({ value }) => value === choice)?.text ?? '' }
+    const { chosenMethodField } = this
+    return {
+      [chosenMethodField]: choice,
+      [`${chosenMethodField}Text`]: batchMethods.find(({ value }) => value === choice)?.text ?? '',
+    }
   }
   /**
    * Returns the new header fields and lines after a change of the selection method, or undefined if the warehouse's method can't be loaded.

@@ -120,7 +120,7 @@ export class CodeQueue {
    */
   findPossibleLocationScan(): Scan | undefined {
     const candidates = this.waitingScans.filter(scan => !scan.isUnknownLocation || scan.isProductCode)
-    return [candidates[0], candidates.find(({ isScreenUnseenSinceScan: isUnseen }) => isUnseen)].find(
+    return [candidates[0], candidates.find(({ isScreenUnseenSinceScan }) => isScreenUnseenSinceScan)].find(
       scan => scan && !scan.isProductCode,
     )
   }
@@ -147,9 +147,9 @@ export class CodeQueue {
   private waitingNotice: { text: string } | undefined
   /** Shows the waiting codes, so that the user doesn't scan them again, or type their quantities into the open popup. */
   private showQueuedCodes(): void {
-    const { currentScan: current } = this
-    const waiting = [...(current?.typedNumbersText ? [current] : []), ...this.waitingScans].map(
-      ({ code, typedNumbersText: typedNumbers }) => `${code} ${typedNumbers}`.trim(),
+    const { currentScan } = this
+    const waiting = [...(currentScan?.typedNumbersText ? [currentScan] : []), ...this.waitingScans].map(
+      ({ code, typedNumbersText }) => `${code} ${typedNumbersText}`.trim(),
     )
     const otherNotices = overlay.waiting.filter(notice => notice !== this.waitingNotice)
     // the latest code comes first, so that the user sees that it was received

@@ -95,7 +95,7 @@ test('in all features, a saved quantity in the base unit matches the quantity of
       return [totalCount, adjustCount].map(small => small && Number(small))
     }
     const isOpen = (figure: string) =>
-      openLinePopup(page, came).visibleFields.some(({ key, isEditable: typed }) => typed && key === figure)
+      openLinePopup(page, came).visibleFields.some(({ key, isEditable }) => isEditable && key === figure)
     for (const [figure, typed, units] of [
       // scales weigh to the gram
       ['count', '1.001', 12.012],
@@ -122,8 +122,8 @@ test('in all features and the product picker, a stock has the same unit as the q
     const page = await openEditor(folder)
     await page.init()
     const popup = openLinePopup(page, { ...line, id: '1', count: 1 })
-    const figures = popup.visibleFields.filter(({ isEditable: typed }) => !typed)
-    const texts = figures.map(({ label, key, format: show }) => ({ label, text: show(popup.goodMsg[key]) }))
+    const figures = popup.visibleFields.filter(({ isEditable }) => !isEditable)
+    const texts = figures.map(({ label, key, format }) => ({ label, text: format(popup.goodMsg[key]) }))
     for (const { label, text } of [...texts, ...popup.getChoiceFields()]) {
       if (/库存(数量)?$/.test(label)) told.push(`${folder} ${label} ${Number(text)}`)
     }

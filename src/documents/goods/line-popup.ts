@@ -166,15 +166,15 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
 
   /** The number fields as this user may see them: a hidden price is masked and read-only. */
   get visibleFields(): NumberField[] {
-    const isFieldHidden = ({ priceKind: kind = null }: NumberField) =>
-      kind === 'line' ? this.isPriceHidden : isPriceHidden(kind)
+    const isFieldHidden = ({ priceKind = null }: NumberField) =>
+      priceKind === 'line' ? this.isPriceHidden : isPriceHidden(priceKind)
     return this.getNumberFields().map(field =>
       isFieldHidden(field) ? { ...field, isEditable: false, format: () => HIDDEN_PRICE } : field,
     )
   }
 
   protected isEditable(field: LineField): boolean {
-    return this.visibleFields.some(({ key, isEditable: typed }) => typed && key === field)
+    return this.visibleFields.some(({ key, isEditable }) => isEditable && key === field)
   }
 
   protected get isAddingLine(): boolean {
@@ -200,11 +200,11 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
    * Focuses the field that the user has tapped. After a tap on a read-only field, no field has the focus, so that the next keys don't
    * change the field that had the focus before.
    */
-  bindFocus({ key, isEditable: typed }: NumberField): void {
-    const focusKey = typed ? key : ''
+  bindFocus({ key, isEditable }: NumberField): void {
+    const focusKey = isEditable ? key : ''
     if (focusKey !== this.focusKey) {
       // a cleared quantity only becomes 0 if the user goes on to another editable field
-      if (typed) this.commitFieldBeforeFocusChange()
+      if (isEditable) this.commitFieldBeforeFocusChange()
       else this.resetEmptyFocusedField()
       this.focusKey = focusKey
       this.hasTypedWithoutFocus = false
@@ -282,7 +282,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
    */
   async changeValue(text: string): Promise<GoodsLine | undefined> {
     if (text === 'enter') return this.submitLineUnlessLocked()
-    if (!this.focusKey) this.hasTypedWithoutFocus = this.visibleFields.some(({ isEditable: typed }) => typed)
+    if (!this.focusKey) this.hasTypedWithoutFocus = this.visibleFields.some(({ isEditable }) => isEditable)
     this.shouldReplaceValue = false
     if (text) this.writeFocusedField(text)
     // while the field is empty, the other fields are calculated with its fallback
@@ -411,9 +411,9 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /** Opens the picker of a field, such as the batch. When the user types a number afterwards, the values from the picker are kept. */
-  async openPicker({ openPicker: pick }: ChoiceField): Promise<void> {
+  async openPicker({ openPicker }: ChoiceField): Promise<void> {
     this.commitFieldInput()
-    await pick?.()
+    await openPicker?.()
     this.beginInputInFocusedField()
     // the chosen value may have made the focused field read-only: focus the initial field instead
     if (!this.focusKey || this.isEditable(this.focusKey)) return

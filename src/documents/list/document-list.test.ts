@@ -369,7 +369,7 @@ test.each(['pagesStock/stockInOrder', 'pagesDistribut/requireSupplier'])(
     void page.selectDkRow(page.headerRows.find(({ label }) => label === '订货单')!)
     const { rows } = (await answerDialog(SelectDocuments)) as { rows: DocumentCardRow[] }
     const used: DocumentRow = { id: '1', no: '1', useState: 1 }
-    expect(rows.flatMap(({ getColouredWords: words }) => words?.(used) ?? [])).toMatchObject([{ text: '已使用' }])
+    expect(rows.flatMap(({ getColouredWords }) => getColouredWords?.(used) ?? [])).toMatchObject([{ text: '已使用' }])
   },
 )
 

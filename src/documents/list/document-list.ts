@@ -74,14 +74,14 @@ export class DocumentListMixin extends ReactiveObject {
       states = defaultStates,
       statePlaceholder: stateHint,
       stateKey,
-      initialValues: values,
-      requiredValues: checks,
+      initialValues,
+      requiredValues,
       preset = TODAY,
     } = kind
     const fields = [...kind.fields]
     if (states.length > 0 && stateHint !== null)
       fields.push(createOptionField('单据状态', states, { placeholder: stateHint, name: stateKey }))
-    this.form = new SearchForm(fields, { initialValues: values, requiredValues: checks, preset })
+    this.form = new SearchForm(fields, { initialValues, requiredValues, preset })
     // Identify rows by their id, so that a row still counts as the same row after a colleague has changed it. Its buttons only need the id.
     // Lists without buttons compare the whole content instead, because their rows may have no id.
     const getRowKey = kind.buttons?.length === 0 ? undefined : ({ id }: DocumentRow) => idToString(id)
@@ -164,8 +164,8 @@ export class DocumentListMixin extends ReactiveObject {
   }
 
   get canCreate(): boolean {
-    const { createPermission: creates = 'create' } = this.kind
-    return creates !== null && this.hasPermission(creates)
+    const { createPermission = 'create' } = this.kind
+    return createPermission !== null && this.hasPermission(createPermission)
   }
 
   /**
@@ -197,7 +197,7 @@ export class DocumentListMixin extends ReactiveObject {
   }
 
   get totals(): { label: string; text: string }[] {
-    const { rows, sums, total: all, status, hasSearchResult: hasResult } = this.list
+    const { rows, sums, total: all, status, hasSearchResult } = this.list
     // while there are more rows to load, totals of the loaded rows end with "+"
     const plus = rows.length > 0 && status !== 'nomore' ? '+' : ''
     const {
@@ -206,8 +206,8 @@ export class DocumentListMixin extends ReactiveObject {
       countLabel = '单据条数',
       showsServerCount,
     } = this.kind
-    const getTotalValue = ({ key, getRowValue: of }: Total) =>
-      sums && !of ? sums[key] : sum(rows, row => toNumber(of ? of(row) : row[key]))
+    const getTotalValue = ({ key, getRowValue }: Total) =>
+      sums && !getRowValue ? sums[key] : sum(rows, row => toNumber(getRowValue ? getRowValue(row) : row[key]))
     const found = [
       ...(countLabel ? [{ label: countLabel, text: showsServerCount ? String(all) : `${rows.length}${plus}` }] : []),
       ...totals.map(total => {
@@ -215,7 +215,7 @@ export class DocumentListMixin extends ReactiveObject {
         return { label: total.label, text: (sums && !total.getRowValue) || text === HIDDEN_PRICE ? text : text + plus }
       }),
     ]
-    return hasResult ? found : found.map(({ label }) => ({ label, text: HIDDEN_PRICE }))
+    return hasSearchResult ? found : found.map(({ label }) => ({ label, text: HIDDEN_PRICE }))
   }
 
   private get editorPath(): string {
@@ -244,11 +244,13 @@ export class DocumentListMixin extends ReactiveObject {
 
   /** Returns whether the user may continue a draft. If they have lost the permission, the draft is kept, but can't be opened. */
   private canResumeDraft(draft: Draft): boolean {
-    const { createPermission: creates, buttons = [editButton], otherEditors: editors = {} } = this.kind
-    const editorEntry = Object.entries(editors).find(([path]) => isDraftOfEditor(draft, this.resolveScreenPath(path)))
+    const { createPermission, buttons = [editButton], otherEditors = {} } = this.kind
+    const editorEntry = Object.entries(otherEditors).find(([path]) =>
+      isDraftOfEditor(draft, this.resolveScreenPath(path)),
+    )
     if (editorEntry && hasPermission(editorEntry[1])) return true
     if (editorEntry && draft.path !== this.editorPath) return false
-    if (!draft.documentId) return creates === null || this.canCreate
+    if (!draft.documentId) return createPermission === null || this.canCreate
     if (draft.made && this.canCreate) return true
     const edits = buttons.filter(({ run }) => run === editButton.run)
     return edits.length === 0 || edits.some(({ permission: code }) => this.hasPermission(code))
@@ -279,15 +281,15 @@ export class DocumentListMixin extends ReactiveObject {
   }
 
   async handleDelete(row: DocumentRow): Promise<void> {
-    const { deleteQuestion = '是否删除该条数据？', defUrl = VOUCHERS, voucherType, deleteRow: remove } = this.kind
+    const { deleteQuestion = '是否删除该条数据？', defUrl = VOUCHERS, voucherType, deleteRow } = this.kind
     await this.confirmAndSend(deleteQuestion, {
       danger: true,
       seenRow: row,
-      request: () => remove?.(row) ?? $http.delete(`${defUrl}/${encodeURIComponent(row.id)}`, { voucherType }),
+      request: () => deleteRow?.(row) ?? $http.delete(`${defUrl}/${encodeURIComponent(row.id)}`, { voucherType }),
       onSuccess: ({ message }) => {
         // remove the row here as well, because the reload that follows can fail
         this.list.rows = this.list.rows.filter(({ id }) => !isSameId(id, row.id))
-        toastSuccess((remove && message) || '删除成功')
+        toastSuccess((deleteRow && message) || '删除成功')
       },
       failureMessage: '删除失败',
     })

@@ -834,7 +834,7 @@ test('prices have their own number of decimals, whatever is set for quantities',
   acceptance.tableData = [item]
   const shown = [openLinePopup<PurchaseTaskPopup>(task, item), openLinePopup(acceptance, item)].flatMap(
     ({ visibleFields, goodMsg }) =>
-      visibleFields.filter(({ priceKind: kind }) => kind === 'line').map(({ key, format: show }) => show(goodMsg[key])),
+      visibleFields.filter(({ priceKind }) => priceKind === 'line').map(({ key, format }) => format(goodMsg[key])),
   )
   expect(shown).toEqual(['0.0123', '0.00', '0.0123', '12.30'])
 })

@@ -357,7 +357,9 @@ test('the user is told about products that the centre has deleted, and can still
 
 test('a delivery that has been reconciled can still be unpaid', () => {
   const row = { id: '', no: '', statementState: 'SETTLED', settleState: 'NORMAL' }
-  const told = [reconciliationRow, createPaymentRow('已结清')].flatMap(({ getColouredWords: words }) => words?.(row))
+  const told = [reconciliationRow, createPaymentRow('已结清')].flatMap(({ getColouredWords }) =>
+    getColouredWords?.(row),
+  )
   expect(told).toMatchObject([{ text: '全部对账' }, { text: '未结算' }])
 })
 

@@ -195,7 +195,7 @@ test('a return has no gifts from the receipt, and the full received quantity has
   const { visibleFields } = openLinePopup(page, biscuit)
   // an unknown stock is shown as "--", not as 0
   expect(
-    visibleFields.slice(0, 2).map(({ label, key, format: show }) => [label, key, show(undefined), show(24)]),
+    visibleFields.slice(0, 2).map(({ label, key, format }) => [label, key, format(undefined), format(24)]),
   ).toEqual([
     ['库存数量', 'stockCount', '--', '2.00'],
     ['库存数量(小单位)', 'stockCount', '--', '24.00'],

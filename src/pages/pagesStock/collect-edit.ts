@@ -144,9 +144,9 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   }
 
   getNumberFields() {
-    const { page, chosenDeliveryMode: mode } = this
+    const { page, chosenDeliveryMode } = this
     const word = page.quantityWord
-    const isFromSupplier = mode?.value === BY_STORE
+    const isFromSupplier = chosenDeliveryMode?.value === BY_STORE
     const hiddenValue = { format: () => HIDDEN_PRICE }
     return [
       createQuantityField(`${word}数量`),
@@ -156,30 +156,30 @@ class CollectPopup extends PricedPopup<CollectEdit> {
       }),
       createAmountField('金额小计', 'amount', {
         isEditable: isFromSupplier && Boolean(page.getSetting('UpdateAmount')),
-        ...(!mode && hiddenValue),
+        ...(!chosenDeliveryMode && hiddenValue),
       }),
       createStockField('库存数量', 'stockCount', this.goodMsg),
     ]
   }
 
   override getChoiceFields(): ChoiceField[] {
-    const { goodMsg: line, chosenDeliveryMode: mode } = this
+    const { goodMsg: line, chosenDeliveryMode } = this
     const productMode = findDeliveryMode(line.deliveryMode)
     const choices: ChoiceField[] = [
       { label: '供货模式', text: productMode?.text ?? '配送+自采' },
       {
         label: '本次模式',
-        text: mode?.text ?? '',
+        text: chosenDeliveryMode?.text ?? '',
         openPicker: productMode ? undefined : () => this.chooseDeliveryMode(),
       },
     ]
-    if (mode?.value === BY_CENTRE) {
+    if (chosenDeliveryMode?.value === BY_CENTRE) {
       choices.push({
         label: '供货机构',
         text: line.centreName ?? '',
         openPicker: () => this.chooseDistributionCentre(),
       })
-    } else if (mode) {
+    } else if (chosenDeliveryMode) {
       choices.push({ label: '供货机构', text: line.supplierName ?? '', openPicker: () => this.chooseSupplier() })
     }
     return choices

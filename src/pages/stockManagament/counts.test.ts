@@ -105,9 +105,9 @@ test('quick count: without a connection, the last digits of a barcode still open
 test('quick count: choosing a product again opens its line without a question', async () => {
   const page = await createFilledDocument('fastCheck', [other, biscuit])
   const picked = page.selectGoods()
-  const { props, close: end } = await waitForDialog(SelectGoods)
+  const { props, close } = await waitForDialog(SelectGoods)
   expect(await (props.accept as (row: GoodsLine) => Promise<boolean>)(biscuit)).toBe(true)
-  end({ ...biscuit, count: undefined })
+  close({ ...biscuit, count: undefined })
   expect((await waitForPopup()).operation).toMatchObject({ index: 1, item: { count: '1.333' } })
   dialogs[0]?.close()
   await picked
@@ -118,7 +118,7 @@ test('a count does not change the price; choosing a batch sets the price and the
   const line = page.control({ item: biscuit, type: 'edit', index: 0 })
   line.setInitialValues()
   await typeIntoField(line, 'count', '1.5')
-  expect(line.visibleFields.map(({ key, format: show }) => show(line.goodMsg[key]))).toEqual(['1.500', '18.000'])
+  expect(line.visibleFields.map(({ key, format }) => format(line.goodMsg[key]))).toEqual(['1.500', '18.000'])
   await line.changeValue('enter')
   expect(page.tableData).toMatchObject([{ count: '1.5', price: 2.35 }])
   expect(page.tableData[0]).not.toHaveProperty('amount')
@@ -186,7 +186,7 @@ test('a plan sets organisation and warehouse; lines stay, but lose location and 
 test('only open plans can be chosen; if the shop closes for the count, the stock must also be locked', async () => {
   const page = await createFilledDocument('inventoryOrder')
   const choice = pick(page, '盘点批号')
-  const { props, close: end } = await waitForDialog(SelectDocuments)
+  const { props, close } = await waitForDialog(SelectDocuments)
   const rows = [
     ['NOAUDIT', 'YY', false],
     ['NOAUDIT', 'TY', true],
@@ -194,7 +194,7 @@ test('only open plans can be chosen; if the shop closes for the count, the stock
     ['AUDIT', 'YY', true],
   ].map(([state, planType, hasLock]) => ({ state: { key: state }, planType: { key: planType }, hasLock }))
   expect(rows.map(props.refuses as (row: object) => boolean)).toEqual([false, false, true, true])
-  end()
+  close()
   await choice
 })
 

@@ -260,7 +260,7 @@ test('expenses are distributed by accepted quantity; completing the acceptance a
   const { id } = await put(delivery!, shipped)
   const page = await opened<TransferAcceptance>('transfersCheckManage', { id })
   expect(page.tableData).toMatchObject([{ confirmCount: 3, confirmAmount: 6 }, { confirmCount: 2 }])
-  expect(page.getBarButtons().map(({ text, isDisabled: off }) => [text, Boolean(off)])).toEqual([
+  expect(page.getBarButtons().map(({ text, isDisabled }) => [text, Boolean(isDisabled)])).toEqual([
     ['返回', false],
     ['验收审核', true],
     ['验收保存', false],

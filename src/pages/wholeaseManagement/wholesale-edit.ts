@@ -208,9 +208,10 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
    * quantity tiers, or if the price was agreed in a source document.
    */
   getTierPrices(line: GoodsLine): Partial<GoodsLine> {
-    const { currentPricePlan: plan } = this
-    if (plan?.type !== 'LADDER' || this.hasAgreedPrice(line) || this.agreedPrices.findPrices(line)) return {}
-    return calculatePlanPrices(plan, line, line.count)
+    const { currentPricePlan } = this
+    if (currentPricePlan?.type !== 'LADDER' || this.hasAgreedPrice(line) || this.agreedPrices.findPrices(line))
+      return {}
+    return calculatePlanPrices(currentPricePlan, line, line.count)
   }
 
   control(operation: LineOperation): WholesaleLinePopup {
@@ -233,8 +234,8 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     const receipt = this.getTextsForPrintedReceipt()
     if (form.no && receipt) {
       // make printing the main button if no other buttons are left after the approval
-      const main = others.length === 0 && this.isClosed(form)
-      bar.push({ text: '打印', isMain: main, run: () => printReceipt({ title, ...receipt }, form, tableData) })
+      const isMain = others.length === 0 && this.isClosed(form)
+      bar.push({ text: '打印', isMain, run: () => printReceipt({ title, ...receipt }, form, tableData) })
     }
     return [...bar, ...others]
   }

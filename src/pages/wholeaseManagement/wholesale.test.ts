@@ -251,7 +251,7 @@ describe('what the user types in a line popup', () => {
     const popup = openLinePopup(await createFilledSale([four]), four)
     const shown = [
       ...popup.getChoiceFields(),
-      ...popup.visibleFields.map(({ label, format: show }) => ({ label, text: show(9) })),
+      ...popup.visibleFields.map(({ label, format }) => ({ label, text: format(9) })),
     ]
     expect(shown.filter(({ text }) => text === '--').map(({ label }) => label)).toEqual(['参考价', '折扣率(%)'])
   })

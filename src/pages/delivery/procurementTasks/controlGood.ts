@@ -17,8 +17,8 @@ import { SelectGoodsSupplier } from './pickers'
 import type { PurchaseTask } from './purchase-task'
 import SelectContainer from './SelectContainer.vue'
 
-const createWeightField = (label: string, key: LineField, typed = true): NumberField =>
-  createQuantityField(label, key, { isEditable: typed, format: formatTwoToFourDecimals })
+const createWeightField = (label: string, key: LineField, isEditable = true): NumberField =>
+  createQuantityField(label, key, { isEditable, format: formatTwoToFourDecimals })
 
 const purchaseFields = {
   ...({ unitCount: 'unitCount', unitPrice: 'unitPrice', amount: 'amount', ratio: 'purchaseRatio' } as const),

@@ -83,8 +83,8 @@ const priceBasisRow: HeaderRow = {
     const basis = change?.settings?.supPriceSetting
     if (!basis) return undefined
     const lines = page.tableData.map(line => replaceLinePrice(line, basis))
-    const ask = `切换后是否改变已选择商品的订货单价为${getPriceBasisText(basis)}?`
-    return { ...change, question: ask, ...(lines.length > 0 && { lines }) }
+    const question = `切换后是否改变已选择商品的订货单价为${getPriceBasisText(basis)}?`
+    return { ...change, question, ...(lines.length > 0 && { lines }) }
   },
 }
 

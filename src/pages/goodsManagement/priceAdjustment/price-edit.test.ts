@@ -607,7 +607,7 @@ test('immediate deduction rates need no date, scans only search the lines once o
   await page.saveOrder('NOAUDIT')
   expect([page.state, page.isProductPickerHidden]).toEqual(['2', true])
   const saved = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
-  expect(saved.visibleFields.filter(({ isEditable: typed }) => typed)).toEqual([])
+  expect(saved.visibleFields.filter(({ isEditable }) => isEditable)).toEqual([])
   // If the rates were saved with immediate effect and are now delayed, the user can choose the date, whatever date was saved.
   await desk.sendCommand('on', {
     path: '/update',
@@ -710,9 +710,9 @@ test('each price is next to its deduction rate, whatever else the document chang
   const popup = await priced(page)
   // Each row has space for two fields. Fields with `first` start a new row.
   const rows: string[][] = []
-  for (const { key, isFirstInRow: first } of popup.visibleFields) {
+  for (const { key, isFirstInRow } of popup.visibleFields) {
     const row = rows.at(-1)
-    if (!row || first || row.length === 2) rows.push([key])
+    if (!row || isFirstInRow || row.length === 2) rows.push([key])
     else row.push(key)
   }
   expect(rows).toEqual(

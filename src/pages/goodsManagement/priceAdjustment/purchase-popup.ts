@@ -37,12 +37,15 @@ export function getExceededPriceIncreaseLimit(line: GoodsLine, settings: Voucher
  * `kind` to hide the price from users who may not see purchase prices.
  */
 export const definePurchasePriceField =
-  (isPurchasable: (line: GoodsLine) => boolean = () => true, kind: PriceKind | null = null): PriceFieldDefinition =>
+  (
+    isPurchasable: (line: GoodsLine) => boolean = () => true,
+    priceKind: PriceKind | null = null,
+  ): PriceFieldDefinition =>
   popup => {
     const { goodMsg: line, settings } = popup
-    const typed = isPurchasable(line) && getPurchasePriceRule(line, settings).typed && !isPriceHidden(kind)
-    const label = typed ? `现进货价（  ${formatTwoToFourDecimals(line.oldPurchasePrice)}）` : '现进货价'
-    return { key: 'purchasePrice', label, format: formatTwoToFourDecimals, isEditable: typed, priceKind: kind }
+    const isEditable = isPurchasable(line) && getPurchasePriceRule(line, settings).typed && !isPriceHidden(priceKind)
+    const label = isEditable ? `现进货价（  ${formatTwoToFourDecimals(line.oldPurchasePrice)}）` : '现进货价'
+    return { key: 'purchasePrice', label, format: formatTwoToFourDecimals, isEditable, priceKind }
   }
 
 /** The line popup of documents that can change purchase prices and suppliers. */

@@ -65,7 +65,7 @@ test('the approval creates a discount code for each piece, and each code gets it
   page.goAdd()
   await enterLine(page, rice, { discountRate: '85', discountCount: '2' })
   // a new document must be saved before it can be approved
-  expect(page.getBarButtons().map(({ text, isDisabled: off }) => [text, off])).toEqual([
+  expect(page.getBarButtons().map(({ text, isDisabled }) => [text, isDisabled])).toEqual([
     ['返回', undefined],
     ['审核', true],
     ['保存', false],

@@ -461,7 +461,7 @@ test('a read-only promotion also shows the limits of a line', async () => {
   const item = page.tableData[0]!
   void page.operateGoods({ item, type: 'edit', index: 0 })
   const popup = (await waitForDialog(ControlGood)).props.popup as LinePopup
-  expect(popup.visibleFields.map(({ label, isEditable: typed }) => [label, typed])).toContainEqual([
+  expect(popup.visibleFields.map(({ label, isEditable }) => [label, isEditable])).toContainEqual([
     '每单普通限量',
     false,
   ])

@@ -377,9 +377,9 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   /** Loads the recharge rule again before the save, because bonus, limits and price may have changed since the form showed them. */
   protected override async confirmBeforeSave(): Promise<boolean> {
-    const { totalToPay: total } = this
+    const { totalToPay } = this
     if (!(await this.loadRechargeRule(false)) || isCardBeingIssued) return false
-    const error = this.findError() ?? this.findErrorIfTotalChanged(total)
+    const error = this.findError() ?? this.findErrorIfTotalChanged(totalToPay)
     if (error) this.showError(error)
     return !error
   }
@@ -421,11 +421,11 @@ export class NewCardForm extends RecordEdit<NewCard> {
   }
 
   protected override async sendRecord(body: RequestData): Promise<ResponseEnvelope> {
-    const { requestKey: key, unansweredTimestamps: unansweredTimes } = this
+    const { requestKey: key, unansweredTimestamps } = this
     isCardBeingIssued = true
     try {
       const reply = await successBy200($http.postJSON(`${this.recordsPath}/openCard`, body))
-      updateTimestampsAfterResponse(key, unansweredTimes, reply)
+      updateTimestampsAfterResponse(key, unansweredTimestamps, reply)
       return reply
     } finally {
       isCardBeingIssued = false

@@ -521,7 +521,7 @@ describe('finding a card', () => {
 
   test("offers the operations that the card's state and the user's permissions allow", async () => {
     const entries = (desk: MemberCardScreen) =>
-      operations.flatMap(row => desk.getAvailableOperations(row)).map(({ buttonLabel: entry }) => entry)
+      operations.flatMap(row => desk.getAvailableOperations(row)).map(({ buttonLabel }) => buttonLabel)
     const all = ['充减储值', '充减积分', '转账', '挂失', '退卡', '修改密码', '修改资料']
     expect(entries(await openCard())).toEqual(all)
     expect(entries(await openCard('8800000006'))).toEqual(all.map(entry => entry.replace('挂失', '解挂')))

@@ -48,7 +48,7 @@ export class MemberCardScreen extends ReactiveObject {
   getAvailableOperations(row: readonly Operation[]): readonly Operation[] {
     const { member } = this
     return row.filter(
-      ({ permission: code, isShown: shown }) => member && this.hasPermission(code) && (shown?.(member) ?? true),
+      ({ permission: code, isShown }) => member && this.hasPermission(code) && (isShown?.(member) ?? true),
     )
   }
 

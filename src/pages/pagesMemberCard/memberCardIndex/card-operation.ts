@@ -179,8 +179,8 @@ export class CardOperation extends BaseEditor {
    * checks whether the card has changed.
    */
   private async confirmSending(): Promise<boolean> {
-    const { getBookedValues, needsCurrentCard, getInitialValues: fields } = this.operation
-    if (!getBookedValues) return !needsCurrentCard || !fields || this.mergeColleagueChanges(fields)
+    const { getBookedValues, needsCurrentCard, getInitialValues } = this.operation
+    if (!getBookedValues) return !needsCurrentCard || !getInitialValues || this.mergeColleagueChanges(getInitialValues)
     this.unansweredTimestamps = await readUnansweredTimestamps(this.requestKey)
     if (this.unansweredTimestamps && !(await this.askToRepeatOperation(getBookedValues))) return false
     // The question may have been open for minutes, so check the card again.
@@ -242,10 +242,10 @@ export class CardOperation extends BaseEditor {
   }
 
   private async sendOperationRequest(): Promise<boolean> {
-    const { path, isSentAsJson: json, createRequestBody: body, getBookedValues, getSuccessMessage } = this.operation
-    const sent = body(this.form, this.card)
+    const { path, isSentAsJson, createRequestBody, getBookedValues, getSuccessMessage } = this.operation
+    const sent = createRequestBody(this.form, this.card)
     const reply = await sendWithSpinner('处理中,请稍候...', () =>
-      successBy200(json ? $http.postJSON(path, sent) : $http.post(path, sent)),
+      successBy200(isSentAsJson ? $http.postJSON(path, sent) : $http.post(path, sent)),
     )
     if (getBookedValues) updateTimestampsAfterResponse(this.requestKey, this.unansweredTimestamps, reply)
     if (this.isScreenClosed) return false

@@ -38,9 +38,9 @@ export default class TransferAcceptance extends AcceptanceEdit {
   protected override initFormTable({ settings }: VoucherLoadReply) {
     // if the settings no longer have any kinds of expense, ignore those that were saved with the document
     if (settings && !parseSettings(settings).costList?.length) this.settingForm.costList = undefined
-    const { hasAcceptedQuantities: hasAcceptedCounts } = this
+    const { hasAcceptedQuantities } = this
     this.tableData = this.tableData.map(line => {
-      const confirmCount = hasAcceptedCounts ? line.confirmCount : line.count
+      const confirmCount = hasAcceptedQuantities ? line.confirmCount : line.count
       return {
         ...line,
         confirmCount,

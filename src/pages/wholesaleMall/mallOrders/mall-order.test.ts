@@ -28,7 +28,7 @@ async function opened(id = '8801', query = {}) {
   return page
 }
 const sent = async (name: string) => (await desk.getRequests(name)).map(({ body }) => body)
-const bar = (page: MallOrderTask) => page.getBarButtons().map(({ text, isDisabled: off }) => [text, off])
+const bar = (page: MallOrderTask) => page.getBarButtons().map(({ text, isDisabled }) => [text, isDisabled])
 const save = (page: MallOrderTask) => Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
 
 test('the charged amount follows from quantity and price, and the discount from the charged amount', async () => {

@@ -216,7 +216,7 @@ test('an existing product that becomes a package keeps its barcodes and prices',
   page.setFields({ hasSale: true })
   page.initBigPice()
   const picking = page.bindGoods()
-  const { props, close: end } = await waitForDialog(SelectGoods)
+  const { props, close } = await waitForDialog(SelectGoods)
   const accept = props.accept as (row: { id: string }) => Promise<boolean>
   expect(await accept({ id: COOKIE })).toBe(false)
   expect(overlay.toast).toBe('不能绑定商品自身')
@@ -243,7 +243,7 @@ test('an existing product that becomes a package keeps its barcodes and prices',
   expect(await agreed).toBe(true)
   const reply = { content: { formData: { hasSale: null } } }
   await desk.sendCommand('on', { path: `${free!.id}/update`, merge: true, reply })
-  end(free)
+  close(free)
   await picking
   const known = { ratio: '6', isBind: true, hasSale: true }
   expect(page.form).toMatchObject({ id: free!.id, name: free!.name, price: free!.price, ...known })

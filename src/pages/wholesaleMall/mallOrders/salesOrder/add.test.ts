@@ -31,7 +31,7 @@ test('only one sale can be created from a mall order, and the order’s screens 
   expect([page.hasEntry, overlay.toast]).toEqual([true, '请选择送货人'])
   await page.apply({ header: { deliverName: '小李' } })
   await page.goAdd()
-  expect(page.getBarButtons().map(({ text, isDisabled: off }) => [text, off])).toEqual([
+  expect(page.getBarButtons().map(({ text, isDisabled }) => [text, isDisabled])).toEqual([
     ['返回', undefined],
     ['保存', false],
   ])
