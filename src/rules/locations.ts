@@ -9,11 +9,11 @@ export const getLocationFieldName = (prefix: FieldPrefix, field: LocationField) 
   (prefix ? `${prefix}L${field.slice(1)}` : field) as LocationField
 
 /** Whether the products of a warehouse have changing locations. If so, every line of a document must name its location. */
-export const hasChangingLocations = (locationManage: unknown): boolean => Number(locationManage) === 2
+export const usesDynamicLocations = (locationManage: unknown): boolean => Number(locationManage) === 2
 
 /** Returns the mark after the name of a warehouse on the screen: 动 for changing locations, 固 for fixed ones. */
 export const getLocationKindSuffix = (locationManage: unknown): string =>
-  hasChangingLocations(locationManage) ? '（动）' : Number(locationManage) ? '（固）' : ''
+  usesDynamicLocations(locationManage) ? '（动）' : Number(locationManage) ? '（固）' : ''
 
 /** Returns the first of `lines` that has a different product in the location of `line`. A location can only contain one product. */
 export function findOtherProductAtLocation(
@@ -28,7 +28,7 @@ export function findOtherProductAtLocation(
 }
 
 /**
- * Returns the line without its location and batch, for when its warehouse changes. `prefix` says which of the line's warehouses that is.
+ * Clears the location and the batch of a line after its warehouse has changed. If the line has two warehouses, `prefix` tells which one.
  */
 export const removeLocationAndBatch = (line: GoodsLine, prefix: FieldPrefix = ''): GoodsLine => {
   const locationFields = (['locationId', 'locationName', 'locationNo'] as const).map(field =>

@@ -2,9 +2,9 @@ import { DateHelper, type DateValue } from '@/common/date-helper'
 import { toNumber } from '@/common/number-format'
 
 /**
- * Returns the date on which a supplier must be paid. For the settlement mode "DATE", `period` is a day of the next month. If
- * `canBeThisMonth` is true and that day is still to come in the current month, the date is in the current month. If the month is too short
- * for that day, returns its last day.
+ * Returns the date on which a supplier must be paid. In the settlement mode "DATE", `period` is the day of the month: the
+ * current month if `canBeThisMonth` is true and the day is still to come, otherwise the next one. If a month doesn't have this day, its last
+ * day counts.
  */
 export function getPaymentDate(
   mode: string,

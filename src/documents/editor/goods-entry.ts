@@ -21,7 +21,7 @@ import { ignoreStaleTaps, toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { createRunningSum, getLineAmount, getLineQuantity, type QuantityStatus } from '@/rules/amounts'
 import { findBestMatchIndex, hasCode } from '@/rules/best-match'
-import { getLocationFieldName, hasChangingLocations } from '@/rules/locations'
+import { getLocationFieldName, usesDynamicLocations } from '@/rules/locations'
 import { SelectGoods } from '@/select-model'
 import type { AgreedPrices } from './agreement'
 import { type EditorEvent, VoucherProtocol } from './voucher-protocol'
@@ -73,7 +73,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
   /** Returns the warehouses in which the user must choose a location for the line, because products have no fixed location there. */
   getWarehousesRequiringLocation(line?: GoodsLine): LocationWarehouse[] {
     return this.hasLocations
-      ? this.getLocationWarehouses(line).filter(side => hasChangingLocations(side.locationManage))
+      ? this.getLocationWarehouses(line).filter(side => usesDynamicLocations(side.locationManage))
       : []
   }
 

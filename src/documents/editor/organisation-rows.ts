@@ -8,8 +8,8 @@ import { getBatchFieldName } from '@/rules/batches'
 import {
   getLocationFieldName,
   getLocationKindSuffix,
-  hasChangingLocations,
   removeLocationAndBatch,
+  usesDynamicLocations,
 } from '@/rules/locations'
 import { type OrganisationRow, SelectMerchant, SelectWarehouse, type WarehouseRow } from '@/select-model'
 import type { DocumentEditMixin } from './document-edit'
@@ -238,7 +238,7 @@ export function createWarehouseRow(
       )
       const header = addRecordNumbersToHeader(page, chosenFields, name, row.no)
       const warehouseId = page.form[id]
-      const moving = hasChangingLocations(row.locationManage)
+      const moving = usesDynamicLocations(row.locationManage)
       const sourced = page.sourceFields.some(field => page.form[field])
       const clears = {
         always: true,

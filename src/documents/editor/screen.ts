@@ -20,7 +20,7 @@ export const createEditorScreen = (Editor: EditorClass, documentKind: DocumentKi
   defineComponent(() => {
     const screen = useScreen()
     const page = createEditor(Editor, screen, documentKind)
-    // create this even if the document is opened only to view: the user can recall a rejected document and then edit it
+    // also needed in read-only documents: the user can recall a rejected one and then edit it
     new DraftKeeper(page, screen)
     return () => h(DocumentEditor, { page })
   })

@@ -43,7 +43,7 @@ function restoreEarlierTimestamps(requestKey: string, earlierTimestamps: string)
  * Adds the current time to the timestamps of unanswered requests for this change. Call this before sending the change. Returns false if the
  * phone can't save the timestamp and the user therefore decides not to send the change.
  */
-export async function recordRequestTimestamp(requestKey: string, earlierTimestamps: string): Promise<boolean> {
+export async function saveTimestampAndConfirmSending(requestKey: string, earlierTimestamps: string): Promise<boolean> {
   const now = new DateHelper().format('YYYY-MM-DD HH:mm')
   const isStored = await runWithSpinner('加载中', () =>
     saveTimestamps(getStorageKey(requestKey), earlierTimestamps ? `${earlierTimestamps}、${now}` : now),

@@ -44,8 +44,8 @@ const createStoreSearchFields = (first: StoreSide, second: StoreSide): SearchFie
   ]
 }
 
-export const searchFieldsForReceiver = createStoreSearchFields(receivingSide, sendingSide)
-export const createSearchFieldsForSender = (receivingWarehouseKey = receivingSide.warehouseKey) =>
+export const incomingTransferSearchFields = createStoreSearchFields(receivingSide, sendingSide)
+export const createOutgoingTransferSearchFields = (receivingWarehouseKey = receivingSide.warehouseKey) =>
   createStoreSearchFields(sendingSide, { ...receivingSide, warehouseKey: receivingWarehouseKey })
 
 export const receivingStoreRow = createOrganisationCardRow('调入机构')

@@ -23,7 +23,7 @@ import { markAsNotFoundIfScanned } from '@/platform/scans'
 import { reportUnknownCode } from '@/platform/unknown-codes'
 import { removeBatch } from '@/rules/batches'
 import { findBestMatchIndex, hasCode } from '@/rules/best-match'
-import { hasChangingLocations } from '@/rules/locations'
+import { usesDynamicLocations } from '@/rules/locations'
 import { getQuantityLabel, isWeighed } from '@/rules/weights'
 import { PickPopup } from './pick-popup'
 import {
@@ -237,7 +237,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
 
   private get requiredLocations() {
     const { warehouseId, locationManage } = this.task.form
-    return hasChangingLocations(locationManage) ? [{ label: '', title: '' as const, warehouseId, locationManage }] : []
+    return usesDynamicLocations(locationManage) ? [{ label: '', title: '' as const, warehouseId, locationManage }] : []
   }
 
   /** If a response was lost, reloads the lines. Returns false if that fails. */

@@ -47,8 +47,8 @@ export default class DeductionRateChange extends PriceAdjustment {
     return true
   }
   /**
-   * Whether the document is new, or applied to all organisations when it was last loaded. Only then can the user choose individual
-   * organisations.
+   * Whether the document is new, or was saved for all organisations. If it was saved for individual organisations, the user can't change
+   * them.
    */
   private lacksSavedOrganisations = true
   protected override get canChooseOrganisations() {

@@ -20,7 +20,7 @@ import { runWithSpinner, toast, toastFailure, toastSuccess } from '@/platform/ov
 import { RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
 import { type NamedRow, SelectCustomer } from '@/select-model'
 import { fetchCardTypes, fetchMemberCardData, getGenderKey, type MemberCard } from '../member-card'
-import { readUnansweredTimestamps, recordRequestTimestamp, updateTimestampsAfterResponse } from '../unanswered'
+import { readUnansweredTimestamps, saveTimestampAndConfirmSending, updateTimestampsAfterResponse } from '../unanswered'
 import { createNewCardTabs } from './open-card-rows'
 import { findRechargeAmountError, getValidityDates, type RechargeRule } from './recharge-rule'
 import SelectCard from './SelectCard.vue'
@@ -417,7 +417,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     this.unansweredTimestamps = await readUnansweredTimestamps(this.requestKey)
     const question = `上次${this.unknownOutcomeMessage}。\n上次保存：${this.unansweredTimestamps}\n是否再次保存?`
     const shouldSend = await (this.unansweredTimestamps ? ask(question, { danger: true }) : super.confirmRepeatedSave())
-    return shouldSend && recordRequestTimestamp(this.requestKey, this.unansweredTimestamps)
+    return shouldSend && saveTimestampAndConfirmSending(this.requestKey, this.unansweredTimestamps)
   }
 
   protected override async sendRecord(body: RequestData): Promise<ResponseEnvelope> {

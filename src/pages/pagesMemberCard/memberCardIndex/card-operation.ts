@@ -17,7 +17,7 @@ import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { fetchMemberCardData, fetchPayTypes, type MemberCard, type PayType } from '../member-card'
-import { readUnansweredTimestamps, recordRequestTimestamp, updateTimestampsAfterResponse } from '../unanswered'
+import { readUnansweredTimestamps, saveTimestampAndConfirmSending, updateTimestampsAfterResponse } from '../unanswered'
 
 /** The values that the user enters in the dialogs. Numbers are kept as strings, to distinguish a typed "0" from an empty field. */
 export interface DialogValues {
@@ -187,7 +187,7 @@ export class CardOperation extends BaseEditor {
     const needsCheck = needsCurrentCard || this.unansweredTimestamps !== ''
     return (
       (!needsCheck || (await this.checkCardUnchanged(getBookedValues))) &&
-      recordRequestTimestamp(this.requestKey, this.unansweredTimestamps)
+      saveTimestampAndConfirmSending(this.requestKey, this.unansweredTimestamps)
     )
   }
   /** Loads the card again. Returns whether its booked values, such as the balance, are still the same. If not, shows the new ones. */

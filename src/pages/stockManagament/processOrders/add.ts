@@ -18,7 +18,7 @@ import { Batches } from '@/documents/goods/batches'
 import { loadWarehouse } from '@/documents/goods/warehouses'
 import { openDialog } from '@/platform/dialogs'
 import { formatStock } from '@/rules/amounts'
-import { hasChangingLocations } from '@/rules/locations'
+import { usesDynamicLocations } from '@/rules/locations'
 import { SelectGoods, SelectStockLocation } from '@/select-model'
 import { stockNumericFields } from '../stock-edit'
 import { MaterialPopup } from './controlGood'
@@ -50,7 +50,7 @@ const locationRow: HeaderRow = {
   label: '库位',
   field: 'locationName',
   must: true,
-  isShown: ({ form }) => Boolean(form.goodsId && form.warehouseId) && hasChangingLocations(form.locationManage),
+  isShown: ({ form }) => Boolean(form.goodsId && form.warehouseId) && usesDynamicLocations(form.locationManage),
   async openPicker({ form: { warehouseId, goodsId } }) {
     const row = await openDialog(SelectStockLocation, { warehouseId, goodsId })
     return row && { header: { locationId: row.id, locationName: row.name, locationNo: row.no } }

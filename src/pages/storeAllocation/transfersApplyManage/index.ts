@@ -3,9 +3,9 @@ import { createQuantityAmountCardRow } from '@/lists/card-rows'
 import {
   createProgressRow,
   followUpNumberRows,
+  incomingTransferSearchFields,
   processedByRow,
   receivingStoreRow,
-  searchFieldsForReceiver,
   sendingStoreRow,
   transferStates,
 } from '../transfer-list'
@@ -15,7 +15,7 @@ export default {
   voucherType: 'SL_BRANCH_TRANSFER_APPLY',
   priceKind: 'DELIVERY_PRICE',
   filters: { type: 'APPLY' },
-  fields: searchFieldsForReceiver,
+  fields: incomingTransferSearchFields,
   states: transferStates,
   rows: [
     ...followUpNumberRows,

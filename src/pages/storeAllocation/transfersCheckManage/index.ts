@@ -4,9 +4,9 @@ import { deleteButton, editButton, type ListKind, viewButton } from '@/documents
 import { createQuantityAmountCardRow, isApproved } from '@/lists/card-rows'
 import {
   followUpNumberRows,
+  incomingTransferSearchFields,
   processedByRow,
   receivingStoreRow,
-  searchFieldsForReceiver,
   sendingStoreRow,
   transferStates,
 } from '../transfer-list'
@@ -17,7 +17,7 @@ export default {
   priceKind: 'DELIVERY_PRICE',
   createPermission: null,
   filters: { type: 'CONFIRM' },
-  fields: searchFieldsForReceiver,
+  fields: incomingTransferSearchFields,
   states: transferStates,
   rows: [
     ...followUpNumberRows,

@@ -2,8 +2,8 @@ import { getEnumKey } from '@/common/voucher'
 import { createCountTotal, deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
 import { createQuantityAmountCardRow } from '@/lists/card-rows'
 import {
+  createOutgoingTransferSearchFields,
   createProgressRow,
-  createSearchFieldsForSender,
   deliveryEditorPermissions,
   followUpNumberRows,
   processedByRow,
@@ -17,7 +17,7 @@ export default {
   voucherType: 'SL_BRANCH_TRANSFER_DELIVERY',
   priceKind: 'DELIVERY_PRICE',
   filters: { type: 'DELIVERY' },
-  fields: createSearchFieldsForSender('inWarehouse'),
+  fields: createOutgoingTransferSearchFields('inWarehouse'),
   states: transferStates,
   rows: [
     ...followUpNumberRows,

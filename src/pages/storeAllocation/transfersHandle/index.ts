@@ -3,8 +3,8 @@ import { getEnumKey } from '@/common/voucher'
 import { createCountTotal, deleteButton, type ListKind, type RowButton, viewButton } from '@/documents/list/list-kind'
 import { createQuantityAmountCardRow } from '@/lists/card-rows'
 import {
+  createOutgoingTransferSearchFields,
   createProgressRow,
-  createSearchFieldsForSender,
   deliveryEditorPath,
   deliveryEditorPermissions,
   followUpNumberRows,
@@ -26,7 +26,7 @@ export default {
   priceKind: 'DELIVERY_PRICE',
   createPermission: null,
   filters: { type: 'DELIVERY', state: 'AUDIT' },
-  fields: createSearchFieldsForSender(),
+  fields: createOutgoingTransferSearchFields(),
   states: transferStates,
   statePlaceholder: null,
   rows: [
