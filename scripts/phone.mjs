@@ -32,7 +32,7 @@ async function getServerAddress() {
     const address = parseFullAddress(await terminal.question(`Full address of your server (such as ${example}): `))
     if (!address) continue
     terminal.removeAllListeners('close').close()
-    console.log(`To be asked no more, put VITE_SERVER_ADDRESS=${address} into .env.local`)
+    console.log(`To be asked no more, put VITE_SERVER_ADDRESS=${address} into .env.production.local`)
     return address
   }
 }
