@@ -32,6 +32,7 @@ watchForScansOutsideFields()
 // iOS applies :active styles only if the page listens for touches
 addEventListener('touchstart', () => {}, { passive: true })
 addEventListener('storage', () => ensureSessionIsCurrent())
+// in a restored window, Chrome ignores the option `cache` of a request, but respects this header
 const noCache = { headers: { 'Cache-Control': 'no-cache' } }
 const refetchFile = (address: string) => fetch(address, { cache: 'reload', ...noCache }).catch(() => {})
 /**
@@ -48,15 +49,12 @@ const findLinkElements = (rel: string) => document.querySelectorAll<HTMLLinkElem
  * - after each load, because a browser that restores a window shows the cached page without asking the host
  * - when the script of a feature is missing, because the host then has a newer version.
  *
- * This doesn't reload the page, because unsaved changes would be lost. In a restored window, Chrome ignores the option `cache` of a
- * request, but respects the header `Cache-Control`.
- *
- * The browser may also have cached a wrong response in place of a script or stylesheet, such as the login page of a public Wi-Fi or a
- * maintenance page. It would keep that for weeks, so files that don't work are fetched again. The others aren't, because the host may still
- * return the wrong page.
+ * The open page isn't reloaded, because unsaved changes would be lost.
  */
 function refreshBrowserCache(): void {
   refreshCachedIndexHtml().catch(() => {})
+  // The browser may have cached a login page or maintenance page in place of a script or stylesheet, and would keep it for weeks. So fetch
+  // files again if they don't work. Leave the others alone, because the host may still return the wrong page.
   for (const { href } of findLinkElements('preload')) import(/* @vite-ignore */ href).catch(() => refetchFile(href))
   for (const link of findLinkElements('stylesheet')) {
     if (!link.sheet?.cssRules.length) void refetchFile(link.href).then(() => link.replaceWith(link.cloneNode()))
@@ -68,8 +66,7 @@ addEventListener('vite:preloadError', refreshBrowserCache)
 let lastReloadDay = new Date().toDateString()
 /**
  * Reloads the menu and all lists if the app was left open overnight: the user's permissions may have changed, and "今天" (today) is now
- * another date. Does nothing while a document is open, because the user would have to wait. The lists reload anyway when the user returns
- * to them.
+ * another date. An open document isn't interrupted, because the lists reload anyway when the user returns to them.
  */
 function reloadOnNewDay(): void {
   const today = new Date().toDateString()

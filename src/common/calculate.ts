@@ -6,8 +6,8 @@ const toBigDecimal = (value: unknown) => new Big(toNumber(value))
 const SCALE = 10_000
 
 /**
- * Multiplies two numbers exactly. If both have at most four decimals, as nearly all numbers do, multiplies them as integers. In long
- * documents, this is faster than `Big`.
+ * Multiplies two numbers exactly. Most numbers have at most four decimals, so they are multiplied as integers. In long documents, this is
+ * faster than `Big`.
  */
 function multiply(a: number, b: number): number {
   const [scaledA, scaledB] = [Math.round(a * SCALE), Math.round(b * SCALE)]

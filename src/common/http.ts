@@ -73,8 +73,8 @@ function handleExpiredSession(token: string): void {
 }
 
 /**
- * Returns false if another window has signed in or out since this window signed in. In that case, also opens the sign-in screen, because
- * the open screens belong to the previous user.
+ * Returns false if another window has signed in or out since this window signed in. The open screens then belong to the previous user, so
+ * the sign-in screen opens.
  */
 export function ensureSessionIsCurrent(): boolean {
   if (!isSessionReplaced()) return true
@@ -102,9 +102,8 @@ export const HttpClient = {
     const wait = getCurrentSpinner()
     const session = createSessionHeaders()
     const headers = { ...session, ...init.headers }
-    // While a request is pending, the browser can hold back an identical one for up to 20 seconds, to answer it from the cache. The
-    // response to the first request may be lost, so the second one bypasses the cache. If the server is on another host, this costs an
-    // extra CORS preflight request.
+    // The browser can hold back a repeated request for up to 20 seconds, to answer it with the response to the first one. That response may
+    // be lost, so repeated requests bypass the cache. For a server on another host, this costs a CORS preflight request.
     const isRepeated = pendingAddresses.has(address)
     pendingAddresses.add(address)
     const sent: RequestInit = { ...init, headers, cache: isRepeated ? 'no-store' : 'default' }
@@ -194,15 +193,15 @@ export const successByFlag: SuccessRule = async request => {
   const reply = await request
   return reply.success ? { ...reply, status: undefined } : reply
 }
-/** For requests that are successful whenever they return content, unless `success` is false. Without content, the status decides. */
+/** For requests that are successful if they return content, unless `success` is false. The status only counts if there is no content. */
 export const successByContent: SuccessRule = async request => {
   const reply = await successBy200(request)
   return reply.content == null || reply.success === false ? reply : { ...reply, status: undefined, success: true }
 }
 
 /**
- * For data that the user may not be allowed to see. If the server reports a failure, shows the reason and returns a successful response
- * without content.
+ * For data that the user may not be allowed to see. A failure counts as a successful response without content, and the user sees the
+ * server's reason.
  */
 export const treatFailureAsEmpty: SuccessRule = async request => {
   const reply = await request
@@ -212,9 +211,10 @@ export const treatFailureAsEmpty: SuccessRule = async request => {
 }
 
 /**
- * Shows the server's message about a failed request, or `fallbackText` if there is no message. Also shows `fallbackText` if the server
- * reports success, but the response lacks the expected data. Without a response, shows nothing, because the user has already seen a
- * message.
+ * Shows why a request failed:
+ * - The user sees the server's message, if there is one.
+ * - `fallbackText` appears if there is no message, or if the server reports success without the expected data.
+ * - Nothing appears if there was no response, because the user has already seen a message.
  */
 export function showFailure(reply: ResponseEnvelope | undefined, fallbackText: string, milliseconds?: number): void {
   if (!reply) return
@@ -253,7 +253,9 @@ export function loadWithSpinner<T>(text: string, request: () => Promise<T>): Pro
   })
 }
 
-/** Loads the content of a server path. If that fails, shows why and returns undefined. If the user cancels the wait, shows nothing. */
+/**
+ * Returns the content of a server path, or undefined if the request fails. The user then sees the reason, unless they cancelled the wait.
+ */
 export async function loadResponseContent<T>(
   path: string,
   query?: RequestData,

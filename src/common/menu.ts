@@ -124,13 +124,13 @@ export const lsMenuList: readonly MenuGroup[] = [
   ]),
 ]
 
-/**
- * A frequently used feature: the index of its group, the item's index in that group, and a copy of the item as it was when the user added
- * it.
- */
+/** A menu item that the user has added to the frequently used features. */
 interface FrequentMenuEntry {
+  /** The index of the item's group in the menu. */
   parentId: number
+  /** The index of the item in its group. */
   menuIndex: number
+  /** A copy of the item from the time when the user added it. */
   item: MenuItem
 }
 

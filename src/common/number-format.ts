@@ -28,8 +28,8 @@ function getDecimalsSetting(setting: DecimalsSetting): number | undefined {
 export const getPriceDecimals = (): number => getDecimalsSetting('ORDER_PRICE_ACCURACY') ?? MAX_DECIMALS
 
 /**
- * Formats a number with as many decimals as the user's setting says. Without that setting, shows up to four decimals, but no trailing
- * zeros.
+ * Formats a number with as many decimals as the user's setting says. If that setting is missing, the number has up to four decimals and no
+ * trailing zeros.
  */
 function formatWithDecimalsSetting(setting: DecimalsSetting, value: unknown): string {
   const digits = getDecimalsSetting(setting)
@@ -60,9 +60,12 @@ export const formatExactPrice = (value: unknown, kind: PriceKind | null): string
   isPriceHidden(kind) ? HIDDEN_PRICE : formatTwoToFourDecimals(value)
 
 /**
- * Cleans up a number that was typed or pasted, and cuts off its last decimals if there are more than `decimals`: "0012.345" becomes
- * "12.34", ".5" becomes "0.5", and "1,280.00" becomes "1280.00". Also accepts the full-width digits and decimal points of Chinese
- * keyboards.
+ * Cleans up a number that was typed or pasted, and cuts off decimals if there are more than `decimals`:
+ * - "0012.345" becomes "12.34".
+ * - ".5" becomes "0.5".
+ * - "1,280.00" becomes "1280.00".
+ *
+ * The text can also contain the full-width digits and decimal points of Chinese keyboards.
  */
 export function cleanDecimal(text: string, decimals = 2): string {
   const cleaned = text

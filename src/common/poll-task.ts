@@ -12,9 +12,8 @@ interface PollOptions<T> {
 }
 
 /**
- * Polls a task on the server until it ends, and returns its last progress. Each poll starts one second after the previous response. Lost
- * responses don't stop the polling, however many there are, because the task may still be running. Returns undefined if `beforePoll` has
- * stopped the polling, or if the server no longer reports any progress.
+ * Polls a task on the server until it ends, and returns its last progress. The result is undefined if `beforePoll` stops the polling, or if
+ * the server no longer reports any progress. Lost responses don't stop the polling, because the task may still be running.
  */
 export async function pollTask<T extends { code?: number }>({
   requestProgress,

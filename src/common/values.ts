@@ -1,9 +1,12 @@
 const DECIMAL = /^-?\d+\.\d*$/
 
 /**
- * Converts a value to a string for comparisons, because the server formats the same value in different ways. 3, "3" and "3.0000" become the
- * same string, and so do null, undefined, "" and []. Values inside lists and objects are converted in the same way, and the order of an
- * object's fields doesn't matter. Some screens also use the result to show a number without trailing zeros.
+ * Converts a value to a string for comparisons, because the server formats the same value in different ways:
+ * - 3, "3" and "3.0000" become the same string.
+ * - null, undefined, "" and [] become an empty string.
+ * - In lists and objects, each value is converted in this way. The order of an object's fields doesn't matter.
+ *
+ * Some screens also use the result to show a number without trailing zeros.
  */
 export function toComparableString(value: unknown): string {
   if (value === undefined || value === null) return ''

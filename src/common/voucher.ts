@@ -283,8 +283,8 @@ export interface GoodsLine
   ownPrice?: Numeric
   /**
    * The id of the organisation or customer whose price the line has:
-   * - in price adjustments, the organisation, or an empty string if the price applies to all organisations
-   * - in wholesale documents, the previous customer, if the line has kept that customer's price.
+   * - In price adjustments, this is an organisation. An empty string stands for all organisations.
+   * - In wholesale documents, this is the previous customer, if the line has kept that customer's price.
    */
   pricedFor?: string
   amount?: Numeric
@@ -312,10 +312,11 @@ export interface GoodsLine
   oldprice?: Numeric
   /**
    * The price with which the line's price is compared:
-   * - in purchase receipts, the catalogue price, even if the line's own price has another source (see `priceBases`). For ordered products,
-   *   the price from the order without rounding, such as 3700 / 480 instead of 7.7083. The line's price may only exceed `oldPrice` by a
-   *   certain percentage.
-   * - in price adjustments, promotions and discounts, the price before the change.
+   * - In purchase receipts, this is the catalogue price.
+   * - For ordered products, this is the price of the order without rounding, such as 3700 / 480 instead of 7.7083.
+   * - In price adjustments, promotions and discounts, this is the price before the change.
+   *
+   * In purchase receipts, the line's price may only exceed `oldPrice` by a certain percentage.
    */
   oldPrice?: Numeric
   /** Whether the product is sold by weight. */

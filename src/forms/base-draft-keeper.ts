@@ -20,12 +20,10 @@ interface CommonContent {
 }
 
 /**
- * Stores an editor's unsaved changes as a draft on the phone, until the user saves or discards them. The feature's list offers the draft
- * again. Each line is stored under its own key, and a changed line is a new object, so a change of one line only writes that line.
+ * Stores an editor's unsaved changes as a draft on the phone, until the user saves or discards them.
  *
- * While a window sleeps, another window may continue with the same draft, or the browser may empty the database. So a window only writes
- * after a change by its own user. If the stored draft is no longer as this window has left it, the window stores everything as a new draft,
- * and the other draft stays.
+ * While a window sleeps, another window may change the same draft, or the browser may empty the database. The first window then stores its
+ * own changes as a new draft, and leaves the other draft as it is.
  */
 export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends object> {
   private id = createId()
@@ -37,6 +35,10 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
   private expectedEntries: (string | undefined)[] = [undefined]
   private lastWritten = ''
   private databaseId: string | undefined
+  /**
+   * The number under which the database stores each line. A changed line is a new object without a number, so only changed lines are
+   * written.
+   */
   private readonly lineKeys = new Map<object, number>()
   private nextLineKey = 0
   /** Whether an earlier draft may still be restored. Until that is decided, nothing is written. */

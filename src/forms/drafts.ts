@@ -62,9 +62,8 @@ export const getEditorDrafts = (...editorPaths: readonly string[]): Draft[] =>
   )
 
 /**
- * Moves the list of drafts from `localStorage`, where earlier app versions stored it, to the database. If the app is killed, entries that
- * were already removed from `localStorage` can reappear. So this skips drafts that the database already lists, or whose content was
- * deleted.
+ * Moves the list of drafts to the database. Earlier app versions stored it in `localStorage`, where removed entries can reappear if the app
+ * is killed. So a draft is skipped if the database already lists it, or if its content was deleted.
  */
 async function migrateDraftsFromLocalStorage(): Promise<void> {
   const listed = storage.getJson<Draft[]>('drafts')
@@ -97,8 +96,8 @@ export async function reloadDrafts(): Promise<void> {
 }
 
 /**
- * Stores a draft's entry and the changes of its content in one step: both succeed or both fail. If the stored entry isn't the expected one,
- * because another window has changed the draft, stores nothing and returns false.
+ * Stores a draft's entry and the changes of its content in one step: both succeed or both fail. If another window has changed the draft,
+ * nothing is stored, and the result is false.
  */
 export async function saveDraft(
   draft: Draft,

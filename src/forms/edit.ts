@@ -85,7 +85,7 @@ export abstract class BaseEditor extends ReactiveObject {
     return this.show || this.loading !== 'done' || this.serverTask !== undefined
   }
 
-  /** Loads the document or record. If that fails or the response is incomplete, shows a message and returns undefined. */
+  /** Loads the document or record. If that fails or the response is incomplete, the user sees a message, and the result is undefined. */
   protected async loadContent<T>(
     request: () => Promise<ResponseEnvelope<T>>,
     isComplete: (content: T) => boolean,
@@ -115,8 +115,8 @@ export abstract class BaseEditor extends ReactiveObject {
   }
 
   /**
-   * Runs a save or an approval. Does nothing if another one is running or the load isn't done. If a server task is running, shows its
-   * dialog instead.
+   * Runs a save or an approval, unless another one is running or the load isn't done. If a server task is running, its dialog opens
+   * instead.
    */
   protected async submitIfReady(send: () => Promise<unknown>): Promise<void> {
     this.serverTask?.showProgressDialog()
@@ -132,16 +132,16 @@ export abstract class BaseEditor extends ReactiveObject {
   /** Message for a first save whose outcome is unknown. */
   protected readonly unknownOutcomeMessage: string = '保存没有收到结果，可能已经生成'
   /**
-   * Returns whether to go on with a save. If an earlier save may have succeeded, asks the user first, because another save could create a
+   * Returns whether to go on with a save. If an earlier save may have succeeded, the user decides, because another save could create a
    * duplicate.
    */
-  protected async confirmRepeatedSave(): Promise<boolean> {
+  protected async askToSaveAgain(): Promise<boolean> {
     return !this.isCreationUnconfirmed || ask(`上次${this.unknownOutcomeMessage}。是否再次保存?`, { danger: true })
   }
 
   /**
-   * Sends a save or an approval. Marks a first save as unconfirmed, because it may succeed even if no response arrives. If the server
-   * rejects the request, restores the previous state.
+   * Sends a save or an approval. A first save is marked as unconfirmed, because it may succeed even if no response arrives. If the server
+   * rejects the request, the previous state is restored.
    */
   protected async sendChange<T>(
     text: string,
@@ -179,11 +179,8 @@ export abstract class BaseEditor extends ReactiveObject {
     return this.hasUnsavedChanges ? LEAVE_QUESTION : undefined
   }
 
-  /**
-   * If necessary, asks whether the user really wants to leave the screen. Returns false if they stay. If they confirm, discards their
-   * unsaved changes.
-   */
-  protected async confirmLeave(): Promise<boolean> {
+  /** Returns whether the editor can close. The user is asked first if necessary. If they agree, their unsaved changes are discarded. */
+  protected async askToLeave(): Promise<boolean> {
     // Don't ask in these cases, because nothing gets lost. For example, the draft stays if the outcome of a save is unknown.
     if (this.loading !== 'done' || this.isCreationUnconfirmed || this.serverTask || this.show) return true
     const question = this.getLeaveQuestion()

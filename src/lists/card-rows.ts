@@ -118,9 +118,9 @@ export const hasDeliveryOrReturn = ({ deliveryState, deliveryVouchers }: Partial
   getEnumKey(deliveryState) === 'DELIVERY' || Boolean(deliveryVouchers)
 
 /**
- * Returns a line that shows whether the products of an approved order have arrived, or whether the order has expired. Orders are valid
- * until the end of their last day. `expiredOrderTone` is the colour for expired orders. Orders that cover many deliveries need no warning
- * colour, because they normally stay valid until they expire.
+ * Returns a line that shows whether the products of an approved order have arrived, or whether the order has expired. `expiredOrderTone` is
+ * the colour for expired orders. Orders that cover many deliveries need no warning colour, because they normally stay valid until they
+ * expire.
  */
 export const createReceiptStateCardRow = (expiredOrderTone: Tone): DocumentCardRow => ({
   label: '验收状态',
@@ -129,6 +129,7 @@ export const createReceiptStateCardRow = (expiredOrderTone: Tone): DocumentCardR
   getColouredWords({ useState, validityTime }) {
     if (Number(useState) === 1) return [{ text: '已使用', tone: 'warning' }]
     if (toNumber(useState) !== 0 || !validityTime) return []
+    // orders are valid until the end of their last day
     const expired = new DateHelper(validityTime as DateValue).format() < getToday()
     return [expired ? { text: '已过期', tone: expiredOrderTone } : { text: '未使用', tone: 'faint' }]
   },

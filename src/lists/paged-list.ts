@@ -22,8 +22,8 @@ type PagingStatus = 'loadmore' | 'loading' | 'nomore' | 'failed'
 type Page<Row> = Row[] | (PagedContent<Row> & { addition?: { sum?: Record<string, unknown> } | null })
 
 /**
- * Requests one page of a list. The content of the reply must be an array of rows, or an object with such an array and the total. If the
- * content has another structure, `getPage` must extract this array or object: `{ getPage: ({ records }: { records: Row[] }) => records }`.
+ * Requests one page of a list. The reply's content must be an array of rows, or an object with such an array and the total. `getPage`
+ * extracts this array or object from other replies: `{ getPage: ({ records }: { records: Row[] }) => records }`.
  */
 export async function requestPage<Row, Content = Page<Row>>(
   path: string,
@@ -105,9 +105,8 @@ export class PagedList<Row> extends ReactiveObject {
   private repeatsSearch = false
 
   /**
-   * Loads the first page again. With `keepPosition`, reloads all pages that are already loaded, so that the list can keep its scroll
-   * position. With `repeatSearch`, repeats exactly the last search, even if the user has changed the search fields since, or if "今天"
-   * (today) is now another day.
+   * Loads the first page again. `keepPosition` reloads all pages that are already loaded, so that the list can keep its scroll position.
+   * `repeatSearch` repeats exactly the last search, even if the search fields have changed since, or if "今天" (today) is now another day.
    */
   async reload(keepPosition = false, repeatSearch = false): Promise<void> {
     const pages = keepPosition ? Math.max(this.lastLoadedPage, 1) : 1
@@ -128,7 +127,7 @@ export class PagedList<Row> extends ReactiveObject {
     if (keepPosition && this.status === 'failed') restoreToast()
   }
 
-  /** Puts the list into the error state. After a failed new search, removes the old rows. After a failed update, keeps them. */
+  /** Puts the list into the error state. The old rows are only removed if a new search has failed. */
   private markAsFailed(reason: string, page: number): void {
     this.hasReloadFailed = page === 1
     if (this.hasReloadFailed && !this.keepsScrollPosition) {
@@ -193,16 +192,14 @@ export class PagedList<Row> extends ReactiveObject {
     this.status = isPastEnd || reply.last ? 'nomore' : 'loadmore'
   }
 
-  /**
-   * Loads the rows after those in the list. If the total has changed, rows may have been deleted on the server, and later rows may have
-   * moved to earlier pages. So this then also requests the earlier pages, going backwards until a page contains a row that is already in
-   * the list.
-   */
+  /** Loads the rows after those in the list, even if some of them have moved to an earlier page. */
   private async fetchNextPage(page: number): Promise<PageReply<Row>> {
     const next = await this.fetchPageRange(page, 1)
     if ('failure' in next || (next.total && next.total === this.total)) return next
     const loadedKeys = new Set(this.rows.map(this.getRowKey))
     let { rows } = next
+    // If rows were deleted on the server, later rows have moved to earlier pages. Go back until a page contains a row that is already in
+    // the list.
     for (let before = page - 1; before > 0 && !rows.some(row => loadedKeys.has(this.getRowKey(row))); before--) {
       const reply = await this.fetchPage(before, this.pageSize, true)
       if ('failure' in reply) return reply

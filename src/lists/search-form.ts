@@ -47,15 +47,15 @@ interface FieldButton {
 }
 
 /**
- * Returns a button that scans a code with the camera and searches for it. With `ignoreOtherFields`, searches only for the code, and a
- * failed scan changes nothing. Without it, searches with the values of all fields, and a failed scan clears the field, so that its old text
- * isn't mistaken for the scanned code.
+ * Returns a button that scans a code with the camera and searches for it. The values of the other fields also apply, unless
+ * `ignoreOtherFields` is true.
  */
 export const createScanButton = (ignoreOtherFields = false): FieldButton => ({
   icon: 'iconsaoma',
   label: '扫码',
   async run(form, field) {
     const code = await scanCode(ignoreOtherFields ? '扫码失败' : undefined)
+    // if the other fields apply, a failed scan clears this field, so that its old text isn't mistaken for the scanned code
     if (code || !ignoreOtherFields) form.setFieldValue(field, code)
     return code !== '' && form.startSearch(ignoreOtherFields ? field : undefined)
   },
@@ -117,8 +117,8 @@ export class SearchForm extends ReactiveObject {
   }
 
   /**
-   * Starts a search with the values of all fields, or only of `onlyField`. The dates always apply. If a required value is missing, shows a
-   * message and returns false.
+   * Starts a search with the values of all fields, or only of `onlyField`. The dates always apply. If a required value is missing, the user
+   * gets a message, and the result is false.
    */
   startSearch(onlyField?: SearchField): boolean {
     const { validationError } = this
@@ -133,7 +133,7 @@ export class SearchForm extends ReactiveObject {
     this.appliedSearch = this.createSearchSnapshot(onlyField)
   }
 
-  /** Restores the initial values and dates. If the form started without a date range, selects today instead. */
+  /** Restores the initial values and dates. If the form started without a date range, today is selected. */
   restoreInitialValues(): void {
     const preset = this.options.preset ?? TODAY
     this.values = { ...this.options.initialValues }
@@ -153,7 +153,7 @@ export class SearchForm extends ReactiveObject {
     for (const inner of this.fields) if (inner.dependsOn === field.id) this.setFieldValue(inner, '')
   }
 
-  /** Called when the user leaves a field. If it is a number field, removes all characters that don't belong in a number. */
+  /** Called when the user leaves a field. Only number fields are changed. */
   removeNonNumericCharacters(field: SearchField): void {
     if (field.number) this.setFieldValue(field, cleanDecimal(this.values[field.key] ?? ''))
   }
@@ -162,7 +162,7 @@ export class SearchForm extends ReactiveObject {
     return field.isEnabled?.(values) ?? true
   }
 
-  /** Tells the user which other field they must fill in before they can use `field`. If that other field is hidden, expands the panel. */
+  /** Tells the user which other field they must fill in before they can use `field`. The panel expands if it hides that other field. */
   private showFieldToFillFirst(field: SearchField): void {
     const missingField = this.fields.find(
       ({ id }) => id && !this.values[id] && this.isFieldEnabled(field, { ...this.values, [id]: 'chosen' }),

@@ -29,9 +29,9 @@ export function pressBack(): void {
 const SPARE_ENTRIES = 10
 
 /**
- * Makes the browser's back key close the app's dialogs and screens, although these aren't entries of the browser's history. The app adds
- * some spare entries to the history and stays on the last one. When the back key leads to an earlier entry, the app returns to the last one
- * and then handles the key. If the user types an address while the app runs, its entry stays the last one until the next reload.
+ * Makes the browser's back key close the app's dialogs and screens, which have no entries in the browser's history. Instead, the app adds
+ * spare entries and stays on the last one. When the back key leads to an earlier entry, the app returns to the last one and handles the
+ * key.
  */
 export function listenForBackKey(): void {
   // When the browser restores a window, the app starts on the last spare entry, and each step back to an earlier one would load the app
@@ -46,6 +46,7 @@ export function listenForBackKey(): void {
   }
   addEventListener('click', addSpareHistoryEntries, true)
   addEventListener('popstate', () => {
+    // `history.state` is null if the user has typed an address. Ignore it here: the app opens the address after the next reload.
     if (history.state === SPARE_ENTRIES) pressBack()
     else if (history.state > 0) history.go(SPARE_ENTRIES - history.state)
   })

@@ -3,14 +3,12 @@ import { overlay } from './overlay'
 /** Matches elements that are blocked by a dialog. Icons are excluded, because they are always hidden from screen readers. */
 const HIDDEN_ELEMENTS = '[aria-hidden=true]:not(svg)'
 
-/**
- * Marks everything except `field` as hidden. A dialog's backdrop only stops taps, but keyboards and screen readers must not reach the
- * elements beneath it either. `inert` would be simpler, but Chrome 80 doesn't support it, and newer versions recalculate the styles of the
- * whole screen for it, twice for each line that is entered.
- */
+/** Marks everything except `field` as hidden, so that keyboards and screen readers can't reach it. A dialog's backdrop only stops taps. */
 function hideContentExcept(container: Element, field: Element | null): void {
   for (const part of container.children) {
     const containsField = part.contains(field)
+    // `inert` would be simpler, but Chrome 80 doesn't support it. Newer versions recalculate the styles of the whole screen for it, twice
+    // for each line that is entered.
     if (!containsField) part.setAttribute('aria-hidden', 'true')
     else if (part !== field) hideContentExcept(part, field)
   }

@@ -46,10 +46,9 @@ export const dialogs = shallowReactive<Dialog[]>([])
 export const isScreenCoveredByDialog = (): boolean => dialogs.some(({ component }) => !('forCodes' in component))
 
 /**
- * The last closed dialog, if its component has the option `stays`. The elements of such a dialog are only hidden, until the screen closes.
- * The next dialog with the same component reuses them, because creating a new line popup would delay every scan. So the component has to
- * initialize itself whenever its props change, not when it is created. A dialog that opens over another one gets new elements, because the
- * hidden ones lie beneath all other dialogs.
+ * The last closed dialog, if its component has the option `stays`. Its elements are only hidden, so that the next dialog with this
+ * component can reuse them: creating a new line popup would delay every scan. So the component has to initialize itself whenever its props
+ * change, not when it is created.
  */
 export const hiddenDialog = shallowRef<Dialog>()
 
@@ -68,6 +67,7 @@ export function openDialogWithHandle<C extends Component>(component: C, props: P
   let end!: (answer?: AnswerOf<C>) => void
   const answer = new Promise<AnswerOf<C> | undefined>(resolve => {
     const id = nextId++
+    // the hidden elements lie beneath all other dialogs, so a dialog that opens over another one needs new elements
     const reusable =
       dialogs.length === 0 && hiddenDialog.value?.component === component ? hiddenDialog.value : undefined
     const dialog: Dialog = {

@@ -9,8 +9,8 @@ export type StoreCondition = readonly [key: string, texts: readonly (string | un
 /** Stores texts by key, such as drafts. They would be too large for the phone's key-value storage, see storage.ts. */
 export interface KeptTexts {
   /**
-   * Writes and removes texts in one transaction. Objects are converted to JSON just before they are written. If `condition` isn't met,
-   * changes nothing and returns false. Rejects if the store is full or not available.
+   * Writes and removes texts in one transaction. Objects are converted to JSON just before they are written. The result is false if
+   * `condition` isn't met, and the store then stays unchanged. The promise rejects if the store is full or not available.
    */
   write(
     put: readonly (readonly [key: string, text: string | object])[],

@@ -49,9 +49,8 @@ export class KeyRun {
   }
 
   /**
-   * Whether the text came so fast that it must be from a scanner. `enterTime` is the time of the Enter after the text. For short texts, the
-   * Enter must be fast as well, because a person may type a few keys quickly, or choose a whole word on the phone's keyboard. Chinese text
-   * is never from a scanner: people choose whole words to enter it.
+   * Whether the text came so fast that it must be from a scanner. After a short text, the Enter at `enterTime` must be fast as well,
+   * because a person may type a few keys quickly, or choose a whole word on the phone's keyboard. Chinese text is never from a scanner.
    */
   isFromScanner(enterTime: number): boolean {
     return (

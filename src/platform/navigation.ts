@@ -122,7 +122,7 @@ export async function relaunch(address: string): Promise<void> {
   notifyClosedScreens(screens.splice(0, screens.length, screen))
 }
 
-/** Closes the current screen. On the first screen, leaves the app. */
+/** Closes the current screen, or leaves the app if this is the only screen. */
 export function back(): void {
   cancelScreenLoading()
   if (screens.length <= 1) {
@@ -133,7 +133,7 @@ export function back(): void {
   for (const tell of currentScreen()?.onShow ?? []) tell()
 }
 
-/** Goes back to the screen with this path. If that screen isn't open, opens it in place of the current one. */
+/** Goes back to the screen with this path, or opens it in place of the current one if it isn't open yet. */
 export async function returnTo(path: string): Promise<void> {
   const at = screens.map(screen => screen.path).lastIndexOf(path)
   if (at < 0) return redirect(path)

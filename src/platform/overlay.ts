@@ -78,8 +78,8 @@ export const toastSuccess = (text: unknown, milliseconds?: number): void => toas
 export const toastFailure = (text: unknown, milliseconds?: number): void => toast(text, milliseconds, 'failure')
 
 /**
- * Returns a function that shows the current success message again, or `fallback` if there is none. Use it when data is reloaded after an
- * action: if only the reload fails, its error message would look as if the action had failed, and the user would repeat the action.
+ * Returns a function that shows the current success message again, or `fallback` if there is none. Call that function if the data can't be
+ * reloaded after an action. Otherwise, the error message would look as if the action had failed, and the user would repeat the action.
  */
 export function prepareToRepeatSuccessToast(fallback = ''): () => void {
   const { toast: said, tone } = overlay

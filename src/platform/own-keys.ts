@@ -15,10 +15,12 @@ import { isTextField, MAX_KEY_PAUSE, scanHandlers } from './stray-scans'
 import { addToUnknownCodes, CODE_MESSAGE_TIME } from './unknown-codes'
 
 /*
- * Handles the number keys of the device and the codes of its scanner. Both arrive in the same field, either as key events or as text from
- * an input method. At first, each key is treated as part of a typed number, which goes to the open popup or belongs to the last scanned
- * code (see `scans.ts`). Once the keys turn out to be a code, the number is taken back, and the code is written into the scan field, which
- * submits the code on Enter. `KeyRun` tells codes from numbers.
+ * Handles the number keys of the device and the codes of its scanner. Both arrive in the same field, as key events or as text from an input
+ * method:
+ * - At first, each key counts as part of a typed number. The number goes to the open popup, or belongs to the last scanned code (see
+ *   `scans.ts`).
+ * - Once `KeyRun` recognizes the keys as a code, the number is taken back, and the code is written into the scan field.
+ * - On Enter, the scan field submits the code.
  */
 
 type Field = HTMLTextAreaElement
@@ -90,9 +92,8 @@ function handleEnter(at: number, field?: Field, isHeldDown = false): boolean {
   const endsCode = isReceivingScannedCode(at)
   const isSecondEnter = !ended.text && at - ended.lastKeyAt < secondEnterTime
   startNewNumberOrCode(at)
-  // Ignore another Enter for a while: it would confirm a popup that has just opened after a scan, before the user has seen the popup. If a
-  // popup was already open during the scan, ignore Enter only briefly: the user may be confirming a number that they typed there before the
-  // scan.
+  // Ignore a second Enter for a while: it would confirm a popup that has opened after a scan, before the user has seen the popup. If a
+  // popup was already open during the scan, this time is short, because the user may be confirming a number in it.
   if (!isSecondEnter) secondEnterTime = endsCode && getKeypadOfTopDialog() ? USUAL_KEY_PAUSE : MAX_KEY_PAUSE
   if (endsCode) return finishCodeOnEnter(ended, at, isWritten, field)
   if (isSecondEnter || isHeldDown) return true
@@ -104,8 +105,8 @@ function handleEnter(at: number, field?: Field, isHeldDown = false): boolean {
 function finishCodeOnEnter(finishedRun: KeyRun, enterTime: number, isCodeInField: boolean, field?: Field): boolean {
   const { text } = finishedRun
   const isScan = finishedRun.isFromScanner(enterTime)
-  // Some scanners pause before the Enter, so ignore the time of the Enter here. A code of digits alone counts as scanned even if it came
-  // slowly: slow scanners are more common than people who type that many digits without a pause.
+  // Some scanners pause before the Enter, so the time of the Enter doesn't matter here. Digits alone count as scanned even if they came
+  // slowly, because hardly anybody types so many digits without a pause.
   const isScanned = finishedRun.isFromScanner(finishedRun.lastKeyAt) || /^\d+$/.test(text)
   if (!field) {
     // no field accepts codes here: mark the code as not found, so that the next typed number belongs to it and doesn't go to the open popup
@@ -123,8 +124,8 @@ function finishCodeOnEnter(finishedRun: KeyRun, enterTime: number, isCodeInField
 
 /** Handles an Enter after text that the user typed while no popup was open. Returns false if the field should submit the text. */
 function handleEnterAfterTypedText(field: Field): boolean {
-  // If the number belonged to a code that wasn't found, leave the number selected in the field: another Enter looks it up as a code, and
-  // the next scan replaces it.
+  // If the number belonged to a code that wasn't found, the number stays selected in the field. Another Enter then looks it up as a code,
+  // and the next scan replaces it.
   if (addNumberToUnknownCode(normalizeNumber(field.value))) field.select()
   // The user may have tapped a line whose popup is about to open. Drop the number: it must not be confirmed in the popup before the user
   // has seen the popup.
@@ -232,9 +233,8 @@ export const isReceivingScannedCode = (time = performance.now()): boolean =>
   currentRun.isCode && currentRun.isKeyPartOfRun(time)
 
 /**
- * Called with the scan field's text when a dialog opens or closes over the field. If the text is a number that was just typed, sends it to
- * the open popup. Returns the text to keep in the field: a code that is still arriving, or else an empty string, so that the next code
- * isn't appended to old text.
+ * Sends a number that was just typed into the scan field to the popup that has opened over the field. The result is the text to keep in the
+ * field. Only a code that is still arriving is kept, so that the next code isn't appended to old text.
  */
 export function moveTypedNumberToPopup(fieldText: string): string {
   if (isReceivingScannedCode()) return fieldText
@@ -243,9 +243,8 @@ export function moveTypedNumberToPopup(fieldText: string): string {
 }
 
 /**
- * Waits until it is clear whether the last keys are a number or the start of a code: if no key follows for `pause` milliseconds, they are a
- * number. Without this wait, a user who confirms a number with a tap while the next code is arriving would store the first digits of the
- * code as part of the number.
+ * Waits until it is clear whether the last keys are a number or the start of a code. The keys are a number if no other key follows for
+ * `pause` milliseconds. Without this wait, a user who confirms a number with a tap could also store the first digits of the next code.
  */
 export async function waitForTypingPause(pause = USUAL_KEY_PAUSE): Promise<void> {
   const canStillBecomeCode = () =>

@@ -3,9 +3,12 @@ import { selectText } from './select-text'
 import { MAX_KEY_PAUSE, reportCodeWithoutField, scanHandlers } from './stray-scans'
 
 /*
- * Protects number fields and the remark of a line popup from scanned codes. If a code is scanned while such a field has the focus, the
- * field keeps its text, and the code goes to the screen's scan field. Pasted text never counts as scanned, because the user has chosen it,
- * but number fields reject it if it isn't a single number. Every component that contains such a field has to import this file.
+ * Protects number fields and the remark of a line popup from scanned codes. The field keeps its text, and the code goes to the screen's
+ * scan field.
+ *
+ * Pasted text never counts as scanned, because the user has chosen it. But number fields only accept it if it is a single number.
+ *
+ * Every component that contains such a field has to import this file.
  */
 
 type Field = HTMLInputElement
@@ -16,9 +19,10 @@ const isRemarkField = (field: Field) => field.matches('.popup textarea')
 const ONE_NUMBER =
   /^([^\d.。]*(\d{1,3}([, ]\d{3})+|\d{1,11})|[¥ ]*(?=[.。]\d))([.。]\d+)?(?! *([百w]|[千k](?![克g])))[^\d万亿]*$/i
 /**
- * Whether text that was copied from a message or a table contains exactly one number. Without this check, the digits of "5元3个" or "2.5 3.0"
- * would be joined into one number, "1.2万" (12,000) would become 1.2, and "①12.5" would become 112.5. Also false for 12 or more digits in a
- * row, because they are a barcode.
+ * Whether text that was copied from a message or a table contains exactly one number. Other text would become a wrong number:
+ * - "5元3个" and "2.5 3.0" would each be joined into one number.
+ * - "1.2万" (12,000) would become 1.2, and "①12.5" would become 112.5.
+ * - 12 or more digits in a row are a barcode.
  */
 const hasExactlyOneNumber = (text: string) => !/\p{No}/u.test(text) && ONE_NUMBER.test(text.normalize('NFKC'))
 
@@ -33,8 +37,9 @@ let rejectedText = ''
 let isWholeCode = false
 
 /**
- * Whether an Enter at `enterTime` ends a scanned code. Codes from slow scanners are recognized by their content: in a number field, they
- * have letters or more digits than a price; in a remark, they have more digits than a phone number.
+ * Whether an Enter at `enterTime` ends a scanned code. Codes from slow scanners are recognized by their content:
+ * - In a number field, a code has letters or more digits than a price.
+ * - In a remark, a code has more digits than a phone number.
  */
 function isEndOfScannedCode(enterTime: number): boolean {
   const isSlow = isNumberField(field)
@@ -47,7 +52,7 @@ function isEndOfScannedCode(enterTime: number): boolean {
   )
 }
 
-/** Passes the code on to the screen's scan field. If there is none, tells the user that the code wasn't entered. */
+/** Passes the code on to the screen's scan field. If there is no such field, the user sees that the code wasn't entered. */
 function forwardCodeToScanField(): void {
   const { text } = currentRun
   currentRun = new KeyRun()

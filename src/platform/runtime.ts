@@ -43,9 +43,8 @@ export const runtime: Runtime = {
   installedVersion: async () => undefined,
   downloadPackage: () => Promise.reject(new NotAvailableError()),
   installPackage: () => Promise.reject(new NotAvailableError()),
-  // Goes back to the app's first history entry, and from there to the page before the app. `history.state` is the number of the current
-  // entry, see back-key.ts. If there is no page before the app, the app stays open, and the browser itself handles the next press of the
-  // back key.
+  // `history.state` is the number of the current history entry (see back-key.ts). This goes back to the app's first entry, and from there
+  // to the page before the app. If there is no such page, the app stays open, and the browser handles the next press of the back key.
   quit() {
     addEventListener('popstate', () => history.back(), { once: true })
     history.go(-history.state)

@@ -11,7 +11,9 @@ export const scanner = {
   },
 }
 
-/** Reads a code with the camera. If the user cancels or something fails, shows an error message and returns an empty string. */
+/**
+ * Reads a code with the camera. An error message appears if the user cancels or something fails, and the result is then an empty string.
+ */
 export async function scanCode(failure = '扫描失败'): Promise<string> {
   try {
     const code = await scanner.scan()

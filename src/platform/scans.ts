@@ -6,11 +6,13 @@ import { hideUnknownCodesOnceSeen, reportUnknownCode } from './unknown-codes'
  * Decides whether a number that the user types on the device's number keys belongs to a scanned code, or to what is on the screen.
  *
  * Many users scan a product, type its quantity and scan the next one without looking at the screen. So a typed number belongs to the last
- * scanned code, even if the popup of an earlier product is still open: the app stores the number until the popup of that code opens. As
- * soon as the user looks at the screen, typed numbers go to the popup or field that they see.
+ * scanned code. If the popup of an earlier product is still open, the app stores the number until the popup of that code opens.
  *
- * The app assumes that users look at the screen when they touch it, press the back key, type or paste a code, or press Backspace with
- * nothing to delete.
+ * Once the user looks at the screen, typed numbers go to the popup or field that they see. The app assumes that users look at the screen
+ * when they
+ * - touch it or press the back key
+ * - type or paste a code
+ * - press Backspace with nothing to delete.
  */
 
 /** Returns the keypad of the topmost dialog. Returns undefined while a spinner is shown, because dialogs accept no keys then. */
@@ -33,11 +35,12 @@ const DOUBLE_PULL_TIME = 600
 /** A code that was scanned or typed, together with the numbers that the user typed after it, such as the quantity. */
 export class Scan implements Keypad {
   /**
-   * - `read`: an input field has just received the code.
-   * - `waits`: the code is queued or being looked up.
-   * - `open`: the popup for the code is open.
-   * - `missed`: no popup has opened for the code, but the user is typing a number for it, or may still do so.
-   * - `over`: the code has been processed.
+   * The progress of the code:
+   * - `read`: An input field has just received the code.
+   * - `waits`: The code is queued or being looked up.
+   * - `open`: The popup for the code is open.
+   * - `missed`: No popup has opened for the code, but the user may still type a number for it.
+   * - `over`: The code has been processed.
    */
   state: 'read' | 'waits' | 'open' | 'missed' | 'over' = 'read'
   /** Typed keys that no popup has received yet. Each confirmed number ends in ⏎. */
@@ -132,8 +135,8 @@ export class Scan implements Keypad {
   }
 
   /**
-   * Types the stored number into the popup that has just opened for the code. If the user has pressed Enter after the number, also confirms
-   * it there, unless they have looked at the screen since the scan: they then confirm the number themselves, or replace it.
+   * Types the stored number into the popup that has just opened for the code. If the user has pressed Enter after the number, the popup
+   * also confirms it. But a user who has looked at the screen since the scan confirms or replaces the number themselves.
    */
   typeStoredNumberIntoPopup(popup: NumberKeypad): void {
     this.state = 'open'

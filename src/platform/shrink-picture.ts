@@ -1,8 +1,8 @@
 import { runWithSpinner } from './overlay'
 
 /**
- * The sizes to try, one after the other, until the file is small enough. A size of 700 means as many pixels as a square of 700 × 700.
- * Limiting the longer side instead would turn a long screenshot into a narrow strip. The largest size is enough to read a delivery note.
+ * The sizes to try until the file is small enough. A size of 700 means as many pixels as 700 × 700, because a limit for the longer side
+ * would turn long screenshots into narrow strips. The largest size is enough to read a delivery note.
  */
 const sizesToTry = [2200, 1400, 1040, 700, 420]
 

@@ -30,9 +30,11 @@ export const scanHandlers = {
 }
 
 /**
- * Tells the user that a code wasn't entered, and that they have to tap a field first. Without the second part, the message would sound as
- * if the product were unknown. If `isComplete` is true, the code is also added to the list of unknown codes, which stays on the screen for
- * longer. Pass false for pasted text, and for the first part of a code that is still arriving.
+ * Tells the user that a code wasn't entered, and that they have to tap a field first. Otherwise, they might think that the product is
+ * unknown.
+ *
+ * The code also appears in the list of unknown codes, which stays on the screen for longer. Pass false as `isComplete` to prevent this for
+ * pasted text, or for the first part of a code.
  */
 export function reportCodeWithoutField(code: string, isComplete = true): void {
   // if a password field is visible, don't show the text: it may be a password that the user typed without tapping the field

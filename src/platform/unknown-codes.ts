@@ -55,8 +55,8 @@ export function addToUnknownCodes(reason: string, code: string, typedNumber = ''
 
 /**
  * Adds a code to the list of unknown codes, and shows a toast. The toast repeats all recent codes, because several toasts in quick
- * succession couldn't be read. With `isTyped`, the code disappears from the list together with the toast: a user who types a code is
- * looking at the screen, and sees the toast at once.
+ * succession couldn't be read. If `isTyped` is true, the code leaves the list together with the toast: a user who types a code sees the
+ * toast at once.
  */
 export function reportUnknownCode(reason: string, code: string, typedNumber?: string, isTyped = false): void {
   const missed = addToUnknownCodes(reason, code, typedNumber)

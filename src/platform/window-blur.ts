@@ -14,7 +14,7 @@ function suppressWindowFocus(event: Event): void {
   else focusedElement = event.target!
 }
 
-/** Called when the window gets the focus back. If the field has lost the focus in the meantime, sends the blur event that was held back. */
+/** Called when the window gets the focus back. A field that has lost the focus in the meantime now gets its blur event. */
 function updateFocusedElement(): void {
   const field = focusedElement
   if (!field) return
@@ -28,10 +28,10 @@ function updateFocusedElement(): void {
 }
 
 /**
- * Corrects the cursor or selection at the next tap on the field. After coming back to the app, users only tap to open the phone's keyboard
- * again. So if the tap puts the cursor at the start of the text, the cursor moves to the end. If `selectText` had selected the text, the
- * text is selected again, so that the next input replaces it. Text that the user had selected themselves, for example to copy it, isn't
- * selected again.
+ * Corrects the cursor at the next tap on the field. After coming back to the app, users only tap to open the phone's keyboard again:
+ * - If the tap puts the cursor at the start of the text, the cursor moves to the end.
+ * - If `selectText` had selected the text, the text is selected again, so that the next input replaces it.
+ * - If the user had selected the text, for example to copy it, it isn't selected again.
  */
 function correctCursorOnNextTap(field: TextField): void {
   const { value } = field
@@ -47,9 +47,8 @@ function correctCursorOnNextTap(field: TextField): void {
 }
 
 /**
- * Keeps the fields from noticing when the window loses and regains the focus, for example during a phone call. A blur event would tell the
- * fields that the user has finished typing, but they continue after the call. If the field itself loses the focus in the meantime, it gets
- * its blur event when the user is back.
+ * Keeps fields from noticing that the window has lost the focus, for example during a phone call. A blur event would mean that the user has
+ * finished typing, but they continue after the call. A field that really loses the focus in the meantime gets the event later.
  */
 export function ignoreWindowBlur(): void {
   for (const name of ['blur', 'focusout']) addEventListener(name, suppressWindowBlur, true)

@@ -129,7 +129,7 @@ function withDefaults<T extends object>(defaults: T, stored: unknown): T {
   return { ...defaults, ...Object.fromEntries(fields) }
 }
 
-/** Parses the two JSON strings of a stored template. If they are invalid, returns the default paper without elements. */
+/** Parses the two JSON strings of a stored template. Invalid strings are replaced by the default paper and an empty list of elements. */
 export function parseTemplate(stored: { paperTemp?: string; details?: string } | undefined): LabelTemplate {
   const details = parseJson<Partial<LabelElement>[]>(stored?.details)
   return {

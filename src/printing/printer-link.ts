@@ -56,8 +56,8 @@ function reportMissingPrinter(): void {
 }
 
 /**
- * Returns the chosen printer. If there is none, reconnects to the one that was used last. If that fails, tells the user and returns
- * undefined.
+ * Returns the chosen printer. If there is none, the app connects to the last printer again. If that fails, the user gets a message, and the
+ * result is undefined.
  */
 export async function ensurePrinterConnected(): Promise<BlueDevice | undefined> {
   await checkPrinterConnection()

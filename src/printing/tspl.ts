@@ -24,8 +24,8 @@ export const formatLabelPrice = (price: unknown, show: (price: unknown) => strin
   toNumber(price) === 0 ? '' : show(price)
 
 /**
- * Returns the command for a barcode with its number below the bars. `codes` are separated by commas: only the first one is printed.
- * Without a code, returns no command. `bars` contains the widths of a narrow and a wide bar.
+ * Returns the command for a barcode with its number below the bars. `codes` are separated by commas: only the first one is printed. The
+ * result is empty if there is no code. `bars` contains the widths of a narrow and a wide bar.
  */
 export function createBarcodeCommand(
   position: Position,

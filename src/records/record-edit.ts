@@ -111,9 +111,8 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   }
 
   /**
-   * Fills the form with the loaded record. Each save of a stored record calls this method again: first on a hidden copy of this object, to
-   * look for colleagues' changes, and then, if there are any, on this object. So for a stored record, this method must do nothing but
-   * assign new values to the fields of this object.
+   * Fills the form with the loaded record. Before each save of a stored record, this method also runs on a hidden copy of the editor, to
+   * find colleagues' changes. It must then only assign new values to fields, because the copy shares the old values with the editor.
    */
   protected abstract fillForm(content: RecordReply<Form>): void
 
@@ -161,8 +160,8 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
    */
   get userChanges(): { form: Partial<Form>; own: Record<string, unknown> } {
     const { valuesAsTexts, knownVersions } = this
-    // If the user has restored a field's old value, the field is unchanged, unless a save has sent another value in the meantime: the
-    // server may have stored that value.
+    // A field has changed if it differs from any known version. If the response to a save was lost, the server may have stored either the
+    // loaded or the sent value.
     const changed = Object.keys(valuesAsTexts).filter(field =>
       knownVersions.some(known => valuesAsTexts[field] !== known[field]),
     )
@@ -226,20 +225,20 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   private get rowWithMissingPassword(): FormRow<never> | undefined {
     return this.rows.find(({ field }) => this.missingPasswordFields.includes(field))
   }
-  /** If the restored draft lacks a password, asks the user to type it again. */
+  /** Asks the user to type a password again if the restored draft lacks it. */
   askForMissingPassword(): void {
     const row = this.rowWithMissingPassword
     if (row) this.showError([`请重新输入${row.label}`, row.field])
   }
-  /** If the restored draft lacks a password, asks whether to save without it. Returns false if the user wants to type it first. */
-  private async confirmSaveWithoutPassword(): Promise<boolean> {
+  /** Returns whether to continue the save. If the restored draft lacks a password, the user may want to type it first. */
+  private async askToSaveWithoutPassword(): Promise<boolean> {
     const row = this.rowWithMissingPassword
     if (!row || (await ask(`${row.label}尚未重新输入，是否继续保存?`))) return true
     this.askForMissingPassword()
     return false
   }
   /** Once the record is valid, asks the user for any confirmation that is needed before it is saved. Returns false if the user cancels. */
-  protected async confirmBeforeSave(): Promise<boolean> {
+  protected async askBeforeSave(): Promise<boolean> {
     return true
   }
   protected createRequestBody(): RequestData {
@@ -255,7 +254,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     await this.submitIfReady(async () => {
       const error = this.findError()
       if (error) this.showError(error)
-      else if ((await this.confirmSaveWithoutPassword()) && (await this.confirmBeforeSave())) await this.confirmSave()
+      else if ((await this.askToSaveWithoutPassword()) && (await this.askBeforeSave())) await this.confirmSave()
     })
   }
 
@@ -270,7 +269,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     const rows = [...enabledRows.map(({ field }) => field.split('.')[0]!), ...otherFields].map(field => ({ field }))
     return fields.filter(field => findRowForField(rows, field))
   }
-  /** Loads the record again, to find colleagues' changes. If that fails, shows a message and returns undefined. */
+  /** Loads the record again, to find colleagues' changes. If that fails, the user sees a message, and the result is undefined. */
   protected async findColleagueChanges(): Promise<ColleagueChanges | undefined> {
     if (this.isNew) return {}
     // Fill a hidden copy of the form with the server's record. This way, values that the form itself adds or converts don't look like a
@@ -322,7 +321,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
 
   /** Sends the record. The form stays open until the server has saved it. */
   protected async confirmSave(): Promise<void> {
-    if (!(await this.checkForColleagueChanges()) || !(await this.confirmRepeatedSave())) return
+    if (!(await this.checkForColleagueChanges()) || !(await this.askToSaveAgain())) return
     // The question whether to save again may have been open for minutes, so look for changes once more.
     if (this.isChangeCheckOutdated() && !(await this.checkForColleagueChanges())) return
     const reply = await this.sendChange(this.sendingText, () => this.sendRecord(this.createRequestBody()))
@@ -369,7 +368,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   }
 
   async goBack(): Promise<void> {
-    if (!(await this.confirmLeave())) return
+    if (!(await this.askToLeave())) return
     if (this.hasUnsavedChanges) this.closeAndKeepDraft()
     else this.closeAndDeleteDraft()
   }

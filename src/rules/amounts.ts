@@ -55,11 +55,11 @@ export const DELIVERY_AMOUNT_FIELDS: AmountFields = ['count', 'deliveryPrice', '
 
 /**
  * Returns the price of a line without the server's rounding. For example, 480 pieces for 3700.00 have a stored price of 7.7083, but 480 ×
- * 7.7083 is only 3699.98. In such a case, the exact price is amount ÷ quantity. If that doesn't round to the stored price, the amount
- * belongs to another quantity, so the stored price is returned.
+ * 7.7083 is only 3699.98. The exact price is then 3700.00 ÷ 480.
  */
 export function getExactPrice(line: GoodsLine, fields: AmountFields = LINE_AMOUNT_FIELDS): Numeric {
   const [count, price, amount] = fields.map(field => line[field] as Numeric)
+  // if amount ÷ quantity doesn't round to the stored price, the amount belongs to another quantity
   const isMatchingPrice = toNumber(count) > 0 && isSameNumber(calculateUnitPrice(amount, count), price)
   return isMatchingPrice && calculateAmount(count, price) !== money(amount)
     ? calculateUnitPrice(amount, count, 8)
@@ -67,9 +67,9 @@ export function getExactPrice(line: GoodsLine, fields: AmountFields = LINE_AMOUN
 }
 
 /**
- * Calculates the amount of an edited line. `originalLine` is the same line before the edit. If the price hasn't changed, uses its exact
- * value (see `getExactPrice`): if 480 pieces at 7.7083 cost 3,700.00, 240 pieces cost 1,850.00. If the line has no price, divides the
- * original amount in proportion to the quantity. An original amount of 0 next to a price hasn't been calculated yet, so it is ignored.
+ * Calculates the amount of an edited line. `originalLine` is the line before the edit:
+ * - If the price hasn't changed, its exact value counts (see `getExactPrice`). If 480 pieces at 7.7083 cost 3700.00, 240 cost 1850.00.
+ * - If the line has no price, the original amount is divided in proportion to the quantity.
  */
 export function calculateEditedAmount(
   line: GoodsLine,
@@ -86,6 +86,7 @@ export function calculateEditedAmount(
       : exactPrice
   const isUnchanged =
     hasSamePrice && toNumber(line[count]) === toNumber(originalLine[count]) && toNumber(originalLine[count]) > 0
+  // an original amount of 0 hasn't been calculated yet
   return (isUnchanged && toNumber(originalLine[amount])) || $calculate.cheng(line[count], unitPrice)
 }
 
@@ -112,8 +113,8 @@ export const exceedsStock = (count: unknown, ratio: unknown, stock: unknown): bo
   toNumber(count) > 0 && !isMissing(stock) && toNumber(count) > toNumber(toProductUnits(stock, ratio))
 
 /**
- * Returns a line's quantity in base units when the user confirms the line. If the line already has base units that match `count`, keeps
- * them. Calculating them from `count` would lose precision: 10 pieces are 0.8333 dozen, but 0.8333 dozen are only 9.9996 pieces.
+ * Returns a line's quantity in base units when the user confirms the line. Entered base units stay if they match `count`. Calculating them
+ * again would lose precision: 10 pieces are 0.8333 dozen, but 0.8333 dozen are only 9.9996 pieces.
  */
 export function keepOrCalculateBaseUnits(enteredBaseUnits: unknown, count: unknown, ratio: unknown): string {
   const matchesCount =
@@ -123,8 +124,7 @@ export function keepOrCalculateBaseUnits(enteredBaseUnits: unknown, count: unkno
 
 /**
  * Makes price and amount consistent when the user confirms a line, and returns the fields to change. For example, 3 pieces at 1.2346 cost
- * 3.70, so the price becomes 1.2333. A line without a quantity keeps its price. If `shouldCalculateMissingCount` is true, a missing
- * quantity is calculated from amount and price. `decimals` applies to calculated prices and quantities.
+ * 3.70, so the price becomes 1.2333. `decimals` applies to calculated prices and quantities.
  */
 export function reconcilePriceWithAmount(
   line: GoodsLine,
@@ -133,6 +133,7 @@ export function reconcilePriceWithAmount(
 ): Partial<GoodsLine> {
   const [count, price, amount] = [line.count, line.price, line.amount].map(toNumber) as [number, number, number]
   if (count === 0) {
+    // without a quantity, the price stays, but the quantity may follow from amount and price
     const canCalculateCount = shouldCalculateMissingCount && amount > 0 && price > 0
     return canCalculateCount ? { count: $calculate.chu(amount, price).toFixed(decimals) } : {}
   }
@@ -178,9 +179,8 @@ export const getReceivedAmount = createAmountGetter('inPrice', 'inAmount')
 export const getStockValue = createAmountGetter('stockCost')
 
 /**
- * Creates a function that adds up the values of a list without accumulating rounding errors. To be fast in long documents, each call starts
- * from the first item that has changed since the last call. To change an item, replace it with a new object: changes inside an object
- * aren't noticed.
+ * Creates a function that adds up the values of a list without accumulating rounding errors. To be fast in long documents, that function
+ * starts from the first item that has changed since the last call. Changes inside an item aren't noticed, so replace the item instead.
  */
 export function createRunningSum<T>(value: (item: T) => number): (items: readonly T[]) => number {
   let summed: readonly T[] = []

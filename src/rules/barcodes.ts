@@ -24,8 +24,10 @@ function checkEAN8(code: string): boolean {
 }
 
 /**
- * Whether a barcode has 13 or 8 characters and, if `rule` requires that, a correct check digit. `rule` is a setting from the server. It
- * contains "ean13", "ean8" or both: the length of the code then decides which check applies. 0, false or an empty string mean no rule.
+ * Whether a barcode has 13 or 8 characters and meets `rule`, a setting from the server:
+ * - "ean13" or "ean8" requires a barcode of this kind with a correct check digit.
+ * - If the setting contains both, the length of the barcode decides which check applies.
+ * - 0, false or an empty string means that there is no rule.
  */
 export function checkValiData(code: string, rule?: unknown): boolean {
   if (code.length !== 13 && code.length !== 8) return false

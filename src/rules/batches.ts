@@ -32,10 +32,7 @@ type BatchField = (typeof batchFields)[number]
 export const getBatchFieldName = (prefix: FieldPrefix = '', field: BatchField) =>
   (prefix ? `${prefix}B${field.slice(1)}` : field) as BatchField
 
-/**
- * Returns the line without its batch. If it had one, also removes the fields that were set with the batch: the production date and
- * `ownPrice`.
- */
+/** Returns the line without its batch. The fields that were set with the batch are also removed: the production date and `ownPrice`. */
 export const removeBatch = (line: GoodsLine, prefix?: FieldPrefix): GoodsLine => ({
   ...line,
   ...(line[getBatchFieldName(prefix, 'batchNo')] && { productTime: '', ownPrice: undefined }),
@@ -48,10 +45,7 @@ export function getBatchCost(line: GoodsLine, prefix?: FieldPrefix): Numeric {
   return toNumber(cost) === 0 ? undefined : cost
 }
 
-/**
- * Whether the price of a line comes from its batch: either the batch's cost price, or that price after it was adjusted to an amount in
- * whole cents.
- */
+/** Whether the price of a line is the cost price of its batch. That price may have been adjusted to an amount in whole cents. */
 export function isPriceFromBatch({ count, ...line }: GoodsLine, prefix?: FieldPrefix): boolean {
   const price = getBatchCost(line, prefix)
   const reconciled = reconcilePriceWithAmount({ count, price, amount: calculateAmount(count, price) }).price

@@ -15,8 +15,8 @@ export const hasCode = (goods: GoodsLine, code: string): boolean =>
   equalsIgnoringCase(goods.no, code) || goods.code?.split(',').some(own => equalsIgnoringCase(own, code)) === true
 
 /**
- * Returns the index of the first row with exactly this product number or barcode. If there is none, returns the index of the first row
- * whose number or barcodes contain the code, or -1.
+ * Returns the index of the first row with exactly this product number or barcode. If there is none, a number or barcode that only contains
+ * the code is enough. The result is -1 if no row matches.
  */
 export function findBestMatchIndex(rows: readonly GoodsLine[], code: string): number {
   const exact = rows.findIndex(row => hasCode(row, code))

@@ -1,14 +1,14 @@
 import type { CostEntry, VoucherHeader, VoucherSettings } from '@/common/voucher'
 
 /**
- * Returns the additional costs of a loaded document, such as freight: every kind of cost in the settings, with the saved amount. Saved
- * costs whose kind is no longer in the settings are kept. If the settings contain no kinds, the server can send "0" or "false" as
- * `costList`.
+ * Returns the additional costs of a loaded document, such as freight. The list contains every kind of cost in the settings, with the saved
+ * amount. Saved costs whose kind is no longer in the settings are kept.
  */
 export function getAdditionalCosts(
   { costDetails = [] }: VoucherHeader,
   { costList }: VoucherSettings,
 ): CostEntry[] | undefined {
+  // if the settings contain no kinds, the server can send "0" or "false"
   const knownKinds = Array.isArray(costList) ? costList : undefined
   if (!knownKinds && costDetails.length === 0) return undefined
   const saved = new Map(costDetails.map(cost => [cost.name, cost]))

@@ -13,7 +13,7 @@ export const deliveryModes = [
 /** Returns the delivery mode with this value. Returns undefined for 3, which means that both modes are possible. */
 export const findDeliveryMode = (value: unknown) => deliveryModes.find(mode => mode.value === toNumber(value))
 
-/** Returns the delivery mode and price of a new line. If the product doesn't prescribe a mode, uses the document's `defaultMode`. */
+/** Returns the delivery mode and price of a new line. The document's `defaultMode` applies if the product doesn't prescribe a mode. */
 export function getDeliveryModeAndPrice(goods: GoodsLine, defaultMode: unknown): Partial<GoodsLine> {
   const mode = findDeliveryMode(goods.deliveryMode) ?? findDeliveryMode(defaultMode)
   const price = mode?.value === BY_CENTRE ? goods.deliveryPrice : getPurchasePrice(goods)

@@ -75,10 +75,11 @@ export function fillInPrices<Goods extends ProductPrices>(goods: Goods, rules: P
 
 /**
  * Creates the rules for the prices of a new product:
- * - The first level of each kind is the purchase price plus the markup or, without a purchase price, the retail price. If the kind has no
- *   markup, its first level stays empty, unless `fillWithoutMarkup` is true.
+ * - The first level of each kind is the purchase price plus the markup. If there is no purchase price, the retail price counts.
  * - Further levels equal the first one.
  * - The price in the online mall equals the retail price.
+ *
+ * The first level of a kind without a markup stays empty, unless `fillWithoutMarkup` is true.
  */
 export const createPriceRules = (rates: MarkupSettings, fillWithoutMarkup: boolean): PriceRules => [
   ...priceKinds.flatMap(({ fields: [first, ...further], rate }): PriceRules => {

@@ -16,8 +16,8 @@ export const getPurchasePriceBasis = (settings: VoucherSettings): string =>
   settings.supPriceSetting || settings.priceSetting || ''
 
 /**
- * The field with the average cost of the stock: `cost` or `stockCost`. "eachBaseUnit" means that `stockCost` is the cost of one base unit,
- * and must be multiplied by `ratio`.
+ * The field with the average cost of the stock: `cost` or `stockCost`. "eachBaseUnit" also stands for `stockCost`, but for the cost of one
+ * base unit, such as a bottle instead of a box.
  */
 type StockCostSource = 'cost' | 'stockCost' | 'eachBaseUnit'
 const getStockCost = (goods: GoodsLine, source: StockCostSource): Numeric =>
@@ -30,7 +30,7 @@ export const findNonZeroPrice = (...prices: Numeric[]): Numeric => prices.find(p
 export const getPurchasePrice = ({ purchasePrice, newPurchasePrice, price }: GoodsLine): Numeric =>
   findNonZeroPrice(purchasePrice, newPurchasePrice, price)
 
-/** Returns the price for a basis. If that price is missing, returns the agreed price. Without a basis, returns the catalogue price. */
+/** Returns the price for a basis, or the agreed price if that one is missing. The catalogue price applies if there is no basis. */
 export function getBasisPrice(goods: GoodsLine, basis: string, stockCostSource: StockCostSource = 'cost'): Numeric {
   switch (basis) {
     case 'NEW_PURCHASE_PRICE':

@@ -2,7 +2,7 @@ import type { RequestData, SuccessRule } from '@/common/http'
 import { requestPage } from '@/lists/paged-list'
 import type { CategoryNode } from './rows'
 
-/** Loads the subcategories of the `parentId` in the query. Without `parentId`, loads the top categories. */
+/** Loads the subcategories of the category `parentId`, or the top categories if the query has no `parentId`. */
 export const fetchCategories = (query: RequestData, successRule?: SuccessRule) =>
   requestPage<CategoryNode>('goods/goodsCategorys/getCategoryTree', query, { successRule })
 

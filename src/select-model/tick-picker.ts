@@ -137,8 +137,8 @@ export class TickPicker<Row> extends ReactiveObject {
     return [...[...this.ticked].filter(([key]) => !listedKeys.has(key)).map(([, row]) => row), ...listed]
   }
 
-  /** Returns the ticked rows. If this choice isn't valid, shows the error message instead. */
-  confirmChoice(): Row[] | undefined {
+  /** Returns the ticked rows. If this choice isn't valid, the user gets an error message instead. */
+  getValidChoice(): Row[] | undefined {
     const rows = this.tickedRows
     const errorMessage = this.options.getChoiceError(rows)
     if (errorMessage) toast(errorMessage)

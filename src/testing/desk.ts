@@ -28,8 +28,8 @@ export interface StandInServer {
 }
 
 /**
- * Signs in as the user lin, who manages the store 人民路店 and has all permissions. With merchant 800002, signs in as another user with the
- * name lin, who works for the store 解放路店.
+ * Signs in as the user lin, who manages the store 人民路店 and has all permissions. Merchant 800002 has another user with this name, who works
+ * for the store 解放路店.
  */
 export async function signIn(merchantNo: '800001' | '800002' = '800001'): Promise<void> {
   const password = merchantNo === '800001' ? '123456' : '654321'

@@ -22,8 +22,8 @@ import { GoodsEntry } from './goods-entry'
 import type { HeaderRow } from './header-rows'
 
 /**
- * A check that must pass before the user can go to the lines or save. It tests whether a header field has a value, or calls a function. If
- * the check fails, the user sees the message, and the header scrolls to the row of the tested field, or to the row of `field` if it is set.
+ * A check that must pass before the user can go to the lines or save. `test` is a header field that must have a value, or a function that
+ * returns whether the check passes. If the check fails, the header scrolls to `field`, or to the tested field if `field` isn't set.
  */
 export type Check = readonly [test: keyof VoucherHeader | (() => boolean), message: string, field?: string]
 
@@ -94,9 +94,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   // ---- header ----
 
   /**
-   * The header fields that refer to the source documents, such as the orders for which a receipt is created. When a choice in the header
-   * deletes all lines, these fields are emptied, too. If the user deletes the lines one by one, the fields stay, because the receipt still
-   * belongs to the orders.
+   * The header fields that refer to the source documents, such as the orders for a receipt. A choice in the header that deletes all lines
+   * also empties these fields. If the user deletes the lines one by one, the fields stay, because the receipt still belongs to the orders.
    */
   readonly sourceFields: readonly (keyof VoucherHeader)[] = []
   /** Returns an empty value for each of the `sourceFields`: an empty list if the field holds a list, otherwise an empty string. */
@@ -111,11 +110,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   protected isAgreedPriceNeeded(line: GoodsLine): boolean {
     return this.batches?.canUserChooseBatch(line) ?? false
   }
-  /**
-   * Opens the line popup. Products keep the price of the source document: a product that was ordered at 6.00 is also received at 6.00. The
-   * lines of a saved document may no longer contain that price, so the source documents are loaded once. If loading fails, the user decides
-   * whether a new line gets the current price.
-   */
+  /** Opens the line popup. Products keep the price of the source document: a product that was ordered at 6.00 is also received at 6.00. */
   override async toControl(operation: LineOperation): Promise<void> {
     const { agreedPrices } = this
     const { item, index } = operation
@@ -123,6 +118,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const isNew = index < 0
     const hasAgreedPrice = agreedPrices?.findPrices(item) !== undefined
     if (agreedPrices && loadSourceLines && (isNew || (!hasAgreedPrice && this.isAgreedPriceNeeded(item)))) {
+      // the lines of a saved document may no longer contain the price of the source document, so load it again
       const isAgreedPriceKnown = (await agreedPrices.loadSourceLinesOnce(() => loadSourceLines(this))) || hasAgreedPrice
       if (this.isScreenClosed) return
       if (isNew && !isAgreedPriceKnown && !(await ask('未查询到原单据的价格，是否按当前价格录入?'))) return
@@ -152,8 +148,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
 
   /**
-   * Applies a choice in the header to the document. If the choice has a question, asks the user first, and returns false if they decline.
-   * All choices in the header must go through this function.
+   * Applies a choice in the header to the document. All choices in the header must go through this function. The user may have to confirm
+   * the choice first. If they decline, the result is false.
    */
   async apply(choice: DocumentChange): Promise<boolean> {
     const change = this.getChangesToApply(choice)
@@ -259,8 +255,9 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** The header field with the expiry date, if new documents start with one. */
   readonly expiryField: 'expireAt' | 'validityTime' | 'validTime' | undefined
   /**
-   * Restores a draft. In a document that isn't on the server yet, two dates can be out of date by now: the document's date becomes today,
-   * unless the user has chosen it, and a past expiry date is replaced by the default one.
+   * Restores a draft. Two dates can be out of date if the document isn't on the server yet:
+   * - The document's date becomes today, unless the user has chosen it.
+   * - A past expiry date is replaced by the default one.
    */
   restoreDraft(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
     const { expiryField, form: loadedForm, sourceFields } = this
@@ -298,7 +295,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
 
   async toList(): Promise<void> {
-    if (await this.confirmLeave()) back()
+    if (await this.askToLeave()) back()
   }
 
   /** Returns the entries of the title bar's menu while the lines are shown. */
@@ -376,7 +373,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
 
   /**
-   * Whether the user can also find products by typing their code on the app's keypad. "ordered" allows this only while the document is
+   * Whether the user can find products by typing their code on the app's keypad. The value "ordered" allows this only while the document is
    * limited to the products of its order.
    */
   readonly hasKeypadSearch: boolean | 'ordered' = false
@@ -405,14 +402,11 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return this.quantityWord ? lines.filter(line => this.hasZeroQuantity(line)) : []
   }
   /** Asks whether to continue without these lines, which have no quantity. */
-  protected async confirmRemovingZeroLines(zero: readonly GoodsLine[]): Promise<boolean> {
+  protected async askToRemoveZeroLines(zero: readonly GoodsLine[]): Promise<boolean> {
     return Boolean(await openDialog(GoodsNoCount, { tableData: zero, title: this.quantityWord }))
   }
   /** Asks whether to continue although these lines have no quantity. The lines stay in the document. */
-  protected async confirmKeepingZeroLines(
-    tableData: readonly GoodsLine[],
-    title = this.quantityWord,
-  ): Promise<boolean> {
+  protected async askToKeepZeroLines(tableData: readonly GoodsLine[], title = this.quantityWord): Promise<boolean> {
     return tableData.length === 0 || Boolean(await openDialog(GoodsNoCount, { tableData, title, keeps: true }))
   }
   protected get needsLines(): boolean {
@@ -454,11 +448,11 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       const wrong = this.tableData.findIndex(line => this.findSaveError(line))
       if (wrong >= 0) return this.showLineError(wrong)
       if (!(await this.checkServerForChanges())) return
-      if (action === 'AUDIT' && !(await this.confirmIfDocumentExpired())) return
+      if (action === 'AUDIT' && !(await this.askToApproveIfExpired())) return
       const body = this.createSaveBody()
       if (!(await this.confirmSave(body, action))) return
       const zero = this.getZeroQuantityLines(body.details, action)
-      if (zero.length > 0 && !(await this.confirmAndRemoveZeroLines(zero, body, action))) return
+      if (zero.length > 0 && !(await this.askAndRemoveZeroLines(zero, body, action))) return
       // If lines were removed, save the document before approving it. Do so only after the last question, because the user can cancel until
       // then. If the save opens a dialog, for example about changed products, stop the approval, so that the user can read the dialog.
       await this.mulitiAudit(
@@ -479,7 +473,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
 
   /** Asks before an expired document is approved, because nobody can change its expiry date afterwards. Returns whether to continue. */
-  private async confirmIfDocumentExpired(): Promise<boolean> {
+  private async askToApproveIfExpired(): Promise<boolean> {
     const day = this.expiryField && new DateHelper(this.form[this.expiryField]).format()
     return !day || day >= getToday() || ask(`单据已于${day}到期，是否继续审核?`)
   }
@@ -489,8 +483,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
    * read-only.
    */
   private async askQuestionsBeforeApproval(body: VoucherSaveBody): Promise<boolean> {
-    if (!(await this.confirmIfDocumentExpired()) || !(await this.confirmSave(body, 'AUDIT'))) return false
-    return this.confirmKeepingZeroLines(this.getZeroQuantityLines(body.details, 'AUDIT'))
+    if (!(await this.askToApproveIfExpired()) || !(await this.confirmSave(body, 'AUDIT'))) return false
+    return this.askToKeepZeroLines(this.getZeroQuantityLines(body.details, 'AUDIT'))
   }
 
   /** Returns the request body for a save. An approval uses it for its checks, and to save the document first if lines were removed. */
@@ -516,15 +510,15 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
 
   /**
-   * Asks whether to remove the lines without a quantity. If the user agrees, removes them from the request and, for a save, also from
-   * the document. Returns whether to continue.
+   * Removes the lines without a quantity from the request, if the user agrees. A save also removes these lines from the document. The
+   * result says whether to continue.
    */
-  private async confirmAndRemoveZeroLines(
+  private async askAndRemoveZeroLines(
     zero: readonly GoodsLine[],
     body: VoucherSaveBody,
     action: DocumentAction,
   ): Promise<boolean> {
-    if (!(await this.confirmRemovingZeroLines(zero)) || !(await this.recheckServerForChanges())) return false
+    if (!(await this.askToRemoveZeroLines(zero)) || !(await this.recheckServerForChanges())) return false
     const dropped = new Set(zero)
     body.details = body.details.filter(line => !dropped.has(line))
     if (action === 'NOAUDIT') {

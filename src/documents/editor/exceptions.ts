@@ -41,7 +41,7 @@ export class ProductExceptions {
       changeData,
       authorityClean,
       apply: rows => this.application(rows),
-      mayClean: invalid => this.confirmDeletion(invalid),
+      mayClean: invalid => this.askToDeleteInvalidProducts(invalid),
     })
     if (invalid) this.deleteError(invalid)
   }
@@ -73,7 +73,7 @@ export class ProductExceptions {
    * Asks before the lines of invalid products are deleted. The list of these products opens by itself, and its delete button appears where
    * the save button was, so the user may have tapped it by accident. Lines that still need a quantity are deleted without a question.
    */
-  private async confirmDeletion(invalid: InvalidGoods): Promise<boolean> {
+  private async askToDeleteInvalidProducts(invalid: InvalidGoods): Promise<boolean> {
     const { page } = this
     const shouldAskBeforeDeletion = (line: GoodsLine) =>
       !page.quantityWord || !page.hasZeroQuantity(line) || hasQuantity(line)

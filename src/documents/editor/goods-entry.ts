@@ -41,7 +41,10 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   // ---- warehouses, locations and batches ----
 
-  /** Returns the warehouse in which a line's product is stored, or from which it is taken. Without a line, the document's warehouse. */
+  /**
+   * Returns the warehouse in which a line's product is stored, or from which it is taken. If there is no line, this is the document's
+   * warehouse.
+   */
   getWarehouse(_line?: GoodsLine): LineWarehouse {
     return this.form
   }
@@ -52,7 +55,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     super.setHeader(header)
     Object.assign(this.form, this.batches?.inferMissingBatchSelectionFields())
   }
-  /** Loads the document. If it can be edited, also finds out whether the user has to choose a batch in each line. */
+  /** Loads the document. If it can be edited, the app also needs the warehouse's method for choosing batches. */
   override async init(event?: EditorEvent): Promise<boolean> {
     const loaded = await super.init(event)
     if (loaded) this.agreedPrices?.setInitialLines(this.tableData)
@@ -96,7 +99,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
   getProductPickerFilters(): RequestData {
     return this.organisationAndWarehouseFilters
   }
-  /** The document's organisation and warehouse. If a distribution centre is involved, also the centre and the store. */
+  /** The document's organisation and warehouse, and the centre and the store if a distribution centre is involved. */
   private get organisationAndWarehouseFilters(): RequestData {
     const { merchantId, centreId } = this.form
     return {
@@ -244,7 +247,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     () => (this.readonly ? '单据已不能修改，' : ''),
   )
 
-  /** Adds a scanned or typed code to the queue. Without a code, opens the camera to scan one. */
+  /** Adds a scanned or typed code to the queue. If no code is given, the camera opens to scan one. */
   async scanGoods(typed?: string): Promise<void> {
     if (!this.canEditLines() && !this.submitLoading) return
     const code = typed ?? (await scanCode())
@@ -252,8 +255,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
   }
 
   /**
-   * Opens the document's line for a code. Returns false if there is no such line. If several lines match the code or contain the same
-   * product, opens the first one that still needs its quantity.
+   * Opens the document's line for a code. If several lines match, the first one that still needs its quantity is opened. The result is
+   * false if no line matches.
    */
   protected async openMatchingLine(code: string): Promise<boolean> {
     const bestMatch = findBestMatchIndex(this.tableData, code)
@@ -293,7 +296,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     this.codeQueue.reportFailure('查询失败', code)
   }
 
-  /** Opens the line popup for the product that a lookup has found. Without a product, tells the user that the code is unknown. */
+  /** Opens the line popup for the product that a lookup has found. If there is none, the user sees that the code is unknown. */
   protected async openFoundProduct(item: GoodsLine | undefined, code: string): Promise<void> {
     if (!item) return this.codeQueue.reportFailure('未查询到商品', code)
     const opening = this.createAddOrEditOperation(item)

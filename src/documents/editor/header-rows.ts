@@ -110,11 +110,11 @@ export interface SupplierTerms {
   /** Which of the supplier's settings decides the price of new lines: the one for receipts, for returns or for orders. */
   priceField?: 'storeInPrice' | 'storeOutPrice' | 'purchasePrice'
   /**
-   * How to set the payment date if the supplier is paid on a fixed day of the month:
-   * - "thisMonthToo": on that day of this month if it is still to come, otherwise next month
-   * - "nextMonth": always on that day of next month
+   * The payment date if the supplier is paid on a fixed day of the month:
+   * - "thisMonthToo": the next such day, even if it is in this month
+   * - "nextMonth": that day of next month
    *
-   * For other suppliers, both do the same. With "never", the document gets no payment date.
+   * With "never", the document has no payment date, whoever the supplier is.
    */
   paymentRule?: 'thisMonthToo' | 'nextMonth' | 'never'
   /** Whether the document expires after the supplier's delivery period. Without such a period, it expires after a week. */
@@ -147,12 +147,7 @@ export function getDocumentChangeForSupplier(
 export const getUnlinkSourceDocumentsQuestion = (label: string, numbers: readonly unknown[]): string =>
   `将解除与${label}【${numbers.join('、')}】的关联，商品明细会保留，是否继续?`
 
-/**
- * Creates the row for the document's supplier. By default, choosing another supplier deletes the lines, but the user is asked first.
- *
- * If `shouldKeepLines` returns true, the lines stay, but the links to source documents, such as orders to the old supplier, are removed.
- * With `shouldKeepSources`, the links stay, too.
- */
+/** Creates the row for the document's supplier. By default, choosing another supplier deletes the lines, but the user is asked first. */
 export function createSupplierRow({
   question = '切换供应商会清空单据明细，是否确认切换?',
   shouldKeepLines = () => false,
@@ -165,7 +160,9 @@ export function createSupplierRow({
   /** The types of supplier that the picker offers. An empty string stands for all types. */
   types?: string
   errorState?: string
+  /** Returns whether the lines stay. The links to source documents, such as orders to the old supplier, are removed all the same. */
   shouldKeepLines?: () => boolean
+  /** Whether the links to source documents stay together with the lines. */
   shouldKeepSources?: boolean
 } = {}): HeaderRow {
   return {

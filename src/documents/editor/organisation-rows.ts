@@ -33,8 +33,8 @@ export const warehouseFields: readonly (keyof WarehouseFields)[] = [
 const replaceNameSuffixWithNo = (fieldName: string) => fieldName.replace(/Name$/, 'No')
 
 /**
- * For each name in `header`, such as `merchantName`, adds the matching number field (`merchantNo`), if the document has one. The field that
- * matches `fieldName` gets `no`. The others are emptied, because their numbers belong to earlier choices.
+ * Adds the number field that belongs to each name field in `header`, if the document has one: `merchantNo` for `merchantName`. `no` is the
+ * number for the field `name`. All other number fields are emptied, because their numbers belong to earlier choices.
  */
 function addRecordNumbersToHeader(
   page: Page,
@@ -75,10 +75,10 @@ interface OrganisationOptions extends ChoiceOptions<OrganisationRow> {
   /** Whether nothing depends on the organisation. Choosing another one then keeps the lines and all other fields, without a question. */
   isIndependent?: boolean
   /**
-   * When to skip the question. Only possible if the document has no lines:
-   * - true: skips the question, and empties the dependent fields
-   * - "keeps": skips the question, and keeps the dependent fields
-   * - "alone": skips the question only if the dependent fields are empty as well
+   * Whether to skip the question. The question is always asked if the document has lines.
+   * - `true`: The dependent fields are emptied without a question.
+   * - "keeps": The dependent fields stay.
+   * - "alone": The question is only skipped if the dependent fields are empty, too.
    */
   shouldSkipQuestion?: boolean | 'keeps' | 'alone'
 }
@@ -179,12 +179,11 @@ export interface WarehouseOptions extends ChoiceOptions<WarehouseRow> {
    */
   fields?: readonly Field[]
   /**
-   * When choosing a warehouse deletes the lines. The user is asked first. "Moving" stands for a warehouse in which products have no fixed
-   * location, so that each line must name one.
-   * - "another": if the warehouse replaces a different one
-   * - "moving": if the warehouse has moving locations, or the document has source documents
-   * - "unlessSourced": if the document has no source documents
-   * - "movingUnlessSourced": if the warehouse has moving locations and the document has no source documents
+   * When choosing a warehouse deletes the lines. The user is asked first.
+   * - "another": The warehouse replaces a different one.
+   * - "moving": Products have no fixed location in the new warehouse, or there are source documents.
+   * - "unlessSourced": There are no source documents.
+   * - "movingUnlessSourced": Products have no fixed location in the new warehouse, and there are no source documents.
    */
   clearsLines?: 'always' | 'unlessSourced' | 'another' | 'moving' | 'movingUnlessSourced' | 'never'
   question?: string
@@ -198,11 +197,8 @@ export interface WarehouseOptions extends ChoiceOptions<WarehouseRow> {
 }
 
 /**
- * Creates the row for one of the document's warehouses. If the lines are kept when the user chooses another warehouse, they lose their
- * locations and batches in the old warehouse.
- *
- * If `findChoiceError` rejects the choice and there are no lines yet, the row is emptied. The two warehouses of a transfer must differ, so
- * the user can only swap them if one row is empty for a moment.
+ * Creates the row for one of the document's warehouses. If the lines stay when the user chooses another warehouse, they lose their
+ * locations and batches in the old one.
  */
 export function createWarehouseRow(
   label: string,
@@ -228,6 +224,8 @@ export function createWarehouseRow(
       const picked = await chooseWarehouse(page.form[ownerIdField], pickerFilters)
       const row = await validateChosenRow(picked, page, choice)
       if (!row) {
+        // Empty the row after a rejected choice. The two warehouses of a transfer must differ, so the user can only swap them if one row is
+        // empty for a moment.
         return picked && page.tableData.length === 0
           ? { header: addRecordNumbersToHeader(page, createEmptyFields(...fields), name) }
           : undefined
@@ -263,8 +261,8 @@ export function createWarehouseRow(
 }
 
 /**
- * Returns the document's lines without their locations and batches in the old warehouse. If the new warehouse is the same one, returns the
- * lines unchanged.
+ * Returns the document's lines without their locations and batches in the old warehouse. The lines stay unchanged if the new warehouse is
+ * the same one.
  */
 export function removeLocationsInOldWarehouse(
   page: Page,

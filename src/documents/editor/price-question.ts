@@ -4,9 +4,8 @@ import { toastSuccess } from '@/platform/overlay'
 import type { VoucherProtocol } from './voucher-protocol'
 
 /**
- * Asks whether the prices of an approved document should become the products' default purchase prices, if the settings enable this
- * question. Runs after the server task that has approved the document. If the default prices can't be updated, asks again at once, because
- * there is no later opportunity.
+ * Asks whether the prices of an approved document should become the products' default purchase prices. The settings can turn this question
+ * off. If the update fails, the user is asked again at once, because there is no later opportunity.
  */
 export async function offerToUpdateDefaultPrices(page: VoucherProtocol): Promise<void> {
   const { form, settingForm } = page

@@ -44,8 +44,8 @@ export const stringifySourceDocuments = (rows: readonly SourceRef[]): string =>
   JSON.stringify(rows.map(({ id, no }) => ({ id, no })))
 
 /**
- * Returns whether there are any lines. If not, tells the user that `origin`, the supplier or source document, has no products. The caller
- * must then leave the document's lines unchanged.
+ * Returns whether there are any lines. If there are none, a message says that `origin`, the supplier or source document, has no products.
+ * The caller must then leave the document's lines unchanged.
  */
 export function checkLinesFound(lines: readonly GoodsLine[], origin: string): boolean {
   if (lines.length === 0) toastFailure(`未查询到商品：${origin}`)
@@ -53,13 +53,12 @@ export function checkLinesFound(lines: readonly GoodsLine[], origin: string): bo
 }
 
 /**
- * Creates the header row in which the user chooses the source documents. Their header fields and lines are then loaded, and replace those
- * of the new document.
+ * Creates the header row for choosing the source documents. The header fields and lines of the chosen documents replace those of the new
+ * document.
  *
- * - If loading fails, nothing changes.
- * - If the new document has lines with a quantity, the user is asked first. `loadContentFromSourceDocuments` can return another question.
+ * - The user is asked first if a line already has a quantity.
  * - Choosing the same documents again changes nothing, unless the user has deleted all lines.
- * - If the user deselects all source documents, the lines stay, but the user is asked first.
+ * - Deselecting all source documents keeps the lines.
  */
 export function createSourceDocumentsRow({
   label,
@@ -72,10 +71,11 @@ export function createSourceDocumentsRow({
   field: keyof VoucherHeader
   /** Returns the source documents that the user has already chosen. */
   getSources: (header: VoucherHeader) => readonly SourceRef[]
-  value?: HeaderRow['getValue']
+  getValue?: HeaderRow['getValue']
   must?: boolean
   isEnabled?: HeaderRow['isEnabled']
   chooseSourceDocuments: (page: DocumentEditMixin) => Promise<readonly DocumentRow[] | undefined>
+  /** Returns the change to apply, or undefined if loading fails. A question in the change replaces the usual one. */
   loadContentFromSourceDocuments: (
     chosen: readonly [DocumentRow, ...DocumentRow[]],
     page: DocumentEditMixin,
@@ -132,9 +132,8 @@ export function createSourceDocumentsRow({
 }
 
 /**
- * Checks whether colleagues have used the source documents since the user chose them. If so, the new document would process the same
- * products twice. Returns the number and the current status of each used source document. If loading fails, shows a message and returns
- * undefined.
+ * Returns the number and the status of each source document that a colleague has processed since the user chose it. Without this check,
+ * the same products could be processed twice. If loading fails, the user sees a message, and the result is undefined.
  */
 export async function findUsedSourceDocuments(
   refs: readonly SourceRef[],
@@ -219,7 +218,10 @@ export function openSourceDocumentPicker(
   })
 }
 
-/** Loads a source document with its lines, and calculates missing amounts. If loading fails, shows a message and returns undefined. */
+/**
+ * Loads a source document with its lines, and calculates missing amounts. If loading fails, the user sees a message, and the result is
+ * undefined.
+ */
 export async function loadSourceDocument(id: string, query: RequestData, successRule = successByStatus) {
   const content = await loadResponseContent<VoucherLoadReply>(`voucher/vouchers/${id}/update`, query, successRule)
   const { voucher, details } = content ?? {}

@@ -5,9 +5,8 @@ import { toastSuccess } from '@/platform/overlay'
 import type { SaveReply, VoucherProtocol } from './voucher-protocol'
 
 /**
- * Saves ("NOAUDIT") or completes ("AUDIT") a step that follows the approval of a document: a store accepts a delivery, or the sender
- * reviews the accepted quantities. `addresses` contains the path for each of the two actions. Only a save sends the lines. If the response
- * to a save doesn't contain the document's id, the editor must override `isSaveConfirmedByServer`.
+ * Saves or completes a step that follows the approval of a document: a store accepts a delivery, or the sender reviews the accepted
+ * quantities. `addresses` contains the paths for saving ("NOAUDIT") and completing ("AUDIT").
  */
 export function submitAcceptanceOrReview(
   { httpPrefix, selectId: id, voucherType }: VoucherProtocol,
@@ -16,15 +15,13 @@ export function submitAcceptanceOrReview(
   body: VoucherSaveBody,
 ): Promise<SaveReply> {
   const address = `${httpPrefix}/${addresses[action]}`
+  // If the response to a save doesn't contain the document's id, the editor must override `isSaveConfirmedByServer`.
   return action === 'NOAUDIT'
     ? $http.postJSON(address, { ...body })
     : $http.post(address, { id, voucherType, status: action })
 }
 
-/**
- * Saves or completes an acceptance or review. Before completing it, saves unsaved changes, because the request that completes it contains
- * no lines.
- */
+/** Saves or completes an acceptance or review. The request that completes it contains no lines, so unsaved changes are saved first. */
 export async function submitActionAfterSavingChanges(
   { hasUnsavedChanges }: VoucherProtocol,
   action: DocumentAction,

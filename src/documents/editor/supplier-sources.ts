@@ -12,9 +12,8 @@ type Source = Pick<VoucherHeader, 'merchantId' | 'merchantName' | 'centreId' | '
   Pick<VoucherHeader, 'supplierId' | 'supplierName' | 'supplierNo' | keyof WarehouseFields>
 
 /**
- * Loads the source document's supplier, and returns what changes in the new document: supplier, payment date and price setting. If the user
- * may not see the supplier's record, the payment date and the price setting become empty, so that the user fills them in. Returns undefined
- * if there is no response.
+ * Returns the supplier, payment date and price setting for the new document. If the user may not see the supplier's record, the payment
+ * date and the price setting are left empty for them to fill in. The result is undefined if there is no response.
  */
 async function loadSourceDocumentSupplier(source: Source, terms: SupplierTerms): Promise<DocumentChange | undefined> {
   const { supplierId = '', supplierName, supplierNo = '' } = source

@@ -71,11 +71,13 @@ const stateAfterEvent = {
 export type EditorEvent = keyof typeof stateAfterEvent
 
 /**
- * Base class that loads, saves, approves and recalls documents, and keeps the state of their editor. The state follows from the events that
- * are passed to `updateEditorState`, not from watching the data.
+ * Base class that loads, saves, approves and recalls documents. The editor's state follows from the events that are passed to
+ * `updateEditorState`, not from watching the data.
  *
- * A save or an approval has three steps: `mulitiAudit` asks the user, `sendSaveOrApprovalRequest` sends the request, and `finishSaveOrApproval`
- * handles a successful response. Features that work differently override one of these steps.
+ * Features can override each step of a save or an approval:
+ * - `mulitiAudit` asks the user.
+ * - `sendSaveOrApprovalRequest` sends the request.
+ * - `finishSaveOrApproval` handles a successful response.
  */
 export abstract class VoucherProtocol extends BaseEditor {
   readonly httpPrefix: string = 'voucher/vouchers'
@@ -115,7 +117,7 @@ export abstract class VoucherProtocol extends BaseEditor {
   get voucherType(): string {
     return this.documentKind.voucherType ?? ''
   }
-  /** Returns the kind of price in a line. Without a line, returns the kind of price in the document's totals. */
+  /** Returns the kind of price in a line, or in the document's totals if there is no line. */
   priceKind(_line?: GoodsLine): PriceKind | null {
     return this.documentKind.priceKind
   }
@@ -132,9 +134,9 @@ export abstract class VoucherProtocol extends BaseEditor {
   /** Runs after a background task of the server has saved or approved the document for this user. */
   protected onServerTaskSuccess(_action: DocumentAction): void {}
   /**
-   * What to do if products of the document were changed or deleted in the catalogue after they had been entered:
-   * - "mend": the user must correct the lines before the approval
-   * - "tell": the user sees a message and can continue
+   * What happens if products of the document were changed or deleted in the catalogue after they had been entered:
+   * - "mend": The user must correct the lines before the approval.
+   * - "tell": The user sees a message and can continue.
    */
   readonly changedProductsPolicy: 'mend' | 'tell' | 'ignore' = 'mend'
   protected abstract readonly exceptions: ProductExceptions
@@ -168,7 +170,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     return this.state === '3' || super.readonly
   }
 
-  /** Returns whether the user can change the lines now. If a server task is running, also shows its dialog again. */
+  /** Returns whether the user can change the lines now. If a server task is running, its dialog opens again. */
   protected canEditLines(): boolean {
     this.serverTask?.showProgressDialog()
     return !this.readonly
@@ -182,7 +184,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     return this.state === '2' ? '单据已保存，但' : '单据'
   }
 
-  /** The document's number. Before the server has assigned one, the prefix for this type of document, followed by zeros. */
+  /** The document's number. Until the server has assigned one, this is the prefix for this type of document, followed by zeros. */
   get displayedDocumentNumber(): string {
     return this.form.no || `${this.orderPrefix}000000000000000`
   }
@@ -228,8 +230,7 @@ export abstract class VoucherProtocol extends BaseEditor {
   defaultDateSetOn = ''
 
   /**
-   * Replaces the header with one from the server. If the new header shows that this user's approval was the last one needed, runs
-   * `auditConfirm`.
+   * Replaces the header with one from the server. `auditConfirm` runs if this user's approval was the last one that the document needed.
    */
   setHeader(header: VoucherHeader): void {
     this.form = header
@@ -281,8 +282,8 @@ export abstract class VoucherProtocol extends BaseEditor {
   /** Shows the user's unsaved changes as read-only because the document can no longer be changed, and tells the user why. */
   abstract showDraftAsReadOnly(form: VoucherHeader, lines: readonly GoodsLine[]): Promise<void>
   /**
-   * Returns whether the user's unsaved changes can still be saved. If not, shows them as read-only. `header` is the server's current
-   * header, or undefined if the document can't be opened any more, for example because it was deleted.
+   * Returns whether the user's unsaved changes can still be saved. If not, the editor shows them as read-only. `header` is the server's
+   * current header. It is undefined if the document can't be opened any more, for example because it was deleted.
    */
   protected async checkStillEditable(header?: VoucherHeader): Promise<boolean> {
     if (!this.hasUnsavedChanges || (header && !this.isLockedState(header))) return true
@@ -322,11 +323,11 @@ export abstract class VoucherProtocol extends BaseEditor {
     if (!this.selectId) return true
     const now = await this.fetchCurrentVersion()
     const isSame = !now || this.serverCopy.isRememberedVersion(now)
-    // set this only after the comparison, which can take a while for a long document on a slow phone: with an earlier time, the check would
-    // already seem outdated
+    // set this only after the comparison, which can take a while on a slow phone. With an earlier time, the check would already seem
+    // outdated
     this.lastCheckedAt = Date.now()
     if (isSame) return now !== undefined
-    if (this.hasUnsavedChanges) return this.confirmOverwrite(now)
+    if (this.hasUnsavedChanges) return this.askToOverwriteColleagueChanges(now)
     await this.reloadAndReportChanges()
     return false
   }
@@ -338,14 +339,14 @@ export abstract class VoucherProtocol extends BaseEditor {
     return true
   }
   /** Asks whether the user wants to continue with their own changes although a colleague has changed the document. */
-  protected async confirmOverwrite(currentVersion: VoucherLoadReply): Promise<boolean> {
+  protected async askToOverwriteColleagueChanges(currentVersion: VoucherLoadReply): Promise<boolean> {
     const isConfirmed = await askToContinue(DOCUMENT_CHANGED)
     if (isConfirmed) this.serverCopy.rememberVersion(currentVersion)
     return isConfirmed
   }
   /**
-   * Reloads the document. If a colleague has changed it, tells the user in a dialog. A short message could be missed, and the next tap may
-   * approve the document.
+   * Reloads the document. If a colleague has changed it, a dialog tells the user. They could miss a short message, and approve the document
+   * with the next tap.
    */
   protected async reloadAndReportChanges(): Promise<void> {
     const { checksums } = this.serverCopy
@@ -375,7 +376,7 @@ export abstract class VoucherProtocol extends BaseEditor {
 
   /** Saves the document. Returns whether the screen then shows the saved version. */
   protected async saveDocument(body: VoucherSaveBody): Promise<boolean> {
-    return (await this.confirmRepeatedSave()) && this.sendForm('NOAUDIT', body)
+    return (await this.askToSaveAgain()) && this.sendForm('NOAUDIT', body)
   }
 
   /** Sends the request for a save or an approval. Only a save contains the document: an approval applies to the version saved last. */

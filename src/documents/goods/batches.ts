@@ -22,7 +22,7 @@ import { loadWarehouse } from './warehouses'
 interface BatchOwner {
   readonly form: VoucherHeader
   readonly settingForm: VoucherSettings
-  /** Returns the warehouse that contains a line's batch. Without `line`, returns the document's warehouse. */
+  /** Returns the warehouse that contains a line's batch, or the document's warehouse if there is no `line`. */
   getWarehouse(line?: GoodsLine): LineWarehouse
   /** Returns the price that a new line for the product would get. Missing in documents without prices. */
   calculateInitialPrice?(line: GoodsLine): Numeric
@@ -56,11 +56,12 @@ interface BatchOptions {
 const linesBeforeBatchRemoval = new WeakMap<GoodsLine, GoodsLine>()
 
 /**
- * Handles the batches of a document's lines. A batch is a part of a product's stock with its own cost and production date. If the document
- * has two warehouses, `getWarehouse` tells from which one the batches are taken.
+ * Handles the batches of a document's lines. A batch is a part of a product's stock with its own cost and production date.
  *
- * The selection method decides who chooses the batch of a line: the user ("BO") or the server, for example by "XJXC" (first in, first out).
- * "CK" means that the method set for the warehouse applies.
+ * The selection method decides who chooses the batch of a line:
+ * - "BO": The user does.
+ * - "CK": The method set for the warehouse applies.
+ * - Any other method, such as "XJXC" (first in, first out): The server does.
  */
 export class Batches {
   /** Whether a line must have a batch if the user can choose one. If false, the selection method isn't sent when saving. */
@@ -86,7 +87,7 @@ export class Batches {
     return choice === 'CK' ? (this.owner.getWarehouse(line).warehouseBatchOutWay ?? '') : choice
   }
 
-  /** Whether the user, rather than the server, chooses a line's batch. Without `line`, checks the document's warehouse. */
+  /** Whether the user, rather than the server, chooses a line's batch. If there is no `line`, the document's warehouse decides. */
   canUserChooseBatch(line?: GoodsLine, choice?: string): boolean {
     return (
       Boolean(this.owner.getWarehouse(line).hasBatch) && this.getApplicableBatchSelectionMethod(line, choice) === 'BO'
@@ -94,15 +95,15 @@ export class Batches {
   }
 
   /**
-   * The server's header can lack the selection method chosen for this document, or the one set for the warehouse. Infers the missing method
-   * from the method that was saved with the document. If that is "BO" but the warehouse has another method, the user must have chosen "BO".
-   * If the document follows its warehouse ("CK"), the saved method is the warehouse's.
+   * Returns the header fields for selection methods that the server hasn't sent. They are inferred from the method saved with the document.
    */
   inferMissingBatchSelectionFields(): Partial<VoucherHeader> {
     const { form } = this.owner
     const [saved, ofWarehouse] = this.methodFields
+    // if "BO" was saved although the warehouse has another method, the user must have chosen "BO" for this document
     const isChoice = form[saved] === 'BO' && form[ofWarehouse] && form[ofWarehouse] !== 'BO'
     if (!form[this.chosenMethodField] && isChoice) return this.getBatchSelectionFields('BO')
+    // if the document follows its warehouse ("CK"), the saved method is that of the warehouse
     const followsWarehouse = (form[this.chosenMethodField] || this.configuredBatchSelectionMethod) === 'CK'
     return followsWarehouse && !form[ofWarehouse] ? { [ofWarehouse]: form[saved] } : {}
   }
@@ -120,16 +121,13 @@ export class Batches {
       [`${chosenMethodField}Text`]: batchMethods.find(({ value }) => value === choice)?.text ?? '',
     }
   }
-  /**
-   * Returns the new header fields and lines after a change of the selection method, or undefined if the warehouse's method can't be loaded.
-   * If the server now chooses the batches, removes the user's batches from the lines, because the server would still use them although the
-   * user can no longer see them.
-   */
+  /** Returns the header fields and lines for a new selection method, or undefined if the warehouse's method can't be loaded. */
   async prepareBatchSelectionMethodChange(choice: string, lines: readonly GoodsLine[]) {
     if (!(await this.loadMissingBatchSelectionMethod(choice))) return undefined
     const newLines = lines.map(line => {
       if (this.canUserChooseBatch(line, choice)) return linesBeforeBatchRemoval.get(line) ?? line
       if (!this.getBatchValue(line, 'batchNo')) return line
+      // The server now chooses the batches. Remove the user's batch: the server would still use it, but the user can no longer see it.
       const stripped = this.restorePriceAfterBatchRemoval(removeBatch(line, this.owner.getWarehouse(line).side), line)
       linesBeforeBatchRemoval.set(stripped, line)
       return stripped
@@ -140,8 +138,8 @@ export class Batches {
     }
   }
   /**
-   * If `newLine` has lost the batch of `oldLine`, and the old price was the batch's cost, returns `newLine` with the price from before the
-   * batch was chosen. Loaded lines don't contain that price, so they get the price of a new line. A typed price stays.
+   * Returns `newLine`, which may have lost the batch of `oldLine`. If the price was the lost batch's cost, the line gets back its price
+   * from before the batch was chosen. Loaded lines don't contain that price, so they get the price of a new line.
    */
   restorePriceAfterBatchRemoval(newLine: GoodsLine, oldLine: GoodsLine): GoodsLine {
     const isBatchLost = this.getBatchValue(oldLine, 'batchNo') && !this.getBatchValue(newLine, 'batchNo')
@@ -152,14 +150,13 @@ export class Batches {
     return { ...newLine, price, amount: calculateAmount(newLine.count, price) }
   }
 
-  /**
-   * Whether the line's price is the cost of its batch. If so, `ownPrice` contains the price from before the batch was chosen. If not, for
-   * example because the user has typed the price, `ownPrice` is null. If `ownPrice` is missing, as in loaded lines, or if the price is 0,
-   * compares the price with the cost.
-   */
+  /** Whether the line's price is the cost of its batch. */
   private hasBatchPrice(line: GoodsLine): boolean {
     const { ownPrice, price } = line
+    // the price isn't the batch's cost, for example because the user has typed it
     if (ownPrice === null) return false
+    // `ownPrice` is the price from before the batch was chosen. Loaded lines don't contain it, so compare their price with the batch's
+    // cost. A price of 0 is compared, too.
     return (ownPrice !== undefined && toNumber(price) > 0) || isPriceFromBatch(line, this.owner.getWarehouse(line).side)
   }
   /** Returns the cost of the line's batch if it is the line's price, otherwise undefined. */
@@ -230,7 +227,7 @@ export class Batches {
 
   /**
    * Returns the popup's fields for the batch. When the user chooses a batch, its cost becomes the line's price, and `onPriceChange` is
-   * called. If the batch has no cost, restores the price from before the first batch was chosen.
+   * called. If the batch has no cost, the line gets back the price from before any batch was chosen.
    */
   getChoiceFields(line: GoodsLine, onPriceChange: () => void): ChoiceField[] {
     if (!this.canUserChooseBatch(line)) return []

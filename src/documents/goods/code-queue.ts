@@ -8,8 +8,8 @@ import { MAX_KEY_PAUSE } from '@/platform/stray-scans'
 import { removeFromUnknownCodes, reportUnknownCode } from '@/platform/unknown-codes'
 
 /**
- * Handles scanned codes one after the other. While a popup is open, a request is being sent or another code is being looked up, new codes
- * wait in the queue, each with the quantity that the user types after it.
+ * Handles scanned codes one after the other. New codes wait while a popup is open, a request is running or another code is being looked up.
+ * The queue also keeps the quantity that the user types after each code.
  */
 export class CodeQueue {
   private waitingScans: Scan[] = []
@@ -72,8 +72,8 @@ export class CodeQueue {
           next.finishScan()
           continue
         }
-        // when the session ends, toasts are suppressed until the next task of the event loop: wait until then, so that the user sees which
-        // codes were not entered
+        // When a session ends, toasts are suppressed until the next task of the event loop. Wait for that task, so that the user sees which
+        // codes were not entered.
         if (hasEnded) await new Promise(resolve => setTimeout(resolve))
         const reason = hasEnded ? overlay.toast && `${overlay.toast}；` : this.getRejectionReason()
         for (const scan of [next, ...this.waitingScans]) {
@@ -114,11 +114,11 @@ export class CodeQueue {
   // ---- locations, which are scanned between products ----
 
   /**
-   * Returns the waiting code that is probably the answer to a dialog that asks for a location. Usually, this is the first code. If the
-   * first code is a product, it's the first one scanned since the user last touched the screen: by then, they had seen the dialog. Codes
-   * with a quantity are products. Codes that were already looked up as locations, without a result, are skipped.
+   * Returns the waiting code that is probably the location for which a dialog asks. Usually, this is the first code. If the first code is a
+   * product, the user hadn't seen the dialog yet. The location is then the first code scanned since they last looked at the screen.
    */
   findPossibleLocationScan(): Scan | undefined {
+    // skip codes for which no location was found, unless they are known to be products
     const candidates = this.waitingScans.filter(scan => !scan.isUnknownLocation || scan.isProductCode)
     return [candidates[0], candidates.find(({ isScreenUnseenSinceScan }) => isScreenUnseenSinceScan)].find(
       scan => scan && !scan.isProductCode,

@@ -6,9 +6,8 @@ import type { CodeQueue } from './code-queue'
 import WarehouseLocation from './WarehouseLocation.vue'
 
 /**
- * Asks for a line's storage location in each warehouse of `sides`. Returns the line with its locations, or undefined if the user cancels.
- * Asks again if another product in `lines` already has one of the locations. `codeQueue` is the queue of scanned codes, which may already
- * contain the code of a location.
+ * Asks for a line's storage location in each warehouse of `sides`. The user is asked again if another product in `lines` already has the
+ * same location. `codeQueue` may already contain scanned locations. The result is undefined if the user cancels.
  */
 export async function confirmLocation(
   lines: readonly GoodsLine[],

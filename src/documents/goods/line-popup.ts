@@ -104,8 +104,7 @@ export interface LineOwner {
 
 /**
  * The popup in which the user enters the numbers of a line, such as quantity and price, on the app's own keypad. It edits a copy of the
- * line. On Enter, the copy is validated and submitted to the screen, which puts it into the document. This class doesn't calculate amounts;
- * `PricedPopup` does.
+ * line. On Enter, the copy is validated and put into the document. `PricedPopup` adds the calculation of amounts.
  */
 export abstract class LinePopup<Page extends LineOwner = LineOwner> extends ReactiveObject {
   /** The title, for example "设定入库数量" (set the received quantity). */
@@ -213,11 +212,11 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /**
-   * Focuses a field when the popup opens, because many users type the quantity without looking at the screen. Focuses nothing if
-   * `initialField` is read-only for this product. Also focuses nothing if the user has scanned a product again that already has a quantity:
-   * the new number would replace the old one unnoticed, for example when they scan a second pallet.
+   * Focuses a field when the popup opens, because many users type the quantity without looking at the screen. No field gets the focus if
+   * `initialField` is read-only for this product.
    */
   focusInitialField(): void {
+    // This product already has a quantity, and the user may be scanning a second pallet: a new number would replace the old one unnoticed.
     if (this.operation.isRescan) return
     const typed = this.visibleFields.filter(field => field.isEditable)
     const first = this.initialField ? typed.find(({ key }) => key === this.initialField) : typed[0]
@@ -225,8 +224,9 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /**
-   * Writes a value into the focused field. Then recalculates the other fields or, if `isChange` is false, restores their values from before
-   * the input. `displayedText` is what the field shows: a cleared field stays empty, while the others are calculated with `value`.
+   * Writes a value into the focused field and recalculates the other fields. If `isChange` is false, the other fields get back their values
+   * from before the input. `displayedText` is what the field shows: a cleared field stays empty, while the others are calculated with
+   * `value`.
    */
   private writeFocusedField(value: unknown, isChange = true, displayedText = value): void {
     const { goodMsg: line, focusKey } = this
@@ -249,7 +249,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     this.resetEmptyFocusedField()
   }
 
-  /** If the user has left the focused field empty, resets it to `fallbackValue`. */
+  /** Resets the focused field to `fallbackValue` if the user has left it empty. */
   protected resetEmptyFocusedField(): void {
     const { focusKey } = this
     if (focusKey && !isEntered(this.goodMsg[focusKey])) this.resetFocusedField()
@@ -328,7 +328,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     )
   }
 
-  /** If the quantity has changed, removes quantities in base units that this popup doesn't recalculate, because they are out of date. */
+  /** Removes quantities in base units that this popup doesn't recalculate, if the line's quantity has changed. */
   private removeOutdatedBaseUnitQuantities(): void {
     const { goodMsg: line, operation, baseUnitField: smallUnit } = this
     const isUnchanged = (quantityField: LineField) =>
@@ -427,9 +427,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /**
-   * Sets the price to the agreed price or, if there is none, to `initialPrice`. Only changes new lines and saved lines without a price. A
-   * saved price of 0 counts as a price. If no price is known, a saved line's price stays empty, because it is later calculated from the
-   * amount.
+   * Sets the agreed price, or `initialPrice` if none was agreed. Saved lines keep their price, even a price of 0. If no price is known, a
+   * saved line stays without one, because its price is later calculated from the amount.
    */
   protected setInitialPrice(initialPrice: unknown): void {
     const value = this.page.agreedPrices?.findPrices(this.goodMsg)?.price ?? initialPrice

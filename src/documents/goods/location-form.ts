@@ -66,9 +66,8 @@ export class LocationForm extends ReactiveObject {
   }
 
   /**
-   * Returns the entry that a scanned code is for: one that is empty, was rejected, or already has this code. Prefers entries that the user
-   * hasn't filled in this dialog yet. If two warehouses have a location with the same code, the user can thus scan it twice to fill both
-   * entries.
+   * Returns the entry that a scanned code is for: one that is empty, was rejected, or already has this code. Entries that were not filled
+   * in this dialog come first, so that the user can scan the same code once for each warehouse.
    */
   findEntryForCode(code: string): LocationEntry {
     const matches = this.entries.filter(entry => {
@@ -87,15 +86,15 @@ export class LocationForm extends ReactiveObject {
   }
 
   /**
-   * Looks up the location with exactly this number or name, and puts it into the entry. The server also returns partial matches, in any
-   * order, so this loads page after page until it finds the location or a page contains nothing new. Returns false if there is no such
-   * location, and undefined if the request has failed.
+   * Looks up the location with exactly this number or name, and puts it into the entry. The result is false if there is no such location,
+   * and undefined if the request has failed.
    */
   async findAndSetLocation(entry: LocationEntry, code: string): Promise<boolean | undefined> {
     const address = 'base/warehouseStorageSpaces/getGoodsStorageSpaces'
     const { warehouseId } = entry.side
     const query = { code, keyword: code, 'page.size': 100, warehouseId, goodsId: this.line.goodsId }
     const seen = new Set<string>()
+    // The server also returns partial matches, in any order. So load page after page until one contains the location, or nothing new.
     for (let page = 1; ; page++) {
       const request = () => $http.get<PagedContent<StorageLocation>>(address, { ...query, 'page.pn': page })
       const reply = await loadWithSpinner('加载中', () => successByFlag(request()))

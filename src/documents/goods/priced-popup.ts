@@ -30,20 +30,18 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   }
   override readonly hasCalculatePriceButton: boolean = true
 
-  /**
-   * Prepares the loaded values. In a loaded line, a quantity or amount of zero, such as "0.0000", means that nobody has entered one. It
-   * becomes the number 0, to distinguish it from the string "0", which the user has typed. A missing amount is calculated from quantity and
-   * price. An amount without a quantity counts as typed, so that it stays when the user enters the quantity.
-   */
   constructor(page: Page, operation: LineOperation) {
     super(page, operation)
     const { goodMsg: line } = this
     for (const fields of this.quantityPriceAmountFields) {
       const [count, , amount] = fields
+      // A loaded zero, such as "0.0000", means that nobody has entered a value. It becomes the number 0, because the string "0" is a typed
+      // zero.
       for (const field of [count, amount]) if (isSameNumber(line[field], 0)) Object.assign(line, { [field]: 0 })
       const [quantity, price, total] = fields.map(field => toNumber(line[field]))
       // a new line starts without an amount, because an amount from the catalogue wasn't agreed for this document
       if (this.isAddingLine) Object.assign(line, { [amount]: undefined })
+      // an amount without a quantity counts as typed, so that it stays when the user enters the quantity
       else if (total && !quantity) this.markFieldAsTyped(amount)
       else if (!total && quantity && price) Object.assign(line, { [amount]: this.calculateAmount(fields) })
     }

@@ -13,8 +13,8 @@ export const toWarehouseFields = (row: WarehouseRow): WarehouseFields => ({
 })
 
 /**
- * Loads the warehouse that a document or line refers to. If the server's list doesn't contain this warehouse, returns the warehouse fields
- * of `source`. Returns undefined if the request fails.
+ * Loads the warehouse of a document or line. If the server's list doesn't contain the warehouse, the result has the values from `source`.
+ * If the request fails, the result is undefined.
  */
 export async function loadWarehouse(
   source: Pick<DocumentRow, 'merchantId' | 'batchOutWay'> & WarehouseFields,

@@ -47,7 +47,7 @@ interface RowChange {
   danger?: boolean
   /** The row as the user sees it. If the server has another version by the time the user confirms, nothing is sent. */
   seenRow?: DocumentRow
-  /** Reports the success to the user. By default, shows the server's message. */
+  /** Reports the success to the user. By default, the server's message is shown. */
   onSuccess?: (reply: ResponseEnvelope) => void
   /** The error message if the server rejects the change without giving a reason. */
   failureMessage?: string
@@ -133,13 +133,10 @@ export class DocumentListMixin extends ReactiveObject {
   readonly showsTotalsFirst: boolean = false
 
   private hasSearched = false
-  /**
-   * Reloads the list after the user has started or reset a search. If the reset has emptied a required field, removes the old rows first. A
-   * list with `rowsBeforeSearch` then stays empty until the next search.
-   */
+  /** Reloads the list after the user has started or reset a search. */
   async search(): Promise<void> {
     this.hasSearched = !this.form.validationError
-    // a reset has emptied a required field: remove the results of the previous search
+    // A reset has emptied a required field, so remove the results of the previous search. A list with `rowsBeforeSearch` then stays empty.
     if (!this.hasSearched) this.list.rows = []
     await this.list.reload()
   }
@@ -187,12 +184,12 @@ export class DocumentListMixin extends ReactiveObject {
   }
 
   /**
-   * Returns whether a row still has the button of an action. If the reply to the action was lost, a missing button shows that the server
-   * has carried it out. A row that isn't in the list may be on a page that isn't loaded yet. So this only returns false for such a row once
-   * all pages are loaded.
+   * Returns whether a row still has the button of an action. If the server's response was lost, a missing button shows that the action has
+   * succeeded.
    */
   isActionStillAvailable(id: string, buttonText: string): boolean {
     const row = this.list.rows.find(row => isSameId(row.id, id))
+    // a row that isn't in the list may be on a page that isn't loaded yet: only return false once all pages are loaded
     return row ? this.getRowButtons(row).some(({ text }) => text === buttonText) : this.list.status !== 'nomore'
   }
 
@@ -271,7 +268,7 @@ export class DocumentListMixin extends ReactiveObject {
     void this.openScreen(this.editorPath, id, { show: '1' })
   }
 
-  /** Opens a document or record in the editor. Without an id, opens a new one. */
+  /** Opens a document or record in the editor, or a new one if there is no id. */
   addInventory(id = ''): void {
     void this.openScreen(this.editorPath, id)
   }
@@ -305,8 +302,8 @@ export class DocumentListMixin extends ReactiveObject {
     )
   }
   /**
-   * Reloads the list and returns whether a row is still as the user saw it. If not, shows a message. A row that has disappeared counts as
-   * changed, too: after a colleague's change, it may no longer match the search.
+   * Reloads the list and returns whether a row is still as the user saw it. If it has changed, an error message appears. A missing row
+   * counts as changed, because a colleague's change may have removed it from the search results.
    */
   private async checkRowUnchanged(seenRow: DocumentRow): Promise<boolean> {
     const { list } = this

@@ -122,9 +122,9 @@ export interface ListKind extends DocumentKind {
   /** The path of the editor, relative to the list's folder or absolute. By default "add". */
   editorPath?: string
   /**
-   * Other editors whose drafts this list also offers. Each key is the path of an editor. Each value is the permission code that users need
-   * to continue its drafts, or "" if they need none. A draft belongs to the first path that matches its own, so put a path with query
-   * parameters before the same path without them.
+   * Other editors whose drafts this list also offers: the path of each editor, with the permission code for continuing its drafts. An empty
+   * code lets every user continue them. A draft belongs to the first path that matches, so put a path with query parameters before the same
+   * path without them.
    */
   otherEditors?: Readonly<Record<string, string>>
 

@@ -7,15 +7,14 @@ import { SYNC_AGAIN_HINT, type SyncInfo } from './sync-task'
 
 /**
  * Sends a document's new prices to the stores' devices, if any shelf labels or scales show the changed products.
- *
- * - "choose" is the mode for the list of documents. The user selects the kinds of devices, or sees a message that there is nothing to send.
- * - "start" is the mode after an approval. Sending starts at once, or nothing happens. If it's unknown which devices are affected, the app
- *   warns the user, because the shelf labels may now show other prices than the tills.
+ * - "choose" is for the list of documents: the user selects the kinds of devices first.
+ * - "start" is for a document that was just approved: sending starts at once.
  */
 export async function sendPricesToStoreDevices(voucherId: string, mode: 'choose' | 'start'): Promise<void> {
   const reply = await loadWithSpinner('加载中', () =>
     $http.get<SyncInfo>('voucher/goodsAdjustPriceVouchers/getSyncDatas', { voucherId }),
   )
+  // Warn the user, because the shelf labels may now show other prices than the tills.
   if (mode === 'start' && !isSuccess(reply))
     toastFailure(`单据已审核，新价格未下发到电子价签和电子秤，${SYNC_AGAIN_HINT}`, 5000)
   if (!reply) return

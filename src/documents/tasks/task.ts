@@ -4,24 +4,22 @@ import type { LabelledText } from '@/documents/goods/line-popup'
 import { containsIgnoringCase } from '@/rules/best-match'
 
 /**
- * The screen of a task: a list of rows that the user completes one by one. For a new kind of task, write a class that implements
- * `Task`, and show it in the feature's `add.vue`:
+ * The screen of a task: a list of rows that the user completes one by one. For a new kind of task, write a class that implements `Task`,
+ * and show it in the feature's `add.vue`:
  *
  *     const page = new SortingTask(useScreen())
  *     <TaskScreen :page="page" />
  *
- * If the rows are the lines of a document and are saved together, extend `DocumentTask`, which has most of the members already.
- *
- * The screen calls `init` to load the task, and `openOrCompleteRow` when the user taps a row. Most other members are the data that it shows.
- * `WorkState` manages the state of the work, such as "in progress", and the button that shows and changes this state. After loading the
- * task, `init` must call its method `reportWorkStart`. The functions below filter the rows by the search text, and choose the colour of
- * a row.
+ * Two classes help with that:
+ * - `DocumentTask` is a base class for tasks whose rows are the lines of a document, and are saved together.
+ * - `WorkState` manages the state of the work, such as "in progress". `init` must call its `reportWorkStart` after loading the task.
  */
 export interface Task<Row extends object = object, Line extends object = object> extends TaskView<Row> {
   readonly title: string
   readonly loading: 'running' | 'done' | 'failed'
   /** What couldn't be loaded, for the error message. By default "单据" (document). */
   readonly loadErrorMessageStart?: string
+  /** Loads the task, or loads it again. */
   init(): Promise<unknown>
   /** Starts to save unsaved changes as a draft on the phone. Not needed if each row is saved at once. */
   startSavingDrafts?(): void
@@ -53,6 +51,7 @@ export interface TaskView<Row extends object = object> {
   /** How many lines of text the values of each row take up. Two values fit on one line. */
   readonly valueLineCount: number
   describeRow(row: Row): RowDescription
+  /** Called when the user taps a row. */
   openOrCompleteRow(row: Row): unknown
   readonly totals: readonly LabelledText[]
   getBarButtons?(): readonly BarButton[]
@@ -131,7 +130,7 @@ export function getProgressTint(done: unknown, suggested: unknown): Tint {
   return count < goal ? 'short' : 'over'
 }
 
-/** Returns the rows in which one of the fields contains the text, ignoring case. If the text is empty, returns all rows. */
+/** Returns the rows in which one of the fields contains the text, ignoring case. An empty text matches all rows. */
 export function filterRows<Row extends object>(
   rows: readonly Row[],
   text: string,

@@ -44,8 +44,8 @@ interface TaskPage {
 }
 
 /**
- * Shows an error message after a request that didn't succeed, and reloads the task. The reload is needed because another user may have
- * changed the task's state, or because the server may have carried out the request and only the response was lost.
+ * Shows an error message after a request that didn't succeed, and reloads the task. The task may have changed: another user was faster, or
+ * only the server's response was lost.
  */
 export async function showErrorAndReload(
   page: Pick<TaskPage, 'init'>,

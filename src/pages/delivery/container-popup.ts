@@ -28,8 +28,8 @@ function getPurchaseUnitRatio({ purchaseUnit, unit }: GoodsLine): number | undef
   return taken && own && $calculate.chu(taken, own)
 }
 /**
- * Returns how much one purchase unit holds by default, in the product's own unit. The purchase popup also uses this as the default gross
- * weight. If a weighed product is bought in containers, returns 0, because the user has to weigh the containers.
+ * Returns how much one purchase unit holds by default, in the product's own unit. The purchase popup also uses this number as the default
+ * gross weight. The result is 0 if a weighed product is bought in containers, because the user has to weigh the containers.
  */
 export const getDefaultQuantityPerContainer = (line: GoodsLine): number =>
   isWeighed(line) ? (getPurchaseUnitRatio(line) ?? 0) : 1
@@ -109,7 +109,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     return this.getFieldAsNumber('unitCount') ? this.weightError : undefined
   }
 
-  /** If Enter fails because of wrong weights, moves the focus to the gross weight, so that the user can correct it. */
+  /** Handles a key. If Enter fails because of wrong weights, the gross weight gets the focus, so that the user can correct it. */
   override async changeValue(text: string): Promise<GoodsLine | undefined> {
     const line = await super.changeValue(text)
     const gross = this.visibleFields.find(({ key }) => key === this.fieldNames.gross)

@@ -51,8 +51,9 @@ interface Direction {
 }
 
 /**
- * The base class of the editors for direct deliveries and direct returns: a distribution centre sends products to a store, or takes them
- * back, without a request from the store. The centre must have a delivery scheme for the store, which contains the rules for supplying it.
+ * The base class of the editors for direct deliveries and direct returns. "Direct" means that a distribution centre sends products to a
+ * store, or takes them back, without a request from the store. The centre must have a delivery scheme for the store: the rules for
+ * supplying it.
  */
 export abstract class DirectEdit extends DocumentEditMixin {
   abstract readonly direction: Direction

@@ -5,8 +5,8 @@ import { choosePicture } from '@/platform/pictures'
 import { shrinkPicture } from '@/platform/shrink-picture'
 
 /**
- * Lets the user choose a picture, shrinks it if it is larger than `maxBytes`, and uploads it. Returns the content of the response, which
- * says where the picture is stored. If a step fails, shows an error message and returns undefined.
+ * Lets the user choose a picture, and uploads it. The picture is shrunk first if it is larger than `maxBytes`. The result is the content of
+ * the response, which says where the picture is stored. If a step fails, an error message appears and the result is undefined.
  */
 export async function chooseAndUploadPicture<T>(path: string, maxBytes: number): Promise<T | undefined> {
   let failure = '选择图片失败'

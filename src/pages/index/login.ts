@@ -34,7 +34,7 @@ export class Login extends ReactiveObject {
   remember = true
   loading = false
 
-  /** Fills in the account that signed in last. If another app has passed on an account, uses that one and signs in immediately. */
+  /** Fills in the account that signed in last. An account that another app has passed on takes precedence, and signs in immediately. */
   async fillInLastAccount(): Promise<void> {
     const account = getPrefilledAccount()
     if (!account) return

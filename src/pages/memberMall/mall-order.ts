@@ -66,9 +66,9 @@ interface OrderScreen {
 export const PREPARED_TEXT = '备货完成'
 
 /**
- * Asks the user to confirm that the whole order is prepared, calls `save` to save any changes, and tells the server. Returns whether all of
- * these steps succeeded. If a line isn't prepared yet, only scrolls to it, shows a message and returns false. `unpreparedIndex` is the
- * index of the first line that isn't prepared, or -1.
+ * Tells the server that the whole order is prepared. Before that, the user must confirm, and `save` must save any changes. If
+ * `unpreparedIndex` isn't -1, the line at this index isn't prepared yet, so the screen only scrolls to it. The result says whether all
+ * steps succeeded.
  */
 export async function completeOrderPreparation(
   page: OrderScreen,
@@ -129,8 +129,8 @@ interface CodeHandlerOptions {
 }
 
 /**
- * Handles codes that the user scans or types: a product's number, its barcode, or the initials of its name in pinyin. Ignores case. If
- * several lines match, handles them one after the other.
+ * Handles codes that the user scans or types: a product's number, its barcode, or the initials of its name in pinyin. Capital and small
+ * letters count as the same. If several lines match, they are handled one after the other.
  */
 export class ProductCodeHandler {
   private readonly queue: CodeQueue
@@ -156,7 +156,7 @@ export class ProductCodeHandler {
     return true
   }
 
-  /** Handles a code, and returns true. If no line has this code, tells the user and returns false. */
+  /** Handles a code, and returns whether any line has this code. If there is none, the user sees a message. */
   handleCode(code: string): boolean {
     const found = code !== '' && this.findLineIndexes(code).length > 0
     if (found) void this.queue.addCode(code)

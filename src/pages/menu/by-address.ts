@@ -2,8 +2,8 @@ import { getPermissions } from '@/common/session'
 import { push } from '@/platform/navigation'
 
 /**
- * The screens that can only be opened with an address after "#" in the browser, because no menu entry or button leads to them. Each value
- * is a prefix: the user needs a permission whose code starts with it. If the prefix is empty, only the server checks permissions.
+ * The screens that no menu entry or button leads to. Users can only open them with an address after "#" in the browser. Each value is the
+ * beginning of a permission code that the user needs. If it is empty, only the server checks permissions.
  */
 const permissionPrefixes = new Map([
   ['/pages/stockManagament/stockAdjust/index', 'mobile:stocks:stockAdjust:'],

@@ -124,7 +124,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     const requests = parseSourceDocuments(this.form.applyVouchers)
     return super.draftName || requests.map(({ no }) => no).join('、')
   }
-  /** Loads the document. If the document is new and was created from a request in the centre's list, fills it in from that request. */
+  /** Loads the document. If the user has opened the editor from a store's request, the new document is filled in from that request. */
   override async init(event?: EditorEvent): Promise<boolean> {
     const loaded = await super.init(event)
     const { selectId, form, hasDraftToRestore, openedRequest } = this
@@ -183,12 +183,12 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
    */
   readonly processingStatusWhenChosen = new Map<string, string>()
   /**
-   * Prevents products from being delivered twice. Before the first save, asks for confirmation if one of the requests already has a
-   * delivery or return, or if colleagues have started to process a request since the user chose it. The existing delivery or return may
-   * also be this document, if it was saved before and the response was lost.
+   * Asks for confirmation before the first save if products could be delivered twice:
+   * - One of the requests already has a delivery or return. It may be this document, if the response to an earlier save was lost.
+   * - Colleagues have started to process a request since the user chose it.
    */
-  protected override async confirmRepeatedSave() {
-    if (this.selectId) return super.confirmRepeatedSave()
+  protected override async askToSaveAgain() {
+    if (this.selectId) return super.askToSaveAgain()
     const { label, voucherType } = this.requestKind
     const used = await findUsedSourceDocuments(
       parseSourceDocuments(this.form.applyVouchers),
@@ -201,7 +201,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
       },
     )
     if (this.isScreenClosed || !used) return false
-    return used.length > 0 ? askToContinue(label + used.join('、')) : super.confirmRepeatedSave()
+    return used.length > 0 ? askToContinue(label + used.join('、')) : super.askToSaveAgain()
   }
 
   protected override findSaveError(line: GoodsLine) {

@@ -84,8 +84,8 @@ export abstract class RequestEdit extends DocumentEditMixin {
   }
 
   /**
-   * Waits until the scheme is loaded. If the user cancels the wait, returns false. When they confirm the line or save the document again,
-   * the app doesn't wait any more.
+   * Waits until the delivery scheme is loaded. The result is false if the user cancels the wait. The app doesn't wait again when they next
+   * confirm the line or save the document.
    */
   private async waitForDeliveryScheme(): Promise<boolean> {
     const { pendingSchemeRequest } = this
@@ -215,7 +215,7 @@ export class RequestLinePopup extends LinePopup<RequestEdit> {
     ]
   }
 
-  /** If the quantity has changed, removes the amount, which was for the old quantity. The server calculates the new one. */
+  /** Removes the amount if the quantity has changed. The server calculates the new amount. */
   override correctLineValues() {
     const { goodMsg: line, operation } = this
     if (toNumber(line.count) !== toNumber(operation.item.count)) line.amount = undefined

@@ -19,9 +19,9 @@ import { SelectDocuments } from '@/select-model'
 import { createDocumentNumberField } from '@/select-model/search-fields'
 
 /**
- * Base class of the editors for products that a distribution centre orders from a supplier, who delivers them directly to a store. Also
- * used for returns of such products. Each line has two prices: what the centre charges the store, and what the supplier charges the centre.
- * Both are saved, but only the first one is shown.
+ * Base class of the editors for direct deliveries from a supplier to a store, and for their returns. A distribution centre orders the
+ * products. Each line has two prices: what the centre charges the store, and what the supplier charges the centre. The second one isn't
+ * shown.
  */
 export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
   readonly missingFieldsMessage = '请选择供应商和入库仓库后操作'

@@ -61,9 +61,8 @@ export interface PayType {
 }
 
 /**
- * Loads data and returns the response. If the request fails, shows why and returns undefined. By default, a response with content counts as
- * successful unless `success` is false, because requests for member cards report success in different ways: with status 200, with status
- * 2000 or without a status.
+ * Loads data and returns the response, or undefined after an error message. Requests for member cards report success with status 200, with
+ * status 2000 or without a status. So by default, a response with content counts as successful unless `success` is false.
  */
 export async function fetchMemberCardData<T>(
   path: string,
@@ -88,8 +87,8 @@ async function fetchList<T>(
 }
 
 /**
- * Finds cards by their number or by the member's phone number. A response with an error status counts as a failure, even if it contains an
- * empty list. If it counted as a success, it would look as if the member had no card, and the user would issue another one.
+ * Finds cards by their number or by the member's phone number. An empty list in a response with an error status counts as a failure.
+ * Otherwise, the user would think that the member has no card, and issue another one.
  */
 export const searchMemberCards = (text: string) =>
   fetchList<MemberCard>('member/member/findMemberByCardNo', { cardNo: normaliseSearchText(text) }, successByStatus)

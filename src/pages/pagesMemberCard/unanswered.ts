@@ -13,7 +13,7 @@ const getStorageKey = (requestKey: string) => `unansweredCards/${requestKey}`
 
 /**
  * Returns the timestamps of the unanswered requests for this change, or an empty string if there are none. The app shows them when it asks
- * whether to send the change again, so that the user doesn't take a request from days ago for one from today.
+ * whether to send the change again. The user can then see whether a request is from today or from days ago.
  */
 export async function readUnansweredTimestamps(requestKey: string): Promise<string> {
   const storageKey = getStorageKey(requestKey)
@@ -43,7 +43,7 @@ function restoreEarlierTimestamps(requestKey: string, earlierTimestamps: string)
  * Adds the current time to the timestamps of unanswered requests for this change. Call this before sending the change. Returns false if the
  * phone can't save the timestamp and the user therefore decides not to send the change.
  */
-export async function saveTimestampAndConfirmSending(requestKey: string, earlierTimestamps: string): Promise<boolean> {
+export async function saveTimestampOrAskToSend(requestKey: string, earlierTimestamps: string): Promise<boolean> {
   const now = new DateHelper().format('YYYY-MM-DD HH:mm')
   const isStored = await runWithSpinner('加载中', () =>
     saveTimestamps(getStorageKey(requestKey), earlierTimestamps ? `${earlierTimestamps}、${now}` : now),

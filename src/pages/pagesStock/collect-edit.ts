@@ -60,9 +60,9 @@ export abstract class CollectEdit extends DocumentEditMixin {
   }
 
   /**
-   * Returns the kind of price in a line, which decides who can see the price. Lines for a distribution centre have the delivery price. But
-   * if the product can also come from a supplier, the line can still contain the supplier's price. So the price of such a line is hidden
-   * from users without permission for supplier prices.
+   * Returns the kind of price in a line, which decides who can see the price. Lines for a distribution centre have the delivery price. If a
+   * supplier can also deliver the product, the line may contain the supplier's price, so users also need the permission for supplier
+   * prices.
    */
   override priceKind(line?: GoodsLine) {
     const supplierPriceKind = super.priceKind(line)
@@ -193,10 +193,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     if (mode) this.changeDeliveryMode(mode.value)
   }
 
-  /**
-   * Changes the delivery mode. If the line had the new mode before, restores the supplier, price and typed values that it had with that
-   * mode.
-   */
+  /** Changes the delivery mode. If the line had the new mode before, it gets back the supplier, price and typed values from that time. */
   private changeDeliveryMode(newMode: number): void {
     const { goodMsg: line, typedValues: typed } = this
     // a new line without a delivery mode has the supplier's price, as in the mode `BY_STORE` (see `getDeliveryModeAndPrice`)
@@ -212,9 +209,9 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   }
 
   /**
-   * Returns the initial supplier and price for a delivery mode. For a distribution centre, uses the delivery price, if there is one. For a
-   * supplier, keeps the old price until the user chooses the supplier. If the user isn't allowed to see delivery prices or supplier prices,
-   * sets the price for a supplier to 0 instead, because the old price could be a hidden one.
+   * Returns the initial supplier and price for a delivery mode:
+   * - A distribution centre charges the delivery price, if there is one.
+   * - For a supplier, the old price stays until the user chooses the supplier. It becomes 0 if the user may not be allowed to see it.
    */
   private getInitialSupplierAndPrice(deliveryMode: number): GoodsLine {
     const { deliveryPrice, ownPrice, price } = this.goodMsg

@@ -107,7 +107,7 @@ export function createBarcodeSvgPath({ codeType = '', dwh }: LabelElement): { pa
     .map(({ data }) => data)
     .join('')
     .matchAll(/1+|0+/g)) {
-    // In CODE_39, bars and gaps are either narrow or wide. In all other types, their width is a multiple of the narrow width.
+    // A bar or gap in CODE_39 is either narrow or wide. In all other types, its width is a multiple of the narrow width.
     const width = codeType === 'CODE_39' && run.length > 1 ? wide : run.length * narrow
     if (run.startsWith('1')) path += `M${dots} 0h${width}v1h${-width}z`
     dots += width

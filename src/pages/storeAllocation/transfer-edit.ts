@@ -57,7 +57,7 @@ export const calculateAmountForAcceptedCount = ({ count, price, amount }: GoodsL
     2,
   )
 
-/** Returns the amount that the receiving store pays for a line. If the amount is missing, calculates it from the accepted quantity. */
+/** Returns the amount that the receiving store pays for a line. A missing amount is calculated from the accepted quantity. */
 export const getAcceptedAmount = (line: GoodsLine) =>
   toNumber(line.confirmAmount) || calculateAmountForAcceptedCount(line, getAcceptedCount(line))
 

@@ -129,8 +129,8 @@ function addSurcharge(price: number, { calcValue, addPriceType, wipeType = '' }:
 }
 
 /**
- * Returns the tier for a quantity. If several tiers match, the last one applies. A quantity between two tiers, such as 9.5 between "up to
- * 9" and "from 10", belongs to the lower tier. A quantity below or above all tiers belongs to none. The highest tier may have no end.
+ * Returns the tier for a quantity. If several match, the last one applies. A quantity between two tiers, such as 9.5 between "up to 9" and
+ * "from 10", belongs to the lower tier. Quantities below or above all tiers have none. The highest tier may have no end.
  */
 function findTier(tiers: readonly PlanRule[], quantity: number): PlanRule | undefined {
   const getTierUpperLimit = ({ end }: PlanRule) => toNumber(end) || Number.POSITIVE_INFINITY
@@ -161,8 +161,8 @@ function getPriceRule(
 }
 
 /**
- * Returns a product's price and deduction rate according to a price plan. If the product lacks the kind of price that the plan uses, the
- * result has no price. With `count`, the price is rounded to cents, unless that would make it 0. Without `count`, it isn't rounded.
+ * Returns a product's price and deduction rate according to a price plan. The price is missing if the product lacks the kind of price that
+ * the plan uses. If `count` is given, the price is rounded to cents, unless that would make it 0.
  */
 export function calculatePlanPrices(plan: CustomerPricePlan, goods: GoodsLine, count?: Numeric): Partial<GoodsLine> {
   const rule = getPriceRule(plan, goods, count)
@@ -180,8 +180,8 @@ export function calculatePlanPrices(plan: CustomerPricePlan, goods: GoodsLine, c
 }
 
 /**
- * Returns the price of a new line whose product has no price in the price plan: the price that the server returned for the customer, or
- * else the retail price.
+ * Returns the price of a new line if the price plan has none for its product. This is the price that the server returned for the customer,
+ * or else the retail price.
  */
 export function getFallbackPriceFields(goods: GoodsLine): Partial<GoodsLine> {
   const price = getFirstNonZeroValue(goods, ['price', 'salePrice'])

@@ -16,7 +16,7 @@ const rows: readonly DocumentCardRow[] = [
 
 /**
  * Lets the user choose from the approved, unused source documents of the header's organisation and customer. If some documents are already
- * chosen, searches all dates, because the picker deselects documents that aren't in the results.
+ * chosen, the picker searches all dates, because it deselects documents that aren't in the results.
  */
 export function chooseUnusedSourceDocuments(
   { merchantId, customerId }: VoucherHeader,

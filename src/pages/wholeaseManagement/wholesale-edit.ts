@@ -125,7 +125,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   createPricePlan(reply: PricePlanReply): CustomerPricePlan {
     return createPricePlanFromReply(reply)
   }
-  /** Loads the price plan of a customer. If that fails, shows the reason and returns undefined. */
+  /** Loads the price plan of a customer. If the request fails, the user sees the reason and the result is undefined. */
   async loadPricePlan(customerId: string): Promise<PricePlanReply | undefined> {
     const path = 'wholesale/customers/fetchCustomerPlan'
     const reply = await loadWithSpinner('加载中', () => loadResponseContent<PricePlanReply>(path, { customerId }))
@@ -178,7 +178,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
       this.hasAgreedPrice(line) && { price: getExactPrice(line), referPrice, discount, ...points }
     )
   })
-  /** If the server doesn't say which lines come from the source documents, assumes that all of them do, so that they keep their prices. */
+  /** Makes all lines keep their prices if the server doesn't say which lines come from the source documents. */
   protected override initFormTable(_content: VoucherLoadReply) {
     const { sourceCountField, hasSourceDocuments, tableData } = this
     if (!sourceCountField || !hasSourceDocuments || tableData.some(line => this.hasAgreedPrice(line))) return
@@ -248,8 +248,8 @@ export const getSalesmanFields = ({ customer }: PricePlanReply): Partial<Voucher
 })
 
 /**
- * Describes what the user would lose by choosing another customer: the source documents, which belong to the previous customer, or else
- * prices, which the user may have typed. Returns an empty string if nothing would be lost.
+ * Describes what the user would lose by choosing another customer, or returns an empty string. Source documents would be removed, because
+ * they belong to the previous customer. If there are none, prices that the user may have typed could change.
  */
 function describeLostData(page: WholesaleEdit, lines: readonly GoodsLine[]): string {
   if (page.hasSourceDocuments) return '清空所选择的单据'

@@ -114,8 +114,8 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
   }
 
   /**
-   * If the price plan has quantity tiers, sets the price and deduction rate for the current quantity. Values that the user has typed stay.
-   * An existing line also keeps its old values while its quantity stays in the same tier: a price agreed for 12 pieces applies to 11, too.
+   * Sets the price and deduction rate for the current quantity if the price plan has quantity tiers. Values that the user has typed stay.
+   * An existing line keeps its old values within the same tier: a price agreed for 12 pieces applies to 11, too.
    */
   private setPricesForQuantityTier() {
     const { goodMsg: line, typedValues, page } = this

@@ -58,9 +58,8 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
   }
 
   /**
-   * Resets weight and price when the user chooses a container for a product that was bought loose. The container's price is calculated once
-   * the container has been weighed. Keeps an amount that the user has typed. Also keeps the amount that the line had when the popup opened,
-   * unless the user has typed a new price.
+   * Resets weight and price when the user chooses a container for a product that was bought loose. The new price is calculated once the
+   * container has been weighed. A typed amount stays. The line's previous amount also stays, unless the user has typed a new price.
    */
   private resetWeightAndPrice(): void {
     this.goodMsg.grossWeight = 0

@@ -177,8 +177,8 @@ export class PurchaseTask extends DocumentTask {
     if (line && isChanging) void this.codeQueue.addCode(code)
     else if (line && open) void this.scanGoods(code)
     else if (line) {
-      // The work hasn't started or is already finished, so `openOrCompleteRow` shows this state instead of opening the line. If the user types a
-      // quantity next, it belongs to this code, so don't search for it: tell the user that neither the code nor the quantity was entered.
+      // The work hasn't started or is already finished, so `openOrCompleteRow` shows this state instead of opening the line. Mark the code
+      // as not found. If the user types a quantity next, the app then reports both as not entered, and doesn't search for the quantity.
       markAsNotFoundIfScanned(code)
       void this.openOrCompleteRow(line)
     }
@@ -209,7 +209,7 @@ export class PurchaseTask extends DocumentTask {
   protected override findExistingLine({ no }: GoodsLine) {
     return this.tableData.findIndex(line => line.no === no)
   }
-  /** If the task already contains the product, opens its line on top of the picker, and keeps the picker open. */
+  /** Returns true if the task has no line for the product yet. Otherwise, that line opens on top of the picker, which stays open. */
   override async canAddFromPicker(item: GoodsLine) {
     const operation = this.createOperationForChosenProduct(item)
     if (operation.index >= 0) await this.toControl(operation)

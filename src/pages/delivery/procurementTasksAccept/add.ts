@@ -44,8 +44,8 @@ declare module '@/common/voucher' {
 const hasAcceptedQuantity = ({ confirmUnitCount }: GoodsLine): boolean => toNumber(confirmUnitCount) > 0
 
 /**
- * Returns how much one container holds. If a product isn't weighed and is bought by its own unit, this is 1, whatever `purchaseRatio` says:
- * in older tasks, that field contains the number of base units, such as the bottles in a box.
+ * Returns how much one container holds. This is always 1 if a product isn't weighed and is bought by its own unit. In older tasks, the
+ * `purchaseRatio` of such a product is something else: the number of base units, such as the bottles in a box.
  */
 const getQuantityPerContainer = (line: GoodsLine) =>
   !isWeighed(line) && line.purchaseUnit === line.unit ? 1 : line.purchaseRatio
@@ -136,20 +136,20 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
   }
 
   /**
-   * Before an approval, lists the products that were bought but not accepted, and asks whether to continue. The approval closes the
-   * purchase tasks, so these products can't be accepted later.
+   * Asks for confirmation before an approval if some products were bought but not accepted. The approval closes the purchase tasks, so
+   * these products can't be accepted later.
    */
   protected override async confirmSave({ details }: VoucherSaveBody, action: DocumentAction) {
     const notAccepted = details.filter(line => toNumber(line.purchaseCount) > 0 && !hasAcceptedQuantity(line))
-    return action === 'NOAUDIT' || this.confirmKeepingZeroLines(notAccepted, '验收')
+    return action === 'NOAUDIT' || this.askToKeepZeroLines(notAccepted, '验收')
   }
 
   /**
-   * Before the first save, checks whether a colleague has already accepted the same tasks, and if so, asks whether to continue. Without
-   * this check, the user would only find out at the approval, after counting everything.
+   * Asks for confirmation before the first save if a colleague has already accepted the same purchase tasks. Otherwise, the user would only
+   * find out at the approval, after counting everything.
    */
-  protected override async confirmRepeatedSave() {
-    if (this.selectId) return super.confirmRepeatedSave()
+  protected override async askToSaveAgain() {
+    if (this.selectId) return super.askToSaveAgain()
     const tasks = parsePurchaseTasks(this.form.purchaseTaskVouchers)
     const usedTasks = await findUsedSourceDocuments(
       tasks,
@@ -159,8 +159,7 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
     if (this.isScreenClosed || !usedTasks) return false
     // an earlier save may have succeeded although its response was lost: `super` asks about that
     return (
-      (usedTasks.length === 0 || (await askToContinue(`采购任务单${usedTasks.join('、')}`))) &&
-      super.confirmRepeatedSave()
+      (usedTasks.length === 0 || (await askToContinue(`采购任务单${usedTasks.join('、')}`))) && super.askToSaveAgain()
     )
   }
 

@@ -98,7 +98,7 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
   }
 
   /**
-   * If the user hasn't changed the price, returns the line with the exact price that was paid. The displayed price is rounded to four
+   * Returns the line with the exact price that was paid, unless the user has changed the price. The displayed price is rounded to four
    * decimals, so quantity × price would give a different amount.
    */
   private restoreExactPaidPrice(line: GoodsLine): GoodsLine {
@@ -108,8 +108,8 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     return isPaid ? { ...line, confirmUnitPrice: paid } : line
   }
   /**
-   * The line as it was when this popup opened. If nothing had been accepted yet, the buyer's quantity and amount take the place of the
-   * accepted ones, so that the accepted amount is calculated in proportion to them.
+   * The line as it was when this popup opened. If nothing had been accepted yet, the buyer's quantity and amount replace the accepted ones.
+   * The accepted amount is then calculated in proportion to the buyer's amount.
    */
   protected override get originalLine(): GoodsLine {
     const { item } = this.operation
@@ -136,7 +136,9 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     return 'confirmUnitCount' in this.typedValues || toNumber(this.operation.item.confirmUnitCount) > 0
   }
 
-  /** If the user hasn't entered a quantity, calculates the quantity from amount and price. Otherwise calculates the price, as usual. */
+  /**
+   * Calculates the price from the amount if the user has entered a quantity. Otherwise, the quantity is calculated from amount and price.
+   */
   protected override setPriceFromAmount(fields: AmountFields): void {
     if (this.hasEnteredQuantity || !this.getFieldAsNumber('unitPrice') || !this.getFieldAsNumber('amount'))
       super.setPriceFromAmount(fields)

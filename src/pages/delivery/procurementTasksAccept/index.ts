@@ -18,7 +18,7 @@ import { parsePurchaseTasks } from './tasks'
 
 const states = shallowReactive<Option[]>([])
 
-/** Shows the number of the purchase task. If there are several tasks, shows only the first number, in colour. */
+/** The row with the number of the purchase task. If there are several tasks, only the first number appears, in colour. */
 const taskRow: DocumentCardRow = {
   label: '任务单号',
   text({ purchaseTaskVouchers }) {

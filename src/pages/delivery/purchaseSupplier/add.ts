@@ -61,8 +61,8 @@ function calculateAmountChargedByCentre(line: GoodsLine, loadedLine: GoodsLine =
 const priceBasisNumbers: Record<string, number> = { NEW_PURCHASE_PRICE: 1, STOCK_COST: 2, GOODS_FUTURE_PRICE: 0 }
 
 /**
- * Replaces the price of a line with the one for another price basis. Rounds the new price to cents or, below 1 yuan, to four decimals,
- * because cents would be too coarse. If the product has no price for this basis, returns the line unchanged.
+ * Replaces the price of a line with the one for another price basis. The new price is rounded to cents. Prices below 1 yuan get four
+ * decimals, because cents would be too coarse. The line stays unchanged if the product has no price for this basis.
  */
 function replaceLinePrice(line: GoodsLine, priceBasis: string): GoodsLine {
   const basisPrice = toNumber(getBasisPrice(line, priceBasis, 'eachBaseUnit'))

@@ -217,7 +217,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     return true
   }
 
-  /** Scans a code with the camera and opens its product. If no product has exactly this code, searches for the code. */
+  /** Scans a code with the camera, and opens the product that has exactly this code. If there is none, the code becomes the search text. */
   private async scanWithCamera(): Promise<void> {
     const code = await scanCode()
     if (code) this.search = this.lines.some(line => hasCode(line, code)) && this.handleCode(code) ? '' : code
@@ -240,7 +240,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     return usesDynamicLocations(locationManage) ? [{ label: '', title: '' as const, warehouseId, locationManage }] : []
   }
 
-  /** If a response was lost, reloads the lines. Returns false if that fails. */
+  /** Reloads the lines after a lost response, because they may be outdated. The result is false if the reload fails. */
   private async reloadLinesIfOutdated(): Promise<boolean> {
     if (!this.task.mayBeOutdated) return true
     const row = await this.task.reloadRowIfOutdated(this.row)

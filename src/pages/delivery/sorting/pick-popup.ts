@@ -114,7 +114,7 @@ export class PickPopup extends LinePopup<PickList> {
     if (hasLeftWeights && toNumber(this.line.grossWeight) && this.isTareTooHigh) toast(TARE_TOO_HIGH)
   }
 
-  /** If Enter fails because the net weight is missing, moves the focus to the gross weight, so that the user can enter it. */
+  /** Handles a key. If Enter fails because the net weight is missing, the gross weight gets the focus. */
   override async changeValue(text: string): Promise<GoodsLine | undefined> {
     const line = await super.changeValue(text)
     const gross = this.visibleFields.find(({ key }) => key === 'grossWeight')

@@ -91,8 +91,7 @@ export function calculateMissingWeights(line: PickLine): Partial<PickLine> {
 
 /**
  * Calculates the total quantity and weights of a picked line. Normally, `purchaseRatio` is the number of the product's own units in one
- * picked unit. Between two units of weight, it is the other way round: for a product in kg that is picked by the 斤 (0.5 kg), it is 2,
- * because 1 kg is 2 斤.
+ * picked unit. Between two units of weight, the ratio is reversed: 2 for a product in kg that is picked by the 斤 (0.5 kg).
  */
 export function calculatePickTotals(line: PickLine): Partial<PickLine> {
   const { unitCount, unit, purchaseUnit, purchaseRatio, grossWeight, tareWeight } = line

@@ -72,8 +72,8 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
     return this.isNew ? { tableData, chosenGroups } : {}
   }
   /**
-   * For each line, only compares the product's id and, if each product has its own prices, these prices. All other values come from the
-   * product's master data.
+   * The values that count as changes when they differ from the loaded ones. For each line, these are the product's id, and its prices if
+   * each product has its own. All other values of a line come from the catalogue.
    */
   protected override get valuesCheckedForChanges(): object {
     const ladder = this.hasPricePerProduct

@@ -101,7 +101,7 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
       getBarcodeFieldName(wrong.index),
     ]
   }
-  protected async confirmSavingInvalidBarcodes(): Promise<boolean> {
+  protected async askToSaveInvalidBarcodes(): Promise<boolean> {
     const { invalidBarcodePositions } = this
     return (
       !invalidBarcodePositions || ask(`条码${invalidBarcodePositions}校验失败,是否确认保存`, { title: '条码校验失败' })

@@ -240,7 +240,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     }
     await this.changePy()
   }
-  /** If the new product was filled in from the cloud catalogue, completes the catalogue's entry with values from the form. */
+  /** Completes an entry of the cloud catalogue with values from the form, if the new product was filled in from that entry. */
   private updateCloud(): void {
     const { cloudGoods, form } = this
     if (!this.isNew || !cloudGoods.barcode || cloudGoods.barcode !== this.codeList[0]) return
@@ -288,14 +288,13 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
 
   /**
-   * The fields that the current product type and supplier type have overridden, each with the value to restore when a type changes. If a
-   * field has no value here, the value from the server's record is restored. That value isn't copied, because the record may change before
-   * the user continues a draft.
+   * The fields that the current product type and supplier type have overridden, each with the value to restore when a type changes. A
+   * missing value stands for the one in the server's record, which may change before the user continues a draft.
    */
   private covered: readonly (readonly [field: string, entered?: unknown])[] = []
   /**
-   * For each field that the user has filled in: the product type and supplier type at that time. Only contains fields whose default depends
-   * on these types. If the user selects the same types again, the field keeps the user's value instead of getting the default.
+   * For each field that the user has filled in: the product type and supplier type at that time. Fields whose default doesn't depend on
+   * these types are left out. If the user selects the same types again, the field keeps the user's value instead of getting the default.
    */
   private enteredWith: Readonly<Record<string, string>> = {}
 
@@ -457,16 +456,16 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return undefined
   }
 
-  protected override async confirmBeforeSave(): Promise<boolean> {
-    if (!(await this.waitForRunningChecks()) || !(await this.confirmSavingInvalidBarcodes())) return false
+  protected override async askBeforeSave(): Promise<boolean> {
+    if (!(await this.waitForRunningChecks()) || !(await this.askToSaveInvalidBarcodes())) return false
     const error = this.findPriceOrSupplierError()
     if (error) this.showError(error)
     return !error && this.replaceRemovedSupplier()
   }
 
   /**
-   * If a change of the product type has removed the supplier of a stored product, asks the user to choose one of its other suppliers. If
-   * there are none, asks whether to save the product without a supplier. Returns false if the save must not continue.
+   * Asks for another supplier if a change of the product type has removed the supplier of a stored product. If the product has no other
+   * suppliers, the user must confirm the save without one. The result is false if the save must not continue.
    */
   private async replaceRemovedSupplier(): Promise<boolean> {
     const { id: goodsId, supplierId, sellWay } = this.form

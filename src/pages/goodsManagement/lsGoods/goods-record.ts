@@ -87,8 +87,8 @@ export function getProductNumberFieldRules(
   const mode = goodsNo.auto === true ? '1' : String(goodsNo.auto ?? '')
   const [minLength, maxLength] =
     goodsNo.weight && isWeighedOrCountedType(goodsType) ? [5, 5] : [1, toNumber(goodsNo.len) || MAX_NUMBER_LENGTH]
-  // In mode "1", users type the number of a new product, but can't change the number of a stored one. If `auto` is the number 1, they also
-  // can't change a valid number that the server suggests for a new product. If `auto` is true or "1", they can.
+  // In mode "1", users type the number of a new product, but can't change the number of a stored one. The server may suggest a number for a
+  // new product. If `auto` is the number 1 (not "1" or true), a valid suggestion is final, too.
   const { length } = String(loaded.no ?? '')
   const isFinal = loaded.id ? length > 0 : goodsNo.auto === 1 && length >= minLength && length <= maxLength
   const isTypedByUser = mode === '1' ? !isFinal : mode === '2' && isWeighedOrCountedType(goodsType)
@@ -113,8 +113,8 @@ export const zeroDeliveryPrices = { deliveryPrice1: 0, deliveryPrice2: 0, delive
 const zeroPrices = { purchasePrice: 0, ...zeroDeliveryPrices }
 
 /**
- * Returns the product type if the field's default value depends on it, otherwise undefined. For `hasManageStock`, returns the product type
- * and the supplier type, because its default depends on both.
+ * Returns the product type if the field's default value depends on it, otherwise undefined. The default of `hasManageStock` also depends on
+ * the supplier type, so the result then contains both types.
  */
 export function getProductTypeDefiningDefault(field: string, { goodsType, sellWay }: GoodsRecord): string | undefined {
   if (field === 'hasManageStock') return `${goodsType} ${sellWay}`

@@ -70,7 +70,7 @@ export class ApplicationEdit extends RecordEdit<GoodsApplication> {
 
   // ---- saving ----
 
-  protected override async confirmBeforeSave(): Promise<boolean> {
+  protected override async askBeforeSave(): Promise<boolean> {
     const { code } = this.form
     return !code || checkEAN13(code) || ask(`条码${code}校验失败,是否继续保存`)
   }

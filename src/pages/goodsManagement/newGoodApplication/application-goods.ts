@@ -55,8 +55,8 @@ export class ApplicationGoods extends GoodsEdit {
   }
 
   /**
-   * If the user continues a draft, first loads the product application again, because the store may have changed it. Keeps the supplier
-   * that was created for the application, unless the store has since entered another supplier name.
+   * Loads the data for the form. When the user continues a draft, the store's request to add the product is also loaded again, because the
+   * store may have changed it. The supplier that was created for this request stays, unless the store has changed the supplier's name.
    */
   protected override async fetchRecord(): Promise<ResponseEnvelope<RecordReply<GoodsRecord>>> {
     const { application } = this
@@ -137,8 +137,8 @@ export class ApplicationGoods extends GoodsEdit {
     await this.runningChecks
   }
   /**
-   * Removes the barcode if another product uses it. If the barcode is free and the setting `goodsCodeValid` is on, offers to correct a
-   * wrong check digit.
+   * Removes the barcode if another product uses it. If the barcode is free and the setting `goodsCodeValid` is on, the app offers to
+   * correct a wrong check digit.
    */
   private async validateBarcode(at: number): Promise<void> {
     const code = this.codeList[at]

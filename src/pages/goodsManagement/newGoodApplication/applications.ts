@@ -55,9 +55,8 @@ export const applicationStates: readonly ListState[] = [
 ]
 
 /**
- * Loads a product application again, because a colleague may have approved or rejected it since the list was loaded. Users without
- * permission to open product applications get `listed`, the row from the list. If loading fails, for example because the application was
- * deleted, shows a message and returns undefined.
+ * Loads a store's request to add a product again, because a colleague may have processed it. Users without permission to open such requests
+ * get `listed`, the row from the list. If the request was deleted or can't be loaded, a message appears and the result is undefined.
  */
 export async function loadProductApplication(listed: GoodsApplication): Promise<GoodsApplication | undefined> {
   const address = `${APPLICATIONS_PATH}/${encodeURIComponent(String(listed.id))}/update`
@@ -82,7 +81,7 @@ export function getValuesRequestedByStore({ goodsType, supplierType, ...applicat
   })
 }
 
-/** If the product application has already been approved or rejected, shows a message and returns true. */
+/** Returns whether a store's request to add a product was already approved or rejected. If so, the user sees a message. */
 export function warnIfProductApplicationProcessed({ checkState }: GoodsApplication): boolean {
   const decision = applicationStates.find(({ value }) => value !== 'NO' && value === getEnumKey(checkState))
   if (decision) toast(`该新品${decision.text}`, 3000)

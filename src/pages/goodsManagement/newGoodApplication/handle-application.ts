@@ -24,8 +24,10 @@ import {
 } from './suppliers'
 
 /**
- * Returns the new supplier that a store has requested in a product application. If an earlier attempt has already created the supplier,
- * returns that one. If another supplier has the same name, asks whether to use it. Otherwise, opens the form to create the supplier.
+ * Returns the new supplier that a store has named in its request to add a product:
+ * - the supplier that an earlier attempt has created
+ * - otherwise, an existing supplier with the same name, if the user agrees
+ * - otherwise, a supplier that the user creates in a form
  */
 async function findOrCreateSupplier(application: GoodsApplication): Promise<ChosenSupplier | undefined> {
   const storedSupplier = await requestedSuppliers.loadStoredSupplier(application)

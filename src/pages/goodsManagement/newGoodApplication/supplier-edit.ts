@@ -101,14 +101,14 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
     return undefined
   }
 
-  protected override async confirmBeforeSave(): Promise<boolean> {
+  protected override async askBeforeSave(): Promise<boolean> {
     const now = await loadProductApplication(this.application)
     return now !== undefined && !warnIfProductApplicationProcessed(now)
   }
 
   /**
-   * Saves the supplier. If the response to an earlier save was lost, first looks for the supplier that this save may have created, and uses
-   * it instead of creating a duplicate. If the user has changed the name since that save, asks before using the existing supplier.
+   * Saves the supplier. If the response to an earlier save was lost, that save may already have created the supplier. The app then uses the
+   * existing supplier instead of creating a duplicate. The user must agree if they have changed the name since that save.
    */
   protected override async confirmSave(): Promise<void> {
     const name = this.form.name ?? ''

@@ -114,7 +114,7 @@ export const requestedSuppliers = {
 }
 
 /**
- * Returns the suppliers with exactly this name, except disabled and frozen ones. If the request fails, shows a message and returns
+ * Returns the suppliers with exactly this name, except disabled and frozen ones. If the request fails, a message appears and the result is
  * undefined.
  */
 export async function findSuppliersByName(keyword: string): Promise<SupplierRow[] | undefined> {

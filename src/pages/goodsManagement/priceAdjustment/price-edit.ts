@@ -230,8 +230,8 @@ export abstract class PriceAdjustment extends TermsEdit {
     })
   }
   /**
-   * If the organisations change while lines contain unchanged prices, asks for confirmation. Such a price was looked up for one
-   * organisation, and would then apply to others, too.
+   * Asks for confirmation if the organisations change while lines contain prices that the user hasn't changed. Such a price was looked up
+   * for one organisation, and would then apply to others, too.
    */
   override async apply(change: DocumentChange): Promise<boolean> {
     const { header, lines = this.tableData } = change

@@ -17,14 +17,11 @@ const getPurchasePriceRule = ({ hasFresh }: GoodsLine, settings: VoucherSettings
     ? { typed: Boolean(settings.improveAdjustEnable), rise: toNumber(settings.improveAdjustPrice) }
     : { typed: Boolean(settings.improveNormalAdjustEnable), rise: toNumber(settings.improveNormalAdjustPrice) }
 
-/** Whether users can type the purchase prices of at least some products: of fresh products, of other products, or of both. */
+/** Whether users can type purchase prices at all: for fresh products, other products, or both. */
 export const canTypePurchasePrices = (settings: VoucherSettings): boolean =>
   [true, false].some(hasFresh => getPurchasePriceRule({ hasFresh }, settings).typed)
 
-/**
- * If the purchase price of a line has risen by more than the settings allow, returns the maximum increase in percent. Otherwise, returns
- * undefined.
- */
+/** Returns the allowed price increase in percent if the line's purchase price has risen by more. Otherwise, the result is undefined. */
 export function getExceededPriceIncreaseLimit(line: GoodsLine, settings: VoucherSettings): number | undefined {
   const { rise } = getPurchasePriceRule(line, settings)
   const [price, old] = [toNumber(line.purchasePrice), toNumber(line.oldPurchasePrice)]

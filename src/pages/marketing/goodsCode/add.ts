@@ -152,7 +152,7 @@ export default class GoodsCode extends DocumentEditMixin {
     return [this.backButton, ...(this.form.no ? [print] : []), ...others]
   }
 
-  /** When a server task has approved the document, loads it again, because the task's result doesn't contain the discount codes. */
+  /** Loads the document again after a server task has approved it, because the task's result doesn't contain the discount codes. */
   protected override async auditClose(...args: Parameters<DocumentEditMixin['auditClose']>): Promise<boolean> {
     const hasSucceeded = await super.auditClose(...args)
     return hasSucceeded && this.isClosed(this.form) ? this.init('saved') : hasSucceeded

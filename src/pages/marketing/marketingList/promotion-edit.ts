@@ -40,9 +40,8 @@ interface LoadedPromotion extends VoucherLoadReply {
 }
 
 /**
- * Base class of the promotion editors. The header defines when, where and for whom the promotion applies. It also contains the rules, which
- * depend on the kind of promotion. The lines are products, or groups of products such as brands. Users start and stop promotions in the
- * list, not here.
+ * Base class of the promotion editors. The header contains the rules of the promotion, and when, where and for whom they apply. The lines
+ * are products, or groups of products such as brands. Users start and stop promotions in the list, not here.
  */
 export abstract class PromotionEditMixin extends TermsEdit {
   abstract readonly type: PromotionKind
@@ -68,9 +67,9 @@ export abstract class PromotionEditMixin extends TermsEdit {
   }
 
   /**
-   * Whether the promotion is read-only: it has ended, or it has started and wasn't opened as a revision. If a colleague starts the
-   * promotion while the user is editing it, the user's changes can't be saved, because the colleague may also have changed the stores or
-   * dates. The user must then open the promotion from the list as a revision.
+   * Whether the promotion is read-only: it has ended, or it has started and wasn't opened as a revision. A colleague may start the
+   * promotion while the user is editing it. The user's changes can't be saved then, because the colleague may also have changed the stores
+   * or dates.
    */
   protected override isClosed({ state }: VoucherHeader): boolean {
     return ['AUDIT', 'TERMINATED'].includes(getEnumKey(state)) || (getEnumKey(state) === 'ENABLED' && !this.isRevision)
@@ -129,14 +128,16 @@ export abstract class PromotionEditMixin extends TermsEdit {
     return `${this.title} ${this.form.name || this.displayedDocumentNumber}`
   }
   /**
-   * Restores a draft. In a revision, restores only the header fields that can still be changed. If the end date of a new promotion has
-   * passed, resets the dates, removes the promotion from its schedule, and scrolls to the dates. In this case, also deselects "all
-   * organisations" if the user doesn't work for all of them, because only a schedule allows that choice.
+   * Restores a draft, with two exceptions:
+   * - In a revision, only the header fields that can still be changed are restored.
+   * - If the end date of a new promotion has passed, the dates are reset, and the screen scrolls to them. The promotion also leaves its
+   *   schedule, which had set the dates.
    */
   override restoreDraft(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
     const { rules, merchants, vipTypeList } = form
     const { startTime, endTime } = this.form
     const hasEnded = !this.selectId && new DateHelper(form.endTime).isBefore(getToday())
+    // without the schedule, only users who work for all organisations can choose "all organisations"
     const hasAllMerchant = form.hasAllMerchant && hasAccessToAllOrganisations()
     const newValues = hasEnded && { startTime, endTime, scheduleId: '', scheduleName: '', hasAllMerchant }
     super.restoreDraft(
@@ -229,9 +230,8 @@ const isForAllOrganisationsByDefault = ({ orgRange }: { orgRange?: unknown }): b
   Number(orgRange) === 2 && hasAccessToAllOrganisations()
 
 /**
- * Returns the fields in which a copy differs from the original `record`. The copy has no name, hasn't been approved or started, and takes
- * its number from `newRecord`, the server's data for a new promotion. If the original ends today or earlier, the copy also gets new dates.
- * Without `newRecord`, the user isn't making a copy, so returns undefined.
+ * Returns the fields in which a copied promotion differs from the original `record`. Some values come from `newRecord`, the server's data
+ * for a new promotion. The result is undefined if `newRecord` is missing, because the user isn't making a copy.
  */
 function getChangedFieldsOfCopy(record: RequestData, newRecord: RequestData | undefined): RequestData | undefined {
   if (!newRecord) return undefined

@@ -95,11 +95,11 @@ export abstract class RangedPromotion extends PromotionEditMixin {
   }
 
   override async toControl(operation: LineOperation): Promise<void> {
-    if (this.readonly || !this.hasProductLines || (await this.confirmAddingProduct(operation.item)))
+    if (this.readonly || !this.hasProductLines || (await this.askToAddProduct(operation.item)))
       await super.toControl(operation)
   }
-  /** Returns whether to add a product. If another promotion already contains it, asks the user. */
-  private async confirmAddingProduct({ goodsItemId: goodsIds }: GoodsLine): Promise<boolean> {
+  /** Returns whether to add a product. If another promotion already contains the product, the user decides. */
+  private async askToAddProduct({ goodsItemId: goodsIds }: GoodsLine): Promise<boolean> {
     const query = { orderId: this.selectId, scheduleId: this.form.scheduleId, goodsIds }
     const path = `${this.httpPrefix}/validGoodsRepeat`
     const found = await loadWithSpinner('加载中', () =>

@@ -110,8 +110,8 @@ export class CouponRedemption extends ReactiveObject {
   }
 
   /**
-   * Called after a coupon has been loaded. If the last redemption got no response, clears the purchase fields that were sent with it. They
-   * stay if the same coupon has been loaded again and is still unused, so that the user can try again.
+   * Clears the purchase fields of a redemption that got no response, after the next coupon has been loaded. The fields stay if it is the
+   * same coupon and still unused, so that the user can try again.
    */
   private clearOutdatedPurchaseFields(): void {
     const { unansweredRedemption, coupon } = this
@@ -138,7 +138,7 @@ export class CouponRedemption extends ReactiveObject {
     if (errorMessage) return toast(errorMessage)
     this.isRedeeming = true
     try {
-      await this.confirmAndRedeem(coupon)
+      await this.askAndRedeem(coupon)
     } finally {
       this.isRedeeming = false
     }
@@ -147,7 +147,7 @@ export class CouponRedemption extends ReactiveObject {
   }
 
   /** Asks the user to confirm, and redeems the coupon. The question shows the one-time code that the server creates for the redemption. */
-  private async confirmAndRedeem({ id, no }: Coupon): Promise<void> {
+  private async askAndRedeem({ id, no }: Coupon): Promise<void> {
     const codeReply = await loadWithSpinner('加载中...', () =>
       successByFlag($http.post<string>(`${COUPONS_PATH}/getDynamicCode`)),
     )

@@ -41,7 +41,7 @@ export const validityRow: DocumentCardRow = {
 /** The card rows with the details of the redemption. */
 export const usageRows = [createTextCardRow('商品信息', 'goodsNo'), createTextCardRow('动态码', 'dynamicCode')]
 
-/** Returns the user's store as the initial search values. If the user works for several stores, returns no values. */
+/** Returns the initial search values: the user's store, or no values if the user works for several stores. */
 export function getPreselectedStore(): SearchValues {
   const { orgList } = getUserInfo()
   const [store, otherStore] = Array.isArray(orgList) ? orgList : []

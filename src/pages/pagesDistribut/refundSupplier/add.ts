@@ -25,9 +25,8 @@ import { DELIVERY_AMOUNT_FIELDS, formatIfKnown, getAmountOfLoadedLine, toBaseUni
 import { chooseSupplierDocument, SupplierDeliveryEdit, SupplierDeliveryPopup } from '../supplier-delivery-edit'
 
 /**
- * The row for the receipt whose products are returned. Choosing a receipt fills in the centre, store, warehouse, supplier and lines. Free
- * items are left out, because the popup has no field for them. Products of the type "CODE" (编码商品) start with a quantity of 0, which the
- * user has to replace.
+ * The row for the receipt whose products are returned. The receipt also fills in other header fields and the lines. Free items are left
+ * out, because the popup has no field for them. The user must enter the quantity of products of the type "CODE" (编码商品).
  */
 const receipt = createSourceDocumentsRow({
   label: '入库单',

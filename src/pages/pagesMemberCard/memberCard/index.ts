@@ -105,7 +105,7 @@ export default class MemberCardList extends DocumentListMixin {
   }
 
   protected override getOptionLists(content: object) {
-    // Any response with content counts as successful here, even one with an error status. So the content may not be a list.
+    // Any response with content counts as successful here, even one with an error status. So `content` isn't always a list.
     const rows: readonly NamedRow[] = Array.isArray(content) ? content : []
     return { types: rows.map(({ id, name }) => ({ key: id, text: name })) }
   }

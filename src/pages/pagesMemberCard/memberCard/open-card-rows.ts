@@ -32,7 +32,7 @@ function createMemberCardRows({ isFrontCreateCard, memberGenNo }: NewCardForm): 
   ]
 }
 
-/** Returns the rows of the form for a new card, in three sections: member and card, first recharge, total and payment. */
+/** Returns the rows of the form for a new card, in three sections: (1) member and card, (2) first recharge, (3) total and payment. */
 export function createNewCardTabs(card: NewCardForm): readonly FormTab<NewCardForm>[] {
   const { sn, cardTypeName } = card.form
   const member: Row[] = [

@@ -20,7 +20,7 @@ import { runWithSpinner, toast, toastFailure, toastSuccess } from '@/platform/ov
 import { RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
 import { type NamedRow, SelectCustomer } from '@/select-model'
 import { fetchCardTypes, fetchMemberCardData, getGenderKey, type MemberCard } from '../member-card'
-import { readUnansweredTimestamps, saveTimestampAndConfirmSending, updateTimestampsAfterResponse } from '../unanswered'
+import { readUnansweredTimestamps, saveTimestampOrAskToSend, updateTimestampsAfterResponse } from '../unanswered'
 import { createNewCardTabs } from './open-card-rows'
 import { findRechargeAmountError, getValidityDates, type RechargeRule } from './recharge-rule'
 import SelectCard from './SelectCard.vue'
@@ -226,7 +226,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     await this.applyCardChoice({ cardId, sn, cardTypeId, cardTypeName, currentDeposit, startTime: '', endTime: '' })
   }
 
-  /** Sets the chosen card or card type. If the choice has changed, resets the amount to the new minimum. */
+  /** Sets the chosen card or card type. If the choice has changed, the amount is reset to the new minimum. */
   private async applyCardChoice(card: Partial<NewCard>): Promise<void> {
     const { cardId, cardTypeId, amount } = this.form
     const isSame = isSameId(card.cardId, cardId) && isSameId(card.cardTypeId, cardTypeId)
@@ -376,7 +376,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
   }
 
   /** Loads the recharge rule again before the save, because bonus, limits and price may have changed since the form showed them. */
-  protected override async confirmBeforeSave(): Promise<boolean> {
+  protected override async askBeforeSave(): Promise<boolean> {
     const { totalToPay } = this
     if (!(await this.loadRechargeRule(false)) || isCardBeingIssued) return false
     const error = this.findError() ?? this.findErrorIfTotalChanged(totalToPay)
@@ -413,11 +413,11 @@ export class NewCardForm extends RecordEdit<NewCard> {
    * Returns whether to send the request. Asks the user first if an earlier request got no response, because it may have issued a card. This
    * applies to requests for the same phone number, and to those that this form sent before the user corrected the phone number.
    */
-  protected override async confirmRepeatedSave(): Promise<boolean> {
+  protected override async askToSaveAgain(): Promise<boolean> {
     this.unansweredTimestamps = await readUnansweredTimestamps(this.requestKey)
     const question = `上次${this.unknownOutcomeMessage}。\n上次保存：${this.unansweredTimestamps}\n是否再次保存?`
-    const shouldSend = await (this.unansweredTimestamps ? ask(question, { danger: true }) : super.confirmRepeatedSave())
-    return shouldSend && saveTimestampAndConfirmSending(this.requestKey, this.unansweredTimestamps)
+    const shouldSend = await (this.unansweredTimestamps ? ask(question, { danger: true }) : super.askToSaveAgain())
+    return shouldSend && saveTimestampOrAskToSend(this.requestKey, this.unansweredTimestamps)
   }
 
   protected override async sendRecord(body: RequestData): Promise<ResponseEnvelope> {

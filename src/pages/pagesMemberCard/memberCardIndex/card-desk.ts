@@ -94,8 +94,8 @@ export class MemberCardScreen extends ReactiveObject {
   }
 
   /**
-   * Runs an action with the shown card, unless another action is running. If the user has typed a new number but not searched for it yet,
-   * only searches for that card: the action is probably meant for it, and the user must see it first.
+   * Runs an action with the shown card, unless another action is running. If the search field contains a new number, the app only searches
+   * for that card. The action is probably meant for the new card, and the user must see the card first.
    */
   private async runWithCard(action: (card: MemberCard) => Promise<unknown>): Promise<void> {
     if (this.keyword.trim()) return this.findMemberCard()
@@ -108,7 +108,7 @@ export class MemberCardScreen extends ReactiveObject {
     }
   }
 
-  /** Opens the dialog of an operation. After a success, loads the card again to show the new values. */
+  /** Opens the dialog for an operation, such as a recharge. After a success, the card is loaded again to show the new values. */
   startCardOperation(operation: Operation): Promise<void> {
     return this.runWithCard(member => this.openOperationDialog(operation, member))
   }

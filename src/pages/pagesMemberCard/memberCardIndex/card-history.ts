@@ -168,8 +168,8 @@ export class CardHistory extends ReactiveObject {
   startTime = ''
   endTime = ''
   /**
-   * The events that have been loaded so far. Each event is identified by its position, because events have no id, and two can be equal. For
-   * example, a member pays in 100, spends it and pays in 100 again: both payments have the same balance before and after.
+   * The events that have been loaded so far. Their positions identify them, because events have no id, and two can be equal. For example,
+   * if a member pays in 100, spends it and pays in 100 again, both payments have the same balances.
    */
   readonly list = new PagedList<DisplayedEvent>(
     (page, size) => this.fetchPage(page, size),

@@ -17,7 +17,7 @@ import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { fetchMemberCardData, fetchPayTypes, type MemberCard, type PayType } from '../member-card'
-import { readUnansweredTimestamps, saveTimestampAndConfirmSending, updateTimestampsAfterResponse } from '../unanswered'
+import { readUnansweredTimestamps, saveTimestampOrAskToSend, updateTimestampsAfterResponse } from '../unanswered'
 
 /** The values that the user enters in the dialogs. Numbers are kept as strings, to distinguish a typed "0" from an empty field. */
 export interface DialogValues {
@@ -99,8 +99,8 @@ export interface Operation {
 const UNKNOWN_OUTCOME = '保存没有收到结果，可能已经完成'
 
 /**
- * The dialog in which the user carries out an operation on a card. If it is unclear whether a request was carried out, the dialog stays
- * open and reloads the card. It also asks the user before it sends the request a second time, so that nothing is booked twice by mistake.
+ * The dialog for an operation on a member card, such as a recharge. If the server doesn't respond, the dialog stays open and reloads the
+ * card. The user must confirm before a booking is sent again, because the first request may have succeeded.
  */
 export class CardOperation extends BaseEditor {
   form: DialogValues
@@ -161,11 +161,11 @@ export class CardOperation extends BaseEditor {
   async validateAndSendOperation(): Promise<boolean> {
     let done = false
     await this.submitIfReady(async () => {
-      if (this.validateInput() && (await this.confirmSending())) done = await this.sendOperationRequest()
+      if (this.validateInput() && (await this.checkAndAskBeforeSending())) done = await this.sendOperationRequest()
     })
     return done
   }
-  /** Returns whether the entered values are valid. If not, shows the error and leads the user to the field. */
+  /** Returns whether the entered values are valid. If a value is invalid, the user sees the error and is led to the field. */
   private validateInput(): boolean {
     const error = this.operation.findInputError?.(this.form)
     if (!error) return true
@@ -175,10 +175,10 @@ export class CardOperation extends BaseEditor {
   }
 
   /**
-   * Returns whether to send the operation. If an earlier request got no response and may have been carried out, the user must confirm. Also
-   * checks whether the card has changed.
+   * Returns whether to send the operation. The user must confirm if an earlier request got no response and may have been carried out. The
+   * app also checks whether the card has changed.
    */
-  private async confirmSending(): Promise<boolean> {
+  private async checkAndAskBeforeSending(): Promise<boolean> {
     const { getBookedValues, needsCurrentCard, getInitialValues } = this.operation
     if (!getBookedValues) return !needsCurrentCard || !getInitialValues || this.mergeColleagueChanges(getInitialValues)
     this.unansweredTimestamps = await readUnansweredTimestamps(this.requestKey)
@@ -187,10 +187,12 @@ export class CardOperation extends BaseEditor {
     const needsCheck = needsCurrentCard || this.unansweredTimestamps !== ''
     return (
       (!needsCheck || (await this.checkCardUnchanged(getBookedValues))) &&
-      saveTimestampAndConfirmSending(this.requestKey, this.unansweredTimestamps)
+      saveTimestampOrAskToSend(this.requestKey, this.unansweredTimestamps)
     )
   }
-  /** Loads the card again. Returns whether its booked values, such as the balance, are still the same. If not, shows the new ones. */
+  /**
+   * Returns whether the card's booked values, such as the balance, are still the same on the server. If not, the user sees the new ones.
+   */
   private async checkCardUnchanged(getBookedValues: NonNullable<Operation['getBookedValues']>): Promise<boolean> {
     const card = await this.reload()
     if (!card) return false
@@ -198,7 +200,7 @@ export class CardOperation extends BaseEditor {
     if (!isSame) toastFailure(`会员卡有变动，${getBookedValues(card).join('，')}`, 3000)
     return isSame
   }
-  /** Shows the reloaded card. Returns whether the values from `getBookedValues` are still the same. */
+  /** Shows the reloaded card, and returns whether the values from `getBookedValues` are still the same. */
   private showReloadedCard(card: MemberCard): boolean {
     const { getBookedValues, valuesAfterChange } = this.operation
     const [seen, now] = [this.card, card].map(one => getBookedValues?.(one).join())
@@ -207,8 +209,8 @@ export class CardOperation extends BaseEditor {
     return seen === now
   }
   /**
-   * Adds colleagues' changes to the member's data before it is sent: fields that the user hasn't changed get their current values from the
-   * server. If there are any such changes, asks the user whether to continue. Returns false if the data must not be sent.
+   * Adds colleagues' changes to the member's data before it is sent. Fields that the user hasn't changed get their current values from the
+   * server. If colleagues have changed anything, the user must confirm. The result is false if the data must not be sent.
    */
   private async mergeColleagueChanges(getDialogValues: NonNullable<Operation['getInitialValues']>): Promise<boolean> {
     const seen = convertFieldsToTexts(getDialogValues(this.card))

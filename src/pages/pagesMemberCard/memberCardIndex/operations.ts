@@ -70,9 +70,8 @@ const formatMemberPoints = ({ point }: MemberCard) => `剩余积分：${money(po
 // ---- money and validity ----
 
 /**
- * Creates a row for the bonus of a recharge. The server calculates the bonus, so the row is empty and read-only until the user enters a
- * reason for changing the bonus. This prevents a number that was typed for a deduction from becoming a bonus when the user switches to a
- * recharge.
+ * Creates a row for the bonus of a recharge. The server calculates the bonus, so the row is read-only until the user enters a reason for
+ * changing it. Until then, a number that was typed for a deduction doesn't count as a bonus.
  */
 const createBonusRow = (label: string, field: 'giftAmount' | 'giftPoint', options?: Partial<Row>) =>
   createDecimalRow(label, field, {

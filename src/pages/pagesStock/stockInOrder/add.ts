@@ -112,7 +112,7 @@ export default class StockInOrder extends PurchaseEdit {
   // ---- lines ----
 
   protected override readonly getLineQuantity = getQuantityWithGifts
-  /** In lines from an order, free items don't count as a quantity, because they were copied from the order before anything had arrived. */
+  /** Ignores free items in lines from an order: they were copied from the order, so they don't show that anything has arrived. */
   protected override isMissingQuantity(line: GoodsLine) {
     return this.isLineFromOrder(line) ? toNumber(line.count) === 0 : super.isMissingQuantity(line)
   }

@@ -59,7 +59,7 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
   }
 
   /**
-   * Rejects and resets a price that is too far above the old one. If there is a quantity, compares the amounts instead, because a price
+   * Rejects and resets a price that is too far above the old one. If there is a quantity, the amounts are compared instead, because a price
    * that was calculated from a rounded amount can be slightly too high.
    */
   protected override validateLineValues() {

@@ -93,9 +93,9 @@ export default class SalePickUp extends DocumentEditMixin {
   readonly saveChecks = []
 
   /**
-   * Loads the sale for a code, and returns the change that puts its products into the document. The initial quantities are what the
-   * customer can still pick up. Another code starts a new document. Looking up the same code again updates the quantities, because a
-   * colleague may have handed out some of the products since.
+   * Returns the change that fills the document with the products of a sale. The initial quantities are what the customer can still pick up.
+   * Another code starts a new document. The same code only updates the quantities, because a colleague may have handed out some products
+   * since.
    */
   private async createDocumentChangeFromSale(pickUpCode: string): Promise<DocumentChange | undefined> {
     const { merchantId, takeCode: previousCode, remark } = this.form
@@ -142,7 +142,7 @@ export default class SalePickUp extends DocumentEditMixin {
     if (this.form.takeCode) this.enteredCode = undefined
   }
 
-  /** Shows the lines. If the pick-up code is new, or the lines were removed, looks up the code first. */
+  /** Shows the lines. The pick-up code is looked up first if it is new or if the lines were removed. */
   override async goAdd(): Promise<void> {
     const { currentPickUpCode: code } = this
     const hasLinesForCode = () => isSameId(code, this.form.takeCode) && this.tableData.length > 0

@@ -46,12 +46,12 @@ export default class QuickCount extends CountEdit {
   override readonly pickerDocumentType = ''
   protected override readonly lookupSuccessRule = successByStatus
 
-  /** If a line has exactly this code, opens that line instead of looking up the code, so that the user can continue its count. */
+  /** Opens the line that has exactly this code, so that the user can continue its count. Any other code is looked up in the catalogue. */
   override async getScanGoods(code: string) {
     const hasOpenedLine = this.tableData.some(line => hasCode(line, code)) && (await this.openMatchingLine(code))
     if (!hasOpenedLine) await super.getScanGoods(code)
   }
-  /** If no product in the catalogue has exactly this code, opens the document's line whose barcode or product number contains the code. */
+  /** Opens the found product if it has exactly this code. Otherwise, a line whose barcode or number contains the code takes precedence. */
   protected override async openFoundProduct(item: GoodsLine | undefined, code: string) {
     if ((item && hasCode(item, code)) || !(await this.openMatchingLine(code))) await super.openFoundProduct(item, code)
   }

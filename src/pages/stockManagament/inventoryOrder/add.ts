@@ -78,7 +78,7 @@ export default class PlannedCount extends CountEdit {
   protected override getZeroQuantityLines(lines: readonly GoodsLine[], action: DocumentAction) {
     return action === 'AUDIT' ? super.getZeroQuantityLines(lines, action) : []
   }
-  protected override async confirmRemovingZeroLines(zeroLines: readonly GoodsLine[]) {
+  protected override async askToRemoveZeroLines(zeroLines: readonly GoodsLine[]) {
     if (!(await ask('当前存在盘点数量为0的商品,是否确认过滤后审核'))) return false
     const hasRemainingLines = zeroLines.length < this.tableData.length
     if (!hasRemainingLines) toast(this.noLinesMessage)

@@ -155,7 +155,7 @@ export default class ProductProcessing extends DocumentEditMixin {
     if (await this.loadMaterialWarehouses([operation.item])) await super.toControl(operation)
   }
 
-  /** If a new line has no warehouse, takes the material from the warehouse in the header, which is the one for the finished product. */
+  /** Fills in the default warehouse for the material of a new line: the one in the header, which is for the finished product. */
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
     const { warehouseId, warehouseName } = this.form
     return isIdSet(item.warehouseId) ? item : { ...item, warehouseId, warehouseName }

@@ -30,7 +30,7 @@ import { exceedsStock } from '@/rules/amounts'
 import { removeLocationAndBatch } from '@/rules/locations'
 import { type Option, SelectCustomer, SelectWarehouse } from '@/select-model'
 
-/** A type of adjustment. The server defines the types, and each save sends back the fields of the chosen one unchanged. */
+/** A type of adjustment. The server defines these types. A save sends all fields of the chosen type back unchanged. */
 interface AdjustType extends Option {
   type?: string
   orderType?: unknown

@@ -72,8 +72,8 @@ export default class TransferAcceptance extends AcceptanceEdit {
   }
 
   /**
-   * Asks the user before the approval if some products haven't arrived. Their lines stay, because they are part of the sender's document.
-   * If nothing has arrived, prevents the save, because the sent quantities would reappear when the document is opened again.
+   * Asks for confirmation before an approval if some products haven't arrived. Their lines stay, because they are part of the sender's
+   * document. If nothing has arrived, the document can't be saved, because the sent quantities would reappear when it is opened again.
    */
   protected override async confirmSave({ details }: VoucherSaveBody, action: DocumentAction) {
     const arrivedLines = details.filter(line => getAcceptedCount(line) > 0)

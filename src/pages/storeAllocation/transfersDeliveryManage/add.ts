@@ -55,8 +55,8 @@ import {
 const formatSenderStock = ({ outStockCount, ratio }: GoodsLine) => formatStock(outStockCount, ratio)
 
 /**
- * Returns the price of a product in the transfer application. If the line's price has changed since, for example to the cost of its batch,
- * calculates the price from the quantity and amount that the other store applied for.
+ * Returns the price of a product in the transfer application, which is the other store's request for products. The line's price may have
+ * changed since, for example to the cost of its batch. The price is then calculated from the requested quantity and amount.
  */
 function getPriceInTransferApplication({ applyCount: count, applyAmount: amount, price }: GoodsLine): Numeric {
   return calculateAmount(count, price) === money(amount)
@@ -128,8 +128,8 @@ export default class TransferDelivery extends TransferEdit {
   }
 
   /**
-   * Before the first save, checks whether the transfer application already has a delivery, because there can only be one. If so, nothing is
-   * saved. But if the response to an earlier save was lost, that delivery can be the user's own, so they can continue with it.
+   * Stops the first save if the other store's request already has a delivery, because there can only be one. If the response to an earlier
+   * save was lost, that delivery can be the user's own, so they can continue with it.
    */
   protected override async confirmSave({ voucher }: VoucherSaveBody) {
     const { selectId, form } = this
@@ -225,7 +225,7 @@ class DeliveryReview extends TransferDelivery {
   override readonly shouldReturnToHeader = true
   override readonly saveAndApproveLabels = ['保存', '复审'] as const
   override readonly hasKeypadSearch = false
-  /** If products have changed in the catalogue, only informs the user, because the other store already has the products. */
+  /** Products that have changed in the catalogue are only reported to the user, because the other store already has them. */
   override readonly changedProductsPolicy = 'tell'
   /** The stock of a batch doesn't limit the quantity, because the products have already left the batch. */
   override readonly batches = new Batches(this, { chosenMethodField: 'outBatchOut' })

@@ -23,13 +23,16 @@ interface LoadedTransferApplication extends SourceRef {
   lines: readonly GoodsLine[]
 }
 
-/** Loads the current version of a transfer application. If that fails, shows a message and returns undefined. */
+/**
+ * Loads the current version of a transfer application, which is a store's request for products from another store. If loading fails, a
+ * message appears and the result is undefined.
+ */
 export async function loadTransferApplication({ id, no }: SourceRef): Promise<LoadedTransferApplication | undefined> {
   const found = await loadSourceDocument(id, { id, voucherType, hasNew: true })
   return found && { id, no, ...found }
 }
 
-/** Returns the message that the transfer application already has a delivery. Returns undefined if it has none, or only the user's own. */
+/** Returns the message that the transfer application already has a delivery, or undefined if there is none except the user's own. */
 export function getDeliveryAlreadyExistsMessage(
   { no, header }: LoadedTransferApplication,
   ownDeliveryId = '',
@@ -38,7 +41,7 @@ export function getDeliveryAlreadyExistsMessage(
   const isOther = deliverVoucherId && !isSameId(deliverVoucherId, ownDeliveryId)
   return isOther ? `申请单【${no}】已有配送单【${deliverVoucherNo ?? ''}】` : undefined
 }
-/** Returns whether the transfer application already has a delivery that isn't the user's own. If so, shows a message with its number. */
+/** Returns whether the transfer application already has a delivery that isn't the user's own. If so, the user sees its number. */
 export function warnAboutExistingDelivery(application: LoadedTransferApplication, ownDeliveryId?: string): boolean {
   const message = getDeliveryAlreadyExistsMessage(application, ownDeliveryId)
   if (message) toastFailure(message, 3000)

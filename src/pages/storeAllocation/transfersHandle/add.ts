@@ -34,7 +34,7 @@ export default class TransferApplicationHandling extends TransferApplication {
   protected override getZeroQuantityLines(lines: readonly GoodsLine[], action: DocumentAction) {
     return action === 'AUDIT' ? super.getZeroQuantityLines(lines, action) : []
   }
-  protected override async confirmRemovingZeroLines(zeroLines: readonly GoodsLine[]) {
+  protected override async askToRemoveZeroLines(zeroLines: readonly GoodsLine[]) {
     if (!(await ask('当前存在调拨数量为0的商品,是否确认过滤后审核'))) return false
     const hasRemainingLines = zeroLines.length < this.tableData.length
     if (!hasRemainingLines) toast('当前单据申请数量为0')

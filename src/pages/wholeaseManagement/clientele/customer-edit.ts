@@ -12,8 +12,8 @@ import { type NamedRow, type OrganisationRow, SelectOrganisations } from '@/sele
 import { createCustomerTabs } from './customer-rows'
 
 /**
- * An organisation that sells to the customer. The organisation's id, name and number are in `merchantId`, `merchantName` and `merchantNo`
- * if it comes from a saved customer, and in `id`, `name` and `no` if it comes from a picker.
+ * An organisation that sells to the customer. Organisations of a saved customer have the fields `merchantId`, `merchantName` and
+ * `merchantNo`. Organisations from a picker have `id`, `name` and `no` instead.
  */
 interface SellingOrganisation extends Partial<Pick<OrganisationRow, 'id' | 'no' | 'name' | 'merchantId'>> {
   merchantName?: string

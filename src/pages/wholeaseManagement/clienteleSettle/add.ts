@@ -197,8 +197,8 @@ export default class CustomerSettlement extends DocumentEditMixin {
   }
 
   /**
-   * Runs after the server has rejected a save or an approval. A colleague may have settled the same sales or approved this settlement, so
-   * reloads the settlement. If there are unsaved changes, reloads only the lines, and keeps the amounts that the user has typed.
+   * Reloads the settlement after the server has rejected a save or an approval. The reason may be that a colleague has settled the same
+   * sales or approved this settlement. If there are unsaved changes, only the lines are reloaded, and the typed amounts stay.
    */
   protected override async checkChangesAfterServerError(): Promise<void> {
     if (!this.hasUnsavedChanges) await this.reloadAndReportChanges()
@@ -252,8 +252,8 @@ export default class CustomerSettlement extends DocumentEditMixin {
   }
 
   /**
-   * Restores a draft. If the user changed the search values without searching again, shows the header first, because the search starts when
-   * they go on to the lines.
+   * Restores a draft. If the user changed the search values without searching again, the header appears first. The search starts when the
+   * user goes on to the lines.
    */
   override restoreDraft(...draft: Parameters<DocumentEditMixin['restoreDraft']>): void {
     super.restoreDraft(...draft)

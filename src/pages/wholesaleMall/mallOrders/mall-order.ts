@@ -30,8 +30,8 @@ const FOLDER = '/pages/wholesaleMall/mallOrders'
 const isLineUnprepared = ({ hasStockUp }: GoodsLine) => hasStockUp != null && !Number(hasStockUp)
 
 /**
- * The screen of a wholesale customer's order from the online mall. The user opens it to view the order, to correct the lines, or to return
- * the whole order. The menu of a viewed order leads to the other two modes, and to the screen that creates the sale.
+ * The screen of a wholesale customer's order from the online mall. The user can view the order, correct the lines, or return the whole
+ * order. The menu of a viewed order leads to the other two modes, and to the screen that creates the sale.
  */
 export class MallOrderTask extends DocumentTask {
   private readonly isOpenedToView: boolean
@@ -97,7 +97,7 @@ export class MallOrderTask extends DocumentTask {
     })
   }
 
-  /** After the user confirms, saves any changes and tells the server that the whole order is prepared. */
+  /** Tells the server that the whole order is prepared. Before that, the user must confirm, and any changes are saved. */
   private markOrderAsPrepared(): Promise<void> {
     return this.submitIfReady(async () => {
       if (!this.canMarkOrderAsPrepared) return

@@ -134,7 +134,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
   }
   abstract readonly ratioLabel: string
 
-  protected override async confirmBeforeSave(): Promise<boolean> {
+  protected override async askBeforeSave(): Promise<boolean> {
     const { name, isBind } = this.form
     if (name === this.baseProduct.name && !(await ask('大包装商品名称和小包装名称一致，确认要提交吗？'))) return false
     return !isBind || (await openDialog(AlertBigMsg, { bigCount: await this.fetchStockForConfirmation() })) === true
@@ -267,7 +267,7 @@ export class PackageEdit extends PackEdit {
     if (row) await this.confirmBind(row.id)
   }
 
-  /** Asks the server whether an existing product can become a package. If the product has stock, also asks the user. */
+  /** Asks the server whether an existing product can become a package. If the product has stock, the user must confirm. */
   private async canBecomePackage(goodsId: string): Promise<boolean> {
     const query = { goodsId, smallGoodsId: this.baseProductId }
     const reply = await loadWithSpinner('加载中', () =>
@@ -350,8 +350,8 @@ export class PackageEdit extends PackEdit {
     }
     return this.findBarcodeError()
   }
-  protected override async confirmBeforeSave(): Promise<boolean> {
-    return (await this.confirmSavingInvalidBarcodes()) && super.confirmBeforeSave()
+  protected override async askBeforeSave(): Promise<boolean> {
+    return (await this.askToSaveInvalidBarcodes()) && super.askBeforeSave()
   }
 }
 

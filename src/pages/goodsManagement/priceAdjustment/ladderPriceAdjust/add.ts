@@ -141,7 +141,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     return '是否确定要删除当前商品集合?'
   }
 
-  /** Lets the user tick collections for the document. If they untick one, asks whether to delete its line, as the delete button does. */
+  /** Lets the user tick product collections for the document. The user must confirm before the line of an unticked one is deleted. */
   override async selectGoods(): Promise<void> {
     if (!this.canEditLines()) return
     const orgId = this.chosenOrganisations[0]?.merchantId
@@ -183,7 +183,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     return { text: edited ? '编辑' : '查看', run: openProducts }
   }
 
-  /** If the user looks up a product by its code, opens the collection that contains it. The product itself never becomes a line. */
+  /** Opens the collection that contains a product whose code the user has looked up. The product itself never becomes a line. */
   protected override async canAddProductAgain({ goodsItemId, name = '' }: GoodsLine): Promise<boolean> {
     const containsProduct = ({ details = [] }: LadderGroup) =>
       details.some(goods => isSameId(goods.goodsItemId, goodsItemId))

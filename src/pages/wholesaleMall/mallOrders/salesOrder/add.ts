@@ -40,8 +40,8 @@ declare module '@/common/voucher' {
 }
 
 /**
- * Converts a line of a mall order to a line of the sale. If `name` or `no` is empty, uses the mall's own field for it. Price and amount are
- * what the customer was charged, which can differ from the mall's price.
+ * Converts a line of a mall order to a line of the sale. An empty `name` or `no` is replaced with the mall's own field for it. Price and
+ * amount are what the customer was charged, which can differ from the mall's price.
  */
 const createSaleLine = ({ spuName, spuNo, avgPrice, realAmount, ...line }: GoodsLine): GoodsLine => ({
   ...line,
@@ -133,7 +133,7 @@ export default class MallSale extends WholesaleEdit {
     this.updateEditorState('saved')
   }
 
-  /** If the response to an earlier save was lost, checks whether the order has a sale by now. If so, there is nothing left to save. */
+  /** Makes the screen read-only if an earlier save has created the sale, but its response was lost. There is nothing left to save then. */
   protected override async checkStillEditable(order?: VoucherHeader): Promise<boolean> {
     if (!this.isCreationUnconfirmed || !order?.billNo) return super.checkStillEditable(order)
     this.isCreationUnconfirmed = false
@@ -143,10 +143,10 @@ export default class MallSale extends WholesaleEdit {
   }
 
   /**
-   * If a colleague has changed the order, shows the new lines instead of saving. The server creates the sale from these lines, so the user
+   * Shows the new lines instead of saving if a colleague has changed the order. The server creates the sale from these lines, so the user
    * must see them first. The header stays as the user has filled it in.
    */
-  protected override async confirmOverwrite(currentVersion: VoucherLoadReply) {
+  protected override async askToOverwriteColleagueChanges(currentVersion: VoucherLoadReply) {
     this.tableData = currentVersion.details ?? []
     this.serverCopy.rememberVersion(currentVersion)
     await ask(DOCUMENT_CHANGED, { noCancel: true })
