@@ -282,7 +282,7 @@ export interface GoodsLine
   /** The original price of a line whose price now comes from a batch or supplier. Null once the user has typed a price. */
   ownPrice?: Numeric
   /**
-   * The id of the organisation or customer whose price the line has:
+   * The id of the organisation or customer for which the line's price is valid:
    * - In price adjustments, this is an organisation. An empty string stands for all organisations.
    * - In wholesale documents, this is the previous customer, if the line has kept that customer's price.
    */

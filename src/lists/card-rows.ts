@@ -5,17 +5,17 @@ import { type DocumentRow, getEnumKey } from '@/common/voucher'
 
 export type Tone = 'faint' | 'good' | 'warning' | 'danger' | 'busy'
 
-export interface ColouredWord {
+export interface StatusLabel {
   text: string
   tone: Tone
 }
 
-/** One line of a document's card in a list: a label with a plain text or with coloured words. */
+/** One line of a document's card in a list: a label with a plain text or with coloured status labels. */
 export interface DocumentCardRow {
   label: string
   /** Returns the value to show. Pass the kind of price to `formatAmount`, which hides amounts that the user may not see. */
   text?: (row: DocumentRow, kind: PriceKind | null) => unknown
-  getColouredWords?: (row: DocumentRow) => readonly (ColouredWord | undefined)[]
+  getStatusLabels?: (row: DocumentRow) => readonly (StatusLabel | undefined)[]
   /** Whether the line shows a state. `DocumentCard` turns such lines into badges beside the document's number. */
   isBadge?: boolean
   /** Whether the value is bold, as quantities and amounts are. */
@@ -83,25 +83,25 @@ const createPersonCardRow = (label: string, prefix: 'operator' | 'check'): Docum
 export const creatorRow = createPersonCardRow('制单', 'operator')
 export const approverRow = createPersonCardRow('审核', 'check')
 
-/** Returns a line that shows an enum field as a coloured word. Documents without this field get the word for `defaultValue`. */
+/** Returns a line that shows an enum field as a coloured status label. Documents without this field get the label for `defaultValue`. */
 export const createWordCardRow = (
   label: string,
   key: string,
-  texts: Record<string, ColouredWord>,
+  texts: Record<string, StatusLabel>,
   defaultValue = '',
 ): DocumentCardRow => ({
   label,
-  getColouredWords: row => [texts[getEnumKey(row[key]) || defaultValue]],
+  getStatusLabels: row => [texts[getEnumKey(row[key]) || defaultValue]],
 })
 
 /** Words for how much of a document has been checked against the supplier's statement. */
-const reconciliationWords: Record<string, ColouredWord> = {
+const reconciliationWords: Record<string, StatusLabel> = {
   NORMAL: { text: '未对账', tone: 'faint' },
   SETTLED_PARTIAL: { text: '部分对账', tone: 'warning' },
   SETTLED: { text: '全部对账', tone: 'good' },
 }
 /** Words for how much of a document has been paid. */
-const paymentWords: Record<string, ColouredWord> = {
+const paymentWords: Record<string, StatusLabel> = {
   NORMAL: { text: '未结算', tone: 'faint' },
   PAY_PARTIAL: { text: '部分结清', tone: 'warning' },
   SETTLED: { text: '部分结清', tone: 'warning' },
@@ -126,7 +126,7 @@ export const createReceiptStateCardRow = (expiredOrderTone: Tone): DocumentCardR
   label: '验收状态',
   isBadge: true,
   isShown: isApproved,
-  getColouredWords({ useState, validityTime }) {
+  getStatusLabels({ useState, validityTime }) {
     if (Number(useState) === 1) return [{ text: '已使用', tone: 'warning' }]
     if (toNumber(useState) !== 0 || !validityTime) return []
     // orders are valid until the end of their last day

@@ -14,7 +14,7 @@ const broken = () => {
 test.each<[string, DocumentCardRow, string]>([
   ['shows a quantity of 0', { label: '数量', text: ({ count }) => count }, '数量：0'],
   ['renders nothing without a value', { label: '名称', text: ({ name }) => name }, ''],
-  ['renders nothing without words', { label: '状态', getColouredWords: () => [undefined] }, ''],
+  ['renders nothing without words', { label: '状态', getStatusLabels: () => [undefined] }, ''],
   ['shows the date of a document without the time', createDateCardRow('日期'), '日期：2026-12-01'],
   [
     'shows when it was created and approved',
@@ -23,7 +23,7 @@ test.each<[string, DocumentCardRow, string]>([
   ],
   [
     'does not compute a hidden value',
-    { label: '状态', isShown: () => false, text: broken, getColouredWords: broken },
+    { label: '状态', isShown: () => false, text: broken, getStatusLabels: broken },
     '',
   ],
 ])('%s', async (_, field, shown) => {

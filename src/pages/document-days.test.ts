@@ -94,7 +94,7 @@ test('a document that has expired since its last save is only approved after a q
     await desk.sendCommand('on', { path: `${page.selectId}/update`, merge: true, reply: { content: turn } })
     const viewed = await openEditor(folder, { id: page.selectId, show: '1' })
     await viewed.init()
-    void viewed.getBarButtons().at(-1)!.run()
+    void viewed.getFooterButtons().at(-1)!.run()
     await answerDialog(AuditLogs, { state: 1 })
     expect([folder, await answerQuestion(false)]).toEqual([folder, late])
   }

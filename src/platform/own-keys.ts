@@ -37,7 +37,7 @@ let fieldWithRun: Field | undefined
 /** How long a second Enter is ignored, in milliseconds: the user may have pressed twice, or the scanner may have sent both CR and LF. */
 let secondEnterTime = 0
 
-function startNewNumberOrCode(time: number): void {
+function startNewKeyRun(time: number): void {
   currentRun = new KeyRun()
   currentRun.lastKeyAt = time
   undoActions = []
@@ -71,7 +71,7 @@ function sendDigitsToKeypad(text: string): void {
 
 /** Handles a typed key, or several characters that arrived at once. Returns false if the browser should write them into the field. */
 function handleTypedText(text: string, at: number, field?: Field): boolean {
-  if (!currentRun.isKeyPartOfRun(at)) startNewNumberOrCode(at)
+  if (!currentRun.isKeyPartOfRun(at)) startNewKeyRun(at)
   const isTaken = isLimitedToScannedCodes(field)
   const isWritten = !isTaken && (currentRun.text === '' || field === fieldWithRun)
   const wasCode = currentRun.isCode
@@ -80,7 +80,7 @@ function handleTypedText(text: string, at: number, field?: Field): boolean {
   if (currentRun.isCode && !wasCode) for (const undo of undoActions.reverse()) undo()
   if (!currentRun.isCode && isTaken) sendDigitsToKeypad(text)
   if (!currentRun.isCode || isWritten) return isTaken
-  // the first keys of the code went to a popup, or to another field that had the focus then, so write the whole code into this field
+  // another field or a popup has received the first characters of the code, so write the whole code into this field
   if (field) setFieldText(field, currentRun.text)
   return true
 }
@@ -91,7 +91,7 @@ function handleEnter(at: number, field?: Field, isHeldDown = false): boolean {
   const isWritten = field === fieldWithRun
   const endsCode = isReceivingScannedCode(at)
   const isSecondEnter = !ended.text && at - ended.lastKeyAt < secondEnterTime
-  startNewNumberOrCode(at)
+  startNewKeyRun(at)
   // Ignore a second Enter for a while: it would confirm a popup that has opened after a scan, before the user has seen the popup. If a
   // popup was already open during the scan, this time is short, because the user may be confirming a number in it.
   if (!isSecondEnter) secondEnterTime = endsCode && getKeypadOfTopDialog() ? USUAL_KEY_PAUSE : MAX_KEY_PAUSE
@@ -139,7 +139,7 @@ function handleEnterAfterTypedText(field: Field): boolean {
 /** Handles Backspace. Returns false if the browser should delete the character in the field. */
 function handleBackspace(at: number, field?: Field): boolean {
   // scanners never send Backspace, so the keys before it weren't part of a code
-  startNewNumberOrCode(at)
+  startNewKeyRun(at)
   secondEnterTime = 0
   const receiver = getReceiverOfTypedKeys()
   if (receiver && receiver.press('delete') !== false) return true

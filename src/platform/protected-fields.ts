@@ -1,6 +1,6 @@
 import { KeyRun, normalizeNumber, USUAL_KEY_PAUSE } from './key-run'
 import { selectText } from './select-text'
-import { MAX_KEY_PAUSE, reportCodeWithoutField, scanHandlers } from './stray-scans'
+import { MAX_KEY_PAUSE, scanHandlers, tellUserToTapFieldFirst } from './stray-scans'
 
 /*
  * Protects number fields and the remark of a line popup from scanned codes. The field keeps its text, and the code goes to the screen's
@@ -56,7 +56,7 @@ function isEndOfScannedCode(enterTime: number): boolean {
 function forwardCodeToScanField(): void {
   const { text } = currentRun
   currentRun = new KeyRun()
-  if (!scanHandlers.moveToScanField(text)) reportCodeWithoutField(text)
+  if (!scanHandlers.moveToScanField(text)) tellUserToTapFieldFirst(text)
 }
 
 function detectTextToReject({ target, timeStamp: at, data, inputType, isComposing }: InputEvent): void {
@@ -93,7 +93,7 @@ function restoreOriginalText({ target }: Event): void {
   field.value = originalText
   selectText(field)
   if (isWholeCode) forwardCodeToScanField()
-  else reportCodeWithoutField(rejectedText, false)
+  else tellUserToTapFieldFirst(rejectedText, false)
 }
 
 /** The text of a number field before an input method started composing. */
@@ -107,7 +107,7 @@ function rejectInvalidComposedText({ target, data }: CompositionEvent): void {
   if (!isNumberField(input) || !/\d/.test(data) || hasExactlyOneNumber(data)) return
   input.value = textBeforeComposing
   selectText(input)
-  reportCodeWithoutField(data, false)
+  tellUserToTapFieldFirst(data, false)
 }
 
 function forwardScannedCodeOnEnter({ key, target, timeStamp: at }: KeyboardEvent): void {

@@ -36,7 +36,7 @@ export const scanHandlers = {
  * The code also appears in the list of unknown codes, which stays on the screen for longer. Pass false as `isComplete` to prevent this for
  * pasted text, or for the first part of a code.
  */
-export function reportCodeWithoutField(code: string, isComplete = true): void {
+export function tellUserToTapFieldFirst(code: string, isComplete = true): void {
   // if a password field is visible, don't show the text: it may be a password that the user typed without tapping the field
   const secrets = document.querySelectorAll('[autocomplete$=password]')
   const isSecret = [...secrets].some(field => field.getClientRects().length > 0)
@@ -60,7 +60,7 @@ export function watchForScansOutsideFields(): void {
     if (key === 'Enter') {
       if (code.length >= MIN_CODE_LENGTH) {
         event.preventDefault()
-        reportCodeWithoutField(code)
+        tellUserToTapFieldFirst(code)
       }
       code = ''
     } else if (key.length === 1) code += key

@@ -60,8 +60,8 @@ export function addToUnknownCodes(reason: string, code: string, typedNumber = ''
  */
 export function reportUnknownCode(reason: string, code: string, typedNumber?: string, isTyped = false): void {
   const missed = addToUnknownCodes(reason, code, typedNumber)
-  const isRecentUnknownCode = ({ reportedAt }: UnknownCode) => performance.now() - reportedAt < CODE_MESSAGE_TIME
-  toastFailure(formatUnknownCodes(overlay.unknownCodes?.codes.filter(isRecentUnknownCode) ?? []), CODE_MESSAGE_TIME)
+  const wasReportedRecently = ({ reportedAt }: UnknownCode) => performance.now() - reportedAt < CODE_MESSAGE_TIME
+  toastFailure(formatUnknownCodes(overlay.unknownCodes?.codes.filter(wasReportedRecently) ?? []), CODE_MESSAGE_TIME)
   if (isTyped) setTimeout(() => removeUnknownCodes(other => other === missed), CODE_MESSAGE_TIME)
 }
 

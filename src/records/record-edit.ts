@@ -205,7 +205,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   // ---- saving ----
 
   /** Returns the first validation error that prevents a save, if there is one. */
-  protected findError(): ValidationError | undefined {
+  protected findFormError(): ValidationError | undefined {
     return undefined
   }
   /** Shows a validation error and takes the user to the field to correct. */
@@ -252,7 +252,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   async saveGoods(): Promise<void> {
     if (this.show) return
     await this.submitIfReady(async () => {
-      const error = this.findError()
+      const error = this.findFormError()
       if (error) this.showError(error)
       else if ((await this.askToSaveWithoutPassword()) && (await this.askBeforeSave())) await this.confirmSave()
     })

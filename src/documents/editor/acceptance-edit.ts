@@ -38,8 +38,8 @@ export abstract class AcceptanceEdit extends DocumentEditMixin {
     return confirmState !== 'NO'
   }
   /** Returns no buttons if the document is read-only, because the usual buttons would approve or recall the sender's document. */
-  override getBarButtons() {
-    return this.state === '3' ? [] : super.getBarButtons()
+  override getFooterButtons() {
+    return this.state === '3' ? [] : super.getFooterButtons()
   }
 
   /** If a line's product hasn't arrived, the line needs no location. */

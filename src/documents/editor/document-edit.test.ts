@@ -218,7 +218,7 @@ test('a document opened to view stays read-only, but the user can approve, rejec
     reply: { status: 2000, content: { code: -1, msg: '审核失败' } },
   })
   const watched = await view(id)
-  expect(watched.getBarButtons()).toEqual([])
+  expect(watched.getFooterButtons()).toEqual([])
   await vi.waitFor(() => expect([watched.serverTask, watched.state]).toEqual([undefined, '3']))
   watched.editGood(0, { ...biscuit, count: '9' })
   expect(watched.state).toBe('3')
@@ -227,11 +227,11 @@ test('a document opened to view stays read-only, but the user can approve, rejec
   const approver = await view(selectId)
   const rights = storage.get('permissions')
   storage.setJson('permissions', ['otherIn:details'])
-  expect(approver.getBarButtons()).toEqual([])
+  expect(approver.getFooterButtons()).toEqual([])
   storage.set('permissions', rights)
   const press = (text: string) =>
     approver
-      .getBarButtons()
+      .getFooterButtons()
       .find(button => button.text === text)
       ?.run()
   const colleague = await open(selectId)
@@ -244,7 +244,7 @@ test('a document opened to view stays read-only, but the user can approve, rejec
   await Promise.all([press('审核单据'), answerDialog(AuditLogs, { state: 1 })])
   expect(await desk.getRequests('/audit')).toEqual([])
   await Promise.all([press('审核单据'), answerDialog(AuditLogs, { state: 2, refuseReason: '数量不对' })])
-  expect([approver.state, approver.form.state, approver.getBarButtons().map(({ text }) => text)]).toEqual([
+  expect([approver.state, approver.form.state, approver.getFooterButtons().map(({ text }) => text)]).toEqual([
     '3',
     'REJECT',
     ['返回', '召回单据'],
@@ -278,7 +278,7 @@ test('a running server task locks the document, even if the user closes the task
   expect(page.readonly).toBe(true)
   await page.selectGoods()
   await answerDialog(AuditOrder)
-  page.getBarButtons()[1]!.explainDisabled!()
+  page.getFooterButtons()[1]!.explainDisabled!()
   await answerDialog(AuditOrder)
   await page.saveOrder('NOAUDIT')
   await waitForDialog(AuditOrder)
@@ -340,7 +340,7 @@ test('in a multi-step approval, users decide in the audit log; a rejected docume
   await Promise.all([page.saveOrder('AUDIT'), answerDialog(AuditLogs, { state: 1, refuseReason: '' })])
   expect([page.state, page.form.state, page.isNextAudit, page.auditLogs.length]).toEqual(['3', 'REVIEW', false, 1])
   // approvers can open the log to see the progress, but nobody can change the document in the meantime
-  const log = page.getBarButtons()[1]
+  const log = page.getFooterButtons()[1]
   const [, { hasAudit }] = await Promise.all([log?.run(), answerDialog(AuditLogs)])
   expect([log?.text, hasAudit, (await open(page.selectId)).state]).toEqual(['审核单据', false, '3'])
 
@@ -361,7 +361,7 @@ test('an open document notices that it is now this user’s turn to approve, and
     await page.init()
     return page
   }
-  const press = (page: OtherIn) => page.getBarButtons()[1]?.run()
+  const press = (page: OtherIn) => page.getFooterButtons()[1]?.run()
   const inReview = { content: { voucher: { state: { key: 'REVIEW', text: '审核中' } }, isNextAudit: false } }
   await desk.sendCommand('on', { path: '/update', reply: inReview, merge: true })
   const third = await view()
@@ -392,7 +392,7 @@ test.each([
   await desk.sendCommand('on', { path: '/update', reply: { content: { ...content, ...since } }, merge: true })
   await page.init()
   await desk.sendCommand('on', { path: '/audit', httpStatus: 502, body: '' })
-  await Promise.all([page.getBarButtons()[1]?.run(), answerDialog(AuditLogs, { state: 1, refuseReason: '' })])
+  await Promise.all([page.getFooterButtons()[1]?.run(), answerDialog(AuditLogs, { state: 1, refuseReason: '' })])
   expect(overlay.toast).toBe(told)
 })
 
@@ -472,7 +472,7 @@ test('a user who approves a document opened to view is told about changed produc
   await page.init()
   const reply = { status: 2000, content: { exceptionDetails: { stopbuyStates: [{ id: biscuit.goodsId }] } } }
   await desk.sendCommand('on', { path: '/audit', reply })
-  await Promise.all([page.getBarButtons()[1]?.run(), answerDialog(AuditLogs, { state: 1, refuseReason: '' })])
+  await Promise.all([page.getFooterButtons()[1]?.run(), answerDialog(AuditLogs, { state: 1, refuseReason: '' })])
   expect(await answerDialog(DkCkOdGoods)).toMatchObject({ authorityClean: false })
 })
 

@@ -341,7 +341,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
 
   /** Returns the buttons below the lines. */
-  getBarButtons(): BarButton[] {
+  getFooterButtons(): BarButton[] {
     if (this.state === '3') return this.getReadOnlyDocumentButtons()
     const saved = this.state === '2'
     const [save, audit] = this.saveAndApproveLabels
@@ -368,7 +368,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
    * would print or approve the server's version.
    */
   get shownButtons(): BarButton[] {
-    const buttons = this.showsReadOnlyDraft ? [] : this.getBarButtons()
+    const buttons = this.showsReadOnlyDraft ? [] : this.getFooterButtons()
     return buttons.length > 0 ? buttons : [{ text: '返回', run: () => this.toList() }]
   }
 

@@ -88,11 +88,11 @@ export abstract class GoodsEntry extends VoucherProtocol {
   /** The server path for looking up a code. */
   readonly goodsUrl: string = 'goods/goods/selectGoods'
   protected readonly lookupSuccessRule: SuccessRule = successByFlag
-  protected getLookupQuery(code: string): RequestData {
-    return { word: code, keyword: code, 'page.pn': 1, ...this.getLookupFilters() }
+  protected getProductLookupQuery(code: string): RequestData {
+    return { word: code, keyword: code, 'page.pn': 1, ...this.getProductLookupFilters() }
   }
   /** Returns the parameters that limit the search for a code: organisation, warehouse and number of results. */
-  protected getLookupFilters(): RequestData {
+  protected getProductLookupFilters(): RequestData {
     return { 'page.size': 10, ...this.organisationAndWarehouseFilters }
   }
   /** Returns the parameters that limit the products in the picker: organisation and warehouse. */
@@ -277,7 +277,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
       if (!(await this.openMatchingLine(code))) this.codeQueue.reportFailure('未查询到商品', code)
       return
     }
-    const query = { ...this.getLookupQuery(code), ...this.searchForm }
+    const query = { ...this.getProductLookupQuery(code), ...this.searchForm }
     const fetchProducts = () => this.lookupSuccessRule($http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query))
     // Without a response, `reply` is an empty object, which counts as a failed lookup. It is only undefined if the user has cancelled.
     const reply = await loadWithSpinner('加载中', async () => (await catchNoResponseError(fetchProducts())) ?? {})

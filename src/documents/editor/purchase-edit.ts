@@ -49,8 +49,8 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
     return Boolean(this.settingForm[this.supplierLockSetting])
   }
 
-  protected override getLookupFilters(): RequestData {
-    const scope = super.getLookupFilters()
+  protected override getProductLookupFilters(): RequestData {
+    const scope = super.getProductLookupFilters()
     if (this.isLookupLimitedToSupplier) return scope
     const { supplierId } = scope
     return { ...scope, orderSupplierId: supplierId, supplierId: this.isLockedToSupplier ? supplierId : '' }

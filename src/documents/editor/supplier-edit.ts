@@ -29,8 +29,8 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
   abstract getInitialPrices(goods: GoodsLine): Partial<GoodsLine>
 
   /** Limits the search for a scanned or typed code to the supplier's own products. */
-  protected override getLookupFilters(): RequestData {
-    return { ...super.getLookupFilters(), supplierId: this.form.supplierId }
+  protected override getProductLookupFilters(): RequestData {
+    return { ...super.getProductLookupFilters(), supplierId: this.form.supplierId }
   }
 
   protected override async checkGoods({ item, type }: LineOperation): Promise<boolean> {

@@ -33,7 +33,7 @@ export abstract class TermsEdit extends DocumentEditMixin {
   override getProductPickerFilters(): RequestData {
     return { noState: 'DISABLED', orgId: this.chosenOrganisations[0]?.merchantId }
   }
-  protected override getLookupQuery(code: string): RequestData {
+  protected override getProductLookupQuery(code: string): RequestData {
     const orgId = this.chosenOrganisations.length === 1 ? this.chosenOrganisations[0]?.merchantId : undefined
     return { code, type: this.voucherType, orgId }
   }

@@ -298,7 +298,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   /** Called when the user taps the button that calculates the price. Ends the input in the focused field. */
   calculatePriceFromAmount(): void {
     this.resetEmptyFocusedField()
-    this.correctLineValues()
+    this.correctInconsistentValues()
     this.beginInputInFocusedField()
   }
 
@@ -306,7 +306,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
    * Corrects values that don't match, such as price and amount, or that are too high. Called before the line is submitted, and when the
    * user taps the button that calculates the price.
    */
-  correctLineValues(): void {}
+  correctInconsistentValues(): void {}
 
   /** Whether the user must enter the production date. False while the line still needs a batch, because the batch may set the date. */
   get isProductionDateRequired(): boolean {
@@ -363,7 +363,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     const rawPopup = toRaw(this)
     rawPopup.resetEmptyFocusedField()
     const typed = { ...rawPopup.goodMsg }
-    rawPopup.correctLineValues()
+    rawPopup.correctInconsistentValues()
     rawPopup.removeOutdatedBaseUnitQuantities()
     const adjusted = { ...rawPopup.goodMsg }
     const error = rawPopup.findValidationError()

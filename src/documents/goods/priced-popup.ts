@@ -39,7 +39,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
       // zero.
       for (const field of [count, amount]) if (isSameNumber(line[field], 0)) Object.assign(line, { [field]: 0 })
       const [quantity, price, total] = fields.map(field => toNumber(line[field]))
-      // a new line starts without an amount, because an amount from the catalogue wasn't agreed for this document
+      // a new line starts without an amount: the one from the catalogue doesn't apply to this document
       if (this.isAddingLine) Object.assign(line, { [amount]: undefined })
       // an amount without a quantity counts as typed, so that it stays when the user enters the quantity
       else if (total && !quantity) this.markFieldAsTyped(amount)
@@ -118,7 +118,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   /**
    * Makes price and amount match. A typed amount changes the price. A calculated amount doesn't: it only differs by its rounding to cents.
    */
-  override correctLineValues(): void {
+  override correctInconsistentValues(): void {
     this.restoreUnroundedPrices()
     const { goodMsg: line, decimals } = this
     const { count, price, amount } = line

@@ -347,7 +347,7 @@ test('an order can be used until the end of its last day', () => {
   const said = (useState: unknown, days?: number) => {
     const validityTime = days === undefined ? undefined : new DateHelper().add(days, 'day').format()
     return createReceiptStateCardRow('danger')
-      .getColouredWords?.({ id: '1', no: '1', useState, validityTime })
+      .getStatusLabels?.({ id: '1', no: '1', useState, validityTime })
       .map(word => word?.text)
   }
   expect([said(0, 1), said(0, 0), said(0, -1), said(1, -1), said(0), said(undefined, 1), said(2, 1)]).toEqual([
@@ -369,7 +369,7 @@ test.each(['pagesStock/stockInOrder', 'pagesDistribut/requireSupplier'])(
     void page.selectDkRow(page.headerRows.find(({ label }) => label === '订货单')!)
     const { rows } = (await answerDialog(SelectDocuments)) as { rows: DocumentCardRow[] }
     const used: DocumentRow = { id: '1', no: '1', useState: 1 }
-    expect(rows.flatMap(({ getColouredWords }) => getColouredWords?.(used) ?? [])).toMatchObject([{ text: '已使用' }])
+    expect(rows.flatMap(({ getStatusLabels }) => getStatusLabels?.(used) ?? [])).toMatchObject([{ text: '已使用' }])
   },
 )
 

@@ -18,7 +18,7 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
   abstract readonly header: TaskHeader
   abstract readonly valueLineCount: number
   abstract describeRow(line: GoodsLine): RowDescription
-  abstract handleCode(code: string): boolean
+  abstract openRowByCode(code: string): boolean
 
   search = ''
   readonly searchHint: string = '请输入商品简码搜索'
@@ -55,7 +55,7 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
   override getMenuEntries(): MenuEntry[] {
     return []
   }
-  override getBarButtons(): BarButton[] {
+  override getFooterButtons(): BarButton[] {
     if (this.state === '3') return []
     return [{ text: '保存', isMain: true, isDisabled: !this.hasUnsavedChanges, run: () => this.saveOrder('NOAUDIT') }]
   }

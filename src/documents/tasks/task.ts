@@ -42,7 +42,7 @@ export interface TaskView<Row extends object = object> {
   search: string
   readonly searchHint: string
   /** Handles a code that was scanned, or typed and confirmed with Enter. If this returns false, the code becomes the search text. */
-  handleCode(code: string): boolean
+  openRowByCode(code: string): boolean
   /** Buttons beside the search field. */
   readonly tools?: readonly ToolButton[]
   readonly rows: readonly Row[]
@@ -54,7 +54,7 @@ export interface TaskView<Row extends object = object> {
   /** Called when the user taps a row. */
   openOrCompleteRow(row: Row): unknown
   readonly totals: readonly LabelledText[]
-  getBarButtons?(): readonly BarButton[]
+  getFooterButtons?(): readonly BarButton[]
 }
 
 export interface TaskHeader {

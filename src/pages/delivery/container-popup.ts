@@ -50,7 +50,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   override readonly canClearToZero = false
   override readonly hasCalculatePriceButton = false
   /** Does nothing, because the values are already recalculated whenever the user types. */
-  override correctLineValues(): void {}
+  override correctInconsistentValues(): void {}
 
   protected getRawValue(field: ContainerField): unknown {
     return this.goodMsg[this.fieldNames[field]]

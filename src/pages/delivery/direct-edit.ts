@@ -119,7 +119,7 @@ export abstract class DirectEdit extends DocumentEditMixin {
     const { centreWarehouseId, warehouseId, centreId, merchantId } = this.form
     return { centreWarehouseId, warehouseId, centreId, orgId: merchantId, merchantId }
   }
-  protected override getLookupQuery(code: string) {
+  protected override getProductLookupQuery(code: string) {
     return { code, type: this.voucherType, ...this.organisationQuery }
   }
   override getProductPickerFilters() {

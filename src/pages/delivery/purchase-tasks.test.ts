@@ -337,16 +337,13 @@ test('opening a task starts the work; if the task is only viewed, the work does 
   const viewed = await openTask(id, { show: '1' })
   await viewed.handling.chooseTaskState()
   await viewed.openOrCompleteRow(viewed.rows[0]!)
-  expect([viewed.tools, viewed.getBarButtons(), viewed.describeRow(viewed.rows[0]!).remove, dialogs.length]).toEqual([
-    [],
-    [],
-    undefined,
-    0,
-  ])
+  expect([viewed.tools, viewed.getFooterButtons(), viewed.describeRow(viewed.rows[0]!).remove, dialogs.length]).toEqual(
+    [[], [], undefined, 0],
+  )
   expect(viewed.handling.label).toBe('未采购')
   const [biscuit, apple] = viewed.tableData
   for (const code of [apple!.no!, apple!.code!, 'hfs']) {
-    expect(viewed.handleCode(code)).toBe(false)
+    expect(viewed.openRowByCode(code)).toBe(false)
     viewed.search = code
     expect(viewed.rows).toEqual([apple])
   }
@@ -355,7 +352,7 @@ test('opening a task starts the work; if the task is only viewed, the work does 
 
   const page = await openTask(id)
   await vi.waitUntil(() => page.handling.canWorkOnTask)
-  expect([page.handling.label, page.tools.length, page.getBarButtons().length, page.hasUnsavedChanges]).toEqual([
+  expect([page.handling.label, page.tools.length, page.getFooterButtons().length, page.hasUnsavedChanges]).toEqual([
     '正在采购',
     2,
     1,
@@ -387,7 +384,7 @@ test('a save sends the old state and all lines, even those that the search hides
   const saved = page.saveOrder('NOAUDIT')
   expect([await answerQuestion(true), await answerQuestion(true)]).toEqual([CHANGED, '是否确认保存?'])
   await saved
-  expect([page.hasUnsavedChanges, overlay.toast, page.search, page.getBarButtons()[0]!.isDisabled]).toEqual([
+  expect([page.hasUnsavedChanges, overlay.toast, page.search, page.getFooterButtons()[0]!.isDisabled]).toEqual([
     false,
     '保存成功',
     'SDB',
@@ -405,7 +402,7 @@ test('a code that is scanned during a save opens its product afterwards', async 
   await desk.sendCommand('on', { path: 'vouchers/create', delay: 60 })
   const saved = page.saveOrder('NOAUDIT')
   await answerQuestion(true)
-  expect([page.submitLoading, page.handleCode(page.tableData[1]!.no!), dialogs.length]).toEqual([true, true, 0])
+  expect([page.submitLoading, page.openRowByCode(page.tableData[1]!.no!), dialogs.length]).toEqual([true, true, 0])
   await saved
   expect(((await waitForDialog(ControlGood)).props.popup as PurchaseTaskPopup).operation.index).toBe(1)
 })
@@ -430,13 +427,13 @@ test('before the work is finished, the task is saved; if that fails, the work st
   expect(await done()).toEqual(['是否确认采购成功?', true, '采购完成'])
   expect([(await getSaveRequests()).length, page.readonly, page.hasUnsavedChanges]).toEqual([2, true, false])
   overlay.toast = ''
-  expect([page.handleCode(page.tableData[0]!.no!), overlay.toast, dialogs.length]).toEqual([true, '采购完成', 0])
+  expect([page.openRowByCode(page.tableData[0]!.no!), overlay.toast, dialogs.length]).toEqual([true, '采购完成', 0])
 })
 
 test('a scanned code waits until the work has started; a user who cancels the wait can only read until then', async () => {
   await desk.sendCommand('on', { path: 'startHandle', delay: 300, times: 2 })
   const page = await openNewTask({ handleState: 'NO' })
-  expect([page.handleCode(page.tableData[0]!.no!), dialogs.length]).toEqual([true, 0])
+  expect([page.openRowByCode(page.tableData[0]!.no!), dialogs.length]).toEqual([true, 0])
   await waitForDialog(ControlGood)
   expect(page.handling.label).toBe('正在采购')
   dialogs[0]!.close()
@@ -444,7 +441,7 @@ test('a scanned code waits until the work has started; a user who cancels the wa
   const impatient = await openNewTask({ handleState: 'NO' })
   overlay.masks[0]!.cancel!()
   await vi.waitFor(() => expect([overlay.masks, impatient.handling.isChanging]).toEqual([[], false]))
-  expect([impatient.handleCode(impatient.tableData[0]!.no!), overlay.toast, dialogs.length]).toEqual([
+  expect([impatient.openRowByCode(impatient.tableData[0]!.no!), overlay.toast, dialogs.length]).toEqual([
     true,
     '未采购',
     0,
@@ -501,7 +498,7 @@ test('a task that a colleague has finished can be resumed with the unsaved chang
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
   await $http.post(`voucher/purchaseTaskVouchers/${page.selectId}/finishHandle`)
   await page.saveOrder('NOAUDIT')
-  expect([page.handling.label, page.hasUnsavedChanges, page.getBarButtons()]).toEqual(['采购完成', true, []])
+  expect([page.handling.label, page.hasUnsavedChanges, page.getFooterButtons()]).toEqual(['采购完成', true, []])
   expect([overlay.toast, (await getSaveRequests()).length]).toEqual(['单据采购完成', 0])
 
   await desk.sendCommand('on', { path: 'startHandle', reply: { status: 5000, success: false, message: '任务已入库' } })
@@ -594,14 +591,14 @@ test.each<GoodsLine>([
 
 test('scanner and picker add each product only once; a line is only deleted after a question, and its deletion must be saved', async () => {
   const page = await openNewTask({ pickGroupId: '7' })
-  expect([page.handleCode('nothing'), page.handleCode(page.tableData[0]!.no!)]).toEqual([false, true])
+  expect([page.openRowByCode('nothing'), page.openRowByCode(page.tableData[0]!.no!)]).toEqual([false, true])
   const listed = await waitForDialog(ControlGood)
   expect((listed.props.popup as PurchaseTaskPopup).operation).toMatchObject({ type: 'edit', index: 0 })
   listed.close()
   // if the product is scanned again, typed keys must not replace the quantity from the first scan
   await vi.waitUntil(() => registerCodeUnlessRepeated(page.tableData[0]!.no!, true))
   page.tableData = page.tableData.map(line => ({ ...line, count: 12, unitCount: 12 }))
-  page.handleCode(page.tableData[0]!.no!)
+  page.openRowByCode(page.tableData[0]!.no!)
   const again = await waitForDialog(ControlGood)
   expect((again.props.popup as PurchaseTaskPopup).operation.isRescan).toBe(true)
   again.close()

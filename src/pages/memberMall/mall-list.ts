@@ -34,7 +34,7 @@ export const createNameRow = (label: string, nameKey: string, detailKey: string)
 const stateRow: DocumentCardRow = {
   label: '单据状态',
   isBadge: true,
-  getColouredWords({ orderState }) {
+  getStatusLabels({ orderState }) {
     const text = getOptionText(orderStates, orderState)
     return [text ? { text, tone: getEnumKey(orderState) === 'CANCELLED' ? 'danger' : 'busy' } : undefined]
   },

@@ -157,7 +157,7 @@ export class ProductCodeHandler {
   }
 
   /** Handles a code, and returns whether any line has this code. If there is none, the user sees a message. */
-  handleCode(code: string): boolean {
+  openRowByCode(code: string): boolean {
     const found = code !== '' && this.findLineIndexes(code).length > 0
     if (found) void this.queue.addCode(code)
     else if (code) reportUnknownCode('未查询到商品：', code)

@@ -75,7 +75,7 @@ export abstract class TagDocumentEdit extends DocumentEditMixin {
 
   /** The lines need no location, because a tag doesn't show one. */
   override readonly hasLocations = false
-  protected override getLookupQuery(code: string) {
+  protected override getProductLookupQuery(code: string) {
     return { code, orgId: this.form.merchantId, 'page.pn': 1, 'page.size': 10 }
   }
 

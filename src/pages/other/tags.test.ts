@@ -108,8 +108,8 @@ test('the number of price tags is validated, saved and added up; labels are prin
   await page.saveOrder('NOAUDIT')
   expect([page.state, ...page.totals.map(({ text }) => text)]).toEqual(['2', '2.000', '1.000'])
   expect(page.getColumnTexts(page.tableData[0]!)).toEqual(['5.70', '2.000', '1.000'])
-  expect(page.getBarButtons().map(({ text }) => text)).toEqual(['返回', '打印', '审核', '保存'])
-  page.getBarButtons()[0]!.run()
+  expect(page.getFooterButtons().map(({ text }) => text)).toEqual(['返回', '打印', '审核', '保存'])
+  page.getFooterButtons()[0]!.run()
   expect(page.hasEntry).toBe(true)
 
   await page.toPrint()

@@ -357,9 +357,7 @@ test('the user is told about products that the centre has deleted, and can still
 
 test('a delivery that has been reconciled can still be unpaid', () => {
   const row = { id: '', no: '', statementState: 'SETTLED', settleState: 'NORMAL' }
-  const told = [reconciliationRow, createPaymentRow('已结清')].flatMap(({ getColouredWords }) =>
-    getColouredWords?.(row),
-  )
+  const told = [reconciliationRow, createPaymentRow('已结清')].flatMap(({ getStatusLabels }) => getStatusLabels?.(row))
   expect(told).toMatchObject([{ text: '全部对账' }, { text: '未结算' }])
 })
 

@@ -96,7 +96,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     const { centreWarehouseId, warehouseId, centreId, merchantId } = this.form
     return { centreWarehouseId, warehouseId, centreId, orgId: merchantId, merchantId }
   }
-  protected override getLookupFilters() {
+  protected override getProductLookupFilters() {
     return { 'page.size': 10, ...this.productSearchScope }
   }
   override getProductPickerFilters() {

@@ -216,7 +216,7 @@ export class RequestLinePopup extends LinePopup<RequestEdit> {
   }
 
   /** Removes the amount if the quantity has changed. The server calculates the new amount. */
-  override correctLineValues() {
+  override correctInconsistentValues() {
     const { goodMsg: line, operation } = this
     if (toNumber(line.count) !== toNumber(operation.item.count)) line.amount = undefined
   }

@@ -17,9 +17,9 @@ const getStorageKey = (requestKey: string) => `unansweredCards/${requestKey}`
  */
 export async function readUnansweredTimestamps(requestKey: string): Promise<string> {
   const storageKey = getStorageKey(requestKey)
-  const readFromDatabase = () => keptTexts.read(storageKey)
+  const readSavedTimestamps = () => keptTexts.read(storageKey)
   // Try twice, because the database sometimes fails to open the first time.
-  const storedTexts = await runWithSpinner('加载中', () => readFromDatabase().catch(readFromDatabase)).catch(
+  const storedTexts = await runWithSpinner('加载中', () => readSavedTimestamps().catch(readSavedTimestamps)).catch(
     () => new Map<string, string>(),
   )
   return storedTexts.get(storageKey) ?? storage.get(storageKey)
@@ -40,8 +40,8 @@ function restoreEarlierTimestamps(requestKey: string, earlierTimestamps: string)
 }
 
 /**
- * Adds the current time to the timestamps of unanswered requests for this change. Call this before sending the change. Returns false if the
- * phone can't save the timestamp and the user therefore decides not to send the change.
+ * Adds the current time to the timestamps of unanswered requests for this change. Call this before sending the change. If the
+ * phone can't save the timestamp, the user decides whether to send the change anyway. Returns whether to send it.
  */
 export async function saveTimestampOrAskToSend(requestKey: string, earlierTimestamps: string): Promise<boolean> {
   const now = new DateHelper().format('YYYY-MM-DD HH:mm')

@@ -237,7 +237,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     return printLabels(this.form, [testValue])
   }
 
-  protected override findError(): ValidationError | undefined {
+  protected override findFormError(): ValidationError | undefined {
     return this.modules.length === 0 ? ['请添加模板内容'] : undefined
   }
   private async loadTemplateIds(): Promise<string[] | undefined> {

@@ -28,13 +28,13 @@ const createTemplateListDefinition = (type?: string): ListKind => ({
   preset: null,
   fields: [],
   states: [],
-  // Users can't name a template. Its title comes from the template from which it was created, and can be missing.
+  // Users can't enter a title. A template that was created from another one has the same title as that one; others may have none.
   getCardTitle: row => row.title || getLabelKind(row.type).title,
   rows: [
     { label: '模板类型', text: row => getLabelKind(row.type).purpose },
     {
       label: '是否默认',
-      getColouredWords: ({ hasDef }) => [hasDef ? { text: '是', tone: 'good' } : { text: '否', tone: 'danger' }],
+      getStatusLabels: ({ hasDef }) => [hasDef ? { text: '是', tone: 'good' } : { text: '否', tone: 'danger' }],
     },
     createTextCardRow('创建时间', 'createAt'),
   ],

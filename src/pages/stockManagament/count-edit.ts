@@ -46,8 +46,8 @@ export abstract class CountEdit extends DocumentEditMixin {
 
   override readonly batches = new CountedBatches(this)
 
-  protected override getLookupQuery(code: string) {
-    return { code, 'page.pn': 1, type: this.voucherType, ...this.getLookupFilters() }
+  protected override getProductLookupQuery(code: string) {
+    return { code, 'page.pn': 1, type: this.voucherType, ...this.getProductLookupFilters() }
   }
 
   control(operation: LineOperation) {

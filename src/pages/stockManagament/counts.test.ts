@@ -263,7 +263,7 @@ test('approving a read-only count asks about products with a count of 0, but kee
   await page.init()
   const decide = (state: 1 | 2) =>
     Promise.all([
-      page.getBarButtons()[1]!.run(),
+      page.getFooterButtons()[1]!.run(),
       answerDialog(AuditLogs, { state, refuseReason: state === 2 ? '漏盘' : '' }),
     ])
   const approving = decide(1)

@@ -123,7 +123,7 @@ export abstract class TransferEdit extends DocumentEditMixin {
   readonly headerChecks = transferHeaderChecks
   readonly saveChecks = transferSaveChecks
 
-  protected override getLookupQuery(code: string) {
+  protected override getProductLookupQuery(code: string) {
     return { code, type: this.voucherType, ...getTransferSearchParameters(this.form) }
   }
   override getProductPickerFilters() {
@@ -152,8 +152,8 @@ export abstract class TransferLinePopup<Page extends TransferEdit = TransferEdit
     ]
   }
 
-  override correctLineValues() {
-    super.correctLineValues()
+  override correctInconsistentValues() {
+    super.correctInconsistentValues()
     this.goodMsg.stockCount = toBaseUnits(this.goodMsg.count, this.goodMsg.ratio)
   }
 }

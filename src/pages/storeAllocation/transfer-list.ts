@@ -85,7 +85,7 @@ const progressTones: Record<string, Tone> = {
 export const createProgressRow = (key: 'deliveryState' | 'confirmState'): DocumentCardRow => ({
   label: '配送状态',
   isShown: row => isApproved(row) && Boolean(row[key]),
-  getColouredWords: ({ [key]: state }) => [
+  getStatusLabels: ({ [key]: state }) => [
     { text: (state as EnumValue).text, tone: progressTones[getEnumKey(state)] ?? 'faint' },
   ],
 })

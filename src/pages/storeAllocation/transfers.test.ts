@@ -260,7 +260,7 @@ test('expenses are distributed by accepted quantity; completing the acceptance a
   const { id } = await put(delivery!, shipped)
   const page = await opened<TransferAcceptance>('transfersCheckManage', { id })
   expect(page.tableData).toMatchObject([{ confirmCount: 3, confirmAmount: 6 }, { confirmCount: 2 }])
-  expect(page.getBarButtons().map(({ text, isDisabled }) => [text, Boolean(isDisabled)])).toEqual([
+  expect(page.getFooterButtons().map(({ text, isDisabled }) => [text, Boolean(isDisabled)])).toEqual([
     ['返回', false],
     ['验收审核', true],
     ['验收保存', false],
@@ -300,7 +300,7 @@ test('expenses are distributed by accepted quantity; completing the acceptance a
   await enterLine(page, page.tableData[0]!, { confirmCount: '2' })
   await desk.sendCommand('on', { path: `${id}/confirm`, drop: true })
   const [, asked] = await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
-  expect([asked, page.stateLabel[0], page.state, page.getBarButtons()]).toEqual([question, '待复审', '3', []])
+  expect([asked, page.stateLabel[0], page.state, page.getFooterButtons()]).toEqual([question, '待复审', '3', []])
   expect(page.tableData[0]?.confirmCount).toBe(2)
 })
 

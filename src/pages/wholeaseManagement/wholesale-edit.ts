@@ -110,8 +110,8 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   // ---- the customer's prices ----
 
   override readonly searchForm: RequestData = { returnNewWholesalePrice: true, returnStock: true }
-  protected override getLookupFilters() {
-    return { ...super.getLookupFilters(), customerId: this.form.customerId }
+  protected override getProductLookupFilters() {
+    return { ...super.getProductLookupFilters(), customerId: this.form.customerId }
   }
   override getProductPickerFilters() {
     return { ...super.getProductPickerFilters(), customerId: this.form.customerId }
@@ -227,10 +227,10 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     return undefined
   }
 
-  override getBarButtons() {
+  override getFooterButtons() {
     const { title, form, tableData } = this
     const bar: BarButton[] = [this.backButton]
-    const others = super.getBarButtons().slice(1)
+    const others = super.getFooterButtons().slice(1)
     const receipt = this.getTextsForPrintedReceipt()
     if (form.no && receipt) {
       // make printing the main button if no other buttons are left after the approval

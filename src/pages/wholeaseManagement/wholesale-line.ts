@@ -135,7 +135,7 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
   }
 
   /** Replaces a rounded price with its exact value if the user hasn't changed it, and rounds a changed amount to cents. */
-  override correctLineValues() {
+  override correctInconsistentValues() {
     const { goodMsg: line, operation } = this
     this.restoreUnroundedPrices()
     if (line.amount !== operation.item.amount) line.amount = roundHalfUp(line.amount, 2)

@@ -61,7 +61,7 @@ export const createWholesaleListDefinition = ({
     createTextCardRow(`${word}日期`, 'orderTime'),
     {
       label: '结算状态',
-      getColouredWords: ({ hasSale }) => [
+      getStatusLabels: ({ hasSale }) => [
         hasSale ? { text: '已结清', tone: 'good' } : { text: '未结清', tone: 'faint' },
       ],
     },

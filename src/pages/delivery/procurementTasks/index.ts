@@ -17,7 +17,7 @@ const purchaseStates = shallowReactive<Option[]>([])
 const purchaseStateRow: DocumentCardRow = {
   label: '采购状态',
   isBadge: true,
-  getColouredWords({ handleState }) {
+  getStatusLabels({ handleState }) {
     const { text = '' } = (handleState ?? {}) as Partial<EnumValue>
     const tones: Readonly<Record<string, Tone>> = { NO: 'faint', PICKING: 'warning' }
     return text ? [{ text, tone: tones[getEnumKey(handleState)] ?? 'good' }] : []

@@ -114,8 +114,8 @@ export class PurchaseTask extends DocumentTask {
   protected override getExtraHeaderFields() {
     return { state: this.form.state }
   }
-  override getBarButtons() {
-    return this.handling.canWorkOnTask ? super.getBarButtons() : []
+  override getFooterButtons() {
+    return this.handling.canWorkOnTask ? super.getFooterButtons() : []
   }
 
   // ---- what the screen shows ----
@@ -170,7 +170,7 @@ export class PurchaseTask extends DocumentTask {
    * Opens the line with this code. Returns false if no line has the code, or if the task was opened read-only. The code then becomes the
    * search text.
    */
-  handleCode(code: string): boolean {
+  openRowByCode(code: string): boolean {
     const line = this.show ? undefined : this.tableData.find(line => hasCode(line, code))
     const { canWorkOnTask: open, isChanging } = this.handling
     // while the start or the end of the work is being reported to the server, codes wait in the queue
@@ -201,8 +201,8 @@ export class PurchaseTask extends DocumentTask {
   override getProductPickerFilters() {
     return { ...super.getProductPickerFilters(), deliveryGroupId: this.form.pickGroupId }
   }
-  protected override getLookupFilters() {
-    return { ...super.getLookupFilters(), deliveryGroupId: this.form.pickGroupId }
+  protected override getProductLookupFilters() {
+    return { ...super.getProductLookupFilters(), deliveryGroupId: this.form.pickGroupId }
   }
 
   /** Returns the index of the line with this product, or -1. Each product has only one line. */

@@ -25,7 +25,7 @@ const taskRow: DocumentCardRow = {
     const tasks = parsePurchaseTasks(purchaseTaskVouchers)
     return tasks.length > 1 ? '' : tasks[0]?.no
   },
-  getColouredWords({ purchaseTaskVouchers }) {
+  getStatusLabels({ purchaseTaskVouchers }) {
     const [first, ...others] = parsePurchaseTasks(purchaseTaskVouchers)
     return first?.no && others.length > 0 ? [{ text: first.no, tone: 'busy' }] : []
   },

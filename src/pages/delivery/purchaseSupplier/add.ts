@@ -140,8 +140,8 @@ export default class SupplierOrder extends SupplierDocumentEdit {
     super.updateEditorState(event === 'auditFailed' ? 'flawed' : event)
   }
 
-  protected override getLookupFilters() {
-    return { ...super.getLookupFilters(), 'page.size': 8 }
+  protected override getProductLookupFilters() {
+    return { ...super.getProductLookupFilters(), 'page.size': 8 }
   }
   override getProductPickerProps() {
     return { stockValue: 'stockCount' }
@@ -190,8 +190,8 @@ class SupplierOrderPopup extends PurchaseLinePopup<SupplierOrder> {
   }
 
   /** Also updates the amount that the centre will charge, and converts the price to a number: typed and calculated prices are strings. */
-  override correctLineValues() {
-    super.correctLineValues()
+  override correctInconsistentValues() {
+    super.correctInconsistentValues()
     const { goodMsg: line, originalLine } = this
     Object.assign(line, { price: toNumber(line.price), ...calculateAmountChargedByCentre(line, originalLine) })
   }

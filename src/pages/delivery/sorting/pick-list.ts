@@ -201,7 +201,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     return true
   })
 
-  handleCode(code: string): boolean {
+  openRowByCode(code: string): boolean {
     if (this.isForOneStore) {
       if (!this.task.handling.canWorkOnTask) return false
       void this.codeQueue.addCode(code)
@@ -220,7 +220,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   /** Scans a code with the camera, and opens the product that has exactly this code. If there is none, the code becomes the search text. */
   private async scanWithCamera(): Promise<void> {
     const code = await scanCode()
-    if (code) this.search = this.lines.some(line => hasCode(line, code)) && this.handleCode(code) ? '' : code
+    if (code) this.search = this.lines.some(line => hasCode(line, code)) && this.openRowByCode(code) ? '' : code
   }
 
   // ---- picking ----

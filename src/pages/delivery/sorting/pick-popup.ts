@@ -40,7 +40,7 @@ export class PickPopup extends LinePopup<PickList> {
   }
 
   override setInitialValues(): void {
-    this.correctLineValues()
+    this.correctInconsistentValues()
   }
 
   protected getNumberFields(): NumberField[] {
@@ -83,13 +83,13 @@ export class PickPopup extends LinePopup<PickList> {
     const { purchaseUnit, purchaseRatio, grossWeight, tareWeight } = chosen
     Object.assign(this.goodMsg, { purchaseUnit, purchaseRatio, grossWeight, tareWeight })
     Object.assign(this.goodMsg, calculateMissingWeights(this.line))
-    this.correctLineValues()
+    this.correctInconsistentValues()
   }
 
   protected override recalculateFields(): void {
-    this.correctLineValues()
+    this.correctInconsistentValues()
   }
-  override correctLineValues(): void {
+  override correctInconsistentValues(): void {
     Object.assign(this.goodMsg, calculatePickTotals(this.line))
   }
 

@@ -235,7 +235,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     // return false if this product isn't open now: the queue then stops, and reports this code and the waiting ones as not entered
     return row !== undefined && this.openedRow?.row.no === row.no
   })
-  handleCode(code: string): boolean {
+  openRowByCode(code: string): boolean {
     const isFound = this.findProductRow(code) !== undefined
     if (isFound) void this.codeQueue.addCode(code)
     return isFound

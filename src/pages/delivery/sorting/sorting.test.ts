@@ -149,7 +149,7 @@ test('opening a task starts the work; if the task is only viewed, the work does 
     const list = await openRow(viewed)
     await list.openOrCompleteRow(list.rows[0]!)
     viewed.summaryMethod = 'BRANCH'
-    expect([list.handleCode('100001'), dialogs.length, viewed.form.handleState]).toEqual([false, 0, handleState])
+    expect([list.openRowByCode('100001'), dialogs.length, viewed.form.handleState]).toEqual([false, 0, handleState])
   }
   expect(await getSentBodies('startPicking')).toHaveLength(1)
 })
@@ -157,7 +157,7 @@ test('opening a task starts the work; if the task is only viewed, the work does 
 test('a product that is scanned before the work has started opens afterwards', async () => {
   await desk.sendCommand('on', { path: 'startPicking', delay: 300 })
   const page = await openTask({ handleState: 'NO' })
-  expect([page.handleCode('100001'), page.openedRow, overlay.masks.length]).toEqual([true, undefined, 1])
+  expect([page.openRowByCode('100001'), page.openedRow, overlay.masks.length]).toEqual([true, undefined, 1])
   await vi.waitUntil(() => page.openedRow)
   expect(page.handling.canWorkOnTask).toBe(true)
 })
@@ -360,7 +360,11 @@ test('in the list of a store, a scanned code opens its product; the next code wa
   expect(page.rows).toHaveLength(1)
 
   const list = await openRow(page)
-  expect([list.handleCode('100128'), list.handleCode('100001'), list.handleCode('nothing')]).toEqual([true, true, true])
+  expect([list.openRowByCode('100128'), list.openRowByCode('100001'), list.openRowByCode('nothing')]).toEqual([
+    true,
+    true,
+    true,
+  ])
   const first = await waitForDialog(ControlGood)
   expect((first.props.popup as PickPopup).goodMsg.no).toBe('100128')
   first.close()
@@ -380,7 +384,7 @@ test('if a product is scanned again, typed keys do not replace the quantity that
     ['5', 2],
   ] as const) {
     await vi.waitUntil(() => registerCodeUnlessRepeated('100001', true))
-    list.handleCode('100001')
+    list.openRowByCode('100001')
     const popup = (await waitForDialog(ControlGood)).props.popup as PickPopup
     popup.setInitialValues()
     popup.focusInitialField()
@@ -405,11 +409,11 @@ test('the search text filters the rows, and the exact code of a product opens it
   await page.openOrCompleteRow(goods!)
   await page.goBack()
   expect([overlay.toast, page.rows.length]).toEqual(['加载失败', 2])
-  expect([page.rows.length, page.handleCode('nothing'), page.handleCode('100128')]).toEqual([2, false, true])
+  expect([page.rows.length, page.openRowByCode('nothing'), page.openRowByCode('100128')]).toEqual([2, false, true])
   await vi.waitUntil(() => page.openedRow)
   expect(page.openedRow!.header.caption).toContain('100128')
   // in the list of stores, the code of another product is reported and not searched for
-  expect([page.openedRow!.handleCode('100001'), overlay.toast, page.openedRow!.handleCode('0003')]).toEqual([
+  expect([page.openedRow!.openRowByCode('100001'), overlay.toast, page.openedRow!.openRowByCode('0003')]).toEqual([
     true,
     '未录入100001',
     false,

@@ -223,7 +223,7 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
 
   // ---- saving ----
 
-  protected override findError(): ValidationError | undefined {
+  protected override findFormError(): ValidationError | undefined {
     const { form } = this
     const checks: [unknown, ...ValidationError][] = [
       [form.no, '请输入集合编号', 'no'],

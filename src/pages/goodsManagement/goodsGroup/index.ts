@@ -31,7 +31,7 @@ export default {
     {
       label: '集合状态',
       isBadge: true,
-      getColouredWords: ({ state }) => (getEnumKey(state) === 'DISABLED' ? [{ text: '禁用', tone: 'danger' }] : []),
+      getStatusLabels: ({ state }) => (getEnumKey(state) === 'DISABLED' ? [{ text: '禁用', tone: 'danger' }] : []),
     },
     { label: '集合类型', text: row => collectionTypeNames[getEnumKey(row.type)] },
     { label: '商品数量', text: row => toNumber(row.count) || '-' },

@@ -429,7 +429,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return !isNew && form.unit === oldGoods.unit && form.goodsType === oldGoods.goodsType
   }
 
-  protected override findError(): ValidationError | undefined {
+  protected override findFormError(): ValidationError | undefined {
     const { no = '', name, unit, goodsType = '' } = this.form
     const { minLength, maxLength } = this.productNumberFieldRules
     if (this.shouldValidateProductNumber) {

@@ -92,7 +92,7 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
 
   // ---- saving ----
 
-  protected override findError(): ValidationError | undefined {
+  protected override findFormError(): ValidationError | undefined {
     const { name, type, balanceMode, areaId } = this.form
     if (!name) return ['请输入供应商名称', 'name']
     if (!type) return ['请选择供应商类型', 'typeText']

@@ -234,7 +234,7 @@ test('if several users must approve a price, only the last approval updates the 
     return open('retailPriceAdjust', { id, show: '1' })
   }
   const decide = (page: PriceAdjustment, state = 1) =>
-    Promise.all([page.getBarButtons().at(-1)!.run(), answerDialog(AuditLogs, { state, refuseReason: '太低' })])
+    Promise.all([page.getFooterButtons().at(-1)!.run(), answerDialog(AuditLogs, { state, refuseReason: '太低' })])
   // Documents of the head office need two approvals.
   const first = await view('100')
   await decide(first)
@@ -762,7 +762,7 @@ test('collections: prices are changed by tier, own prices by product, and delete
   await Promise.all([page.selectGoods(), answerDialog(SelectCollections, [first, second])])
   expect(page.tableData.map(({ no }) => no)).toEqual(['JH001', 'JH005'])
   // The user can return to the header, for example to correct the date, and the chosen collections stay.
-  void page.getBarButtons()[0]?.run()
+  void page.getFooterButtons()[0]?.run()
   expect(page.hasEntry).toBe(true)
   page.goAdd()
   // Looking up a product by its number opens the collection that contains it.

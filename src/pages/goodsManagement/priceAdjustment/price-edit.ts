@@ -257,7 +257,10 @@ export abstract class PriceAdjustment extends TermsEdit {
     })
   }
   protected override openFoundProduct(item: GoodsLine | undefined, code: string): Promise<void> {
-    return super.openFoundProduct(item && { ...item, pricedFor: idToString(this.getLookupQuery(code).orgId) }, code)
+    return super.openFoundProduct(
+      item && { ...item, pricedFor: idToString(this.getProductLookupQuery(code).orgId) },
+      code,
+    )
   }
 
   protected override initFormTable(): void {

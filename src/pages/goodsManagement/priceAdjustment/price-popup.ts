@@ -115,7 +115,7 @@ export class PricePopup extends LinePopup<PricePopupOwner> {
 
   protected override commitFieldBeforeFocusChange(): void {
     super.commitFieldBeforeFocusChange()
-    this.correctLineValues()
+    this.correctInconsistentValues()
   }
   protected getNumberFields(): NumberField[] {
     const fields = this.page.popupFields.map(createField => createField(this))
@@ -126,7 +126,7 @@ export class PricePopup extends LinePopup<PricePopupOwner> {
     if (this.goodMsg.no) Object.assign(this.goodMsg, { stockCount: 0, amountYuan: 0 })
   }
 
-  override correctLineValues(): void {
+  override correctInconsistentValues(): void {
     for (const field of this.page.cappedRates) {
       if (toNumber(this.goodMsg[field]) > HIGHEST_RATE) this.goodMsg[field] = HIGHEST_RATE
     }

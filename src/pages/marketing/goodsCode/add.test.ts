@@ -65,7 +65,7 @@ test('the approval creates a discount code for each piece, and each code gets it
   page.goAdd()
   await enterLine(page, rice, { discountRate: '85', discountCount: '2' })
   // a new document must be saved before it can be approved
-  expect(page.getBarButtons().map(({ text, isDisabled }) => [text, isDisabled])).toEqual([
+  expect(page.getFooterButtons().map(({ text, isDisabled }) => [text, isDisabled])).toEqual([
     ['返回', undefined],
     ['审核', true],
     ['保存', false],
@@ -79,7 +79,7 @@ test('the approval creates a discount code for each piece, and each code gets it
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   await vi.waitFor(() => expect([page.state, page.tableData[0]?.codeItems?.length]).toEqual(['3', 2]))
   const viewed = await opened({ id: page.selectId, show: '1' })
-  expect([viewed.form.foundTime, viewed.getBarButtons().map(({ text }) => text)]).toEqual([
+  expect([viewed.form.foundTime, viewed.getFooterButtons().map(({ text }) => text)]).toEqual([
     ['00:00', '23:59'],
     ['返回', '打印'],
   ])

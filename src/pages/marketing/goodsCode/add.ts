@@ -104,8 +104,8 @@ export default class GoodsCode extends DocumentEditMixin {
 
   // ---- products ----
 
-  protected override getLookupQuery(code: string) {
-    return { ...super.getLookupQuery(code), code, noState: 'DISABLED,STOPSALE', withWeightCode: 1 }
+  protected override getProductLookupQuery(code: string) {
+    return { ...super.getProductLookupQuery(code), code, noState: 'DISABLED,STOPSALE', withWeightCode: 1 }
   }
   override getProductPickerFilters() {
     return {
@@ -144,8 +144,8 @@ export default class GoodsCode extends DocumentEditMixin {
 
   // ---- codes ----
 
-  override getBarButtons(): BarButton[] {
-    const bar = super.getBarButtons()
+  override getFooterButtons(): BarButton[] {
+    const bar = super.getFooterButtons()
     if (this.state !== '3') return bar
     const others = bar.slice(1)
     const print = { text: '打印', isMain: others.length === 0 && this.isClosed(this.form), run: () => this.toPrint() }

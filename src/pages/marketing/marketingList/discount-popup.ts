@@ -59,9 +59,9 @@ export abstract class PromotionLinePopup<Page extends PromotionEditMixin> extend
 
   protected override commitFieldBeforeFocusChange(): void {
     super.commitFieldBeforeFocusChange()
-    this.correctLineValues()
+    this.correctInconsistentValues()
   }
-  override correctLineValues(): void {
+  override correctInconsistentValues(): void {
     for (const field of this.percentFields) {
       if (toNumber(this.goodMsg[field]) > HIGHEST_RATE) Object.assign(this.goodMsg, { [field]: HIGHEST_RATE })
     }

@@ -186,7 +186,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
   protected createSaveButton(text = this.saveAndApproveLabels[0]): BarButton {
     return { text, isMain: true, isDisabled: this.state === '2', run: () => this.saveOrder('NOAUDIT') }
   }
-  override getBarButtons(): BarButton[] {
+  override getFooterButtons(): BarButton[] {
     return this.state === '3' ? [] : [this.backButton, this.createSaveButton()]
   }
 

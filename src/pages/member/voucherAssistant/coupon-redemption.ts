@@ -35,7 +35,7 @@ export const couponRows: readonly DocumentCardRow[] = [
   createTextCardRow('优惠券码', 'no'),
   {
     label: '核销状态',
-    getColouredWords: row => [couponStates.find(({ value }) => value === String(row.state))],
+    getStatusLabels: row => [couponStates.find(({ value }) => value === String(row.state))],
     isBold: true,
   },
   validityRow,

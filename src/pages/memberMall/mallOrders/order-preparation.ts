@@ -112,8 +112,8 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
         ? toast(`【 ${this.getUnambiguousProductName(line)} 】${PREPARED_TEXT}`)
         : this.openOrCompleteRow(line),
   })
-  handleCode(code: string): boolean {
-    return this.codeHandler.handleCode(code)
+  openRowByCode(code: string): boolean {
+    return this.codeHandler.openRowByCode(code)
   }
 
   // ---- changes on the server ----

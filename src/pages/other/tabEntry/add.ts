@@ -57,8 +57,8 @@ export default class TabEntry extends TagDocumentEdit {
     ]
   }
 
-  override getBarButtons(): BarButton[] {
-    return [this.backButton, { text: '打印', run: () => this.toPrint() }, ...super.getBarButtons().slice(1)]
+  override getFooterButtons(): BarButton[] {
+    return [this.backButton, { text: '打印', run: () => this.toPrint() }, ...super.getFooterButtons().slice(1)]
   }
 
   /** Lets the user choose a label layout, and prints one label for each line. */

@@ -33,7 +33,7 @@ export default {
     createOrganisationCardRow('入库机构'),
     createDateCardRow('入库日期'),
     createQuantityAmountCardRow('数量金额', 'count', 'deliveryAmount'),
-    { label: '对账结算', getColouredWords: row => [getReconciliationStatus(row), getPaymentStatus(row)] },
+    { label: '对账结算', getStatusLabels: row => [getReconciliationStatus(row), getPaymentStatus(row)] },
   ],
   totals: [createCountTotal(), createAmountTotal(undefined, 'deliveryAmount')],
 } satisfies ListKind

@@ -354,7 +354,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     if (phone !== this.form.phone) return this.scrollToField('phone')
     if (sn !== this.form.sn) return this.scrollToField('sn')
     // An error in the new values is more helpful than a message about the changed total, so show the error first.
-    const error = this.findError() ?? this.findErrorIfTotalChanged(totalBeforeChecks)
+    const error = this.findFormError() ?? this.findErrorIfTotalChanged(totalBeforeChecks)
     if (error) this.showError(error)
     else await super.saveGoods()
   }
@@ -363,7 +363,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     return seenTotal === this.totalToPay ? undefined : [`金额小计：${this.totalToPay}`, 'total']
   }
 
-  protected override findError(): ValidationError | undefined {
+  protected override findFormError(): ValidationError | undefined {
     const { merchantId, phone, sn, amount, password, repass, payNo } = this.form
     if (!merchantId) return ['请选择开卡门店', 'merchantName']
     if (phone.length !== PHONE_LENGTH) return ['手机号长度有误', 'phone']
@@ -379,7 +379,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
   protected override async askBeforeSave(): Promise<boolean> {
     const { totalToPay } = this
     if (!(await this.loadRechargeRule(false)) || isCardBeingIssued) return false
-    const error = this.findError() ?? this.findErrorIfTotalChanged(totalToPay)
+    const error = this.findFormError() ?? this.findErrorIfTotalChanged(totalToPay)
     if (error) this.showError(error)
     return !error
   }

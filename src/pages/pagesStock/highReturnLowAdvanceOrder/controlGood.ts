@@ -45,5 +45,5 @@ export class HighReturnLowAdvancePopup extends PricedPopup<HighReturnLowAdvanceO
    * Does nothing, because both amounts already match their prices. The base class would overwrite `price`, which contains the cost of the
    * batch in this document.
    */
-  override correctLineValues() {}
+  override correctInconsistentValues() {}
 }

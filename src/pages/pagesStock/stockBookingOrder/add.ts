@@ -24,7 +24,7 @@ export default class StockBookingOrder extends PurchaseOrder {
     if (!this.selectId) this.form.validityTime = calculateOrderExpiryDate()
   }
 
-  protected override getLookupFilters() {
-    return { ...super.getLookupFilters(), 'page.size': 8 }
+  protected override getProductLookupFilters() {
+    return { ...super.getProductLookupFilters(), 'page.size': 8 }
   }
 }

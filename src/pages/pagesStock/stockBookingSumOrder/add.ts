@@ -26,8 +26,8 @@ export default class StockBookingSumOrder extends CollectEdit {
     returnStock: true,
     returnCentre: true,
   }
-  protected override getLookupFilters() {
-    return { ...super.getLookupFilters(), 'page.size': 8 }
+  protected override getProductLookupFilters() {
+    return { ...super.getProductLookupFilters(), 'page.size': 8 }
   }
 
   /**

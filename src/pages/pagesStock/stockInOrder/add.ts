@@ -81,8 +81,8 @@ export default class StockInOrder extends PurchaseEdit {
   }
 
   /**
-   * Returns whether to add a product. Usually asks the user if the product already has a line. Doesn't ask after a scan if the receipt has
-   * orders, because the supplier may deliver more than was ordered.
+   * Returns whether to add a product. If the product already has a line, the user has to confirm this. Scans for a receipt with orders are the
+   * exception, because suppliers may deliver more than was ordered.
    */
   protected override async canAddProductAgain(goods: GoodsLine, scanned = false) {
     return (scanned && this.hasOrders) || super.canAddProductAgain(goods)

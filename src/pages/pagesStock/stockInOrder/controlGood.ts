@@ -51,8 +51,8 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
   }
 
   /** Also rounds the amount to cents. Doesn't recalculate it from the price, because the price may be rounded. */
-  override correctLineValues() {
-    super.correctLineValues()
+  override correctInconsistentValues() {
+    super.correctInconsistentValues()
     this.fillInMissingRetailPrice()
     const { goodMsg: line } = this
     if (isEntered(line.count) && isEntered(line.amount)) line.amount = money(line.amount)

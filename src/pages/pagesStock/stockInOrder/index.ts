@@ -32,7 +32,7 @@ export default {
     createQuantityAmountCardRow(),
     {
       label: '对账结算',
-      getColouredWords: row => [getReconciliationStatus(row), getPaymentStatus(row)],
+      getStatusLabels: row => [getReconciliationStatus(row), getPaymentStatus(row)],
       isShown: row => getEnumKey(row.state) !== 'ZUOFEI',
     },
   ],

@@ -30,7 +30,7 @@ export default {
     createOrganisationCardRow('退货机构'),
     createDateCardRow('退货日期'),
     createQuantityAmountCardRow(),
-    { label: '对账状态', getColouredWords: row => [getReconciliationStatus(row)] },
-    { label: '结算状态', getColouredWords: row => [getPaymentStatus(row)] },
+    { label: '对账状态', getStatusLabels: row => [getReconciliationStatus(row)] },
+    { label: '结算状态', getStatusLabels: row => [getPaymentStatus(row)] },
   ],
 } satisfies ListKind

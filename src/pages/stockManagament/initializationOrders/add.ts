@@ -41,7 +41,7 @@ export default class OpeningStock extends StockInEdit {
   ]
   readonly saveChecks = []
 
-  protected override getLookupFilters() {
+  protected override getProductLookupFilters() {
     return { 'page.size': 10, hasStock: true }
   }
 

@@ -54,8 +54,8 @@ export default class PlannedCount extends CountEdit {
     ['orderTime', '请选择日期'],
   ]
 
-  protected override getLookupFilters() {
-    return { ...super.getLookupFilters(), checkVoucherId: this.form.checkVoucherId }
+  protected override getProductLookupFilters() {
+    return { ...super.getProductLookupFilters(), checkVoucherId: this.form.checkVoucherId }
   }
   override getProductPickerFilters() {
     return { ...super.getProductPickerFilters(), checkVoucherId: this.form.checkVoucherId }

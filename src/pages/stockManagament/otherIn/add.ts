@@ -16,7 +16,7 @@ export default class OtherIn extends StockInEdit {
   ]
   readonly saveChecks = []
 
-  protected override getLookupFilters() {
+  protected override getProductLookupFilters() {
     const { merchantId, warehouseId } = this.form
     return { 'page.size': 10, merchantId, warehouseId }
   }

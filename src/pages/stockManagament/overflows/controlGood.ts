@@ -1,8 +1,8 @@
 import { StockInPopup } from '../stock-line'
 
 export class StockSurplusPopup extends StockInPopup {
-  override correctLineValues() {
-    super.correctLineValues()
+  override correctInconsistentValues() {
+    super.correctInconsistentValues()
     // the server adds `stockCount` to the stock
     this.goodMsg.stockCount = this.goodMsg.adjustCount
   }

@@ -103,7 +103,7 @@ export default class ProductProcessing extends DocumentEditMixin {
   override readonly pickerDocumentType = ''
 
   /** Limits the lookup to the document's organisation, but not to one warehouse, because a material can be in any of them. */
-  protected override getLookupFilters() {
+  protected override getProductLookupFilters() {
     return { 'page.size': 10, hasStock: true, orgId: this.form.merchantId }
   }
 

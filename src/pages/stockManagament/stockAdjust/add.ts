@@ -87,8 +87,8 @@ class AdjustPopup extends PricedPopup {
     return toNumber(purchaseCount) ? [{ label: '订货数量', text: money(purchaseCount) }] : []
   }
 
-  override correctLineValues(): void {
-    super.correctLineValues()
+  override correctInconsistentValues(): void {
+    super.correctInconsistentValues()
     const { count, giftCount, ratio } = this.goodMsg
     this.goodMsg.stockCount = $calculate.cheng($calculate.jia(count, giftCount), toNumber(ratio) || 1)
   }
@@ -195,7 +195,7 @@ export default class StockAdjustment extends DocumentEditMixin {
   // ---- products and lines ----
 
   override readonly hasLocations = false
-  protected override getLookupQuery(code: string) {
+  protected override getProductLookupQuery(code: string) {
     const { supplierId: orderSupplierId, warehouseId } = this.form
     return { keyword: code, orderSupplierId, warehouseId }
   }

@@ -86,7 +86,7 @@ export default class WarehouseTransfer extends StockOutEdit {
     ]
   }
 
-  protected override getLookupQuery(code: string) {
+  protected override getProductLookupQuery(code: string) {
     return { code, type: this.voucherType, warehouseId: this.form.transferOutId, warehouseInId: this.form.transferInId }
   }
 

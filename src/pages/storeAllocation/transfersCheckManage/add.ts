@@ -97,7 +97,7 @@ export default class TransferAcceptance extends AcceptanceEdit {
     return !this.readonly && this.form.state !== 'AUDIT'
   }
   override readonly searchForm = transferProductFilters
-  protected override getLookupQuery(code: string) {
+  protected override getProductLookupQuery(code: string) {
     return { code, type: this.voucherType, ...getTransferSearchParameters(this.form) }
   }
 

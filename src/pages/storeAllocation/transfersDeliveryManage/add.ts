@@ -317,8 +317,8 @@ class ReviewLinePopup extends DeliveryLinePopup {
   }
 
   /** Also updates the costs of the other store, because they depend on the corrected price. */
-  override correctLineValues() {
-    super.correctLineValues()
+  override correctInconsistentValues() {
+    super.correctInconsistentValues()
     const line = this.goodMsg
     line.confirmAmount = calculateAmountForAcceptedCount(line, line.confirmCount)
     line.costPrice = $calculate.jia(line.payPrice, line.price)

@@ -149,7 +149,7 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     this.hasUnsavedChanges = true
   }
 
-  protected override findError(): ValidationError | undefined {
+  protected override findFormError(): ValidationError | undefined {
     const { no, name, typeId, planId, balanceMode, settlePeriod } = this.form
     const period = toNumber(settlePeriod)
     const checks: readonly [unknown, ...ValidationError][] = [

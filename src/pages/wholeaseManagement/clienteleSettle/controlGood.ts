@@ -80,7 +80,7 @@ export class SettlementLinePopup extends LinePopup {
     ]
   }
 
-  override correctLineValues(): void {
+  override correctInconsistentValues(): void {
     const { goodMsg: line } = this
     if (!hasNegativeAmounts(line)) return
     for (const key of ['currentAmount', 'currentGiftAmount'] as const) {

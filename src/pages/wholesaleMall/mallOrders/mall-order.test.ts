@@ -28,7 +28,7 @@ async function opened(id = '8801', query = {}) {
   return page
 }
 const sent = async (name: string) => (await desk.getRequests(name)).map(({ body }) => body)
-const bar = (page: MallOrderTask) => page.getBarButtons().map(({ text, isDisabled }) => [text, isDisabled])
+const bar = (page: MallOrderTask) => page.getFooterButtons().map(({ text, isDisabled }) => [text, isDisabled])
 const save = (page: MallOrderTask) => Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
 
 test('the charged amount follows from quantity and price, and the discount from the charged amount', async () => {
@@ -64,7 +64,7 @@ test('the charged amount follows from quantity and price, and the discount from 
 
 test('a product can only be added once, and unsaved changes are saved before the order is reported as prepared', async () => {
   const page = await opened()
-  expect(page.handleCode(page.tableData[0]!.spell!)).toBe(true)
+  expect(page.openRowByCode(page.tableData[0]!.spell!)).toBe(true)
   await answerDialog(ControlGood)
   const choosing = page.selectGoods()
   const { accept, goodsUrl, searchForm } = (await waitForDialog(SelectGoods)).props as {
@@ -160,7 +160,7 @@ test('an order can only be returned once and as a whole, also if the response is
     undefined,
     [['整单退货', false]],
   ])
-  const returning = page.getBarButtons()[0]!.run()
+  const returning = page.getFooterButtons()[0]!.run()
   const { submitReason } = (await waitForDialog(AskReason)).props as {
     submitReason: (reason: string) => Promise<boolean>
   }
@@ -189,7 +189,7 @@ test('a viewed order is read-only, and has a menu unless it was cancelled or alr
   await page.deleteOne(page.tableData[0]!)
   expect([
     page.isViewOnly,
-    page.getBarButtons(),
+    page.getFooterButtons(),
     page.tableData.length,
     page.header.stateButton?.canChangeTaskState,
   ]).toEqual([true, [], 2, false])

@@ -147,7 +147,7 @@ export class MallOrderTask extends DocumentTask {
     ]
   }
 
-  override getBarButtons(): BarButton[] {
+  override getFooterButtons(): BarButton[] {
     if (this.isOpenedToReturn) {
       return [
         {
@@ -158,7 +158,7 @@ export class MallOrderTask extends DocumentTask {
         },
       ]
     }
-    return super.getBarButtons()
+    return super.getFooterButtons()
   }
 
   // ---- products ----
@@ -224,7 +224,7 @@ export class MallOrderTask extends DocumentTask {
     isBusy: () => this.submitLoading,
     handleLine: line => this.openOrCompleteRow(line),
   })
-  handleCode(code: string): boolean {
-    return this.productCodes.handleCode(code)
+  openRowByCode(code: string): boolean {
+    return this.productCodes.openRowByCode(code)
   }
 }

@@ -124,7 +124,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
 
   // ---- saving ----
 
-  protected override findError(): ValidationError | undefined {
+  protected override findFormError(): ValidationError | undefined {
     const { name, ratio } = this.form
     if (!name) return ['请输入大包装名称', 'name']
     return this.findUnitOrBarcodeError() ?? (toNumber(ratio) > 0 ? undefined : [`请输入${this.ratioLabel}`, 'ratio'])

@@ -31,7 +31,7 @@ test('only one sale can be created from a mall order, and the order’s screens 
   expect([page.hasEntry, overlay.toast]).toEqual([true, '请选择送货人'])
   await page.apply({ header: { deliverName: '小李' } })
   await page.goAdd()
-  expect(page.getBarButtons().map(({ text, isDisabled }) => [text, isDisabled])).toEqual([
+  expect(page.getFooterButtons().map(({ text, isDisabled }) => [text, isDisabled])).toEqual([
     ['返回', undefined],
     ['保存', false],
   ])
@@ -41,7 +41,7 @@ test('only one sale can be created from a mall order, and the order’s screens 
   expect(screens.map(({ path }) => path)).toEqual([LIST])
 
   const again = await opened()
-  expect([again.state, again.getBarButtons().map(({ text }) => text)]).toEqual(['3', ['返回']])
+  expect([again.state, again.getFooterButtons().map(({ text }) => text)]).toEqual(['3', ['返回']])
 })
 
 test('after a lost response, the app checks for an existing sale before it sends another one', async () => {
@@ -90,7 +90,7 @@ test('if a colleague has changed the order, its new lines are shown before the s
   }
   const shows = async (page: MallSale) => {
     const [told] = await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')])
-    return [told, page.tableData[0]!.count, page.form.remark, page.getBarButtons()[1]!.isDisabled]
+    return [told, page.tableData[0]!.count, page.form.remark, page.getFooterButtons()[1]!.isDisabled]
   }
   // the order already contains all values that the sale needs
   const order = { ...chosen, remark: '电联' }
