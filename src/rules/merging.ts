@@ -33,7 +33,7 @@ export function mergeLines(
       for (const field of summedFields) {
         if (line[field] !== undefined) first[field] = $calculate.jia(first[field], line[field])
       }
-      // if the base units of one line are unknown, so is their total
+      // if the quantity in base units is unknown for one of the lines, the total is unknown, too
       if (!isTotalKnown) first.totalCount = undefined
       // a new retail price applies to the product, so keep it even if it was typed in the second line
       const { salePrice, salePrice2 } = line

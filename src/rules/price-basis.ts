@@ -45,8 +45,10 @@ export function getBasisPrice(goods: GoodsLine, basis: string, stockCostSource: 
 }
 
 /**
- * Returns the initial price of a new line. During a promotion, this is `activityPrice`, otherwise the price for the basis. If that price is
- * missing or 0, the default price for purchases counts. Without a promotion, the server sends an `activityPrice` of -1.
+ * Returns the initial price of a new line:
+ * - during a promotion, `activityPrice` (which is -1 if there is no promotion)
+ * - otherwise, the price for `basis`, such as the last purchase price
+ * - if that is missing or 0, the default price for purchases
  */
 export function getInitialPrice(
   goods: GoodsLine,

@@ -46,7 +46,7 @@ interface Direction {
   /** The setting that allows lines to exceed the sender's stock. */
   negativeStockSetting: string
   priceLabel: string
-  /** The prefix of the two settings that allow the user to type prices and amounts: "directRefund" for `directRefundUpdatePrice`. */
+  /** The beginning of the names of two settings: "directRefund" for `directRefundUpdatePrice` and `directRefundUpdateAmount`. */
   settingPrefix: string
 }
 

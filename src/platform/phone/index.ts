@@ -10,8 +10,8 @@ import { phonePictures } from './pictures'
 import { phoneRuntime } from './runtime'
 
 /**
- * Replaces the browser's functions, for example for Bluetooth and pictures, with those of the phone. Dialling isn't replaced, nor is the
- * camera scanner, because the browser's scanner also works on phones without Google services.
+ * Replaces browser functions, such as those for Bluetooth and pictures, with functions of the phone. The camera scanner remains the browser's,
+ * because that one also works on phones without Google services. Dialling isn't replaced either.
  */
 export function installNativeImplementations(): void {
   Object.assign(bluetooth, phoneBluetooth)
