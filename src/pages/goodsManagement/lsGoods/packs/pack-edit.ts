@@ -190,7 +190,7 @@ export class PackageEdit extends PackEdit {
     }
   }
 
-  /** The new value of the specification field, such as 12瓶/箱 (12 bottles per box). Without a quantity or unit, the field doesn't change. */
+  /** The new value of the field 规格 (package size), such as 12瓶/箱 (12 bottles per box). Without a quantity or unit, the field doesn't change. */
   private get newSpecification(): Partial<BigPackGoods> {
     const { ratio, unit } = this.form
     return ratio && unit ? { goodsSpec: `${toNumber(ratio)}${this.baseProduct.unit ?? ''}/${unit}` } : {}
