@@ -20,7 +20,7 @@ interface UserInfo {
   [field: string]: unknown
 }
 
-/** Incremented whenever the user's data or permissions change, so that Vue updates everything that depends on them. */
+/** Incremented whenever the user's data and permissions are saved, so that Vue updates everything that depends on them. */
 const userUpdateCount = shallowRef(0)
 export function saveUserAndPermissions(user: UserInfo, permissionCodes: readonly string[]): void {
   storage.setJson('info', user)

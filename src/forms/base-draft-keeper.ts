@@ -22,8 +22,8 @@ interface CommonContent {
 /**
  * Stores an editor's unsaved changes as a draft on the phone, until the user saves or discards them.
  *
- * While a window sleeps, another window may change the same draft, or the browser may empty the database. The first window then stores its
- * own changes as a new draft, and leaves the other draft as it is.
+ * While a window sleeps, another window may change the same draft, or the browser may empty the database. When the user next changes
+ * something in the first window, it stores all of its content as a new draft, and leaves the other draft as it is.
  */
 export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends object> {
   private id = createId()
@@ -234,7 +234,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
     return deletedLines.map(([, key]) => `${this.id}/${key}`)
   }
 
-  /** Restores an earlier draft, if there is one. Called after the document or record has been loaded. */
+  /** Restores an earlier draft, if there is one. Called after the document or record was loaded, or the server has rejected the load. */
   private async restoreDraft(): Promise<void> {
     const id = this.earlierDraftId
     if (!id) {

@@ -8,10 +8,7 @@ interface ChoiceRowOptions<Page> extends Partial<FormRow<Page>> {
   /** Title of the picker; the row's label by default. */
   title?: string
   isOptionDisabled?: (page: Page, option: Option) => boolean
-  /**
-   * Returns the fields that the choice changes, or undefined if the user cancels. By default, these are the option's id and name, or key
-   * and text.
-   */
+  /** Returns the fields that the choice changes, or undefined if the user cancels. By default, only the row's two fields change. */
   getChanges?: (page: Page, option: Option) => Fields | undefined | Promise<Fields | undefined>
 }
 

@@ -118,9 +118,9 @@ export const hasDeliveryOrReturn = ({ deliveryState, deliveryVouchers }: Partial
   getEnumKey(deliveryState) === 'DELIVERY' || Boolean(deliveryVouchers)
 
 /**
- * Returns a line that shows whether the products of an approved order have arrived, or whether the order has expired. `expiredOrderTone` is
- * the colour for expired orders. Orders that cover many deliveries need no warning colour, because they normally stay valid until they
- * expire.
+ * Returns a line that shows whether a receipt has been created from an approved order, or whether the order has expired.
+ * `expiredOrderTone` is the colour for expired orders. Orders that cover many deliveries need no warning colour, because it is normal that
+ * they expire.
  */
 export const createReceiptStateCardRow = (expiredOrderTone: Tone): DocumentCardRow => ({
   label: '验收状态',

@@ -46,9 +46,9 @@ export const dialogs = shallowReactive<Dialog[]>([])
 export const isScreenCoveredByDialog = (): boolean => dialogs.some(({ component }) => !('forCodes' in component))
 
 /**
- * The last closed dialog, if its component has the option `stays`. Its elements are only hidden, so that the next dialog with this
- * component can reuse them: creating a new line popup would delay every scan. So the component has to initialize itself whenever its props
- * change, not when it is created.
+ * The last closed dialog, if its component has the option `stays`. Until the screen closes, its elements are only hidden, so that the next
+ * dialog with this component can reuse them: creating a new line popup would delay every scan. So the component has to initialize itself
+ * whenever its props change, not when it is created.
  */
 export const hiddenDialog = shallowRef<Dialog>()
 

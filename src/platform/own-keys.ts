@@ -233,8 +233,8 @@ export const isReceivingScannedCode = (time = performance.now()): boolean =>
   currentRun.isCode && currentRun.isKeyPartOfRun(time)
 
 /**
- * Sends a number that was just typed into the scan field to the popup that has opened over the field. The result is the text to keep in the
- * field. Only a code that is still arriving is kept, so that the next code isn't appended to old text.
+ * Called when a dialog opens or closes over the scan field. Sends a number that was just typed into the field to the open popup. The result
+ * is the text to keep in the field. Only a code that is still arriving is kept, so that the next code isn't appended to old text.
  */
 export function moveTypedNumberToPopup(fieldText: string): string {
   if (isReceivingScannedCode()) return fieldText

@@ -13,7 +13,7 @@ export async function fetchPicture(address: string): Promise<Blob> {
 /** The file input whose dialog is open. Without this reference, WebKit would delete the input, and the photo with it. */
 let fileInput: HTMLInputElement
 
-/** Opens the browser's file dialog. Phones only offer the camera if `capture` is set, even to an empty string. */
+/** Opens the browser's file dialog. If `capture` is set, even to an empty string, phones only offer the camera. */
 const openFileDialog = (options: { multiple?: boolean; capture?: string } = {}): Promise<File[]> =>
   new Promise(resolve => {
     fileInput = document.createElement('input')

@@ -28,7 +28,7 @@ let latestScan: Scan | undefined
 let lookCount = 0
 /**
  * The longest time between the two scans of a double pull of the trigger, in milliseconds. Only applies to locations, and only while a
- * dialog is open. At other times, any repetition counts as a double pull.
+ * dialog is open. At other times, any repetition of a location counts as a double pull.
  */
 const DOUBLE_PULL_TIME = 600
 
@@ -242,7 +242,7 @@ export function markAsNotFoundIfScanned(code: string): boolean {
 
 /**
  * If the last scanned code wasn't found, the typed number `text` belongs to it: reports both as not entered, and returns true. Returns
- * false if the last scanned code was found, or if `text` may be a code itself, with more than five digits and no decimal point.
+ * false if there is no such code, or if `text` isn't such a number: more than five digits without a decimal point may be a code.
  */
 export function addNumberToUnknownCode(text: string): boolean {
   if (latestScan?.state !== 'missed' || !/^(\d{1,5}|\d*\.\d+)$/.test(text.replace(/,/g, ''))) return false

@@ -23,8 +23,8 @@ function computeFourByteGbCode(position: number): number[] {
 }
 
 /**
- * Returns the GB18030 code of each character. Browsers can't encode GB18030, but they can decode it. So the browser decodes all codes at once,
- * separated by line breaks. Some characters, such as the full-width space, have two codes: printers use the first one.
+ * Returns the GB18030 code of each character. Browsers can't encode GB18030, but they can decode it. So the browser decodes all codes at
+ * once, separated by line breaks. Some characters, such as the full-width space, have two codes: printers use the first one.
  */
 function mapCharactersToGbCodes(codes: readonly (readonly number[])[]): CodeTable {
   const bytes = Uint8Array.from(codes.flatMap(code => [...code, 10]))

@@ -82,7 +82,7 @@ async function printJob(job: Job): Promise<void> {
   }
   if (interruptedPrinters.delete(deviceId)) {
     // a line break ends the incomplete command of the interrupted job
-    const ending = { ...job, bytes: Uint8Array.of(0x0d, 0x0a), position: 0 }
+    const ending = { ...job, bytes: Uint8Array.of(0x0d, 0x0a), sentBytes: 0 }
     if (!(await sendNextChunk(ending, 2))) interruptedPrinters.add(deviceId)
   }
   while (job.sentBytes < bytes.length) {

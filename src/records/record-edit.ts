@@ -111,8 +111,9 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   }
 
   /**
-   * Fills the form with the loaded record. Before each save of a stored record, this method also runs on a hidden copy of the editor, to
-   * find colleagues' changes. It must then only assign new values to fields, because the copy shares the old values with the editor.
+   * Fills the form with the loaded record. Before each save of a stored record, this method runs again: on a hidden copy of the editor, to
+   * find colleagues' changes, and then on the editor itself if there are any. It must then only assign new values to fields, and have no
+   * other effects. The copy shares the old values with the editor.
    */
   protected abstract fillForm(content: RecordReply<Form>): void
 

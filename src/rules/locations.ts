@@ -28,7 +28,7 @@ export function findOtherProductAtLocation(
 }
 
 /**
- * Clears the location and the batch of a line after its warehouse has changed. If the line has two warehouses, `prefix` tells which one.
+ * Returns the line without its location and batch, because its warehouse changes. If it has two warehouses, `prefix` tells which one.
  */
 export const removeLocationAndBatch = (line: GoodsLine, prefix: FieldPrefix = ''): GoodsLine => {
   const locationFields = (['locationId', 'locationName', 'locationNo'] as const).map(field =>

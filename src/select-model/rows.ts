@@ -52,7 +52,7 @@ export interface SupplierRow extends Row {
   purchasePrice?: Numeric
   deliveryPeriod?: Numeric
 
-  /** When the server lists the suppliers of one product, it sends these fields instead of `id`, `name`, `no` and `type`. */
+  /** When the server lists the suppliers of one product, it sends these fields. `id` and `name` are missing then. */
   supplierId?: string
   supplierName?: string
   supplierNo?: string

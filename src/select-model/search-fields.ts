@@ -111,8 +111,8 @@ export const createStoreField = (label: string, includesAllStores = false, error
 export const enabledOnlyOptions: FieldOptions = { title: '配送机构', errorState: 'DISABLED' }
 
 /**
- * Returns the search fields for deliveries and returns between a distribution centre and its stores. `labelPrefix` is the beginning of
- * labels such as "要货门店".
+ * Returns the search fields for documents between a distribution centre and its stores, such as store requests and deliveries.
+ * `labelPrefix` is the beginning of labels such as "要货门店".
  */
 export const createDeliverySearchFields = (
   labelPrefix: string,

@@ -118,7 +118,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const isNew = index < 0
     const hasAgreedPrice = agreedPrices?.findPrices(item) !== undefined
     if (agreedPrices && loadSourceLines && (isNew || (!hasAgreedPrice && this.isAgreedPriceNeeded(item)))) {
-      // the lines of a saved document may no longer contain the price of the source document, so load it again
+      // The lines of a saved document may no longer contain the price of the source document, so load it again. If that fails, the user
+      // decides whether a new line gets the current price.
       const isAgreedPriceKnown = (await agreedPrices.loadSourceLinesOnce(() => loadSourceLines(this))) || hasAgreedPrice
       if (this.isScreenClosed) return
       if (isNew && !isAgreedPriceKnown && !(await ask('未查询到原单据的价格，是否按当前价格录入?'))) return

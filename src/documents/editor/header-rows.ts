@@ -114,7 +114,7 @@ export interface SupplierTerms {
    * - "thisMonthToo": the next such day, even if it is in this month
    * - "nextMonth": that day of next month
    *
-   * With "never", the document has no payment date, whoever the supplier is.
+   * With "never", the payment date stays as it is, whoever the supplier is.
    */
   paymentRule?: 'thisMonthToo' | 'nextMonth' | 'never'
   /** Whether the document expires after the supplier's delivery period. Without such a period, it expires after a week. */

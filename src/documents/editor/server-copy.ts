@@ -82,7 +82,8 @@ export const EDITABLE_LINE_FIELDS: readonly (keyof GoodsLine)[] = [
 function calculateFieldChecksum(field: string, records: readonly object[]): number {
   let sum = 0
   const addToChecksum = (code: number) => {
-    // use a large factor: with a small one, the checksum could stay the same when a quantity of 10 moves from one line to the next
+    // use a large factor: with a small one, the checksum could stay the same when 10 pieces move from one line to the next, so that the
+    // quantities 14 and 1 become 4 and 11
     sum = (Math.imul(sum, 0x9e3779b1) + code) | 0
   }
   records.forEach((record, at) => {

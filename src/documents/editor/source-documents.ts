@@ -237,7 +237,7 @@ export async function loadSourceDocument(id: string, query: RequestData, success
 
 /**
  * Returns the question to ask before the lines are replaced by those of another document, or false if no line has a quantity yet. `name` is
- * the kind of that document, such as 销售单 (sale).
+ * the word for what the user changes, such as 销售单 (sale) or 核销码 (pick-up code).
  */
 export const getReplaceLinesQuestion = ({ tableData }: DocumentEditMixin, name: string): string | false =>
   tableData.some(hasQuantity) && `切换${name}会清空单据明细，是否确认切换？`

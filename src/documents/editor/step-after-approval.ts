@@ -31,8 +31,8 @@ export async function submitActionAfterSavingChanges(
 }
 
 /**
- * Updates the editor after the user has saved or completed an acceptance or a review. A completed document becomes read-only. The response can
- * contain the new header. The document isn't reloaded, so typed values stay.
+ * Updates the editor after the user has saved or completed an acceptance or a review. A completed document becomes read-only. The response
+ * can contain the new header. The document isn't reloaded, so typed values stay.
  */
 export function showAcceptanceOrReviewResult(
   page: VoucherProtocol,

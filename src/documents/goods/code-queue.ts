@@ -72,8 +72,8 @@ export class CodeQueue {
           next.finishScan()
           continue
         }
-        // When a session ends, toasts are suppressed until the next task of the event loop. Wait for that task, so that the user sees which
-        // codes were not entered.
+        // When a session ends, a toast says so, and further toasts are suppressed until the next task of the event loop. Wait for that
+        // task, so that the user sees which codes were not entered.
         if (hasEnded) await new Promise(resolve => setTimeout(resolve))
         const reason = hasEnded ? overlay.toast && `${overlay.toast}；` : this.getRejectionReason()
         for (const scan of [next, ...this.waitingScans]) {

@@ -7,7 +7,7 @@ import WarehouseLocation from './WarehouseLocation.vue'
 
 /**
  * Asks for a line's storage location in each warehouse of `sides`. The user is asked again if another product in `lines` already has the
- * same location. `codeQueue` may already contain scanned locations. The result is undefined if the user cancels.
+ * same location. `codeQueue` may already contain scanned locations. Returns the line with its locations, or undefined if the user cancels.
  */
 export async function confirmLocation(
   lines: readonly GoodsLine[],

@@ -50,7 +50,7 @@ function mapLinesToExceptionRows<Row extends { id: string }>(
   return matches
 }
 
-/** Updates number, barcode, name and unit of products that have changed in the catalogue. Returns the new lines. */
+/** Updates number, barcode, name, specification and unit of products that have changed in the catalogue. Returns the new lines. */
 export function copyMasterDataToLines(lines: readonly GoodsLine[], rows: readonly ExceptionRow[]): GoodsLine[] {
   const rowsByLine = mapLinesToExceptionRows(lines, rows)
   return lines.map(line => {

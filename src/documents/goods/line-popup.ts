@@ -94,8 +94,8 @@ export interface LineOwner {
   readonly agreedPrices?: { findPrices(goods: GoodsLine): Partial<GoodsLine> | undefined }
   readonly readonly?: boolean
   /**
-   * Puts a line that the user has confirmed into the document. Returns false if the line is invalid or the user cancels: the popup then
-   * stays open with the typed values.
+   * Puts a line that the user has confirmed into the document. Returns false if the line isn't accepted, for example because it is invalid
+   * or the user cancels: the popup then stays open with the typed values.
    */
   confirmEdit(line: GoodsLine, index: number): Promise<boolean>
   /** Returns the kind of a line's price, which decides who may see the price. Null means everybody. */

@@ -231,7 +231,7 @@ export class DocumentListMixin extends ReactiveObject {
     return push(`${address}${address.includes('?') ? '&' : '?'}${new URLSearchParams({ id, ...extraQuery })}`)
   }
 
-  /** The user's drafts from the editors that this list opens, and from its `otherEditors`. */
+  /** The user's drafts from the editor that this list opens, and from its `otherEditors`. */
   get drafts(): readonly Draft[] {
     return getEditorDrafts(
       this.editorPath,
@@ -302,8 +302,8 @@ export class DocumentListMixin extends ReactiveObject {
     )
   }
   /**
-   * Reloads the list and returns whether a row is still as the user saw it. If it has changed, an error message appears. A missing row
-   * counts as changed, because a colleague's change may have removed it from the search results.
+   * Reloads the list and returns whether a row is still as the user saw it. If it has changed or the reload fails, an error message
+   * appears. A missing row counts as changed, because a colleague's change may have removed it from the search results.
    */
   private async checkRowUnchanged(seenRow: DocumentRow): Promise<boolean> {
     const { list } = this

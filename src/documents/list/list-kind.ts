@@ -24,8 +24,8 @@ export const voidState: ListState = { value: 'ZUOFEI', text: '已作废', tone: 
 export const defaultStates = [unapprovedState, approvedState, inReviewState, voidState]
 
 /**
- * A total that the list shows: the sum of the field that `key` names or, if `getRowValue` is set, the sum of its results. If the server
- * sends sums, they cover all rows that match the search. If not, only the loaded rows are added up.
+ * A total that the list shows: the sum of the field that `key` names or, if `getRowValue` is set, the sum of its results for the loaded
+ * rows. If the server sends sums of the fields, they cover all rows that match the search. If not, only the loaded rows are added up.
  */
 export interface Total {
   label: string

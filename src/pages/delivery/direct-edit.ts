@@ -206,7 +206,7 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
     if (this.isCode && changed === 'amount') this.forgetTypedValue(changed)
     else super.recalculateFields(changed)
   }
-  /** A product of the type "CODE" costs either its full price or nothing: any other amount that the user types becomes 0. */
+  /** For a product of the type "CODE", any amount that the user types becomes 0, unless it equals the previous amount. */
   protected override resetEmptyFocusedField() {
     super.resetEmptyFocusedField()
     if (!this.isCode || this.focusKey !== 'amount' || isSameNumber(this.goodMsg.amount, this.lineBeforeInput.amount))

@@ -153,8 +153,8 @@ export abstract class RequestEdit extends DocumentEditMixin {
 
 /**
  * Creates the header rows: centre, store, warehouse, expiry date and so on, with `extraRows` before the expiry date. While there are no
- * lines, the user can change the centre without having to confirm. Changing the centre clears the store, unless `skipsCentreQuestion` is
- * "keeps".
+ * lines, the user can change the centre without having to confirm, and the store stays if `skipsCentreQuestion` is "keeps". In all other
+ * cases, changing the centre clears the store.
  */
 export function createStoreRequestHeaderRows(
   labelPrefix: string,

@@ -47,7 +47,7 @@ export interface MemberCard {
   periodWay?: EnumValue | string
   periodNum?: Numeric
   payAmount?: Numeric
-  /** The card's balance. Only the dialog `MoreCard` shows `amount` instead. */
+  /** The card's balance. The dialog `MoreCard` shows `amount` instead. */
   remainingAmount?: Numeric
   amount?: Numeric
   point?: Numeric

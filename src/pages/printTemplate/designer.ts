@@ -131,7 +131,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     })
   }
 
-  /** Returns the element, moved so that at least a part of it is on the label. The user can't select elements outside the label. */
+  /** Returns the element, moved so that at least a part of it is on the label. The user couldn't select an element far outside. */
   private moveOntoLabel(element: LabelElement): LabelElement {
     const { width, height } = this.printableArea
     const { left, right, top, bottom } = getCoveredArea({ ...element, x: 0, y: 0 }, this.paperForm)

@@ -10,8 +10,8 @@ import { phonePictures } from './pictures'
 import { phoneRuntime } from './runtime'
 
 /**
- * Replaces browser functions, such as those for Bluetooth and pictures, with functions of the phone. The camera scanner remains the browser's,
- * because that one also works on phones without Google services. Dialling isn't replaced either.
+ * Replaces browser functions, such as those for Bluetooth and pictures, with functions of the phone. The camera scanner remains the
+ * browser's, because that one also works on phones without Google services. Dialling isn't replaced either.
  */
 export function installNativeImplementations(): void {
   Object.assign(bluetooth, phoneBluetooth)

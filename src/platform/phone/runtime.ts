@@ -13,7 +13,7 @@ const UPDATE = { path: 'update.apk', directory: Directory.Cache }
 const PART_SIZE = 1024 * 1024
 const STALL_TIMEOUT = 60_000
 
-/** Downloads an update in parts, and saves it as a file. Rejects if the download stalls or is incomplete. */
+/** Downloads an update, and saves it to a file part by part. Rejects if the download stalls or is incomplete. */
 async function downloadAppUpdate(
   address: string,
   onProgress: (loaded: number, total: number) => void,

@@ -73,7 +73,7 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
   }
   /**
    * The values that count as changes when they differ from the loaded ones. For each line, these are the product's id, and its prices if
-   * each product has its own. All other values of a line come from the catalogue.
+   * each product has its own. All other values of a line come from the product's master data.
    */
   protected override get valuesCheckedForChanges(): object {
     const ladder = this.hasPricePerProduct

@@ -293,8 +293,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
    */
   private covered: readonly (readonly [field: string, entered?: unknown])[] = []
   /**
-   * For each field that the user has filled in: the product type and supplier type at that time. Fields whose default doesn't depend on
-   * these types are left out. If the user selects the same types again, the field keeps the user's value instead of getting the default.
+   * For each field that the user has filled in: the product type at that time, for `hasManageStock` also the supplier type. Fields whose
+   * default doesn't depend on these types are left out. If the user selects the same type again, the field keeps the user's value.
    */
   private enteredWith: Readonly<Record<string, string>> = {}
 

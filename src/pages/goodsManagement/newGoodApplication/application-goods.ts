@@ -56,7 +56,7 @@ export class ApplicationGoods extends GoodsEdit {
 
   /**
    * Loads the data for the form. When the user continues a draft, the store's request to add the product is also loaded again, because the
-   * store may have changed it. The supplier that was created for this request stays, unless the store has changed the supplier's name.
+   * store may have changed it. The supplier that was created for this request stays, unless the store has changed the supplier.
    */
   protected override async fetchRecord(): Promise<ResponseEnvelope<RecordReply<GoodsRecord>>> {
     const { application } = this
@@ -90,8 +90,8 @@ export class ApplicationGoods extends GoodsEdit {
       pointVal,
     })
     if (goodsType) Object.assign(form, { goodsType, goodTypeName: getOptionText(this.options.goodsType, goodsType) })
-    // Also set the requested product type in the server's record. Without this, some fields would not be restored when the user switches to
-    // another type and back.
+    // Treat the requested product type as the loaded one. Without this, some fields would not be restored when the user switches to another
+    // type and back.
     this.oldGoods.goodsType = form.goodsType
     this.prefilledFields.add(getBarcodeFieldName(0))
     // Set the fields that depend on the supplier's type. The user can't always do this: for some types, the stock switch is disabled.

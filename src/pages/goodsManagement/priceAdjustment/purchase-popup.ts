@@ -31,7 +31,7 @@ export function getExceededPriceIncreaseLimit(line: GoodsLine, settings: Voucher
 
 /**
  * Defines the popup's field for the purchase price. Users can type in it if the settings allow that and `isPurchasable` returns true. Pass
- * `kind` to hide the price from users who may not see purchase prices.
+ * `priceKind` to hide the price from users who may not see purchase prices.
  */
 export const definePurchasePriceField =
   (

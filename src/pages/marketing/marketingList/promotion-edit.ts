@@ -69,7 +69,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
   /**
    * Whether the promotion is read-only: it has ended, or it has started and wasn't opened as a revision. A colleague may start the
    * promotion while the user is editing it. The user's changes can't be saved then, because the colleague may also have changed the stores
-   * or dates.
+   * or dates. The user must revise the promotion from the list instead.
    */
   protected override isClosed({ state }: VoucherHeader): boolean {
     return ['AUDIT', 'TERMINATED'].includes(getEnumKey(state)) || (getEnumKey(state) === 'ENABLED' && !this.isRevision)

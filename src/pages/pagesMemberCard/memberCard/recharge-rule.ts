@@ -10,7 +10,7 @@ export interface RechargeRule {
   maxAmount?: Numeric
   /**
    * Whether the card has a paid plan. If so, the plan costs `amount`, and is valid for `periodNum` months or years, depending on
-   * `periodWay`. Otherwise, the card's validity is in `period` and `periodVal`.
+   * `periodWay`, or without a limit. Otherwise, the card's validity is in `period` and `periodVal`.
    */
   hasPayPlan?: boolean
   amount?: Numeric

@@ -94,7 +94,7 @@ export default class SalePickUp extends DocumentEditMixin {
 
   /**
    * Returns the change that fills the document with the products of a sale. The initial quantities are what the customer can still pick up.
-   * Another code starts a new document. The same code only updates the quantities, because a colleague may have handed out some products
+   * Another code starts a new document. The same code replaces the lines of this one, because a colleague may have handed out some products
    * since.
    */
   private async createDocumentChangeFromSale(pickUpCode: string): Promise<DocumentChange | undefined> {

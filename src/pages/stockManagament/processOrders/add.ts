@@ -119,8 +119,8 @@ export default class ProductProcessing extends DocumentEditMixin {
   }
 
   /**
-   * Loads the warehouses of the lines, except those that are already in `materialWarehouses`. Returns false if the user cancels or if
-   * loading fails, in which case a message is shown.
+   * Loads the warehouses of the lines, except the one in the header and those that are already in `materialWarehouses`. Returns false if
+   * the user cancels or if loading fails, in which case a message is shown.
    */
   private async loadMaterialWarehouses(lines: readonly GoodsLine[]): Promise<boolean> {
     const { merchantId, warehouseId: headerWarehouseId } = this.form

@@ -204,7 +204,7 @@ export class PackageEdit extends PackEdit {
     this.setFields(this.newSpecification)
   }
 
-  /** The prices of an existing product are read-only here. They can only be changed through documents. */
+  /** The prices of an existing product are read-only here. Only documents can change them, and `initBigPice` can recalculate them. */
   get isChangePrice(): boolean {
     return Boolean(this.form.id)
   }

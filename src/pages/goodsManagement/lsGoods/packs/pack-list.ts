@@ -121,7 +121,7 @@ export class PackList extends DocumentListMixin {
     else super.addInventory(id)
   }
 
-  /** Separates a package from its base product. The package becomes an ordinary product again. */
+  /** Separates a package from its base product. The package becomes an ordinary product. */
   async unbundling({ id: goodsId }: DocumentRow): Promise<void> {
     await this.confirmAndSend('是否解除绑定此大包装?', {
       request: () => $http.post('goods/goods/unBindPackGoods', { goodsId, bigType: this.packKind.bigType }),

@@ -1,7 +1,7 @@
 import { memberPrices, PriceAdjustment } from '../price-edit'
 import { defineComparedPriceField, defineComparedValueField } from '../price-popup'
 
-/** The editor for documents that change a product's member prices, and how many points it costs members who pay with points. */
+/** The editor for documents that change a product's member prices, and the points that members pay in addition to each price. */
 export default class PointsAdjust extends PriceAdjustment {
   protected override readonly priceKindField = 'havePoint'
   readonly editableLineFields = ['vipPrice', 'vipPrice2', 'vipPrice3', 'vipPoint', 'vipPoint2', 'vipPoint3'] as const
