@@ -1,4 +1,4 @@
-/** Product records, with all fields of the product form. Until somebody saves a product, its record is generated. */
+/** Product records, with all fields of the product form. Until a user saves a product, its record is generated. */
 
 import { pinyin } from 'pinyin-pro'
 import { RequestError, type Row } from '../protocol/http.ts'

@@ -105,7 +105,7 @@ export interface DocumentType {
   sourceField?: string
   /** The rules for using documents of this type as sources. Without them, each document can be used any number of times. */
   sourceRules?: SourceRules
-  /** Whether an approved document can still be changed, because somebody is working on it. */
+  /** Whether an approved document can still be changed, because users are still working on it. */
   isStillEditable?: (voucher: Row) => boolean
   /** The steps after the approval, by the last part of their path, such as "confirm" or "startPicking". */
   steps?: Readonly<Record<string, Step>>

@@ -26,7 +26,7 @@ export class Login extends ReactiveObject {
   username = ''
   password = ''
   /**
-   * Whether the password, or a part of it, comes from the phone's storage. If so, it can't be made visible, because somebody else may be
+   * Whether the password, or a part of it, comes from the phone's storage. If so, it can't be made visible, because another person may be
    * using the phone.
    */
   hasStoredPassword = false
