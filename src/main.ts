@@ -15,35 +15,30 @@ import { watchForScansOutsideFields } from './platform/stray-scans'
 import './styles/base.css'
 
 storage.set('requestUrl', settings.serverAddress)
+
 const SIGN_IN_PATH = '/pages/index/index'
 const loadScreenRoutes = () => import('./routes')
 setUpNavigation({
-  // The sign-in screen is part of the main bundle, so that it appears quickly. The table of all other screens is large, so it is loaded
-  // later.
-  findRoute: async path =>
-    path === SIGN_IN_PATH ? { title: '登录', load: async () => SignIn } : (await loadScreenRoutes()).findRoute(path),
-  leaveApp: async () => {
-    if (!overlay.backgroundWork || (await ask('正在打印，退出后将中断打印，是否退出?'))) runtime.quit()
+  async findRoute(path) {
+    // The sign-in screen is part of the main bundle, so that it appears quickly. The table of all other screens is large, so it is loaded
+    // later.
+    if (path === SIGN_IN_PATH) return { title: '登录', load: async () => SignIn }
+    const routes = await loadScreenRoutes()
+    return routes.findRoute(path)
+  },
+  async leaveApp() {
+    const canLeave = !overlay.backgroundWork || (await ask('正在打印，退出后将中断打印，是否退出?'))
+    if (canLeave) runtime.quit()
   },
 })
+
 rememberStartScreenAddress()
 listenForBackKey()
 watchForScansOutsideFields()
 // iOS applies :active styles only if the page listens for touches
 addEventListener('touchstart', () => {}, { passive: true })
 addEventListener('storage', () => ensureSessionIsCurrent())
-// in a restored window, Chrome ignores the option `cache` of a request, but respects this header
-const noCache = { headers: { 'Cache-Control': 'no-cache' } }
-const refetchFile = (address: string) => fetch(address, { cache: 'reload', ...noCache }).catch(() => {})
-/**
- * Replaces the cached page, but only if the response really is the app. A public Wi-Fi network may return its login page, and the browser
- * would then cache that page instead of the app.
- */
-async function refreshCachedIndexHtml(): Promise<void> {
-  const page = await fetch(location.href, { cache: 'no-store', ...noCache })
-  if ((await page.text()).includes('id="app"')) await refetchFile(location.href)
-}
-const findLinkElements = (rel: string) => document.querySelectorAll<HTMLLinkElement>(`link[rel$=${rel}]`)
+
 /**
  * Updates the browser's cache, so that the next start gets the newest version of the app. This happens
  * - after each load, because a browser that restores a window shows the cached page without asking the host
@@ -53,13 +48,31 @@ const findLinkElements = (rel: string) => document.querySelectorAll<HTMLLinkElem
  */
 function refreshBrowserCache(): void {
   refreshCachedIndexHtml().catch(() => {})
+
   // The browser may have cached a login page or maintenance page in place of a script or stylesheet, and would keep it for weeks. So fetch
   // files again if they don't work. Leave the others alone, because the host may still return the wrong page.
   for (const { href } of findLinkElements('preload')) import(/* @vite-ignore */ href).catch(() => refetchFile(href))
   for (const link of findLinkElements('stylesheet')) {
-    if (!link.sheet?.cssRules.length) void refetchFile(link.href).then(() => link.replaceWith(link.cloneNode()))
+    const isBroken = !link.sheet?.cssRules.length
+    if (isBroken) void refetchFile(link.href).then(() => link.replaceWith(link.cloneNode()))
   }
 }
+
+/**
+ * Replaces the cached page, but only if the response really is the app. A public Wi-Fi network may return its login page, and the browser
+ * would then cache that page instead of the app.
+ */
+async function refreshCachedIndexHtml(): Promise<void> {
+  const response = await fetch(location.href, { cache: 'no-store', ...noCache })
+  const page = await response.text()
+  if (page.includes('id="app"')) await refetchFile(location.href)
+}
+
+// in a restored window, Chrome ignores the option `cache` of a request, but respects this header
+const noCache = { headers: { 'Cache-Control': 'no-cache' } }
+const refetchFile = (address: string) => fetch(address, { cache: 'reload', ...noCache }).catch(() => {})
+const findLinkElements = (rel: string) => document.querySelectorAll<HTMLLinkElement>(`link[rel$=${rel}]`)
+
 addEventListener('load', refreshBrowserCache)
 addEventListener('vite:preloadError', refreshBrowserCache)
 
@@ -70,19 +83,27 @@ let lastReloadDay = new Date().toDateString()
  */
 function reloadOnNewDay(): void {
   const today = new Date().toDateString()
-  if (today === lastReloadDay || !currentScreen()?.onShow.size) return
+  const canReload = Boolean(currentScreen()?.onShow.size)
+  if (today === lastReloadDay || !canReload) return
+
   lastReloadDay = today
-  for (const tell of screens.flatMap(({ onShow }) => [...onShow])) tell()
+  const reloadFunctions = screens.flatMap(({ onShow }) => [...onShow])
+  for (const reload of reloadFunctions) reload()
 }
 
 async function startApp(): Promise<void> {
   // only the installed phone app has `Capacitor`, which connects it to the phone
-  if ('Capacitor' in window) (await import('./platform/phone')).installNativeImplementations()
+  if ('Capacitor' in window) {
+    const phone = await import('./platform/phone')
+    phone.installNativeImplementations()
+  }
+
   void loadBranding()
   runtime.onShow(() => {
     void importAccountAndCheckVersion()
     reloadOnNewDay()
   })
+
   await importAccountAndCheckVersion()
   await relaunch(SIGN_IN_PATH)
   // until now, the page has shown the start screen from index.html

@@ -103,14 +103,16 @@ const otherScreenTitles: Record<string, string> = {
 }
 
 /** The titles of all screens except the sign-in, by their paths. The title bar of a screen may show a different title. */
-export const screenTitles: ReadonlyMap<string, string> = new Map([
-  ...Object.entries(otherScreenTitles),
-  ...Object.entries(featureTitles).flatMap(([folder, [index, add]]) =>
-    Object.entries({ index, add }).flatMap(([screen, title]): [string, string][] =>
-      title === undefined ? [] : [[`/pages/${folder}/${screen}`, title]],
-    ),
-  ),
-])
+export const screenTitles: ReadonlyMap<string, string> = collectScreenTitles()
+
+function collectScreenTitles(): Map<string, string> {
+  const titles = new Map(Object.entries(otherScreenTitles))
+  for (const [folder, [listTitle, editorTitle]] of Object.entries(featureTitles)) {
+    if (listTitle !== undefined) titles.set(`/pages/${folder}/index`, listTitle)
+    if (editorTitle !== undefined) titles.set(`/pages/${folder}/add`, editorTitle)
+  }
+  return titles
+}
 
 type LazyModules<T> = Record<string, (() => Promise<{ default: T }>) | undefined>
 
@@ -127,29 +129,30 @@ const listModules: LazyModules<ListDefinition> = import.meta.glob<{ default: Lis
 const editorModules: LazyModules<EditorClass> = import.meta.glob<{ default: EditorClass }>('./pages/**/add.ts')
 
 async function loadScreenComponent(path: string): Promise<Component> {
+  const loadCustomScreen = customScreens[`.${path}.vue`]
+  if (loadCustomScreen) return (await loadCustomScreen()).default
+
+  // an editor also needs the settings of its feature's list
   const folder = `.${path.slice(0, path.lastIndexOf('/'))}`
-  const customScreen = customScreens[`.${path}.vue`]
-  if (customScreen) return (await customScreen()).default
-  const list = listModules[`${folder}/index.ts`]
-  const editor = editorModules[`.${path}.ts`]
-  if (!list) throw new Error(`No screen at ${path}`)
-  if (!editor) {
-    const [{ default: definition }, { createListScreen }] = await Promise.all([
-      list(),
-      import('@/documents/list/screen'),
-    ])
-    return createListScreen(definition)
+  const loadList = listModules[`${folder}/index.ts`]
+  if (!loadList) throw new Error(`No screen at ${path}`)
+
+  const loadEditor = editorModules[`.${path}.ts`]
+  if (!loadEditor) {
+    const [list, { createListScreen }] = await Promise.all([loadList(), import('@/documents/list/screen')])
+    return createListScreen(list.default)
   }
-  const [{ default: Editor }, { default: definition }, { createEditorScreen }, { getListKind }] = await Promise.all([
-    editor(),
-    list(),
+  const [editor, list, { createEditorScreen }, { getListKind }] = await Promise.all([
+    loadEditor(),
+    loadList(),
     import('@/documents/editor/screen'),
     import('@/documents/list/document-list'),
   ])
-  return createEditorScreen(Editor, getListKind(definition))
+  return createEditorScreen(editor.default, getListKind(list.default))
 }
 
 export function findRoute(path: string): Route | undefined {
   const title = screenTitles.get(path)
-  return title === undefined ? undefined : { title, load: () => loadScreenComponent(path) }
+  if (title === undefined) return undefined
+  return { title, load: () => loadScreenComponent(path) }
 }

@@ -35,21 +35,26 @@ export const getSignedInAccount = (): Account | undefined => signedIn
 const toStringOrEmpty = (value: unknown) =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : ''
 
+/** Returns a stored account without unknown fields. Returns undefined if the value isn't an account with a username. */
 function parseAccount(value: unknown): RememberedAccount | undefined {
-  const { merchantNo, username, lastTime, hasSkip } = Object(value)
-  if (!toStringOrEmpty(username)) return undefined
-  const account = {
-    merchantNo: toStringOrEmpty(merchantNo),
-    username: toStringOrEmpty(username),
-    lastTime: toStringOrEmpty(lastTime),
+  const stored = Object(value)
+  const account: RememberedAccount = {
+    merchantNo: toStringOrEmpty(stored.merchantNo),
+    username: toStringOrEmpty(stored.username),
+    lastTime: toStringOrEmpty(stored.lastTime),
   }
-  return hasSkip ? { ...account, hasSkip: true } : account
+  if (stored.hasSkip) account.hasSkip = true
+  return account.username === '' ? undefined : account
 }
 
 /** Returns the accounts that the user can switch between. The keys are their usernames. */
 export function getRememberedAccounts(): Map<string, RememberedAccount> {
-  const stored = Object.entries(storage.getJson<object>('accounts') ?? {})
-  return new Map(stored.flatMap(([username, value]) => (parseAccount(value) ? [[username, parseAccount(value)!]] : [])))
+  const accounts = new Map<string, RememberedAccount>()
+  for (const [username, value] of Object.entries(storage.getJson<object>('accounts') ?? {})) {
+    const account = parseAccount(value)
+    if (account) accounts.set(username, account)
+  }
+  return accounts
 }
 
 const saveRememberedAccounts = (accounts: Map<string, RememberedAccount>) =>
@@ -87,8 +92,9 @@ export function forgetPrefilledAccount(): void {
 export function setSignedInAccount(account: Account, shouldRemember: boolean): void {
   signedIn = account
   if (!shouldRemember) return
-  const { password, ...record } = account
-  saveRememberedAccounts(getRememberedAccounts().set(account.username, record))
+
+  const { password, ...accountWithoutPassword } = account
+  saveRememberedAccounts(getRememberedAccounts().set(account.username, accountWithoutPassword))
   void savePrefilledAccount(account)
   void credentials.set(getCredentialKey(account.username), password)
 }

@@ -10,10 +10,13 @@ const SCALE = 10_000
  * faster than `Big`.
  */
 function multiply(a: number, b: number): number {
-  const [scaledA, scaledB] = [Math.round(a * SCALE), Math.round(b * SCALE)]
-  const scaled = scaledA * scaledB
-  const whole = scaledA / SCALE === a && scaledB / SCALE === b && Number.isSafeInteger(scaled)
-  return whole ? scaled / SCALE ** 2 : new Big(a).times(b).toNumber()
+  const scaledA = Math.round(a * SCALE)
+  const scaledB = Math.round(b * SCALE)
+  const scaledProduct = scaledA * scaledB
+  const haveFourDecimals = scaledA / SCALE === a && scaledB / SCALE === b
+  if (haveFourDecimals && Number.isSafeInteger(scaledProduct)) return scaledProduct / SCALE ** 2
+
+  return new Big(a).times(b).toNumber()
 }
 
 /** Exact decimal arithmetic on numbers and numeric strings. An empty operand counts as 0, and division by zero returns NaN. */

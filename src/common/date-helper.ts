@@ -26,9 +26,9 @@ export class DateHelper {
 
   /** Adds an amount of time, such as 7 and "days". The amount and the unit can be in either order. */
   add(amountOrUnit: number | string, unitOrAmount: number | string): DateHelper {
-    const [amount, unit] = Number.isNaN(Number(amountOrUnit))
-      ? [unitOrAmount, amountOrUnit]
-      : [amountOrUnit, unitOrAmount]
+    const isUnitFirst = Number.isNaN(Number(amountOrUnit))
+    const amount = isUnitFirst ? unitOrAmount : amountOrUnit
+    const unit = isUnitFirst ? amountOrUnit : unitOrAmount
     return new DateHelper(this.date.add(Number(amount), units[unit] ?? 'day').toDate())
   }
 

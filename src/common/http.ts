@@ -24,13 +24,15 @@ export type RequestData = Record<string, unknown>
 const SIGN_IN_PATH = '/pages/index/index'
 const FORM_CONTENT_TYPE = 'application/x-www-form-urlencoded'
 
+/** The values of `status` in a response. */
+const SUCCESS = 2000
+const SESSION_EXPIRED = 4010
+
+const emptyValues: readonly unknown[] = [undefined, null, '', 0, false]
+
 /** Removes fields that are undefined, null, "", 0 or false. Keeps empty lists, and everything inside nested objects. */
 function removeEmptyFields(data: RequestData): RequestData {
-  return Object.fromEntries(
-    Object.entries(data).filter(
-      ([, value]) => Array.isArray(value) || !(value == null || value === '' || value === 0 || value === false),
-    ),
-  )
+  return Object.fromEntries(Object.entries(data).filter(([, value]) => !emptyValues.includes(value)))
 }
 
 /**
@@ -45,7 +47,12 @@ function encodeForm(data: RequestData): string {
   return new URLSearchParams(Object.entries(data).map(([key, value]) => [key, toText(value)])).toString()
 }
 
-function createSessionHeaders(): Record<string, string> {
+function encodeBody(data: RequestData, type: string): string {
+  const fields = removeEmptyFields(data)
+  return type === FORM_CONTENT_TYPE ? encodeForm(fields) : JSON.stringify(fields)
+}
+
+function createSessionHeaders() {
   return {
     'X-Access-Platform': 'WECHAT',
     'X-Access-Token': storage.get('token'),
@@ -59,16 +66,19 @@ function createSessionHeaders(): Record<string, string> {
  * the new session continues. Also suppresses the callers' messages about their failed requests, because the user already knows the reason.
  */
 function handleExpiredSession(token: string): void {
-  const signingIn = currentScreen()?.path === SIGN_IN_PATH
-  if (token === '' && signingIn) return
-  if (storage.get('token') === token) {
+  const isSigningIn = currentScreen()?.path === SIGN_IN_PATH
+  if (token === '' && isSigningIn) return
+
+  const isCurrentSession = storage.get('token') === token
+  if (isCurrentSession) {
     clearSession()
     // The expired token is left over from the last time the app was open, and the user is already signing in again. So keep what they have
     // typed, and let the caller show why the sign-in failed.
-    if (signingIn) return
+    if (isSigningIn) return
     void relaunch(SIGN_IN_PATH)
     toast('登录已失效，请重新登录', 3000)
   }
+
   suppressToasts()
 }
 
@@ -87,39 +97,46 @@ export function ensureSessionIsCurrent(): boolean {
 /** The addresses of pending requests that use the browser's cache. */
 const pendingAddresses = new Set<string>()
 
+/** Sends a request and returns the text of the response. Rejects if no response arrives in time. */
+async function fetchText(address: string, init: RequestInit): Promise<string> {
+  // The browser can hold back a repeated request for up to 20 seconds, to answer it with the response to the first one. That response may
+  // be lost, so repeated requests bypass the cache. For a server on another host, this costs a CORS preflight request.
+  const isRepeated = pendingAddresses.has(address)
+  const cache = isRepeated ? 'no-store' : 'default'
+
+  pendingAddresses.add(address)
+  try {
+    return await runWithTimeout(async signal => (await fetch(address, { ...init, cache, signal })).text())
+  } finally {
+    if (!isRepeated) pendingAddresses.delete(address)
+  }
+}
+
 export const HttpClient = {
   async request<T>(method: string, path: string, data: RequestData, type: string): Promise<ResponseEnvelope<T>> {
-    const sent = removeEmptyFields(data)
-    let address = settings.serverAddress + path
-    let body: string | undefined
-    if (method !== 'GET') body = type === FORM_CONTENT_TYPE ? encodeForm(sent) : JSON.stringify(sent)
-    else if (Object.keys(sent).length > 0) address += `?${encodeForm(sent)}`
+    const isGet = method === 'GET'
+    const address = isGet ? getFileUrl(path, data) : settings.serverAddress + path
+    const body = isGet ? undefined : encodeBody(data, type)
     return HttpClient.sendRequest(address, { method, body, headers: { 'content-Type': type } })
   },
 
   async sendRequest<T>(address: string, init: RequestInit): Promise<ResponseEnvelope<T>> {
     if (!ensureSessionIsCurrent()) throw new NoResponseError()
-    const wait = getCurrentSpinner()
-    const session = createSessionHeaders()
-    const headers = { ...session, ...init.headers }
-    // The browser can hold back a repeated request for up to 20 seconds, to answer it with the response to the first one. That response may
-    // be lost, so repeated requests bypass the cache. For a server on another host, this costs a CORS preflight request.
-    const isRepeated = pendingAddresses.has(address)
-    pendingAddresses.add(address)
-    const sent: RequestInit = { ...init, headers, cache: isRepeated ? 'no-store' : 'default' }
-    const text = await runWithTimeout(async signal => (await fetch(address, { ...sent, signal })).text())
-      .catch(() => {
-        if (!wait?.isCancelled) toastFailure('请求失败')
-        throw new NoResponseError()
-      })
-      .finally(() => isRepeated || pendingAddresses.delete(address))
-    const envelope = parseJson<ResponseEnvelope<T>>(text)
-    if (isServerResponse(envelope)) {
-      if (Number(envelope.status) === 4010) handleExpiredSession(session['X-Access-Token'] ?? '')
-      return envelope
+    const spinner = getCurrentSpinner()
+    const sessionHeaders = createSessionHeaders()
+
+    const text = await fetchText(address, { ...init, headers: { ...sessionHeaders, ...init.headers } }).catch(() => {
+      if (!spinner?.isCancelled) toastFailure('请求失败')
+      throw new NoResponseError()
+    })
+
+    const reply = parseJson<ResponseEnvelope<T>>(text)
+    if (!isServerResponse(reply)) {
+      if (spinner?.isCancelled) throw new NoResponseError()
+      return { message: '请求失败' }
     }
-    if (wait?.isCancelled) throw new NoResponseError()
-    return { message: '请求失败' }
+    if (Number(reply.status) === SESSION_EXPIRED) handleExpiredSession(sessionHeaders['X-Access-Token'])
+    return reply
   },
 
   get<T = unknown>(path: string, data: RequestData = {}) {
@@ -169,7 +186,7 @@ export async function catchNoResponseError<T>(request: Promise<T>): Promise<T | 
 /** Whether the server reports success. A field that is `null` counts as missing. */
 export function isSuccess(reply: ResponseEnvelope | undefined): boolean {
   if (!reply || reply.success === false) return false
-  return reply.status == null ? reply.success === true : Number(reply.status) === 2000
+  return reply.status == null ? reply.success === true : Number(reply.status) === SUCCESS
 }
 
 /** Returns the content of a successful response, or `defaultContent` if it has none. Returns undefined for any other response. */
@@ -177,8 +194,10 @@ export const getContent = <T>(reply: ResponseEnvelope<T> | undefined, defaultCon
   isSuccess(reply) ? (reply?.content ?? defaultContent) : undefined
 
 /** Whether the server reports a failure. If it reports neither success nor failure, it may still have carried out the request. */
-export const isFailure = (reply: ResponseEnvelope | undefined): boolean =>
-  reply !== undefined && (reply.status != null || reply.success != null) && !isSuccess(reply)
+export function isFailure(reply: ResponseEnvelope | undefined): boolean {
+  const hasResult = reply?.status != null || reply?.success != null
+  return hasResult && !isSuccess(reply)
+}
 
 /** Converts a response so that `isSuccess` recognises success. The server reports success in different ways for different requests. */
 export type SuccessRule = <T>(request: Promise<ResponseEnvelope<T>>) => Promise<ResponseEnvelope<T>>
@@ -186,7 +205,7 @@ export const successByStatus: SuccessRule = request => request
 /** For requests that can also report success with status 200 instead of 2000. */
 export const successBy200: SuccessRule = async request => {
   const reply = await request
-  return Number(reply.status) === 200 ? { ...reply, status: 2000 } : reply
+  return Number(reply.status) === 200 ? { ...reply, status: SUCCESS } : reply
 }
 /** For requests that are successful whenever `success` is true, whatever the status. */
 export const successByFlag: SuccessRule = async request => {
@@ -196,7 +215,8 @@ export const successByFlag: SuccessRule = async request => {
 /** For requests that are successful if they return content, unless `success` is false. The status only counts if there is no content. */
 export const successByContent: SuccessRule = async request => {
   const reply = await successBy200(request)
-  return reply.content == null || reply.success === false ? reply : { ...reply, status: undefined, success: true }
+  if (reply.content == null || reply.success === false) return reply
+  return { ...reply, status: undefined, success: true }
 }
 
 /**
@@ -219,7 +239,8 @@ export const treatFailureAsEmpty: SuccessRule = async request => {
 export function showFailure(reply: ResponseEnvelope | undefined, fallbackText: string, milliseconds?: number): void {
   if (!reply) return
   const { message } = reply
-  toastFailure(message && typeof message === 'string' && !isSuccess(reply) ? message : fallbackText, milliseconds)
+  const hasReason = typeof message === 'string' && message !== '' && !isSuccess(reply)
+  toastFailure(hasReason ? message : fallbackText, milliseconds)
 }
 
 /**
@@ -245,11 +266,11 @@ export const sendWithSpinner = <T>(text: string, request: () => Promise<T>): Pro
  */
 export function loadWithSpinner<T>(text: string, request: () => Promise<T>): Promise<T | undefined> {
   return new Promise((resolve, reject) => {
-    const end = showSpinner(text, () => {
-      end()
+    const hideSpinner = showSpinner(text, () => {
+      hideSpinner()
       resolve(undefined)
     })
-    catchNoResponseError(request()).then(resolve, reject).finally(end)
+    catchNoResponseError(request()).then(resolve, reject).finally(hideSpinner)
   })
 }
 
@@ -262,15 +283,16 @@ export async function loadResponseContent<T>(
   applySuccessRule = successByStatus,
   defaultContent?: T,
 ): Promise<T | undefined> {
-  const wait = getCurrentSpinner()
+  const spinner = getCurrentSpinner()
   const reply = await catchNoResponseError(applySuccessRule($http.get<T>(path, query)))
-  if (wait?.isCancelled) return undefined
+  if (spinner?.isCancelled) return undefined
+
   const content = getContent(reply, defaultContent)
   if (!content) showFailure(reply, '查询失败')
   return content
 }
 
-/** Returns the full URL of a server path, for images and downloads. */
+/** Returns the full URL of a server path, for a GET request, an image or a download. Leaves out empty fields of the query. */
 export function getFileUrl(path: string, query: RequestData = {}): string {
   const search = encodeForm(removeEmptyFields(query))
   return settings.serverAddress + path + (search && `?${search}`)

@@ -1,4 +1,4 @@
-import { parseJson, storage } from '@/platform/storage'
+import { storage } from '@/platform/storage'
 
 export interface MenuItem {
   title: string
@@ -135,7 +135,7 @@ interface FrequentMenuEntry {
 }
 
 export function getFrequentMenuEntries(): FrequentMenuEntry[] {
-  const stored = parseJson<FrequentMenuEntry[]>(storage.get('lsHideList'))
+  const stored = storage.getJson<FrequentMenuEntry[]>('lsHideList')
   return Array.isArray(stored) ? stored.filter(entry => entry?.item) : []
 }
 

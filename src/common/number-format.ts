@@ -22,8 +22,9 @@ const MAX_DECIMALS = 4
 type DecimalsSetting = 'ORDER_COUNT_ACCURACY' | 'ORDER_PRICE_ACCURACY'
 /** Returns the number of decimals in one of the user's settings, or undefined if that setting is missing. */
 function getDecimalsSetting(setting: DecimalsSetting): number | undefined {
-  const digits = getUserInfo().settings?.[setting] ?? ''
-  return digits === '' ? undefined : Math.min(Math.max(Math.trunc(toNumber(digits)), 0), 20)
+  const decimals = getUserInfo().settings?.[setting] ?? ''
+  if (decimals === '') return undefined
+  return Math.min(Math.max(Math.trunc(toNumber(decimals)), 0), 20)
 }
 export const getPriceDecimals = (): number => getDecimalsSetting('ORDER_PRICE_ACCURACY') ?? MAX_DECIMALS
 
@@ -32,8 +33,9 @@ export const getPriceDecimals = (): number => getDecimalsSetting('ORDER_PRICE_AC
  * trailing zeros.
  */
 function formatWithDecimalsSetting(setting: DecimalsSetting, value: unknown): string {
-  const digits = getDecimalsSetting(setting)
-  return digits === undefined ? String(toNumber(formatFixed(value, MAX_DECIMALS))) : formatFixed(value, digits)
+  const decimals = getDecimalsSetting(setting)
+  if (decimals !== undefined) return formatFixed(value, decimals)
+  return String(toNumber(formatFixed(value, MAX_DECIMALS)))
 }
 export const countFormat = (value: unknown): string => formatWithDecimalsSetting('ORDER_COUNT_ACCURACY', value)
 
@@ -68,14 +70,16 @@ export const formatExactPrice = (value: unknown, kind: PriceKind | null): string
  * The text can also contain the full-width digits and decimal points of Chinese keyboards.
  */
 export function cleanDecimal(text: string, decimals = 2): string {
-  const cleaned = text
+  const digitsAndPoints = text
     .normalize('NFKC')
     .replace(/。/g, '.')
     .replace(/[^\d.]/g, '')
     .replace(/\.{2,}/g, '.')
-    .replace(/^0*(?=\.)/, '0')
-    .replace(/^0+(?=[1-9])/, '')
-  const [number = ''] = /^\d+(\.\d*)?/.exec(cleaned) ?? []
-  const point = number.indexOf('.')
-  return point < 0 ? number : number.slice(0, decimals > 0 ? point + 1 + decimals : point)
+  const withoutLeadingZeros = digitsAndPoints.replace(/^0*(?=\.)/, '0').replace(/^0+(?=[1-9])/, '')
+
+  // drop a second decimal point and everything after it: 1.2.3 becomes 1.2
+  const [number = ''] = /^\d+(\.\d*)?/.exec(withoutLeadingZeros) ?? []
+  const pointIndex = number.indexOf('.')
+  if (pointIndex < 0) return number
+  return number.slice(0, decimals > 0 ? pointIndex + 1 + decimals : pointIndex)
 }

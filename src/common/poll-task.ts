@@ -20,17 +20,25 @@ export async function pollTask<T extends { code?: number }>({
   hasEnded,
   beforePoll,
 }: PollOptions<T>): Promise<T | undefined> {
-  for (let emptyPolls = 0; emptyPolls < MAX_EMPTY_POLLS; ) {
+  let emptyPolls = 0
+  while (emptyPolls < MAX_EMPTY_POLLS) {
     await new Promise(resolve => setTimeout(resolve, 1000))
     if (!beforePoll()) return undefined
+
     const reply = await catchNoResponseError(requestProgress())
-    if (!isSuccess(reply) && !isFailure(reply)) continue
+    const isLost = !isSuccess(reply) && !isFailure(reply)
+    if (isLost) continue
+
     const content = getContent(reply)
+    if (!content) {
+      emptyPolls++
+      continue
+    }
+    emptyPolls = 0
+
     // some servers send the code as a string
-    const progress = content && { ...content, code: toNumber(content.code) }
-    if (!progress) emptyPolls++
-    else if (hasEnded(progress)) return progress
-    else emptyPolls = 0
+    const progress = { ...content, code: toNumber(content.code) }
+    if (hasEnded(progress)) return progress
   }
   return undefined
 }

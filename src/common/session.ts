@@ -36,6 +36,7 @@ function createCachedReader<T>(key: string, convert: (value: unknown) => T): () 
   let text: string | undefined
   let value: T
   return () => {
+    // reading the counter lets Vue notice later changes
     void userUpdateCount.value
     const stored = storage.get(key)
     if (stored !== text) {

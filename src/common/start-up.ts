@@ -17,10 +17,9 @@ export interface VersionInfo {
 export async function loadBranding(): Promise<void> {
   type Branding = OemData & { servicePhone?: string | number; xcxLogo?: string }
   const reply = await catchNoResponseError($http.get<Branding>('share/fetchOem', { appId: settings.oemAppId }))
-  const content = getContent(reply)
-  updateOem(
-    content ? { ...content, phone: String(content.servicePhone ?? ''), logo: content.xcxLogo } : settings.oemData,
-  )
+  const branding = getContent(reply)
+  if (branding) updateOem({ ...branding, phone: String(branding.servicePhone ?? ''), logo: branding.xcxLogo })
+  else updateOem(settings.oemData)
 }
 
 /**
@@ -38,6 +37,7 @@ async function importAccountFromOtherApp(referrer: Referrer | undefined): Promis
   if (!referrer || !settings.trustedAppIds.includes(referrer.appId)) return
   const { merchantNo, username, password, lastTime, hasSkip } = Object(referrer.extraData)
   if (!username || !password) return
+
   await savePrefilledAccount({
     merchantNo: String(merchantNo || ''),
     username: String(username),
@@ -50,14 +50,16 @@ async function importAccountFromOtherApp(referrer: Referrer | undefined): Promis
 async function getVersion(): Promise<void> {
   type Version = { versionName?: string; filePath?: string; versionRemark?: string; forceUpdates?: unknown }
   const reply = await catchNoResponseError($http.get<Version>('/share/fetchAppVersion'))
-  if (!reply?.content) return
-  const { versionName, filePath, versionRemark, forceUpdates } = reply.content
-  storage.setJson('versionMsg', {
-    systemVersion: versionName,
-    downloadUrl: filePath,
-    updateContent: versionRemark,
-    isForceUpdate: forceUpdates,
-  } satisfies VersionInfo)
+  const version = reply?.content
+  if (!version) return
+
+  const versionInfo: VersionInfo = {
+    systemVersion: version.versionName,
+    downloadUrl: version.filePath,
+    updateContent: version.versionRemark,
+    isForceUpdate: version.forceUpdates,
+  }
+  storage.setJson('versionMsg', versionInfo)
 }
 
 async function AndroidCheckUpdate(): Promise<void> {

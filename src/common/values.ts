@@ -10,8 +10,10 @@ const DECIMAL = /^-?\d+\.\d*$/
  */
 export function toComparableString(value: unknown): string {
   if (value === undefined || value === null) return ''
+  // 3.0000 becomes 3, and 3.50 becomes 3.5
   if (typeof value === 'string' && value.includes('.') && DECIMAL.test(value)) return value.replace(/\.?0*$/, '')
   if (typeof value !== 'object') return String(value)
+
   const parts = Object.entries(value).map(([field, part]) => [field, toComparableString(part)])
   const filledParts = parts.filter(([, text]) => text).sort()
   return filledParts.length > 0 ? JSON.stringify(filledParts) : ''

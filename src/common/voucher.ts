@@ -8,9 +8,9 @@ export interface EnumValue {
 
 /** Returns the key of an enum value. Also accepts the key itself. */
 export function getEnumKey(enumValueOrKey: unknown): string {
-  if (enumValueOrKey && typeof enumValueOrKey === 'object')
-    return String((enumValueOrKey as Partial<EnumValue>).key ?? '')
-  return enumValueOrKey === undefined || enumValueOrKey === null ? '' : String(enumValueOrKey)
+  const isEnumValue = typeof enumValueOrKey === 'object' && enumValueOrKey !== null
+  const key = isEnumValue ? (enumValueOrKey as Partial<EnumValue>).key : enumValueOrKey
+  return String(key ?? '')
 }
 
 /**

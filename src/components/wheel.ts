@@ -1,4 +1,13 @@
+import type { PickerOption } from 'vant/es/picker'
 import './wheel.css'
+
+const units: Record<string, string> = { year: '年', month: '月', day: '日', hour: '时', minute: '分', second: '秒' }
+
+/** Adds the unit to an option of a date or time picker: "08" becomes "08时". */
+export const formatOptionWithUnit = (columnType: string, option: PickerOption): PickerOption => ({
+  ...option,
+  text: `${option.text}${units[columnType]}`,
+})
 
 /**
  * Undoes the browser's scrolling of a picker column. The browser scrolls when the Tab key focuses an option outside the visible part.

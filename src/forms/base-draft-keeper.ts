@@ -81,12 +81,15 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
    * no id yet, so its draft is found by the source document, such as a store request.
    */
   private get earlierDraftId(): string | undefined {
+    const openedDraftId = this.screen.query.draft
+    if (openedDraftId) return openedDraftId
+
     const { selectId, initialSourceDocumentId } = this.page
-    const isForThisDocument = ({ documentId, path, answers = [], declined }: Draft) =>
-      selectId
-        ? isSameId(documentId, selectId) && path === this.path && !declined
-        : !documentId && answers.some(id => isSameId(id, initialSourceDocumentId))
-    return this.screen.query.draft || getEditorDrafts(this.screen.path).find(isForThisDocument)?.id
+    const isForSavedDocument = ({ documentId, path, declined }: Draft) =>
+      isSameId(documentId, selectId) && path === this.path && !declined
+    const isForNewDocument = ({ documentId, answers = [] }: Draft) =>
+      !documentId && answers.some(id => isSameId(id, initialSourceDocumentId))
+    return getEditorDrafts(this.screen.path).find(selectId ? isForSavedDocument : isForNewDocument)?.id
   }
 
   /**
@@ -95,9 +98,13 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
    */
   private get canRestoreDraft(): boolean {
     const { readonly, serverTask, loading, isLoadRejected, selectId } = this.page
-    const hasArrived = loading === 'done' || (loading === 'failed' && isLoadRejected && selectId !== '')
+    if (!readonly) return true
+    if (!this.screen.query.draft) return false
     // A running task may still change the loaded document.
-    return !readonly || (Boolean(this.screen.query.draft) && hasArrived && !serverTask)
+    if (serverTask) return false
+
+    const hasServerRejectedLoad = loading === 'failed' && isLoadRejected && selectId !== ''
+    return loading === 'done' || hasServerRejectedLoad
   }
 
   /** The values that the user can change, besides the lines. Each change is written to the draft. */
@@ -118,18 +125,27 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
 
   /** Updates or deletes the stored draft after a change. While a write is running, further changes wait, and are then written together. */
   private scheduleDraftUpdate(mayRetry = true): void {
-    if (this.isWriteScheduled || this.mayStillRestore || (!this.hasDraft && !this.page.hasUnsavedChanges)) return
+    if (this.isWriteScheduled || this.mayStillRestore) return
+    const hasNothingToUpdate = !this.hasDraft && !this.page.hasUnsavedChanges
+    if (hasNothingToUpdate) return
+
     this.isWriteScheduled = true
-    this.writeQueue = this.writeQueue.then(async () => {
-      await new Promise(resolve => setTimeout(resolve, this.writeDelay))
-      this.isWriteScheduled = false
-      const content = this.page.hasUnsavedChanges ? this.getDraftContent() : undefined
-      await (content ? this.writeDraft(content) : this.discardDraft()).catch(() => {
-        // Retry once, because the phone may have interrupted the write by falling asleep. After that, wait for the next change.
-        if (mayRetry) this.scheduleDraftUpdate(false)
-        else this.warnOnceAboutFailedWrites()
-      })
-    })
+    this.writeQueue = this.writeQueue.then(() => this.updateDraftAfterDelay(mayRetry))
+  }
+
+  private async updateDraftAfterDelay(mayRetry: boolean): Promise<void> {
+    await new Promise(resolve => setTimeout(resolve, this.writeDelay))
+    this.isWriteScheduled = false
+
+    const content = this.page.hasUnsavedChanges ? this.getDraftContent() : undefined
+    try {
+      if (content) await this.writeDraft(content)
+      else await this.discardDraft()
+    } catch {
+      // Retry once, because the phone may have interrupted the write by falling asleep. After that, wait for the next change.
+      if (mayRetry) this.scheduleDraftUpdate(false)
+      else this.warnOnceAboutFailedWrites()
+    }
   }
 
   private warnOnceAboutFailedWrites(): void {
@@ -162,76 +178,108 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
   private async writeDraft(content: Content): Promise<void> {
     if (!this.hasDraft) void requestPersistentStorage().catch(() => {})
     this.hasDraft = true
-    const { page, id, lineKeys, lines, owner, path } = this
-    const {
-      isCreationUnconfirmed: unconfirmed,
-      selectId: documentId,
-      wasCreatedFromDraft: made,
-      sourceDocumentIds: sourceIds,
-    } = page
-    const newLines: [string, object][] = []
-    const order = lines?.map(line => {
-      const key = lineKeys.get(line)
-      if (key !== undefined) return key
-      lineKeys.set(line, this.nextLineKey)
-      newLines.push([`${id}/${this.nextLineKey}`, line])
-      return this.nextLineKey++
-    })
-    // Store undefined as null. Without this, a field that the user has emptied would be missing from the draft, and would have the server's
-    // value again after the draft is restored.
-    const text = JSON.stringify({ ...content, unconfirmed, order } satisfies CommonContent, (_, value) => value ?? null)
+
+    const { page, lines } = this
+    const newLines = this.assignKeysToNewLines(lines)
+    const contentJson = this.convertContentToJson(content, lines)
+    const draft = this.describeDraft()
     // If the first save got no response, store the time when it was sent. With this time, the user can find out whether the list of that
     // day contains the document.
-    const at = (unconfirmed && page.sentAt) || new DateHelper().format('YYYY-MM-DD HH:mm')
-    const draft = {
-      id,
-      owner,
-      path,
-      documentId,
-      made,
-      answers: sourceIds,
-      no: this.draftName || '',
-      lines: lines?.length,
-      unconfirmed,
-    }
-    const written = JSON.stringify(draft) + page.sentAt + text
+    const at = (draft.unconfirmed && page.sentAt) || new DateHelper().format('YYYY-MM-DD HH:mm')
+
     // Don't write if nothing has changed in this window: another window may have changed or deleted the draft. But if the database was
     // emptied, write the draft again.
+    const written = JSON.stringify(draft) + page.sentAt + contentJson
     if (written === this.lastWritten && (await readDatabaseId()) === this.databaseId) return
 
-    const entry = { ...draft, at, stamp: createId() }
-    this.expectedEntries.push(JSON.stringify(entry))
-    const listing = saveDraft(
-      entry,
-      [...newLines, [`${id}/`, text]],
-      this.removeKeysOfDeletedLines(lines),
-      this.unchangedDraftCondition,
-    )
-    const isListed = await listing.catch(error => {
-      // Some lines may not have been stored, so write all of them next time.
-      lineKeys.clear()
-      this.lastWritten = ''
-      throw error
-    })
-    if (!isListed) {
+    const entry: Draft = { ...draft, at, stamp: createId() }
+    const isSaved = await this.saveUnlessChangedElsewhere(entry, [...newLines, [`${draft.id}/`, contentJson]], lines)
+    if (!isSaved) {
       this.startNewDraft()
       return this.writeDraft(content)
     }
-    this.expectedEntries.splice(0, this.expectedEntries.length - 1)
     this.lastWritten = written
     this.databaseId ??= await readDatabaseId()
     this.hasWarned = false
+
     // The user may have saved or discarded the changes during the write.
     if (!page.hasUnsavedChanges) await this.discardDraft()
+  }
+
+  /** Adds new and changed lines to `lineKeys`. Returns these lines with the keys under which the database will store them. */
+  private assignKeysToNewLines(lines: readonly object[] = []): [databaseKey: string, line: object][] {
+    const newLines: [string, object][] = []
+    for (const line of lines) {
+      if (this.lineKeys.has(line)) continue
+      const key = this.nextLineKey++
+      this.lineKeys.set(line, key)
+      newLines.push([`${this.id}/${key}`, line])
+    }
+    return newLines
+  }
+
+  private convertContentToJson(content: Content, lines: readonly object[] | undefined): string {
+    const commonContent: CommonContent = {
+      unconfirmed: this.page.isCreationUnconfirmed,
+      order: lines?.map(line => this.lineKeys.get(line)!),
+    }
+    // Store undefined as null. Without this, a field that the user has emptied would be missing from the draft, and would have the server's
+    // value again after the draft is restored.
+    return JSON.stringify({ ...content, ...commonContent }, (_, value) => value ?? null)
+  }
+
+  /** Returns the draft's entry in the list of drafts, without the fields that are new in each write. */
+  private describeDraft(): Omit<Draft, 'at' | 'stamp'> {
+    const { page, id, owner, path } = this
+    return {
+      id,
+      owner,
+      path,
+      documentId: page.selectId,
+      made: page.wasCreatedFromDraft,
+      answers: page.sourceDocumentIds,
+      no: this.draftName || '',
+      lines: this.lines?.length,
+      unconfirmed: page.isCreationUnconfirmed,
+    }
+  }
+
+  /**
+   * Saves the changed texts of the draft, and deletes the lines that are no longer in `lines`. Returns false without saving if another
+   * window has changed the draft.
+   */
+  private async saveUnlessChangedElsewhere(
+    entry: Draft,
+    changedTexts: [databaseKey: string, text: string | object][],
+    lines: readonly object[] | undefined,
+  ): Promise<boolean> {
+    this.expectedEntries.push(JSON.stringify(entry))
+    const deletedLineKeys = this.removeKeysOfDeletedLines(lines)
+    try {
+      const isSaved = await saveDraft(entry, changedTexts, deletedLineKeys, this.unchangedDraftCondition)
+      // The old entries have been replaced, so only the new one is expected.
+      if (isSaved) this.expectedEntries.splice(0, this.expectedEntries.length - 1)
+      return isSaved
+    } catch (error) {
+      // Some lines may not have been stored, so write all of them next time.
+      this.lineKeys.clear()
+      this.lastWritten = ''
+      throw error
+    }
   }
 
   /** Removes deleted lines from `lineKeys`, and returns the keys under which the database stores them. */
   private removeKeysOfDeletedLines(lines: readonly object[] = []): string[] {
     if (this.lineKeys.size === lines.length) return []
+
     const currentLines = new Set(lines)
-    const deletedLines = [...this.lineKeys].filter(([line]) => !currentLines.has(line))
-    for (const [line] of deletedLines) this.lineKeys.delete(line)
-    return deletedLines.map(([, key]) => `${this.id}/${key}`)
+    const databaseKeys: string[] = []
+    for (const [line, key] of this.lineKeys) {
+      if (currentLines.has(line)) continue
+      this.lineKeys.delete(line)
+      databaseKeys.push(`${this.id}/${key}`)
+    }
+    return databaseKeys
   }
 
   /** Restores an earlier draft, if there is one. Called after the document or record was loaded, or the server has rejected the load. */
@@ -242,6 +290,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
       this.scheduleDraftUpdate()
       return
     }
+
     // Block the screen, because the restored draft would overwrite anything that the user types in the meantime.
     const reading = runWithSpinner('加载中', () => keptTexts.read(`${id}/`, getDraftEntryKey(id)))
     const stored = await reading.catch(() => new Map<string, string>())
@@ -249,29 +298,50 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
     // loaded first, and then this function is called again.
     if (this.page.isScreenClosed || !this.canRestoreDraft || !this.mayStillRestore) return
     this.mayStillRestore = false
+
     const content = parseJson<Content & CommonContent>(stored.get(`${id}/`))
-    const order = content?.order ?? []
-    const found = order.map(key => parseJson<object>(stored.get(`${id}/${key}`)))
-    const lines = found.filter(line => line !== undefined)
-    if (!content) toastFailure('未保存的内容已不在本机')
-    else if (this.page.readonly) await this.showReadOnlyDraft(content, lines)
-    else {
-      const conflict = this.findConflict(content)
-      // If the user declines, the draft stays in the list.
-      if (!conflict || (await askToContinue(conflict))) {
-        this.id = id
-        this.expectedEntries = [stored.get(getDraftEntryKey(id))]
-        this.hasDraft = true
-        const { at = '', made: wasCreatedFromDraft = false } =
-          getEditorDrafts(this.screen.path).find(draft => draft.id === id) ?? {}
-        Object.assign(this.page, { sentAt: at, wasCreatedFromDraft } satisfies Partial<BaseEditor>)
-        order.forEach((key, index) => {
-          if (found[index]) this.lineKeys.set(found[index], key)
-          this.nextLineKey = Math.max(this.nextLineKey, key + 1)
-        })
-        toast('已恢复未保存的内容')
-        this.restoreContent(content, lines)
-      } else if (!this.page.isScreenClosed) await this.stopOfferingDraftInEditor(id, stored.get(getDraftEntryKey(id)))
+    if (!content) {
+      toastFailure('未保存的内容已不在本机')
+      return
+    }
+    const storedLines = (content.order ?? []).map(key => ({ key, line: parseJson<object>(stored.get(`${id}/${key}`)) }))
+    const lines = storedLines.map(({ line }) => line).filter(line => line !== undefined)
+    if (this.page.readonly) {
+      await this.showReadOnlyDraft(content, lines)
+      return
+    }
+
+    const entryJson = stored.get(getDraftEntryKey(id))
+    const conflict = this.findConflict(content)
+    const shouldContinue = !conflict || (await askToContinue(conflict))
+    if (!shouldContinue) {
+      // The draft stays in the list.
+      if (!this.page.isScreenClosed) await this.stopOfferingDraftInEditor(id, entryJson)
+      return
+    }
+
+    this.continueStoredDraft(id, entryJson, storedLines)
+    toast('已恢复未保存的内容')
+    this.restoreContent(content, lines)
+  }
+
+  /** Makes sure that further changes are written to the stored draft, and not to a new one. */
+  private continueStoredDraft(
+    id: string,
+    entryJson: string | undefined,
+    storedLines: readonly { key: number; line: object | undefined }[],
+  ): void {
+    this.id = id
+    this.expectedEntries = [entryJson]
+    this.hasDraft = true
+
+    const { at = '', made = false } = getEditorDrafts(this.screen.path).find(draft => draft.id === id) ?? {}
+    this.page.sentAt = at
+    this.page.wasCreatedFromDraft = made
+
+    for (const { key, line } of storedLines) {
+      if (line) this.lineKeys.set(line, key)
+      this.nextLineKey = Math.max(this.nextLineKey, key + 1)
     }
   }
 
@@ -279,10 +349,11 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
    * Remembers that the user didn't want to continue this draft, so that only the list still offers it. If the editor asked again each time,
    * the user could confirm by accident, and overwrite newer changes.
    */
-  private async stopOfferingDraftInEditor(id: string, draftJson: string | undefined): Promise<void> {
-    const draft = parseJson<Draft>(draftJson)
+  private async stopOfferingDraftInEditor(id: string, entryJson: string | undefined): Promise<void> {
+    const entry = parseJson<Draft>(entryJson)
+    if (!entry) return
+    const unchangedCondition: StoreCondition = [getDraftEntryKey(id), [entryJson]]
     // If this write fails, the user is merely asked again next time.
-    if (draft)
-      await saveDraft({ ...draft, declined: true }, [], [], [getDraftEntryKey(id), [draftJson]]).catch(() => {})
+    await saveDraft({ ...entry, declined: true }, [], [], unchangedCondition).catch(() => {})
   }
 }

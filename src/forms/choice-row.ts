@@ -20,12 +20,7 @@ export function createChoiceRow<Page extends { form: object }>(
   label: string,
   [idField, textField]: readonly [idField: string, textField: string],
   options: (page: Page) => readonly Option[] | undefined,
-  {
-    title = label,
-    isOptionDisabled: refuses = () => false,
-    getChanges: change,
-    ...properties
-  }: ChoiceRowOptions<Page> = {},
+  { title = label, isOptionDisabled = () => false, getChanges, ...properties }: ChoiceRowOptions<Page> = {},
 ): FormRow<Page> {
   return {
     label,
@@ -33,14 +28,16 @@ export function createChoiceRow<Page extends { form: object }>(
     idField,
     async openPicker(page) {
       const valueList = options(page)
+      const hasTexts = valueList?.some(({ text }) => text)
       const option = await openDialog(SelectCustomer, {
         title,
         valueList,
-        labelProp: valueList?.some(({ text }) => text) ? 'text' : 'name',
+        labelProp: hasTexts ? 'text' : 'name',
         chosen: (page.form as Fields)[textField],
-        refuses: option => refuses(page, option),
+        refuses: option => isOptionDisabled(page, option),
       })
-      if (!option || change) return option && change?.(page, option)
+      if (!option) return undefined
+      if (getChanges) return getChanges(page, option)
       return { [idField]: option.key ?? option.id, [textField]: option.text ?? option.name }
     },
     ...properties,

@@ -6,13 +6,10 @@ export const RECORD_CHANGED = '内容在上次保存后有变动'
 /** A record's fields as strings, for comparing two versions of the record. Empty fields and switches that are off are undefined. */
 export type FieldTexts = Readonly<Record<string, string | undefined>>
 
-export const convertFieldsToTexts = (fields: object): FieldTexts =>
-  Object.fromEntries(
-    Object.entries(fields).map(([field, value]) => [
-      field,
-      (value !== false && toComparableString(value)) || undefined,
-    ]),
-  )
+export function convertFieldsToTexts(fields: object): FieldTexts {
+  const convertToText = (value: unknown) => (value === false ? undefined : toComparableString(value) || undefined)
+  return Object.fromEntries(Object.entries(fields).map(([field, value]) => [field, convertToText(value)]))
+}
 
 /** Treats 0 and false as empty. Requests leave them out, so the server may have no value for such a field. */
 const treatZeroAsEmpty = (text: string | undefined) => (text === '0' || text === 'false' ? undefined : text)
@@ -21,11 +18,12 @@ const treatZeroAsEmpty = (text: string | undefined) => (text === '0' || text ===
  * Whether a colleague has changed one of these fields: its value on the server differs from every version that this user has loaded or
  * sent.
  */
-export const hasColleagueChange = (
+export function hasColleagueChange(
   fields: readonly string[],
   current: FieldTexts,
   knownVersions: readonly FieldTexts[],
-): boolean =>
-  fields.some(field =>
-    knownVersions.every(known => treatZeroAsEmpty(known[field]) !== treatZeroAsEmpty(current[field])),
-  )
+): boolean {
+  const isKnownValue = (field: string) =>
+    knownVersions.some(known => treatZeroAsEmpty(known[field]) === treatZeroAsEmpty(current[field]))
+  return fields.some(field => !isKnownValue(field))
+}

@@ -48,7 +48,8 @@ const getDraftIdsToDelete = (): readonly string[] => storage.getJson<string[]>('
 
 export const getCurrentUserKey = (): string => {
   const { merchantId, id, username, employeeId } = getUserInfo()
-  return [merchantId, [id, username, employeeId].find(isIdSet)].join('/')
+  const userId = [id, username, employeeId].find(isIdSet)
+  return [merchantId, userId].join('/')
 }
 
 /** Whether a draft belongs to the editor with this path. The draft's own `path` may also contain query parameters. */
@@ -56,10 +57,11 @@ export const isDraftOfEditor = ({ path }: Draft, editorPath: string): boolean =>
   path === editorPath || path.startsWith(`${editorPath}?`)
 
 /** Returns the signed-in user's drafts in these editors, newest first. */
-export const getEditorDrafts = (...editorPaths: readonly string[]): Draft[] =>
-  allDrafts.value.filter(
-    draft => draft.owner === getCurrentUserKey() && editorPaths.some(editorPath => isDraftOfEditor(draft, editorPath)),
-  )
+export function getEditorDrafts(...editorPaths: readonly string[]): Draft[] {
+  const userKey = getCurrentUserKey()
+  const ownDrafts = allDrafts.value.filter(draft => draft.owner === userKey)
+  return ownDrafts.filter(draft => editorPaths.some(editorPath => isDraftOfEditor(draft, editorPath)))
+}
 
 /**
  * Moves the list of drafts to the database. Earlier app versions stored it in `localStorage`, where removed entries can reappear if the app
@@ -82,15 +84,17 @@ async function migrateDraftsFromLocalStorage(): Promise<void> {
 export async function reloadDrafts(): Promise<void> {
   await migrateDraftsFromLocalStorage().catch(() => {})
   await Promise.all(getDraftIdsToDelete().map(id => deleteDraft(id)))
+
   const readDraftEntries = () => keptTexts.read(getDraftEntryKey(''))
   // Try twice: a database that failed to open the first time may open now.
   const entries = await readDraftEntries()
     .catch(readDraftEntries)
     .catch(() => undefined)
   if (!entries) return
+
   const draftIdsToDelete = getDraftIdsToDelete()
-  const found = [...entries.values()].flatMap(text => parseJson<Draft>(text) ?? [])
-  allDrafts.value = found
+  const storedDrafts = [...entries.values()].map(json => parseJson<Draft>(json)).filter(draft => draft !== undefined)
+  allDrafts.value = storedDrafts
     .filter(({ id }) => !draftIdsToDelete.includes(id))
     .sort((one, other) => other.at.localeCompare(one.at))
 }
@@ -120,7 +124,8 @@ export async function deleteDraft(id: string, expectedEntry?: StoreCondition): P
     () => true,
     () => false,
   )
-  const otherIds = getDraftIdsToDelete().filter(undeleted => undeleted !== id)
+  // If the deletion has failed, `reloadDrafts` tries again later.
+  const otherIds = getDraftIdsToDelete().filter(otherId => otherId !== id)
   storage.setJson('leftovers', isDeleted ? otherIds : [...otherIds, id])
   // If the list was reloaded during the deletion, it contains this draft again, so remove it here too.
   allDrafts.value = getDraftsExcept(id)

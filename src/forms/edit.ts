@@ -93,8 +93,10 @@ export abstract class BaseEditor extends ReactiveObject {
     this.loading = 'running'
     const reply = await loadWithSpinner('加载中', request)
     if (this.isScreenClosed) return undefined
+
     const content = getContent(reply)
     if (content && isComplete(content)) return content
+
     this.isLoadRejected = isFailure(reply)
     this.loading = 'failed'
     showFailure(reply, '加载失败')
@@ -136,7 +138,8 @@ export abstract class BaseEditor extends ReactiveObject {
    * duplicate.
    */
   protected async askToSaveAgain(): Promise<boolean> {
-    return !this.isCreationUnconfirmed || ask(`上次${this.unknownOutcomeMessage}。是否再次保存?`, { danger: true })
+    if (!this.isCreationUnconfirmed) return true
+    return ask(`上次${this.unknownOutcomeMessage}。是否再次保存?`, { danger: true })
   }
 
   /**
@@ -148,17 +151,15 @@ export abstract class BaseEditor extends ReactiveObject {
     request: () => Promise<ResponseEnvelope<T>>,
   ): Promise<ResponseEnvelope<T> | undefined> {
     const { isCreationUnconfirmed, wasCreatedFromDraft, sentAt } = this
+    const previousState: Partial<BaseEditor> = { isCreationUnconfirmed, wasCreatedFromDraft, sentAt }
+
     // Set this before the response arrives: the app may be closed while the server creates the document or record.
     this.isCreationUnconfirmed = this.selectId === ''
     this.wasCreatedFromDraft ||= this.isCreationUnconfirmed
     this.sentAt = new DateHelper().format('YYYY-MM-DD HH:mm')
+
     const reply = await sendWithSpinner(text, request)
-    if (isFailure(reply))
-      Object.assign(this, {
-        isCreationUnconfirmed,
-        wasCreatedFromDraft,
-        sentAt,
-      } satisfies Partial<BaseEditor>)
+    if (isFailure(reply)) Object.assign(this, previousState)
     return reply
   }
 
@@ -181,12 +182,16 @@ export abstract class BaseEditor extends ReactiveObject {
 
   /** Returns whether the editor can close. The user is asked first if necessary. If they agree, their unsaved changes are discarded. */
   protected async askToLeave(): Promise<boolean> {
-    // Don't ask in these cases, because nothing gets lost. For example, the draft stays if the outcome of a save is unknown.
-    if (this.loading !== 'done' || this.isCreationUnconfirmed || this.serverTask || this.show) return true
+    // Don't ask if nothing gets lost.
+    if (this.loading !== 'done' || this.show) return true
+    // While the outcome of a save is unknown, the draft stays.
+    if (this.isCreationUnconfirmed || this.serverTask) return true
+
     const question = this.getLeaveQuestion()
     if (!question) return true
     // Editors of documents ask even after a save, when nothing gets lost. So the confirm button is only red if there are unsaved changes.
-    if (!(await ask(question, { danger: this.hasUnsavedChanges }))) return false
+    const isConfirmed = await ask(question, { danger: this.hasUnsavedChanges })
+    if (!isConfirmed) return false
     this.hasUnsavedChanges = false
     return true
   }

@@ -73,8 +73,9 @@ export function isSameOptionChosen(
   form: object,
   chosen: object = {},
 ): boolean {
-  const [oldId, newId] = [form, chosen].map(fields => (fields as Record<string, unknown>)[idField])
-  return !isMissing(oldId) && isSameId(oldId, newId)
+  const getId = (fields: object) => (fields as Record<string, unknown>)[idField]
+  const currentId = getId(form)
+  return !isMissing(currentId) && isSameId(currentId, getId(chosen))
 }
 
 /** Returns the `chosen` fields that are still empty in the form, or undefined if there are none. */
@@ -82,10 +83,10 @@ export function getMissingFields<Fields extends object>(
   current: Fields,
   chosen: Partial<Fields> = {},
 ): Partial<Fields> | undefined {
-  const fields = Object.entries(chosen).filter(
-    ([field, value]) => !isMissing(value) && isMissing(current[field as keyof Fields]),
-  )
-  return fields.length > 0 ? (Object.fromEntries(fields) as Partial<Fields>) : undefined
+  const isEmptyInForm = (field: string) => isMissing(current[field as keyof Fields])
+  const missingFields = Object.entries(chosen).filter(([field, value]) => !isMissing(value) && isEmptyInForm(field))
+  if (missingFields.length === 0) return undefined
+  return Object.fromEntries(missingFields) as Partial<Fields>
 }
 
 const createRowFactory =
@@ -104,8 +105,9 @@ export const removePasswords = <Fields extends object>(
   fields: Fields,
   rows: readonly Pick<FormRow<never>, 'type' | 'field'>[],
 ): Fields => {
-  const secrets = rows.filter(({ type }) => type === 'secret').map(({ field }) => field)
-  return Object.fromEntries(Object.entries(fields).filter(([field]) => !secrets.includes(field))) as Fields
+  const passwordFields = rows.filter(({ type }) => type === 'secret').map(({ field }) => field)
+  const otherEntries = Object.entries(fields).filter(([field]) => !passwordFields.includes(field))
+  return Object.fromEntries(otherEntries) as Fields
 }
 
 export interface RowOption {
@@ -146,9 +148,10 @@ export function findRowForField<Row extends { readonly field: string }>(
   rows: readonly Row[],
   field: string,
 ): Row | undefined {
-  const removeIdOrNameSuffix = (name: string) => name.replace(/(Id|Name|Text)$/, '')
-  return (
-    rows.find(row => row.field === field) ??
-    rows.find(row => removeIdOrNameSuffix(row.field) === removeIdOrNameSuffix(field))
-  )
+  const exactRow = rows.find(row => row.field === field)
+  if (exactRow) return exactRow
+
+  // `supplierId` and `supplierName` both become `supplier`.
+  const removeSuffix = (name: string) => name.replace(/(Id|Name|Text)$/, '')
+  return rows.find(row => removeSuffix(row.field) === removeSuffix(field))
 }

@@ -22,7 +22,9 @@ export function scrollToFieldWhenHighlighted(
       ignoreStaleTaps()
       await nextTick()
       const rows = [...(getContainer()?.querySelectorAll<HTMLElement>('[data-field]') ?? [])]
-      highlightRow(rows.find(({ dataset, offsetParent }) => dataset.field === field && offsetParent))
+      // A hidden row has no `offsetParent`.
+      const visibleRows = rows.filter(row => row.offsetParent)
+      highlightRow(visibleRows.find(row => row.dataset.field === field))
     },
   )
 }

@@ -1,21 +1,27 @@
 import type { EnumValue, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import { parseJson } from '@/platform/storage'
 
-/** Whether the field is an id that isn't set. Some servers send 0 for such ids. */
+/** Whether the field is an id that isn't set, such as `id` or `supplierId`. Some servers send 0 for such ids. */
 const isEmptyId = (field: string, value: unknown) => /(^i|I)d$/.test(field) && String(value) === '0'
 
 /** Splits fields such as `state: {key, text}` into `state` and `stateText`, and removes ids that aren't set. */
 export function flattenEnums(voucher: Record<string, unknown>): VoucherHeader {
   const flat: Record<string, unknown> = {}
   for (const [field, value] of Object.entries(voucher)) {
-    if (value && typeof value === 'object' && 'key' in value && 'text' in value) {
-      const { key, text } = value as EnumValue
-      flat[field] = key
-      flat[`${field}Text`] = text
-    } else if (!(field in flat) && !isEmptyId(field, value)) flat[field] = value
+    if (isEnumValue(value)) {
+      flat[field] = value.key
+      flat[`${field}Text`] = value.text
+      continue
+    }
+    // If the server also sends a field `stateText`, the text in `state` takes precedence.
+    const isSetFromEnum = field in flat
+    if (!isSetFromEnum && !isEmptyId(field, value)) flat[field] = value
   }
   return flat
 }
+
+const isEnumValue = (value: unknown): value is EnumValue =>
+  typeof value === 'object' && value !== null && 'key' in value && 'text' in value
 
 const NUMBER = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i
 
@@ -32,7 +38,8 @@ export function parseSettings<Settings extends object = VoucherSettings>(
     if (value === 'true') return true
     if (value === 'false') return false
     if (NUMBER.test(value)) return Number(value)
-    return /^[[{"]/.test(value) ? parseSetting(parseJson(value)) : value
+    const isJson = /^[[{"]/.test(value)
+    return isJson ? parseSetting(parseJson(value)) : value
   }
   return Object.fromEntries(Object.entries(settings).map(([key, value]) => [key, parseSetting(value)])) as Settings
 }

@@ -6,6 +6,10 @@ import { openDialogWithHandle } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import AuditOrder from './AuditOrder.vue'
 
+/** The codes of `TaskProgress` for a running task and for a successful one. */
+const RUNNING = 1
+const DONE = 2
+
 /** A background task of the server, such as a long save. Its dialog covers the screen; closing the dialog doesn't stop the task. */
 export class ServerTask extends ReactiveObject {
   time = 1
@@ -33,11 +37,12 @@ export class ServerTask extends ReactiveObject {
         return shouldContinue()
       },
       requestProgress: () => $http.get<TaskProgress>('system/redisTask/fetchTaskProcess', { taskId: this.id }),
-      hasEnded: progress => progress.code !== 1,
+      hasEnded: ({ code }) => code !== RUNNING,
     })
     if (!shouldContinue()) return undefined
+
     this.dialog?.close()
-    if (progress?.msg) toast(progress.msg, undefined, progress.code === 2 ? 'success' : 'failure')
+    if (progress?.msg) toast(progress.msg, undefined, progress.code === DONE ? 'success' : 'failure')
     return progress
   }
 }

@@ -78,7 +78,11 @@ export const timesRow: DocumentCardRow = {
 
 const createPersonCardRow = (label: string, prefix: 'operator' | 'check'): DocumentCardRow => ({
   label,
-  text: row => [row[`${prefix}Name`], row[`${prefix}Time`] && `(${row[`${prefix}Time`]})`].filter(Boolean).join(''),
+  text: row => {
+    const name = row[`${prefix}Name`] || ''
+    const time = row[`${prefix}Time`]
+    return time ? `${name}(${time})` : name
+  },
 })
 export const creatorRow = createPersonCardRow('制单', 'operator')
 export const approverRow = createPersonCardRow('审核', 'check')
@@ -127,10 +131,13 @@ export const createReceiptStateCardRow = (expiredOrderTone: Tone): DocumentCardR
   isBadge: true,
   isShown: isApproved,
   getStatusLabels({ useState, validityTime }) {
-    if (Number(useState) === 1) return [{ text: '已使用', tone: 'warning' }]
-    if (toNumber(useState) !== 0 || !validityTime) return []
+    const isUsed = Number(useState) === 1
+    if (isUsed) return [{ text: '已使用', tone: 'warning' }]
+    const isUnused = toNumber(useState) === 0
+    if (!isUnused || !validityTime) return []
+
     // orders are valid until the end of their last day
-    const expired = new DateHelper(validityTime as DateValue).format() < getToday()
-    return [expired ? { text: '已过期', tone: expiredOrderTone } : { text: '未使用', tone: 'faint' }]
+    const hasExpired = new DateHelper(validityTime as DateValue).format() < getToday()
+    return [hasExpired ? { text: '已过期', tone: expiredOrderTone } : { text: '未使用', tone: 'faint' }]
   },
 })

@@ -19,26 +19,29 @@ export type PageReply<Row> =
 /** "loadmore": the next page can be requested. "nomore": the last page has arrived. "failed": the request can be repeated. */
 type PagingStatus = 'loadmore' | 'loading' | 'nomore' | 'failed'
 
+/** The content of a reply: an array of rows, or an object with such an array and the totals. */
 type Page<Row> = Row[] | (PagedContent<Row> & { addition?: { sum?: Record<string, unknown> } | null })
 
-/**
- * Requests one page of a list. The reply's content must be an array of rows, or an object with such an array and the total. `getPage`
- * extracts this array or object from other replies: `{ getPage: ({ records }: { records: Row[] }) => records }`.
- */
+interface PageOptions<Row, Content> {
+  /** Extracts the page from replies with other content: `{ getPage: ({ records }: { records: Row[] }) => records }`. */
+  getPage?: (content: Content) => Page<Row> | null | undefined
+  successRule?: SuccessRule
+}
+
+/** Requests one page of a list. */
 export async function requestPage<Row, Content = Page<Row>>(
   path: string,
   query: RequestData,
-  {
-    getPage = content => content as Page<Row>,
-    successRule = successByStatus,
-  }: { getPage?: (content: Content) => Page<Row> | null | undefined; successRule?: SuccessRule } = {},
+  options: PageOptions<Row, Content> = {},
 ): Promise<PageReply<Row>> {
+  const { getPage = content => content as Page<Row>, successRule = successByStatus } = options
   const reply = await catchNoResponseError(successRule(successBy200($http.get<Content>(path, query))))
   if (!isSuccess(reply)) return { failure: reply?.message || '请求失败' }
-  const found = reply?.content == null ? undefined : getPage(reply.content)
-  const page = Array.isArray(found) ? { content: found } : found
+
+  const page = reply?.content == null ? undefined : getPage(reply.content)
+  if (Array.isArray(page)) return { rows: page }
   const rows = Array.isArray(page?.content) ? page.content : []
-  return { rows, total: page?.total, sums: page && 'addition' in page ? page.addition?.sum : undefined }
+  return { rows, total: page?.total, sums: page?.addition?.sum }
 }
 
 /** Returns the rows of a reply, or an empty list if the request failed. For data that the screen can do without. */
@@ -109,20 +112,24 @@ export class PagedList<Row> extends ReactiveObject {
    * `repeatSearch` repeats exactly the last search, even if the search fields have changed since, or if "今天" (today) is now another day.
    */
   async reload(keepPosition = false, repeatSearch = false): Promise<void> {
-    const pages = keepPosition ? Math.max(this.lastLoadedPage, 1) : 1
+    const pageCount = keepPosition ? Math.max(this.lastLoadedPage, 1) : 1
     this.keepsScrollPosition = keepPosition
     this.repeatsSearch = repeatSearch
     const restoreToast = prepareToRepeatSuccessToast()
-    const search = ++this.searchId
-    const reloadListPages = () =>
-      pages > MAX_PARALLEL_PAGES ? this.loadVisiblePagesFirst(pages) : this.loadPages(1, pages)
-    // `answered` is undefined if the user has cancelled. `status` doesn't show this, because the next page may already be loading.
-    const answered = await loadWithSpinner(this.maskText, () => reloadListPages().then(() => true))
-    if (!answered && search === this.searchId) {
+    const searchId = ++this.searchId
+
+    // `hasEnded` is undefined if the user has cancelled. `status` doesn't show this, because the next page may already be loading.
+    const hasEnded = await loadWithSpinner(this.maskText, async () => {
+      if (pageCount > MAX_PARALLEL_PAGES) await this.loadVisiblePagesFirst(pageCount)
+      else await this.loadPages(1, pageCount)
+      return true
+    })
+    if (!hasEnded && searchId === this.searchId) {
       // ignore the reply to the cancelled request
       this.searchId++
       this.markAsFailed('请求失败', 1)
     }
+
     // the list itself shows the error, so bring back the success message that the error toast has replaced
     if (keepPosition && this.status === 'failed') restoreToast()
   }
@@ -152,60 +159,72 @@ export class PagedList<Row> extends ReactiveObject {
   }
 
   /** Reloads a long list. The user only waits for the pages around the scroll position. Then all pages are loaded in the background. */
-  private async loadVisiblePagesFirst(pages: number): Promise<void> {
+  private async loadVisiblePagesFirst(pageCount: number): Promise<void> {
     const { searchId, pageSize, scrollFraction } = this
     this.status = 'loading'
-    const first = Math.min(Math.max(Math.floor(scrollFraction * pages) - 1, 1), pages - MAX_PARALLEL_PAGES + 1)
-    const reply = await this.fetchPageRange(first, MAX_PARALLEL_PAGES)
+
+    // of the five pages, two come before the one at the top of the screen, unless the list starts or ends there
+    const topPage = Math.floor(scrollFraction * pageCount) + 1
+    const firstPage = Math.min(Math.max(topPage - 2, 1), pageCount - MAX_PARALLEL_PAGES + 1)
+    const reply = await this.fetchPageRange(firstPage, MAX_PARALLEL_PAGES)
     if (searchId !== this.searchId) return
     if ('failure' in reply) {
       this.markAsFailed(reply.failure, 1)
       return
     }
-    const before = (first - 1) * pageSize
-    this.rows = [
-      ...this.rows.slice(0, before),
-      ...reply.rows,
-      ...this.rows.slice(before + MAX_PARALLEL_PAGES * pageSize),
-    ]
-    void this.loadPages(1, pages).then(ignoreStaleTaps)
+
+    const start = (firstPage - 1) * pageSize
+    const end = start + MAX_PARALLEL_PAGES * pageSize
+    this.rows = [...this.rows.slice(0, start), ...reply.rows, ...this.rows.slice(end)]
+    void this.loadPages(1, pageCount).then(ignoreStaleTaps)
   }
 
-  private async loadPages(page: number, pages = 1): Promise<void> {
-    const search = this.searchId
+  /** Loads the first `pageCount` pages in place of all rows, or a later page in addition to the rows before it. */
+  private async loadPages(page: number, pageCount = 1): Promise<void> {
+    const { searchId } = this
+    const isReload = page === 1
     this.status = 'loading'
-    const reply = page === 1 ? await this.fetchPageRange(1, pages) : await this.fetchNextPage(page)
-    if (search !== this.searchId) return
+    const reply = isReload ? await this.fetchPageRange(1, pageCount) : await this.fetchNextPage(page)
+    if (searchId !== this.searchId) return
     if ('failure' in reply) {
       this.markAsFailed(reply.failure, page)
       return
     }
-    const earlier = page === 1 ? [] : this.rows
-    this.rows = this.joinPages([earlier, reply.rows])
-    this.sums = reply.sums ?? (page === 1 ? undefined : this.sums)
-    // some servers only send the total with the first page
-    this.total = reply.total || (page === 1 ? 0 : this.total)
+
+    const earlierRows = isReload ? [] : this.rows
+    this.rows = this.joinPages([earlierRows, reply.rows])
+    // some servers only send the totals with the first page
+    this.sums = reply.sums ?? (isReload ? undefined : this.sums)
+    this.total = reply.total || (isReload ? 0 : this.total)
+
     // Some servers send the last page again when asked for a page after it. So the list has ended if this page should be empty according to
     // the total number of rows, and contains no new row.
-    const isPastEnd = page > 1 && this.rows.length === earlier.length && (page - 1) * this.pageSize >= this.total
-    if (!isPastEnd) this.lastLoadedPage = page + pages - 1
+    const hasNoNewRows = this.rows.length === earlierRows.length
+    const shouldBeEmpty = (page - 1) * this.pageSize >= this.total
+    const isPastEnd = !isReload && hasNoNewRows && shouldBeEmpty
+    if (!isPastEnd) this.lastLoadedPage = page + pageCount - 1
     this.status = isPastEnd || reply.last ? 'nomore' : 'loadmore'
   }
 
   /** Loads the rows after those in the list, even if some of them have moved to an earlier page. */
   private async fetchNextPage(page: number): Promise<PageReply<Row>> {
-    const next = await this.fetchPageRange(page, 1)
-    if ('failure' in next || (next.total && next.total === this.total)) return next
-    const loadedKeys = new Set(this.rows.map(this.getRowKey))
-    let { rows } = next
+    const nextPage = await this.fetchPageRange(page, 1)
+    if ('failure' in nextPage) return nextPage
+    const isTotalUnchanged = nextPage.total && nextPage.total === this.total
+    if (isTotalUnchanged) return nextPage
+
     // If rows were deleted on the server, later rows have moved to earlier pages. Go back until a page contains a row that is already in
     // the list.
-    for (let before = page - 1; before > 0 && !rows.some(row => loadedKeys.has(this.getRowKey(row))); before--) {
-      const reply = await this.fetchPage(before, this.pageSize, true)
+    const loadedKeys = new Set(this.rows.map(this.getRowKey))
+    let { rows } = nextPage
+    let earlierPage = page - 1
+    while (earlierPage > 0 && !rows.some(row => loadedKeys.has(this.getRowKey(row)))) {
+      const reply = await this.fetchPage(earlierPage, this.pageSize, true)
       if ('failure' in reply) return reply
       rows = this.joinPages([reply.rows, rows])
+      earlierPage--
     }
-    return { ...next, rows }
+    return { ...nextPage, rows }
   }
 
   /** Loads several pages and returns them as one. */
@@ -215,19 +234,19 @@ export class PagedList<Row> extends ReactiveObject {
     let last = false
     // stop if another search or reload has started meanwhile
     while (replies.length < pageCount && !last && searchId === this.searchId) {
-      const next = firstPage + replies.length
-      const numbers = Array.from(
-        { length: Math.min(MAX_PARALLEL_PAGES, firstPage + pageCount - next) },
-        (_, at) => next + at,
-      )
-      replies.push(
-        ...(await Promise.all(numbers.map(number => this.fetchPage(number, this.pageSize, this.repeatsSearch)))),
-      )
+      const nextPage = firstPage + replies.length
+      const requestCount = Math.min(MAX_PARALLEL_PAGES, pageCount - replies.length)
+      const requests: Promise<PageReply<Row>>[] = []
+      for (let page = nextPage; page < nextPage + requestCount; page++) {
+        requests.push(this.fetchPage(page, this.pageSize, this.repeatsSearch))
+      }
+      replies.push(...(await Promise.all(requests)))
       // A page with fewer rows than requested is the last one. If it has more rows, the server has sent the whole list at once.
       last = replies.some(reply => ('last' in reply && reply.last) || getPageRows(reply).length !== this.pageSize)
     }
-    const failed = replies.find(reply => 'failure' in reply)
-    return failed ?? { ...replies[0]!, rows: this.joinPages(replies.map(getPageRows)), last }
+
+    const failedReply = replies.find(reply => 'failure' in reply)
+    return failedReply ?? { ...replies[0]!, rows: this.joinPages(replies.map(getPageRows)), last }
   }
 
   /** Joins pages without duplicate rows. If colleagues add rows between two requests, a row can move to the next page and be sent twice. */

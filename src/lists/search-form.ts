@@ -98,11 +98,14 @@ export class SearchForm extends ReactiveObject {
   }
 
   private createSearchSnapshot(onlyField?: SearchField) {
-    const filled = Object.entries(this.values)
-      .map(([key, value]) => [key, typeof value === 'string' ? normaliseSearchText(value.trim()) : value] as const)
-      .filter(([key, value]) => value !== '' && (!onlyField || key === onlyField.key))
-    const range = this.hasDateFilter && this.timeType !== NO_DATE_RANGE ? { ...this.range } : undefined
-    return { values: Object.fromEntries(filled), range, timeType: this.timeType }
+    const values: Record<string, string> = {}
+    for (const [key, value] of Object.entries(this.values)) {
+      if (onlyField && key !== onlyField.key) continue
+      const searchValue = typeof value === 'string' ? normaliseSearchText(value.trim()) : value
+      if (searchValue !== '') values[key] = searchValue
+    }
+    const hasRange = this.hasDateFilter && this.timeType !== NO_DATE_RANGE
+    return { values, range: hasRange ? { ...this.range } : undefined, timeType: this.timeType }
   }
 
   /** Recalculates the dates of a preset such as "今天" (today), so that a list that is reloaded after midnight shows the new day. */
@@ -122,9 +125,12 @@ export class SearchForm extends ReactiveObject {
    */
   startSearch(onlyField?: SearchField): boolean {
     const { validationError } = this
-    if (validationError) toast(validationError)
-    else this.applySearchValues(onlyField)
-    return !validationError
+    if (validationError) {
+      toast(validationError)
+      return false
+    }
+    this.applySearchValues(onlyField)
+    return true
   }
 
   applySearchValues(onlyField?: SearchField): void {
@@ -146,11 +152,15 @@ export class SearchForm extends ReactiveObject {
     this.range = { start, end }
   }
 
+  /** Sets the displayed text of a field and the id of its chosen option. If the id changes, fields that depend on it are cleared. */
   setFieldValue(field: SearchField, text: string, id = ''): void {
     this.values[field.key] = text
     if (!field.id || isSameId(this.values[field.id], id)) return
+
     this.values[field.id] = id
-    for (const inner of this.fields) if (inner.dependsOn === field.id) this.setFieldValue(inner, '')
+    for (const otherField of this.fields) {
+      if (otherField.dependsOn === field.id) this.setFieldValue(otherField, '')
+    }
   }
 
   /** Called when the user leaves a field. Only number fields are changed. */
@@ -164,9 +174,11 @@ export class SearchForm extends ReactiveObject {
 
   /** Tells the user which other field they must fill in before they can use `field`. The panel expands if it hides that other field. */
   private showFieldToFillFirst(field: SearchField): void {
-    const missingField = this.fields.find(
-      ({ id }) => id && !this.values[id] && this.isFieldEnabled(field, { ...this.values, [id]: 'chosen' }),
-    )
+    const missingField = this.fields.find(({ id }) => {
+      if (!id || this.values[id]) return false
+      // try whether any value of this other field would be enough
+      return this.isFieldEnabled(field, { ...this.values, [id]: 'chosen' })
+    })
     if (!missingField) return
     toast(missingField.placeholder)
     if (missingField.folded) this.isExpanded = true
@@ -175,6 +187,8 @@ export class SearchForm extends ReactiveObject {
   async chooseFieldValue(field: SearchField): Promise<void> {
     if (!this.isFieldEnabled(field)) return this.showFieldToFillFirst(field)
     const choice = await field.openPicker?.(this.values)
-    if (choice) this.setFieldValue(field, choice[1] ?? '', choice[0])
+    if (!choice) return
+    const [id, text] = choice
+    this.setFieldValue(field, text ?? '', id)
   }
 }

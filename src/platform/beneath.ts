@@ -45,14 +45,21 @@ export function stopEventsOnBlockedElements(): void {
   const stopEventIfBlocked = (event: Event) => {
     const target = event.target as Element
     // the target of a focus event may be the window, which has no `closest`
-    if (!target.closest?.(HIDDEN_ELEMENTS) && !(event.type === 'click' && isBlockedBySpinner(target))) return
+    const isBeneathDialog = target.closest?.(HIDDEN_ELEMENTS)
+    const isBlocked = isBeneathDialog || (event.type === 'click' && isBlockedBySpinner(target))
+    if (!isBlocked) return
+
     event.preventDefault()
     event.stopPropagation()
-    const dialog = event.type === 'focus' && document.querySelector<HTMLElement>('.host:not([aria-hidden])')
-    if (!dialog) return
-    // focus the dialog itself: a scanner's Enter would press a focused button, and a focused field would open the phone's keyboard
-    dialog.tabIndex = -1
-    dialog.focus()
+    if (event.type === 'focus') focusTopDialog()
   }
   for (const name of ['click', 'focus', 'blur']) addEventListener(name, stopEventIfBlocked, true)
+}
+
+/** Focuses the dialog itself: a scanner's Enter would press a focused button, and a focused field would open the phone's keyboard. */
+function focusTopDialog(): void {
+  const dialog = document.querySelector<HTMLElement>('.host:not([aria-hidden])')
+  if (!dialog) return
+  dialog.tabIndex = -1
+  dialog.focus()
 }

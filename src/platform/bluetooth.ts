@@ -47,6 +47,21 @@ function getGattServer(deviceId: string): BluetoothRemoteGATTServer {
   return gatt
 }
 
+/** A characteristic as described by the browser or by the phone's plugin. */
+interface Characteristic {
+  uuid: string
+  properties: { write: boolean; notify: boolean }
+}
+
+export function describeService(uuid: string, characteristics: readonly Characteristic[]): BluetoothService {
+  const described = characteristics.map(({ uuid, properties }) => ({
+    uuid,
+    write: properties.write,
+    notify: properties.notify,
+  }))
+  return { uuid, characteristics: described }
+}
+
 /**
  * The implementation for browsers. The user chooses one device in the browser's own dialog, and has to choose it again after each reload of
  * the page.
@@ -60,8 +75,8 @@ export const bluetooth: BluetoothCentral = {
   async discoverDevices(services, onFound) {
     if (!navigator.bluetooth) throw new NotAvailableError()
     const device = await navigator.bluetooth.requestDevice({ acceptAllDevices: true, optionalServices: services })
-    if (!chosenDevices.has(device.id))
-      device.addEventListener('gattserverdisconnected', () => reportConnectionChange(device.id, false))
+    const isNew = !chosenDevices.has(device.id)
+    if (isNew) device.addEventListener('gattserverdisconnected', () => reportConnectionChange(device.id, false))
     chosenDevices.set(device.id, device)
     onFound({ deviceId: device.id, name: device.name ?? '' })
     return false
@@ -78,22 +93,15 @@ export const bluetooth: BluetoothCentral = {
     return [...chosenDevices.values()].filter(device => device.gatt?.connected).map(device => device.id)
   },
   async getServices(deviceId) {
-    const found = await getGattServer(deviceId).getPrimaryServices()
-    return Promise.all(
-      found.map(async service => ({
-        uuid: service.uuid,
-        characteristics: (await service.getCharacteristics()).map(({ uuid, properties: { write, notify } }) => ({
-          uuid,
-          write,
-          notify,
-        })),
-      })),
-    )
+    const services = await getGattServer(deviceId).getPrimaryServices()
+    return Promise.all(services.map(async service => describeService(service.uuid, await service.getCharacteristics())))
   },
-  async write(deviceId, service, characteristic, bytes) {
-    const target = await (await getGattServer(deviceId).getPrimaryService(service)).getCharacteristic(characteristic)
+  async write(deviceId, serviceId, characteristicId, bytes) {
+    const service = await getGattServer(deviceId).getPrimaryService(serviceId)
+    const characteristic = await service.getCharacteristic(characteristicId)
     // Chrome before version 85 only has `writeValue`, which does the same
-    await (target.writeValueWithResponse?.(bytes) ?? target.writeValue(bytes))
+    if (characteristic.writeValueWithResponse) await characteristic.writeValueWithResponse(bytes)
+    else await characteristic.writeValue(bytes)
   },
   onLinkChange: listener => void listeners.add(listener),
 }

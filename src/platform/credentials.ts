@@ -16,20 +16,17 @@ export const credentials: Credentials = {
       const stored = await requestFromStore<EncryptedSecret | undefined>('readonly', store => store.get(entry))
       if (!stored) return undefined
       const { iv, sealed } = stored
-      return new TextDecoder().decode(
-        await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, await getEncryptionKey(), sealed),
-      )
+      const secret = await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, await getEncryptionKey(), sealed)
+      return new TextDecoder().decode(secret)
     }),
 
   set: (entry, secret) =>
     runInOrder(async () => {
       const iv = crypto.getRandomValues(new Uint8Array(12))
-      const sealed = await crypto.subtle.encrypt(
-        { name: 'AES-GCM', iv },
-        await getEncryptionKey(),
-        new TextEncoder().encode(secret),
-      )
-      await requestFromStore('readwrite', store => store.put({ iv, sealed } satisfies EncryptedSecret, entry))
+      const bytes = new TextEncoder().encode(secret)
+      const sealed = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, await getEncryptionKey(), bytes)
+      const encryptedSecret: EncryptedSecret = { iv, sealed }
+      await requestFromStore('readwrite', store => store.put(encryptedSecret, entry))
     }),
 
   remove: entry => runInOrder(() => requestFromStore('readwrite', store => store.delete(entry))),
@@ -54,19 +51,24 @@ interface EncryptedSecret {
 
 const ENCRYPTION_KEY_ENTRY = ' key'
 
+/** Returns the stored encryption key. Creates and stores one if there is none. */
 async function getEncryptionKey(): Promise<CryptoKey> {
-  const read = () => requestFromStore<CryptoKey | undefined>('readonly', store => store.get(ENCRYPTION_KEY_ENTRY))
-  const stored = await read()
-  if (stored) return stored
-  const made = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt'])
+  const readKey = () => requestFromStore<CryptoKey | undefined>('readonly', store => store.get(ENCRYPTION_KEY_ENTRY))
+  const storedKey = await readKey()
+  if (storedKey) return storedKey
+
+  const newKey = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt'])
   // this fails if another window has stored a key first: then use that key
-  await requestFromStore('readwrite', store => store.add(made, ENCRYPTION_KEY_ENTRY)).catch(() => {})
-  return (await read()) ?? made
+  await requestFromStore('readwrite', store => store.add(newKey, ENCRYPTION_KEY_ENTRY)).catch(() => {})
+  return (await readKey()) ?? newKey
 }
 
 const runTransaction = createTransactionRunner('credentials', 'secrets')
 
-const requestFromStore = async <T>(
+async function requestFromStore<T>(
   mode: IDBTransactionMode,
-  ask: (store: IDBObjectStore) => IDBRequest<T>,
-): Promise<T> => (await runTransaction(mode, ask)).result
+  sendRequest: (store: IDBObjectStore) => IDBRequest<T>,
+): Promise<T> {
+  const request = await runTransaction(mode, sendRequest)
+  return request.result
+}

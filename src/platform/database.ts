@@ -14,6 +14,7 @@ export function createTransactionRunner(database: string, name: string, fill?: (
       connection = undefined
       frame?.remove()
     }
+
     const openDatabaseFrom = (scope: WindowOrWorkerGlobalScope) =>
       new Promise<IDBDatabase>((resolve, reject) => {
         const opening = scope.indexedDB.open(database, 1)
@@ -27,6 +28,7 @@ export function createTransactionRunner(database: string, name: string, fill?: (
         }
         opening.onerror = () => reject(opening.error)
       })
+
     // iPhones close the database connections of an app in the background. After that, the page can't open new connections until it is
     // reloaded, but a new iframe can. The iframe has to stay in the page while its connection is used.
     const openDatabaseInIframe = () => {
@@ -35,6 +37,7 @@ export function createTransactionRunner(database: string, name: string, fill?: (
       document.body.append(frame)
       return openDatabaseFrom(frame.contentWindow!)
     }
+
     const timeout = new Promise<never>((_, reject) => {
       setTimeout(reject, OPENING_TIMEOUT, new Error('The database does not open'))
     })
@@ -45,11 +48,12 @@ export function createTransactionRunner(database: string, name: string, fill?: (
 
   return async <T>(mode: IDBTransactionMode, ask: (store: IDBObjectStore) => T): Promise<T> => {
     connection ??= openDatabase()
+    const openedDatabase = await connection
     // `strict` waits until the data is on the disk, because the battery may run out at any time
-    const transaction = (await connection).transaction(name, mode, { durability: 'strict' })
-    const asked = ask(transaction.objectStore(name))
+    const transaction = openedDatabase.transaction(name, mode, { durability: 'strict' })
+    const result = ask(transaction.objectStore(name))
     return new Promise((resolve, reject) => {
-      transaction.oncomplete = () => resolve(asked)
+      transaction.oncomplete = () => resolve(result)
       transaction.onabort = () => reject(transaction.error)
     })
   }

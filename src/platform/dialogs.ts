@@ -58,47 +58,57 @@ type PropsWithoutEvents<C> = Omit<PropsOf<C>, 'onSuccess' | 'onClose' | 'key' | 
 
 let nextId = 1
 
-function removeHiddenDialog(): void {
-  hiddenDialog.value = undefined
-}
-
 /** Opens a dialog that the caller can also close, such as one that shows the progress of a task. */
 export function openDialogWithHandle<C extends Component>(component: C, props: PropsWithoutEvents<C>) {
-  let end!: (answer?: AnswerOf<C>) => void
-  const answer = new Promise<AnswerOf<C> | undefined>(resolve => {
-    const id = nextId++
-    // the hidden elements lie beneath all other dialogs, so a dialog that opens over another one needs new elements
-    const reusable =
-      dialogs.length === 0 && hiddenDialog.value?.component === component ? hiddenDialog.value : undefined
-    const dialog: Dialog = {
-      id,
-      elementsId: reusable?.elementsId ?? id,
-      keypad: reusable?.keypad,
-      component: markRaw(component),
-      props,
-      close(answer) {
-        const at = dialogs.indexOf(dialog)
-        if (at >= 0) dialogs.splice(at, 1)
-        screen?.onLeave.delete(closeAndRemoveDialog)
-        if (at >= 0 && 'stays' in component && dialogs.length === 0) {
-          hiddenDialog.value = dialog
-          screen?.onLeave.add(removeHiddenDialog)
-        }
-        resolve(answer as AnswerOf<C> | undefined)
-      },
-    }
-    // a dialog closes with the screen that it was opened on
-    const screen = currentScreen()
-    const closeAndRemoveDialog = () => {
-      dialog.close()
-      removeHiddenDialog()
-    }
-    screen?.onLeave.add(closeAndRemoveDialog)
-    end = dialog.close
-    if (reusable) removeHiddenDialog()
-    dialogs.push(dialog)
-  })
-  return { answer, close: () => end() }
+  let resolveAnswer!: (answer: AnswerOf<C> | undefined) => void
+  const answer = new Promise<AnswerOf<C> | undefined>(resolve => (resolveAnswer = resolve))
+
+  const id = nextId++
+  const reusable = findReusableDialog(component)
+  const screen = currentScreen()
+  const dialog: Dialog = {
+    id,
+    elementsId: reusable?.elementsId ?? id,
+    keypad: reusable?.keypad,
+    component: markRaw(component),
+    props,
+    close(answer) {
+      const index = dialogs.indexOf(dialog)
+      const isOpen = index >= 0
+      if (isOpen) dialogs.splice(index, 1)
+      screen?.onLeave.delete(closeWithScreen)
+
+      const shouldKeepElements = isOpen && 'stays' in component && dialogs.length === 0
+      if (shouldKeepElements) {
+        hiddenDialog.value = dialog
+        screen?.onLeave.add(removeHiddenDialog)
+      }
+      resolveAnswer(answer as AnswerOf<C> | undefined)
+    },
+  }
+  // a dialog closes with the screen that it was opened on
+  const closeWithScreen = () => {
+    dialog.close()
+    removeHiddenDialog()
+  }
+
+  screen?.onLeave.add(closeWithScreen)
+  if (reusable) removeHiddenDialog()
+  dialogs.push(dialog)
+  return { answer, close: () => dialog.close() }
+}
+
+/**
+ * Returns the hidden dialog if a new dialog with this component can use its elements. They lie beneath all other dialogs, so a dialog that
+ * opens over another one needs new elements.
+ */
+function findReusableDialog(component: Component): Dialog | undefined {
+  if (dialogs.length > 0 || hiddenDialog.value?.component !== component) return undefined
+  return hiddenDialog.value
+}
+
+function removeHiddenDialog(): void {
+  hiddenDialog.value = undefined
 }
 
 /** Opens a dialog and returns its answer, or undefined if the user closes it. */
@@ -130,5 +140,6 @@ interface QuestionOptions {
 
 /** Asks the user a question. Returns true only if they confirm it. */
 export async function ask(text: string, options: QuestionOptions = {}): Promise<boolean> {
-  return (await openDialog(QuestionDialog, { title: '提示', ...options, text })) === true
+  const answer = await openDialog(QuestionDialog, { title: '提示', ...options, text })
+  return answer === true
 }

@@ -62,25 +62,38 @@ export const keptTexts: KeptTexts = {
   write: (put, removed = [], condition) =>
     writeToDatabase(store => {
       for (const key of removed) store.delete(key)
+
       const writeTextsFrom = (firstIndex: number) => {
-        const requests = put
-          .slice(firstIndex, firstIndex + CHUNK_SIZE)
-          .map(([key, text]) => store.put(typeof text === 'string' ? text : JSON.stringify(text), key))
-        if (firstIndex + CHUNK_SIZE < put.length)
-          requests[CHUNK_SIZE - 1]!.onsuccess = () => writeTextsFrom(firstIndex + CHUNK_SIZE)
+        const nextIndex = firstIndex + CHUNK_SIZE
+        let lastRequest: IDBRequest | undefined
+        for (const [key, text] of put.slice(firstIndex, nextIndex)) {
+          lastRequest = store.put(typeof text === 'string' ? text : JSON.stringify(text), key)
+        }
+        const hasMore = nextIndex < put.length
+        if (lastRequest && hasMore) lastRequest.onsuccess = () => writeTextsFrom(nextIndex)
       }
       writeTextsFrom(0)
     }, condition),
 
   async read(...keyPrefixes) {
-    const queryKeysAndTexts = (store: IDBObjectStore) =>
-      keyPrefixes.map(getKeyRange).map(range => [store.getAllKeys(range), store.getAll(range)] as const)
-    const found = await runTransaction('readonly', queryKeysAndTexts)
-    return new Map(found.flatMap(([keys, texts]) => keys.result.map((key, at) => [String(key), texts.result[at]!])))
+    const results = await runTransaction('readonly', store =>
+      keyPrefixes.map(prefix => {
+        const range = getKeyRange(prefix)
+        return { keys: store.getAllKeys(range), texts: store.getAll(range) }
+      }),
+    )
+
+    const found = new Map<string, string>()
+    for (const { keys, texts } of results) {
+      for (const [index, key] of keys.result.entries()) found.set(String(key), texts.result[index])
+    }
+    return found
   },
 
-  remove: async (prefix, otherPrefix, condition) =>
-    void (await writeToDatabase(store => {
-      for (const range of [prefix, otherPrefix].map(getKeyRange)) store.delete(range)
-    }, condition)),
+  async remove(prefix, otherPrefix, condition) {
+    await writeToDatabase(store => {
+      store.delete(getKeyRange(prefix))
+      store.delete(getKeyRange(otherPrefix))
+    }, condition)
+  },
 }

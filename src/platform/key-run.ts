@@ -36,7 +36,9 @@ export class KeyRun {
 
   /** Adds a key, or several characters that arrived at once. */
   addTypedCharacters(text: string, time: number): void {
-    this.fastKeyCount += text.length - (this.text !== '' && time - this.lastKeyAt < SCANNER_KEY_PAUSE ? 0 : 1)
+    const isFirstKeyFast = this.text !== '' && time - this.lastKeyAt < SCANNER_KEY_PAUSE
+    this.fastKeyCount += isFirstKeyFast ? text.length : text.length - 1
+
     if (this.text === '') this.startedAt = time
     this.text += text
     this.lastKeyAt = time
@@ -53,11 +55,9 @@ export class KeyRun {
    * because a person may type a few keys quickly, or choose a whole word on the phone's keyboard. Chinese text is never from a scanner.
    */
   isFromScanner(enterTime: number): boolean {
-    return (
-      this.isAsFastAsScanner &&
-      (this.isLongCode || enterTime - this.lastKeyAt < SCANNER_KEY_PAUSE) &&
-      /^[ -~]+$/.test(this.text)
-    )
+    const isAscii = /^[ -~]+$/.test(this.text)
+    if (!isAscii || !this.isAsFastAsScanner) return false
+    return this.isLongCode || enterTime - this.lastKeyAt < SCANNER_KEY_PAUSE
   }
   private get isAsFastAsScanner(): boolean {
     return 2 * this.fastKeyCount >= this.text.length
@@ -69,10 +69,15 @@ export class KeyRun {
    */
   private isTextLikelyCode(): boolean {
     const text = normalizeNumber(this.text)
-    if (/[^\d.,]/.test(text)) return text.length > 1
+    const hasLetters = /[^\d.,]/.test(text)
+    if (hasLetters) return text.length > 1
+
     // A number has one point and at most eight decimals. A shelf label such as 01.02.03 has more points, and a typed 18.8 that is followed
     // by a scanned barcode has more decimals.
-    if (/^\d*(,\d*)*\.?\d{0,8}$/.test(text) && /[.,]/.test(text)) return false
-    return text.length >= MIN_BARCODE_LENGTH || (this.isAsFastAsScanner && text.length >= MIN_CODE_LENGTH)
+    const isNumberWithPointOrComma = /[.,]/.test(text) && /^\d*(,\d*)*\.?\d{0,8}$/.test(text)
+    if (isNumberWithPointOrComma) return false
+
+    const minLength = this.isAsFastAsScanner ? MIN_CODE_LENGTH : MIN_BARCODE_LENGTH
+    return text.length >= minLength
   }
 }

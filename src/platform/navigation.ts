@@ -63,16 +63,18 @@ export function createScreen(path: string, query: Record<string, string> = {}, t
   } as Screen
 }
 
-/** Stops waiting for a screen that is still loading. Returns an id for the next screen to load. */
-function cancelScreenLoading(): number {
+/** Stops waiting for a screen that is still loading. */
+function cancelScreenLoading(): void {
   endLoading()
-  return ++latestLoadId
+  latestLoadId++
 }
 
 async function loadScreen(address: string): Promise<Screen | undefined> {
   const [path = '', search = ''] = address.split('?', 2)
   const route = await findRoute(path)
-  return route && createScreen(path, Object.fromEntries(new URLSearchParams(search)), route.title, await route.load())
+  if (!route) return undefined
+  const query = Object.fromEntries(new URLSearchParams(search))
+  return createScreen(path, query, route.title, await route.load())
 }
 
 /**
@@ -80,26 +82,35 @@ async function loadScreen(address: string): Promise<Screen | undefined> {
  * connection. Returns undefined if the loading was cancelled or has failed.
  */
 async function loadScreenWithSpinner(address: string): Promise<Screen | undefined> {
-  const mine = cancelScreenLoading()
-  const end = showSpinner('加载中', cancelScreenLoading)
-  const overtaken = new Promise<undefined>(resolve => {
+  cancelScreenLoading()
+  const loadId = latestLoadId
+  const hideSpinner = showSpinner('加载中', cancelScreenLoading)
+  const cancelled = new Promise<undefined>(resolve => {
     endLoading = () => {
-      end()
+      hideSpinner()
       resolve(undefined)
     }
   })
+
   try {
-    return await Promise.race([loadScreen(address), overtaken])
+    return await Promise.race([loadScreen(address), cancelled])
   } catch {
-    if (mine === latestLoadId) toastFailure(NOT_LOADED)
+    if (loadId === latestLoadId) toastFailure(NOT_LOADED)
     return undefined
   } finally {
-    end()
+    hideSpinner()
   }
 }
 
 function notifyClosedScreens(closedScreens: readonly Screen[]): void {
-  for (const screen of closedScreens) for (const tell of [...screen.onLeave]) tell()
+  for (const screen of closedScreens) {
+    for (const notify of [...screen.onLeave]) notify()
+  }
+}
+
+/** Called when the user comes back to a screen. */
+function notifyCurrentScreen(): void {
+  for (const notify of currentScreen()?.onShow ?? []) notify()
 }
 
 /** Opens a screen on top of the current one. */
@@ -111,7 +122,9 @@ export async function push(address: string): Promise<void> {
 /** Opens a screen in place of the current one. */
 export async function redirect(address: string): Promise<void> {
   const screen = await loadScreenWithSpinner(address)
-  if (screen) notifyClosedScreens(screens.splice(Math.max(0, screens.length - 1), 1, screen))
+  if (!screen) return
+  const closedScreens = screens.splice(-1, 1, screen)
+  notifyClosedScreens(closedScreens)
 }
 
 /** Closes all screens and opens a new one. */
@@ -119,7 +132,8 @@ export async function relaunch(address: string): Promise<void> {
   const screen = await loadScreenWithSpinner(address)
   if (!screen) return
   hideAllSpinners()
-  notifyClosedScreens(screens.splice(0, screens.length, screen))
+  const closedScreens = screens.splice(0, screens.length, screen)
+  notifyClosedScreens(closedScreens)
 }
 
 /** Closes the current screen, or leaves the app if this is the only screen. */
@@ -130,14 +144,14 @@ export function back(): void {
     return
   }
   notifyClosedScreens(screens.splice(-1, 1))
-  for (const tell of currentScreen()?.onShow ?? []) tell()
+  notifyCurrentScreen()
 }
 
 /** Goes back to the screen with this path, or opens it in place of the current one if it isn't open yet. */
 export async function returnTo(path: string): Promise<void> {
-  const at = screens.map(screen => screen.path).lastIndexOf(path)
-  if (at < 0) return redirect(path)
+  const index = screens.map(screen => screen.path).lastIndexOf(path)
+  if (index < 0) return redirect(path)
   cancelScreenLoading()
-  notifyClosedScreens(screens.splice(at + 1))
-  for (const tell of currentScreen()?.onShow ?? []) tell()
+  notifyClosedScreens(screens.splice(index + 1))
+  notifyCurrentScreen()
 }

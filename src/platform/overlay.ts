@@ -82,8 +82,8 @@ export const toastFailure = (text: unknown, milliseconds?: number): void => toas
  * reloaded after an action. Otherwise, the error message would look as if the action had failed, and the user would repeat the action.
  */
 export function prepareToRepeatSuccessToast(fallback = ''): () => void {
-  const { toast: said, tone } = overlay
-  const text = (tone === 'success' && said) || fallback
+  const successMessage = overlay.tone === 'success' ? overlay.toast : ''
+  const text = successMessage || fallback
   return () => {
     if (text) toastSuccess(text)
   }

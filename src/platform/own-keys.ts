@@ -70,41 +70,56 @@ function sendDigitsToKeypad(text: string): void {
 }
 
 /** Handles a typed key, or several characters that arrived at once. Returns false if the browser should write them into the field. */
-function handleTypedText(text: string, at: number, field?: Field): boolean {
-  if (!currentRun.isKeyPartOfRun(at)) startNewKeyRun(at)
-  const isTaken = isLimitedToScannedCodes(field)
-  const isWritten = !isTaken && (currentRun.text === '' || field === fieldWithRun)
+function handleTypedText(text: string, time: number, field?: Field): boolean {
+  if (!currentRun.isKeyPartOfRun(time)) startNewKeyRun(time)
+  const isLimited = isLimitedToScannedCodes(field)
+  const isWholeRunInField = !isLimited && (currentRun.text === '' || field === fieldWithRun)
   const wasCode = currentRun.isCode
-  currentRun.addTypedCharacters(text, at)
-  fieldWithRun = isWritten ? field : undefined
-  if (currentRun.isCode && !wasCode) for (const undo of undoActions.reverse()) undo()
-  if (!currentRun.isCode && isTaken) sendDigitsToKeypad(text)
-  if (!currentRun.isCode || isWritten) return isTaken
+  currentRun.addTypedCharacters(text, time)
+  fieldWithRun = isWholeRunInField ? field : undefined
+
+  if (!currentRun.isCode) {
+    if (isLimited) sendDigitsToKeypad(text)
+    return isLimited
+  }
+
+  // the keys have just turned out to be a code, so take them back from the popup or the last scanned code
+  if (!wasCode) for (const undo of undoActions.reverse()) undo()
+  if (isWholeRunInField) return false
   // another field or a popup has received the first characters of the code, so write the whole code into this field
   if (field) setFieldText(field, currentRun.text)
   return true
 }
 
 /** Handles an Enter. Returns false if the field should handle the key itself and submit its text. */
-function handleEnter(at: number, field?: Field, isHeldDown = false): boolean {
-  const ended = currentRun
-  const isWritten = field === fieldWithRun
-  const endsCode = isReceivingScannedCode(at)
-  const isSecondEnter = !ended.text && at - ended.lastKeyAt < secondEnterTime
-  startNewKeyRun(at)
+function handleEnter(time: number, field?: Field, isHeldDown = false): boolean {
+  const finishedRun = currentRun
+  const isCodeInField = field === fieldWithRun
+  const endsCode = isReceivingScannedCode(time)
+  // the first Enter has started a new run, which is still empty
+  const isSecondEnter = finishedRun.text === '' && time - finishedRun.lastKeyAt < secondEnterTime
+  startNewKeyRun(time)
+
   // Ignore a second Enter for a while: it would confirm a popup that has opened after a scan, before the user has seen the popup. If a
   // popup was already open during the scan, this time is short, because the user may be confirming a number in it.
-  if (!isSecondEnter) secondEnterTime = endsCode && getKeypadOfTopDialog() ? USUAL_KEY_PAUSE : MAX_KEY_PAUSE
-  if (endsCode) return finishCodeOnEnter(ended, at, isWritten, field)
+  if (!isSecondEnter) {
+    const wasScannedOverPopup = endsCode && getKeypadOfTopDialog() !== undefined
+    secondEnterTime = wasScannedOverPopup ? USUAL_KEY_PAUSE : MAX_KEY_PAUSE
+  }
+
+  if (endsCode) return finishCodeOnEnter(finishedRun, time, isCodeInField, field)
   if (isSecondEnter || isHeldDown) return true
-  if (isLimitedToScannedCodes(field)) return getReceiverOfTypedKeys()?.press('enter') !== false || isUnderDialog(field)
-  return field?.value ? handleEnterAfterTypedText(field) : false
+  if (isLimitedToScannedCodes(field)) {
+    const isHandled = getReceiverOfTypedKeys()?.press('enter') !== false
+    return isHandled || isUnderDialog(field)
+  }
+  if (!field?.value) return false
+  return handleEnterAfterTypedText(field)
 }
 
 /** Handles the Enter that ends a code. Returns false if the field should submit the code. */
 function finishCodeOnEnter(finishedRun: KeyRun, enterTime: number, isCodeInField: boolean, field?: Field): boolean {
   const { text } = finishedRun
-  const isScan = finishedRun.isFromScanner(enterTime)
   // Some scanners pause before the Enter, so the time of the Enter doesn't matter here. Digits alone count as scanned even if they came
   // slowly, because hardly anybody types so many digits without a pause.
   const isScanned = finishedRun.isFromScanner(finishedRun.lastKeyAt) || /^\d+$/.test(text)
@@ -113,34 +128,55 @@ function finishCodeOnEnter(finishedRun: KeyRun, enterTime: number, isCodeInField
     if (registerCodeUnlessRepeated(text.trim(), isScanned)) markAsNotFoundIfScanned(text.trim())
     return false
   }
-  // If the field still contains an unconfirmed number in front of a scanned code, remove the number. But if the code may have been typed,
-  // keep both: together, they may be what the user wanted to type.
-  const before = field.value.endsWith(text) ? normalizeNumber(field.value.slice(0, -text.length)) : ''
-  if (!isCodeInField || (before && (addNumberToUnknownCode(before) || isScan))) setFieldText(field, text)
-  if (registerCodeUnlessRepeated(field.value.trim(), isScanned, finishedRun.startedAt)) return false
-  setFieldText(field, '')
-  return true
+
+  if (isCodeInField) removeNumberBeforeCode(field, finishedRun, enterTime)
+  else setFieldText(field, text)
+
+  const isRepeated = !registerCodeUnlessRepeated(field.value.trim(), isScanned, finishedRun.startedAt)
+  if (isRepeated) setFieldText(field, '')
+  return isRepeated
+}
+
+/**
+ * If the field still contains an unconfirmed number in front of a scanned code, removes the number. But if the code may have been typed,
+ * keeps both: together, they may be what the user wanted to type.
+ */
+function removeNumberBeforeCode(field: Field, run: KeyRun, enterTime: number): void {
+  const isCodeAtEnd = field.value.endsWith(run.text)
+  const number = isCodeAtEnd ? normalizeNumber(field.value.slice(0, -run.text.length)) : ''
+  if (!number) return
+
+  const belongsToEarlierCode = addNumberToUnknownCode(number)
+  if (belongsToEarlierCode || run.isFromScanner(enterTime)) setFieldText(field, run.text)
 }
 
 /** Handles an Enter after text that the user typed while no popup was open. Returns false if the field should submit the text. */
 function handleEnterAfterTypedText(field: Field): boolean {
   // If the number belonged to a code that wasn't found, the number stays selected in the field. Another Enter then looks it up as a code,
   // and the next scan replaces it.
-  if (addNumberToUnknownCode(normalizeNumber(field.value))) field.select()
+  if (addNumberToUnknownCode(normalizeNumber(field.value))) {
+    field.select()
+    return true
+  }
+
   // The user may have tapped a line whose popup is about to open. Drop the number: it must not be confirmed in the popup before the user
   // has seen the popup.
-  else if (overlay.masks.length > 0 && field.matches('[data-beneath]')) {
+  const mayPopupOpen = overlay.masks.length > 0 && field.matches('[data-beneath]')
+  if (mayPopupOpen) {
     toastFailure(`未录入${field.value}`, CODE_MESSAGE_TIME)
     setFieldText(field, '')
-  } else return !registerCodeUnlessRepeated(field.value.trim(), false)
-  return true
+    return true
+  }
+
+  return !registerCodeUnlessRepeated(field.value.trim(), false)
 }
 
 /** Handles Backspace. Returns false if the browser should delete the character in the field. */
-function handleBackspace(at: number, field?: Field): boolean {
+function handleBackspace(time: number, field?: Field): boolean {
   // scanners never send Backspace, so the keys before it weren't part of a code
-  startNewKeyRun(at)
+  startNewKeyRun(time)
   secondEnterTime = 0
+
   const receiver = getReceiverOfTypedKeys()
   if (receiver && receiver.press('delete') !== false) return true
   // Backspace has nothing to delete, so the user must be looking at the screen
@@ -160,55 +196,76 @@ function getScanField(target: EventTarget | null): Field | undefined {
 scanHandlers.markScreenAsTouched = markScreenAsTouched
 scanHandlers.moveToScanField = code => {
   const field = document.querySelector<Field>('[data-beneath]')
-  if (field) setFieldText(field, registerCodeUnlessRepeated(code, true) ? `${code}\n` : '')
-  return field !== null
+  if (!field) return false
+  const isNew = registerCodeUnlessRepeated(code, true)
+  setFieldText(field, isNew ? `${code}\n` : '')
+  return true
 }
 scanHandlers.addToUnknownCodes = code => addToUnknownCodes('未录入', code)
+
 /** The last key that was left to the browser. The same text follows in an input event, which must be ignored. */
 let lastBrowserKey = ''
+
 scanHandlers.handleKey = event => {
-  const { key, target, timeStamp: at, repeat } = event
+  const { key, target } = event
   const field = getScanField(target)
-  const isOurs = field ?? (!isTextField(target) && getReceiverOfTypedKeys())
-  if (!isOurs || event.isComposing || event.keyCode === 229) return false
+  const isForPopupOrScan = !isTextField(target) && getReceiverOfTypedKeys() !== undefined
+  if (!field && !isForPopupOrScan) return false
+
+  const isComposing = event.isComposing || event.keyCode === 229
   // Leave shortcuts such as Ctrl+0 to the browser. Keys with Alt aren't shortcuts: some scanners hold Alt for every key, and browsers
   // report AltGr as Ctrl+Alt.
-  if (event.metaKey || (event.ctrlKey && !event.altKey)) return false
-  let isTaken = isLimitedToScannedCodes(field)
-  if (key === 'Enter') isTaken = handleEnter(at, field, repeat)
-  else if (key === 'Backspace') isTaken = handleBackspace(at, field)
-  else if (key.length > 1) return false
-  // a key that is held down counts once
-  else if (!repeat) isTaken = handleTypedText(key, at, field)
-  lastBrowserKey = isTaken ? '' : key
-  if (!isTaken) return false
+  const isShortcut = event.metaKey || (event.ctrlKey && !event.altKey)
+  const isOtherKey = key.length > 1 && key !== 'Enter' && key !== 'Backspace'
+  if (isComposing || isShortcut || isOtherKey) return false
+
+  const isHandled = handleEnterBackspaceOrCharacter(event, field)
+  lastBrowserKey = isHandled ? '' : key
+  if (!isHandled) return false
   event.preventDefault()
   event.stopPropagation()
   return key === 'Enter'
 }
 
+/** Handles Enter, Backspace or a key that types a character. Returns false if the browser should handle the key. */
+function handleEnterBackspaceOrCharacter({ key, timeStamp, repeat }: KeyboardEvent, field?: Field): boolean {
+  if (key === 'Enter') return handleEnter(timeStamp, field, repeat)
+  if (key === 'Backspace') return handleBackspace(timeStamp, field)
+  // a key that is held down counts once
+  if (repeat) return isLimitedToScannedCodes(field)
+  return handleTypedText(key, timeStamp, field)
+}
+
 /** Handles text that arrives without key events: many scanners, and some device keys, type through the phone's input method. */
 export function handleTextWithoutKeyEvents(event: InputEvent | CompositionEvent): void {
-  const { data, type, timeStamp: at } = event
+  const { data, timeStamp } = event
   const field = getScanField(event.target)
   const isKnown = data === lastBrowserKey
   lastBrowserKey = ''
   // Ignore events that can't be cancelled: an input method is still composing their text, and sends the same text again at the end.
   if (!field || !data || !event.cancelable || isKnown) return
-  const isComposed = type === 'compositionend'
-  const isTaken = isLimitedToScannedCodes(field)
+
+  const isComposed = event.type === 'compositionend'
+  const isLimited = isLimitedToScannedCodes(field)
   // if a code ends in a line break, write the code into the field first, because the line break then submits it
-  const isPut = isTaken || (!isComposed && /[\r\n]/.test(data))
-  if (isPut) event.preventDefault()
-  if (isTaken && isComposed) setFieldText(field, '')
-  for (const part of data.match(/\r\n|[\r\n]|[^\r\n]+/g) ?? []) {
-    if (/[\r\n]/.test(part) ? handleEnter(at, field) : handleTypedText(part, at, field)) event.preventDefault()
-    else if (isPut) {
-      // the field has already submitted composed text that ends in a line break, so it only needs to be cleared
-      if (isComposed) setFieldText(field, '')
-      else insertText(field, part)
-    }
+  const replacesBrowserInput = isLimited || (!isComposed && /[\r\n]/.test(data))
+  if (replacesBrowserInput) event.preventDefault()
+  // composed text is already in the field
+  if (isLimited && isComposed) setFieldText(field, '')
+
+  const textsAndLineBreaks = data.match(/\r\n|[\r\n]|[^\r\n]+/g) ?? []
+  for (const part of textsAndLineBreaks) {
+    if (handleTextOrLineBreak(part, timeStamp, field)) event.preventDefault()
+    // the field has already submitted composed text that ends in a line break, so it only needs to be cleared
+    else if (replacesBrowserInput && isComposed) setFieldText(field, '')
+    else if (replacesBrowserInput) insertText(field, part)
   }
+}
+
+/** Handles a line break like an Enter, and other text like typed keys. Returns false if the text should be written into the field. */
+function handleTextOrLineBreak(part: string, time: number, field: Field): boolean {
+  if (/[\r\n]/.test(part)) return handleEnter(time, field)
+  return handleTypedText(part, time, field)
 }
 
 /**
@@ -220,8 +277,10 @@ export function submitPastedCodes(event: ClipboardEvent): void {
   const lines = event.clipboardData?.getData('text').split(/[\r\n]+/) ?? []
   if (lines.length < 2) return
   event.preventDefault()
+
   const field = event.target as Field
-  for (const code of new Set(lines.map(line => line.trim()).filter(Boolean))) {
+  const codes = new Set(lines.map(line => line.trim()).filter(Boolean))
+  for (const code of codes) {
     if (!registerCodeUnlessRepeated(code, true)) continue
     findOrCreateScan(code).isProductCode = !field.closest('[role=dialog]')
     setFieldText(field, `${code}\n`)
@@ -238,7 +297,8 @@ export const isReceivingScannedCode = (time = performance.now()): boolean =>
  */
 export function moveTypedNumberToPopup(fieldText: string): string {
   if (isReceivingScannedCode()) return fieldText
-  if (performance.now() - currentRun.lastKeyAt < MAX_PAUSE_IN_CODE) sendDigitsToKeypad(fieldText)
+  const isJustTyped = performance.now() - currentRun.lastKeyAt < MAX_PAUSE_IN_CODE
+  if (isJustTyped) sendDigitsToKeypad(fieldText)
   return ''
 }
 

@@ -16,8 +16,21 @@ type Field = HTMLInputElement
 const isNumberField = (field?: Field) => field?.matches('[inputmode=decimal], [inputmode=numeric]')
 const isRemarkField = (field: Field) => field.matches('.popup textarea')
 
-const ONE_NUMBER =
-  /^([^\d.。]*(\d{1,3}([, ]\d{3})+|\d{1,11})|[¥ ]*(?=[.。]\d))([.。]\d+)?(?! *([百w]|[千k](?![克g])))[^\d万亿]*$/i
+// the parts of a text with one number, such as "共1,280.50元"
+/** Any words, and a number with or without separators: "共1,280", "1 280" or "1280". */
+const WORDS_AND_WHOLE_NUMBER = /[^\d.。]*(\d{1,3}([, ]\d{3})+|\d{1,11})/
+/** The start of a number without a digit before the point, such as "¥.5". */
+const CURRENCY_BEFORE_POINT = /[¥ ]*(?=[.。]\d)/
+const DECIMALS = /([.。]\d+)?/
+/** The number must not be followed by a word that multiplies it: 百 (100), 千 or k (1000), w (10,000). But 千克 and kg are units. */
+const NOT_MULTIPLIED = /(?! *([百w]|[千k](?![克g])))/
+/** Any words except 万 and 亿, which multiply the number. */
+const WORDS_AFTER_NUMBER = /[^\d万亿]*/
+const ONE_NUMBER = new RegExp(
+  `^(${WORDS_AND_WHOLE_NUMBER.source}|${CURRENCY_BEFORE_POINT.source})${DECIMALS.source}${NOT_MULTIPLIED.source}${WORDS_AFTER_NUMBER.source}$`,
+  'i',
+)
+
 /**
  * Whether text that was copied from a message or a table contains exactly one number. Other text would become a wrong number:
  * - "5元3个" and "2.5 3.0" would each be joined into one number.
@@ -36,20 +49,23 @@ let composedText = ''
 let rejectedText = ''
 let isWholeCode = false
 
+/** Whether an Enter at `enterTime` ends a scanned code. */
+function isEndOfScannedCode(enterTime: number): boolean {
+  if (!currentRun.isCode) return false
+  const pause = enterTime - currentRun.lastKeyAt
+  if (looksLikeCode()) return pause < MAX_KEY_PAUSE
+  return pause < USUAL_KEY_PAUSE && currentRun.isFromScanner(enterTime)
+}
+
 /**
- * Whether an Enter at `enterTime` ends a scanned code. Codes from slow scanners are recognized by their content:
+ * Whether the content of the typed text shows that it is a code, even if it comes from a slow scanner:
  * - In a number field, a code has letters or more digits than a price.
  * - In a remark, a code has more digits than a phone number.
  */
-function isEndOfScannedCode(enterTime: number): boolean {
-  const isSlow = isNumberField(field)
-    ? currentRun.isLongCode || /[^\d.,]/.test(normalizeNumber(currentRun.text))
-    : /^\d{12,}$/.test(currentRun.text)
-  const pause = enterTime - currentRun.lastKeyAt
-  return (
-    currentRun.isCode &&
-    (isSlow ? pause < MAX_KEY_PAUSE : pause < USUAL_KEY_PAUSE && currentRun.isFromScanner(enterTime))
-  )
+function looksLikeCode(): boolean {
+  const { text } = currentRun
+  if (isNumberField(field)) return currentRun.isLongCode || /[^\d.,]/.test(normalizeNumber(text))
+  return /^\d{12,}$/.test(text)
 }
 
 /** Passes the code on to the screen's scan field. If there is no such field, the user sees that the code wasn't entered. */
@@ -59,32 +75,48 @@ function forwardCodeToScanField(): void {
   if (!scanHandlers.moveToScanField(text)) tellUserToTapFieldFirst(text)
 }
 
-function detectTextToReject({ target, timeStamp: at, data, inputType, isComposing }: InputEvent): void {
+/** Called before text gets into a field. Sets `rejectedText` if the field must not accept the text. */
+function detectTextToReject({ target, timeStamp, data, inputType, isComposing }: InputEvent): void {
   // If the user inserts text from the clipboard of a keyboard app, the browser reports it like a typed key. Recognize such text at least if
   // it is a number with a decimal point, because neither a single key nor a barcode looks like that.
   const isPasted = /Paste|Drop/.test(inputType) || (!isComposing && /^\d+\.\d+$/.test(data ?? ''))
-  // scanners never delete text, so a deletion (`data` is null) starts a new run of keys
-  if (target !== field || isPasted || data === null || at - currentRun.lastKeyAt > MAX_KEY_PAUSE) {
-    if (target !== field) composedText = ''
-    currentRun = new KeyRun()
-    const newField = target as Field
-    field = isNumberField(newField) || isRemarkField(newField) ? newField : undefined
-    originalText = field?.value ?? ''
-    rejectedText = ''
-  }
+
+  const isOtherField = target !== field
+  // scanners never delete text, so a deletion starts a new run of keys
+  const isDeletion = data === null
+  const isAfterPause = timeStamp - currentRun.lastKeyAt > MAX_KEY_PAUSE
+  if (isOtherField) composedText = ''
+  if (isOtherField || isPasted || isDeletion || isAfterPause) startNewKeyRun(target as Field)
   // ignore other fields: what is typed there may be a password
   if (!field) return
+
   const inserted = data ?? ''
   const text = inserted.replace(/[\r\n]+$/, '')
-  const typed = isComposing && text.startsWith(composedText) ? text.slice(composedText.length) : text
+  const newText = isComposing && text.startsWith(composedText) ? text.slice(composedText.length) : text
   composedText = isComposing ? text : ''
-  if (typed && !isPasted) currentRun.addTypedCharacters(typed, at)
-  // text that is being composed can't be judged before it is complete
-  const isAcceptable = isComposing || (text.length < 2 && !isPasted) || hasExactlyOneNumber(text)
-  isWholeCode = text !== inserted && !isPasted && isEndOfScannedCode(at)
+  if (newText && !isPasted) currentRun.addTypedCharacters(newText, timeStamp)
+
+  const endsInLineBreak = text !== inserted
+  isWholeCode = endsInLineBreak && !isPasted && isEndOfScannedCode(timeStamp)
+  const isInvalidNumber = isNumberField(field) && !canBeNumber(text, isComposing, isPasted)
+  if (isWholeCode || isInvalidNumber) rejectedText = currentRun.text || text
+}
+
+function startNewKeyRun(target: Field): void {
+  currentRun = new KeyRun()
+  field = isNumberField(target) || isRemarkField(target) ? target : undefined
+  originalText = field?.value ?? ''
+  rejectedText = ''
+}
+
+/** Whether a number field may accept the inserted text, which can also be a part of a number. */
+function canBeNumber(text: string, isComposing: boolean, isPasted: boolean): boolean {
   // if the first part of a code was rejected, also reject the rest, which would otherwise become a price
-  if (isWholeCode || (isNumberField(field) && (rejectedText || currentRun.isLongCode || !isAcceptable)))
-    rejectedText = currentRun.text || text
+  if (rejectedText || currentRun.isLongCode) return false
+  // text that is being composed can't be judged before it is complete
+  if (isComposing) return true
+  const isSingleKey = text.length < 2 && !isPasted
+  return isSingleKey || hasExactlyOneNumber(text)
 }
 
 /** Restores the earlier text of the field, before the field's component reads the rejected text. */

@@ -32,6 +32,10 @@ let lookCount = 0
  */
 const DOUBLE_PULL_TIME = 600
 
+/** Stands for the Enter key in `typedKeys`. */
+const ENTER = '⏎'
+const formatTypedNumbers = (typedKeys: string): string => typedKeys.replace(/⏎/g, ' ').trim()
+
 /** A code that was scanned or typed, together with the numbers that the user typed after it, such as the quantity. */
 export class Scan implements Keypad {
   /**
@@ -72,7 +76,7 @@ export class Scan implements Keypad {
 
   /** The stored numbers, separated by spaces, to show them to the user. */
   get typedNumbersText(): string {
-    return this.typedKeys.replace(/⏎/g, ' ').trim()
+    return formatTypedNumbers(this.typedKeys)
   }
   /** Whether the user hasn't looked at the screen since the code arrived. */
   get isScreenUnseenSinceScan(): boolean {
@@ -85,41 +89,55 @@ export class Scan implements Keypad {
   /** Whether the next typed key belongs to this code. If so, `press` stores the key, or passes it on to the open `popup`. */
   shouldTakeKeys(popup = getKeypadOfTopDialog()): boolean {
     if (this.state === 'read' || this.state === 'over') return false
-    return this.state === 'waits' || this.hasTypedNumberWithoutEnter || popup !== undefined || overlay.masks.length > 0
+    if (this.state === 'waits' || this.hasTypedNumberWithoutEnter) return true
+    return popup !== undefined || overlay.masks.length > 0
   }
 
   press(key: string): void | false {
     const popup = getKeypadOfTopDialog()
     // without a number before it, Enter is meant for the open popup
     if (key === 'enter' && !this.hasTypedNumberWithoutEnter) return popup ? popup.press(key) : false
+
     // Backspace has no stored number to delete here, so the user must be looking at the screen and mean the number in the open popup
-    if (key === 'delete' && !this.typedKeys && this.state === 'waits') {
+    const hasNothingToDelete = key === 'delete' && !this.typedKeys && this.state === 'waits'
+    if (hasNothingToDelete) {
       markScreenAsSeen()
-      return popup ? popup.press(key) : latestScan === this ? undefined : false
+      if (popup) return popup.press(key)
+      // behind a spinner, the user has seen nothing new, so the next keys still belong to this code, and Backspace has no effect
+      const stillReceivesKeys = latestScan === this
+      return stillReceivesKeys ? undefined : false
     }
+
     if (key !== 'enter') this.isProductCode = true
+
     // pass the key on to the open popup, unless the first part of the number is still stored here: then store the rest here, too
-    if (this.state === 'open' && popup && !(popup.hasFocus && this.hasTypedNumberWithoutEnter)) {
+    const isFirstPartStored = popup?.hasFocus && this.hasTypedNumberWithoutEnter
+    if (this.state === 'open' && popup && !isFirstPartStored) {
       popup.press(key)
       // If no field of the popup has the focus, the popup hasn't taken the key. So store the key here, and the screen shows the number
       // beside its code.
       if (popup.hasFocus) return
     }
-    this.typedKeys =
-      key === 'delete' ? this.typedKeys.replace(/.⏎?$/, '') : this.typedKeys + (key === 'enter' ? '⏎' : key)
+
+    this.storeKey(key)
     if (this.state === 'missed') this.finishScan()
     this.onKeysChanged()
   }
 
+  private storeKey(key: string): void {
+    if (key === 'delete') this.typedKeys = this.typedKeys.replace(/.⏎?$/, '')
+    else this.typedKeys += key === 'enter' ? ENTER : key
+  }
+
   remember(): () => void {
     const { typedKeys, isProductCode, state } = this
-    const bringBack = state === 'open' ? getKeypadOfTopDialog()?.remember() : undefined
+    const restorePopup = state === 'open' ? getKeypadOfTopDialog()?.remember() : undefined
     return () => {
       // If the state has changed in the meantime, the confirmed numbers have already gone to a popup or been reported. So restore only the
       // unconfirmed one.
       this.typedKeys = this.state === state ? typedKeys : typedKeys.replace(/.*⏎/, '')
       this.isProductCode = isProductCode
-      bringBack?.()
+      restorePopup?.()
       this.onKeysChanged()
     }
   }
@@ -131,7 +149,7 @@ export class Scan implements Keypad {
     if (latestScan?.shouldTakeKeys()) return
     latestScan = this
     // end the number that was typed earlier, so that the next key starts a new number
-    if (this.hasTypedNumberWithoutEnter) this.typedKeys += '⏎'
+    if (this.hasTypedNumberWithoutEnter) this.typedKeys += ENTER
   }
 
   /**
@@ -140,10 +158,13 @@ export class Scan implements Keypad {
    */
   typeStoredNumberIntoPopup(popup: NumberKeypad): void {
     this.state = 'open'
-    const [all, number, isConfirmed] = /^([^⏎]*)(⏎?)/.exec(this.typedKeys) as unknown as [string, string, string]
-    if (!all) return
+    if (!this.typedKeys) return
+
+    const [number = ''] = this.typedKeys.split(ENTER, 1)
+    const isConfirmed = this.typedKeys.includes(ENTER)
     for (const key of number) popup.press(key)
-    if (popup.hasFocus) this.typedKeys = this.typedKeys.slice(all.length)
+    if (popup.hasFocus) this.typedKeys = this.typedKeys.slice(number.length + ENTER.length)
+
     if (isConfirmed && this.isScreenUnseenSinceScan) popup.press('enter')
     else if (isConfirmed || latestScan !== this) popup.rest()
   }
@@ -157,9 +178,12 @@ export class Scan implements Keypad {
     const isAwaited = this.state === 'missed' && this.isScanned && this.isScreenUnseenSinceScan && !this.typedKeys
     // if the user has looked at the screen, assume that they typed the stored number into the popup themselves, so don't report it
     const isSeen = this.state === 'open' && !this.isScreenUnseenSinceScan
+
     const unfinishedNumber = latestScan === this ? this.typedKeys.replace(/.*⏎/, '') : ''
-    this.typedKeys = this.typedKeys.slice(0, this.typedKeys.length - unfinishedNumber.length)
-    if (this.typedNumbersText && !isSeen) reportUnknownCode('未录入', this.code, this.typedNumbersText)
+    const finishedKeys = this.typedKeys.slice(0, this.typedKeys.length - unfinishedNumber.length)
+    const finishedNumbers = formatTypedNumbers(finishedKeys)
+    if (finishedNumbers && !isSeen) reportUnknownCode('未录入', this.code, finishedNumbers)
+
     this.typedKeys = unfinishedNumber
     this.state = isAwaited || unfinishedNumber ? 'missed' : 'over'
   }
@@ -178,11 +202,15 @@ export class Scan implements Keypad {
    * processed and has no quantity yet, or if it was used as a location. `firstKeyAt` is the time when `code` started to arrive.
    */
   isDuplicateScan(code: string, firstKeyAt: number): boolean {
-    const isAwaitingNumber = (this.state === 'waits' || this.state === 'open') && !this.isProductCode
+    if (code !== this.code) return false
+
+    const isBeingProcessed = this.state === 'waits' || this.state === 'open'
+    if (isBeingProcessed && !this.isProductCode) return true
+    if (!this.isLocation) return false
+
     // While a dialog is open, the user may scan the same location twice on purpose, because two warehouses can each have a location with
     // this name. So only a quick repetition is a double pull.
-    const time = dialogs.length > 0 ? DOUBLE_PULL_TIME : Number.POSITIVE_INFINITY
-    return code === this.code && (isAwaitingNumber || (this.isLocation && firstKeyAt - this.readAt < time))
+    return dialogs.length === 0 || firstKeyAt - this.readAt < DOUBLE_PULL_TIME
   }
 }
 
@@ -221,12 +249,14 @@ export function getReceiverOfTypedKeys(): Keypad | undefined {
  * `firstKeyAt` is the time when the code started to arrive.
  */
 export function registerCodeUnlessRepeated(code: string, isScanned: boolean, firstKeyAt = performance.now()): boolean {
-  const isRepeated = latestScan?.isDuplicateScan(code, firstKeyAt)
-  if (isRepeated) latestScan?.onRepeatedScan()
+  if (latestScan?.isDuplicateScan(code, firstKeyAt)) {
+    latestScan.onRepeatedScan()
+    return false
+  }
   // nobody types a code while a spinner is shown, so a code that arrives then is from a slow scanner, even if it looks typed
-  else if (isScanned || overlay.masks.length > 0) setLatestScan(new Scan(code, true))
+  if (isScanned || overlay.masks.length > 0) setLatestScan(new Scan(code, true))
   else markScreenAsSeen()
-  return !isRepeated
+  return true
 }
 
 /** Returns the `Scan` of a code that a field has just submitted. Creates one if the code was typed by hand or read by the camera. */
@@ -245,7 +275,8 @@ export function markAsNotFoundIfScanned(code: string): boolean {
  * false if there is no such code, or if `text` isn't such a number: more than five digits without a decimal point may be a code.
  */
 export function addNumberToUnknownCode(text: string): boolean {
-  if (latestScan?.state !== 'missed' || !/^(\d{1,5}|\d*\.\d+)$/.test(text.replace(/,/g, ''))) return false
+  const isNumber = /^(\d{1,5}|\d*\.\d+)$/.test(text.replace(/,/g, ''))
+  if (latestScan?.state !== 'missed' || !isNumber) return false
   latestScan.state = 'over'
   reportUnknownCode('未录入', latestScan.code, text)
   return true

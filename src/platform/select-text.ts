@@ -15,31 +15,34 @@ const endingEvents = ['keydown', 'beforeinput', 'pointerdown', 'blur']
  * than a second after the last tap on the field.
  */
 export function correctCursorAfterTap(field: TextField, correct: () => void): void {
-  const stopCorrectingCursor = (event?: Event) => {
-    // go on after Shift, because scanners press it before a code that starts with a capital letter
-    if ((event as KeyboardEvent | undefined)?.key === 'Shift') return
-    clearTimeout(endTimer)
-    // after another tap on the field, go on for another second: many users tap again while the phone's keyboard is opening
-    if (event?.type === 'pointerdown' && event.target === field)
-      endTimer = setTimeout(stopCorrectingCursor, TAP_SETTLE_TIME)
-    else {
-      for (const name of correctingEvents) document.removeEventListener(name, correct, true)
-      for (const name of endingEvents) document.removeEventListener(name, stopCorrectingCursor, true)
-    }
+  const stop = () => {
+    clearTimeout(timer)
+    for (const name of correctingEvents) document.removeEventListener(name, correct, true)
+    for (const name of endingEvents) document.removeEventListener(name, stopUnlessTappedAgain, true)
   }
+  const stopUnlessTappedAgain = (event: Event) => {
+    // go on after Shift, because scanners press it before a code that starts with a capital letter
+    if ((event as KeyboardEvent).key === 'Shift') return
+    const isTappedAgain = event.type === 'pointerdown' && event.target === field
+    if (!isTappedAgain) return stop()
+    // go on for another second: many users tap again while the phone's keyboard is opening
+    clearTimeout(timer)
+    timer = setTimeout(stop, TAP_SETTLE_TIME)
+  }
+
   for (const name of correctingEvents) document.addEventListener(name, correct, true)
-  for (const name of endingEvents) document.addEventListener(name, stopCorrectingCursor, true)
-  let endTimer = setTimeout(stopCorrectingCursor, TAP_SETTLE_TIME)
+  for (const name of endingEvents) document.addEventListener(name, stopUnlessTappedAgain, true)
+  let timer = setTimeout(stop, TAP_SETTLE_TIME)
 }
+
+const isWholeTextSelected = ({ selectionStart, selectionEnd, value }: TextField) =>
+  selectionStart === 0 && selectionEnd === value.length
 
 /** The field that `selectText` was last called for, and its text at that time. */
 let lastSelection: { field?: TextField; text?: string } = {}
 /** Whether the text of the field is still selected because of `selectText`, and not because the user has selected it. */
 export const isTextStillSelected = (field: TextField): boolean =>
-  field === lastSelection.field &&
-  field.value === lastSelection.text &&
-  field.selectionStart === 0 &&
-  field.selectionEnd === field.value.length
+  field === lastSelection.field && field.value === lastSelection.text && isWholeTextSelected(field)
 
 /**
  * Selects the text of a field, so that the next input replaces it. If the user has just tapped the field, the browser may still move the
@@ -49,6 +52,6 @@ export function selectText(field: TextField): void {
   lastSelection = { field, text: field.value }
   field.select()
   correctCursorAfterTap(field, () => {
-    if (field.selectionStart !== 0 || field.selectionEnd !== field.value.length) field.select()
+    if (!isWholeTextSelected(field)) field.select()
   })
 }

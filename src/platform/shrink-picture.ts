@@ -6,13 +6,15 @@ import { runWithSpinner } from './overlay'
  */
 const sizesToTry = [2200, 1400, 1040, 700, 420]
 
-const drawScaled = (image: HTMLImageElement, size: number): Promise<Blob | null> => {
+/** Draws the image with at most `size` × `size` pixels. Returns null if the browser can't draw it. */
+async function drawScaled(image: HTMLImageElement, size: number): Promise<Blob | null> {
   const canvas = document.createElement('canvas')
   const scale = Math.min(1, size / Math.sqrt(image.naturalWidth * image.naturalHeight))
   canvas.width = Math.round(image.naturalWidth * scale)
   canvas.height = Math.round(image.naturalHeight * scale)
   const context = canvas.getContext('2d')
-  if (!context) return Promise.resolve(null)
+  if (!context) return null
+
   // JPEG has no transparency: transparent areas would turn black
   context.fillStyle = 'white'
   context.fillRect(0, 0, canvas.width, canvas.height)
@@ -22,7 +24,8 @@ const drawScaled = (image: HTMLImageElement, size: number): Promise<Blob | null>
 
 /** Shrinks a picture until its file is small enough. Returns the original file if it isn't a picture or stays too large. */
 export async function shrinkPicture(picture: File, maxBytes: number): Promise<File> {
-  return picture.size <= maxBytes ? picture : runWithSpinner('加载中', () => shrinkUntilFits(picture, maxBytes))
+  if (picture.size <= maxBytes) return picture
+  return runWithSpinner('加载中', () => shrinkUntilFits(picture, maxBytes))
 }
 
 async function shrinkUntilFits(picture: File, maxBytes: number): Promise<File> {
@@ -32,10 +35,10 @@ async function shrinkUntilFits(picture: File, maxBytes: number): Promise<File> {
     image.src = address
     await image.decode()
     for (const size of sizesToTry) {
-      const smaller = await drawScaled(image, size)
-      if (smaller && smaller.size <= maxBytes) {
-        return new File([smaller], picture.name.replace(/\.\w+$/, '.jpg'), { type: smaller.type })
-      }
+      const scaled = await drawScaled(image, size)
+      if (!scaled || scaled.size > maxBytes) continue
+      const name = picture.name.replace(/\.\w+$/, '.jpg')
+      return new File([scaled], name, { type: scaled.type })
     }
   } catch {
     // the file isn't a picture

@@ -38,10 +38,12 @@ export const scanHandlers = {
  */
 export function tellUserToTapFieldFirst(code: string, isComplete = true): void {
   // if a password field is visible, don't show the text: it may be a password that the user typed without tapping the field
-  const secrets = document.querySelectorAll('[autocomplete$=password]')
-  const isSecret = [...secrets].some(field => field.getClientRects().length > 0)
+  const passwordFields = document.querySelectorAll('[autocomplete$=password]')
+  const isSecret = [...passwordFields].some(field => field.getClientRects().length > 0)
   if (isComplete && !isSecret) scanHandlers.addToUnknownCodes(code)
-  toastFailure(`${isSecret ? '' : `未录入${code}，`}请先点击要录入的位置`, 3000)
+
+  const whatFailed = isSecret ? '' : `未录入${code}，`
+  toastFailure(`${whatFailed}请先点击要录入的位置`, 3000)
 }
 
 /**
@@ -53,17 +55,19 @@ export function watchForScansOutsideFields(): void {
   let lastKeyAt = 0
   const handleKeyDown = (event: KeyboardEvent) => {
     if (scanHandlers.handleKey(event)) return
-    const { key, target, timeStamp: at } = event
-    if (isTextField(target) || at - lastKeyAt > MAX_KEY_PAUSE) code = ''
-    lastKeyAt = at
-    if (isTextField(target)) return
-    if (key === 'Enter') {
-      if (code.length >= MIN_CODE_LENGTH) {
-        event.preventDefault()
-        tellUserToTapFieldFirst(code)
-      }
-      code = ''
-    } else if (key.length === 1) code += key
+    const { key, timeStamp } = event
+    const isInField = isTextField(event.target)
+    if (isInField || timeStamp - lastKeyAt > MAX_KEY_PAUSE) code = ''
+    lastKeyAt = timeStamp
+    if (isInField) return
+
+    if (key.length === 1) code += key
+    if (key !== 'Enter') return
+    if (code.length >= MIN_CODE_LENGTH) {
+      event.preventDefault()
+      tellUserToTapFieldFirst(code)
+    }
+    code = ''
   }
   addEventListener('keydown', handleKeyDown, true)
   addEventListener('pointerdown', () => scanHandlers.markScreenAsTouched(), true)
@@ -77,8 +81,10 @@ const isSearchField = (element: EventTarget | null): element is HTMLInputElement
 function prepareSearchFieldsForScans(): void {
   // Many scanners send a code as one string that ends in a line break. Single-line fields ignore the line break, so simulate an Enter.
   const convertLineBreakToEnter = ({ target, data, cancelable }: InputEvent | CompositionEvent) => {
+    const endsInLineBreak = /[\r\n]$/.test(data ?? '')
     // Skip events that can't be cancelled: an input method is still composing their text, and sends the same text again at the end.
-    if (!cancelable || !/[\r\n]$/.test(data ?? '') || !isSearchField(target)) return
+    if (!cancelable || !endsInLineBreak || !isSearchField(target)) return
+
     const options = { bubbles: true, cancelable: true }
     const enter = target.form
       ? new Event('submit', options)
@@ -86,12 +92,14 @@ function prepareSearchFieldsForScans(): void {
     // wait until the field contains the text
     setTimeout(() => (target.form ?? target).dispatchEvent(enter))
   }
+
   // When a tap focuses a search field, select its text, so that the next code replaces it. If the field already has the focus, select
   // nothing: the user may have come back from another app to continue typing.
   const selectTextOnFocus = ({ target }: Event) => {
     if (!isSearchField(target) || target === document.activeElement) return
     target.addEventListener('focus', () => selectText(target), { once: true })
   }
+
   addEventListener('beforeinput', convertLineBreakToEnter, true)
   addEventListener('compositionend', convertLineBreakToEnter, true)
   addEventListener('mousedown', selectTextOnFocus, true)

@@ -25,11 +25,14 @@ export interface UnknownCodes {
 }
 
 const formatUnknownCode = ({ code, typedNumber }: UnknownCode) => `${code} ${typedNumber}`.trim()
+/** Lists the codes after their reasons, such as "未录入1001 5、1002；未查询到商品：1003". */
 function formatUnknownCodes(unknownCodes: readonly UnknownCode[]): string {
-  const reasons = [...new Set(unknownCodes.map(({ reason }) => reason))]
-  const formatCodesForReason = (reason: string) =>
-    unknownCodes.filter(missed => missed.reason === reason).map(formatUnknownCode)
-  return reasons.map(reason => reason + formatCodesForReason(reason).join('、')).join('；')
+  const reasons = new Set(unknownCodes.map(({ reason }) => reason))
+  const groups = [...reasons].map(reason => {
+    const codes = unknownCodes.filter(missed => missed.reason === reason)
+    return reason + codes.map(formatUnknownCode).join('、')
+  })
+  return groups.join('；')
 }
 
 function showUnknownCodes(unknownCodes: readonly UnknownCode[]): void {
@@ -60,8 +63,9 @@ export function addToUnknownCodes(reason: string, code: string, typedNumber = ''
  */
 export function reportUnknownCode(reason: string, code: string, typedNumber?: string, isTyped = false): void {
   const missed = addToUnknownCodes(reason, code, typedNumber)
-  const wasReportedRecently = ({ reportedAt }: UnknownCode) => performance.now() - reportedAt < CODE_MESSAGE_TIME
-  toastFailure(formatUnknownCodes(overlay.unknownCodes?.codes.filter(wasReportedRecently) ?? []), CODE_MESSAGE_TIME)
+  const { codes = [] } = overlay.unknownCodes ?? {}
+  const recentCodes = codes.filter(({ reportedAt }) => performance.now() - reportedAt < CODE_MESSAGE_TIME)
+  toastFailure(formatUnknownCodes(recentCodes), CODE_MESSAGE_TIME)
   if (isTyped) setTimeout(() => removeUnknownCodes(other => other === missed), CODE_MESSAGE_TIME)
 }
 
@@ -75,18 +79,22 @@ const CHECK_INTERVAL = 500
 export function hideUnknownCodesOnceSeen(): void {
   const { unknownCodes } = overlay
   if (!unknownCodes || unknownCodes.isSeenByUser) return
-  const read: UnknownCodes = {
+
+  const shownCodes: UnknownCodes = {
     ...unknownCodes,
     get isSeenByUser() {
       return !isScreenCoveredByDialog()
     },
   }
-  overlay.unknownCodes = read
+  overlay.unknownCodes = shownCodes
+
   // two or more codes take longer to read
   let remainingTime = CODE_MESSAGE_TIME * Math.min(unknownCodes.codes.length, 2)
   const countDownWhileVisible = () => {
-    if (overlay.unknownCodes !== read) return
-    if (!overlay.toast && overlay.masks.length === 0 && read.isSeenByUser) remainingTime -= CHECK_INTERVAL
+    const hasListChanged = overlay.unknownCodes !== shownCodes
+    if (hasListChanged) return
+    const isListVisible = !overlay.toast && overlay.masks.length === 0 && shownCodes.isSeenByUser
+    if (isListVisible) remainingTime -= CHECK_INTERVAL
     if (remainingTime > 0) setTimeout(countDownWhileVisible, CHECK_INTERVAL)
     else overlay.unknownCodes = undefined
   }

@@ -3,13 +3,17 @@ import { correctCursorAfterTap, isTextStillSelected, selectText, type TextField 
 /** The element that counts as focused, even while the window has lost the focus. */
 let focusedElement: EventTarget | undefined
 
+/** Stops the blur event of the focused field if only the window has lost the focus. */
 function suppressWindowBlur(event: Event): void {
-  if (event.target === document.activeElement) event.stopPropagation()
+  const isStillActive = event.target === document.activeElement
+  if (isStillActive) event.stopPropagation()
   else if (event.target === focusedElement) focusedElement = undefined
 }
 
+/** Stops the focus event of a field that gets the focus back together with the window. */
 function suppressWindowFocus(event: Event): void {
-  if (event.target === event.currentTarget) updateFocusedElement()
+  const isWindow = event.target === event.currentTarget
+  if (isWindow) updateFocusedElement()
   else if (event.target === focusedElement) event.stopPropagation()
   else focusedElement = event.target!
 }

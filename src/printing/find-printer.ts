@@ -36,22 +36,26 @@ export class PrinterFinder extends ReactiveObject {
     this.isSearchOn = true
     this.foundDevices = []
     try {
-      if (!(await bluetooth.prepareBluetooth())) {
+      const isBluetoothOn = await bluetooth.prepareBluetooth()
+      if (!isBluetoothOn) {
         toast('蓝牙未打开')
         return
       }
+
       this.isSearching = true
-      const mayFindMore = await bluetooth.discoverDevices([SERVICE_UUID], device => {
-        if (device.name && !this.foundDevices.some(({ deviceId }) => deviceId === device.deviceId)) {
-          this.foundDevices = [...this.foundDevices, device]
-        }
-      })
+      const mayFindMore = await bluetooth.discoverDevices([SERVICE_UUID], device => this.addFoundDevice(device))
       this.isSearching = mayFindMore && this.isSearchOn
     } catch (error) {
       this.isSearchOn = false
       this.isSearching = false
       if (error instanceof NotAvailableError && error.message) toastFailure(error.message, 5000)
     }
+  }
+
+  /** Adds a device to the list, unless it has no name or is already listed. */
+  private addFoundDevice(device: BluetoothDevice): void {
+    const isListed = this.foundDevices.some(({ deviceId }) => deviceId === device.deviceId)
+    if (device.name && !isListed) this.foundDevices = [...this.foundDevices, device]
   }
 
   /** Ends the search. Connected printers stay connected. */
@@ -64,27 +68,38 @@ export class PrinterFinder extends ReactiveObject {
   async connect(device: BluetoothDevice): Promise<void> {
     const formerPrinterId = getChosenPrinter()?.deviceId
     this.selectedId = device.deviceId
-    const printer = await runWithSpinner('连接中...', () => this.connectAndIdentifyPrinter(device)).catch(
-      () => undefined,
-    )
-    if (printer) {
-      setChosenPrinter(printer)
-      this.knownPrinters = getKnownPrinters()
+    const connection = runWithSpinner('连接中...', () => this.connectAndIdentifyPrinter(device))
+    const printer = await connection.catch(() => undefined)
+
+    if (!printer) {
+      toastFailure('连接失败，请确认所选设备是蓝牙打印机')
+      void releasePrinter(device.deviceId)
+      return
     }
-    if (printer) toastSuccess('连接成功')
-    else toastFailure('连接失败，请确认所选设备是蓝牙打印机')
-    const unusedDeviceId = printer ? formerPrinterId : device.deviceId
-    if (unusedDeviceId) void releasePrinter(unusedDeviceId)
+
+    setChosenPrinter(printer)
+    this.knownPrinters = getKnownPrinters()
+    toastSuccess('连接成功')
+    if (formerPrinterId) void releasePrinter(formerPrinterId)
   }
 
+  /** Connects to a device. Returns undefined if it isn't a printer. */
   private async connectAndIdentifyPrinter({ deviceId, name }: BluetoothDevice): Promise<BlueDevice | undefined> {
     await connectPrinter(deviceId)
     for (const { uuid, characteristics } of await bluetooth.getServices(deviceId)) {
-      if (uuid.split('-')[0]?.toLowerCase() !== SERVICE_PREFIX || characteristics.length !== 2) continue
-      const writes = characteristics.filter(({ write }) => write).pop()
-      const notifies = characteristics.filter(({ notify }) => notify).pop()
-      if (!writes || !notifies) continue
-      return { deviceId, name, serviceIds: uuid, characteristicId: writes.uuid, notifyCharacteristicId: notifies.uuid }
+      const isPrinterService = uuid.split('-')[0]?.toLowerCase() === SERVICE_PREFIX
+      if (!isPrinterService || characteristics.length !== 2) continue
+
+      const writable = characteristics.filter(({ write }) => write).pop()
+      const notifying = characteristics.filter(({ notify }) => notify).pop()
+      if (!writable || !notifying) continue
+      return {
+        deviceId,
+        name,
+        serviceIds: uuid,
+        characteristicId: writable.uuid,
+        notifyCharacteristicId: notifying.uuid,
+      }
     }
     return undefined
   }

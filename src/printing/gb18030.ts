@@ -5,19 +5,23 @@
 
 type CodeTable = ReadonlyMap<string, readonly number[]>
 
-const ASCII = 0x80
+const LINE_BREAK = 0x0a
+const QUESTION_MARK = 0x3f
+/** The first character that isn't an ASCII character. */
+const ASCII_END = 0x80
 const FIRST_OTHER_PLANE = 0x10000
 /** The position of the first character outside Unicode's basic plane, in the list of all four-byte GB18030 codes. */
 const OTHER_PLANES_START = 189_000
 /** The number of codes for characters inside the basic plane. They are at the beginning of that list. */
 const FIRST_PLANE_END = 39_420
 
+/** Returns the code at this position in the list of all four-byte GB18030 codes: 0 becomes 81 30 81 30, and 10 becomes 81 30 82 30. */
 function computeFourByteGbCode(position: number): number[] {
-  const rest = Math.floor(position / 10)
+  const tens = Math.floor(position / 10)
   return [
-    0x81 + Math.floor(rest / 1260),
-    0x30 + (Math.floor(rest / 126) % 10),
-    0x81 + (rest % 126),
+    0x81 + Math.floor(tens / 1260),
+    0x30 + (Math.floor(tens / 126) % 10),
+    0x81 + (tens % 126),
     0x30 + (position % 10),
   ]
 }
@@ -27,9 +31,15 @@ function computeFourByteGbCode(position: number): number[] {
  * once, separated by line breaks. Some characters, such as the full-width space, have two codes: printers use the first one.
  */
 function mapCharactersToGbCodes(codes: readonly (readonly number[])[]): CodeTable {
-  const bytes = Uint8Array.from(codes.flatMap(code => [...code, 10]))
-  const texts = new TextDecoder('gb18030').decode(bytes).split('\n')
-  return new Map(codes.map((code, at) => [texts[at] ?? '', code] as const).reverse())
+  const bytes = Uint8Array.from(codes.flatMap(code => [...code, LINE_BREAK]))
+  const characters = new TextDecoder('gb18030').decode(bytes).split('\n')
+
+  const table = new Map<string, readonly number[]>()
+  for (const [index, code] of codes.entries()) {
+    const character = characters[index] ?? ''
+    if (!table.has(character)) table.set(character, code)
+  }
+  return table
 }
 
 let twoByteCodes: CodeTable | undefined
@@ -38,7 +48,9 @@ function getTwoByteGbCodes(): CodeTable {
   if (twoByteCodes) return twoByteCodes
   const codes: number[][] = []
   for (let lead = 0x81; lead <= 0xfe; lead++) {
-    for (let trail = 0x40; trail <= 0xfe; trail++) if (trail !== 0x7f) codes.push([lead, trail])
+    for (let trail = 0x40; trail <= 0xfe; trail++) {
+      if (trail !== 0x7f) codes.push([lead, trail])
+    }
   }
   twoByteCodes = mapCharactersToGbCodes(codes)
   return twoByteCodes
@@ -54,9 +66,9 @@ function getFourByteGbCodes(): CodeTable {
 
 function encodeCharacterInGb18030(char: string): readonly number[] {
   const point = char.codePointAt(0) ?? 0
-  if (point < ASCII) return [point]
+  if (point < ASCII_END) return [point]
   if (point >= FIRST_OTHER_PLANE) return computeFourByteGbCode(point - FIRST_OTHER_PLANE + OTHER_PLANES_START)
-  return getTwoByteGbCodes().get(char) ?? getFourByteGbCodes().get(char) ?? [0x3f]
+  return getTwoByteGbCodes().get(char) ?? getFourByteGbCodes().get(char) ?? [QUESTION_MARK]
 }
 
 /** Encodes text for printers. Replaces "¥", which they can't print, with its full-width form "￥". */

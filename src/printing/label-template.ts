@@ -86,7 +86,7 @@ export const elementTitles: Readonly<Record<string, string>> = {
 
 export function createLabelElement(type: string): LabelElement {
   const title = elementTitles[type] ?? type
-  const usual = {
+  const element = {
     type,
     title,
     value: title,
@@ -97,10 +97,11 @@ export function createLabelElement(type: string): LabelElement {
     rotation: 0,
     scaleX: 1,
     scaleY: 1,
+    isCode: false,
+    dwh: '1:1',
   }
-  return type === 'code'
-    ? { ...usual, isCode: false, dwh: '1:2', angle: 0, codeType: 'CODE_128', bcHeight: 15 }
-    : { ...usual, isCode: false, dwh: '1:1' }
+  if (type !== 'code') return element
+  return { ...element, dwh: '1:2', angle: 0, codeType: 'CODE_128', bcHeight: 15 }
 }
 
 // ---- stored templates ----
@@ -110,34 +111,41 @@ const isPositiveNumber = (value: unknown) => isNumber(value) && Number(value) > 
 
 /** Validators for the fields that become part of printer commands. A command with an invalid value would fail. */
 const validators: Record<string, (value: unknown) => boolean> = {
-  ...Object.fromEntries(
-    ['paperWidth', 'paperHeight', 'dpi', 'fontSize', 'scaleX', 'scaleY', 'bcHeight'].map(key => [
-      key,
-      isPositiveNumber,
-    ]),
-  ),
-  ...Object.fromEntries(['x', 'y', 'rotation', 'angle'].map(key => [key, isNumber])),
+  paperWidth: isPositiveNumber,
+  paperHeight: isPositiveNumber,
   paperGap: value => isNumber(value) && Number(value) >= 0,
+  dpi: isPositiveNumber,
+  x: isNumber,
+  y: isNumber,
+  fontSize: isPositiveNumber,
+  rotation: isNumber,
+  scaleX: isPositiveNumber,
+  scaleY: isPositiveNumber,
   dwh: value => /^\d+:\d+$/.test(String(value)),
+  angle: isNumber,
+  bcHeight: isPositiveNumber,
 }
 
 /** Returns a stored record. Defaults replace values that are missing or can't be printed. */
 function withDefaults<T extends object>(defaults: T, stored: unknown): T {
-  const fields = Object.entries(Object(stored)).filter(
-    ([key, value]) => value !== undefined && (validators[key]?.(value) ?? true),
-  )
-  return { ...defaults, ...Object.fromEntries(fields) }
+  const isValid = ([key, value]: [string, unknown]) => {
+    const isPrintable = validators[key]?.(value) ?? true
+    return value !== undefined && isPrintable
+  }
+  const validFields = Object.entries(Object(stored)).filter(isValid)
+  return { ...defaults, ...Object.fromEntries(validFields) }
 }
 
 /** Parses the two JSON strings of a stored template. Invalid strings are replaced by the default paper and an empty list of elements. */
 export function parseTemplate(stored: { paperTemp?: string; details?: string } | undefined): LabelTemplate {
-  const details = parseJson<Partial<LabelElement>[]>(stored?.details)
-  return {
-    paperTemp: withDefaults(defaultPaper, parseJson(stored?.paperTemp)),
-    details: (Array.isArray(details) ? details : []).flatMap(element =>
-      typeof element?.type === 'string' ? [withDefaults(createLabelElement(element.type), element)] : [],
-    ),
+  const paperTemp = withDefaults(defaultPaper, parseJson(stored?.paperTemp))
+  const storedElements = parseJson<Partial<LabelElement>[]>(stored?.details)
+  const details: LabelElement[] = []
+  for (const element of Array.isArray(storedElements) ? storedElements : []) {
+    const type = element?.type
+    if (typeof type === 'string') details.push(withDefaults(createLabelElement(type), element))
   }
+  return { paperTemp, details }
 }
 
 // ---- printing ----
@@ -161,12 +169,15 @@ export function createLabelCommands({ paperTemp, details }: LabelTemplate, { fie
   const toDots = (pixels: number) => (margin + (pixels / PIXELS_PER_MM) * dotsPerMm).toFixed(2)
 
   const content = details.flatMap(element => {
-    const { type, x, y, isCode, codeType, bcHeight, angle, dwh, rotation, scaleX, scaleY } = element
-    const at = `${toDots(x)},${toDots(y)}`
-    if (type !== 'code' || !isCode)
-      return [createTextCommand(at, getLabelElementText(element, fields), rotation, scaleX, scaleY)]
-    const height = (Number(bcHeight) * dotsPerMm).toFixed(2)
-    return createBarcodeCommand(at, codeType, height, symbol, angle, dwh.replace(':', ','))
+    const position = `${toDots(element.x)},${toDots(element.y)}`
+    if (element.type === 'code' && element.isCode) {
+      const height = (Number(element.bcHeight) * dotsPerMm).toFixed(2)
+      const bars = element.dwh.replace(':', ',')
+      return createBarcodeCommand(position, element.codeType, height, symbol, element.angle, bars)
+    }
+
+    const text = getLabelElementText(element, fields)
+    return createTextCommand(position, text, element.rotation, element.scaleX, element.scaleY)
   })
   return composeLabel([paperWidth, paperHeight], paperGap, content)
 }
@@ -176,9 +187,7 @@ export async function printLabels(template: LabelTemplate, records: readonly Lab
   // ignore the second tap of a double tap, which would print all labels again
   ignoreStaleTaps()
   const printer = await ensurePrinterConnected()
-  if (printer)
-    void printAll(
-      records.map(record => encodeForPrinter(createLabelCommands(template, record))),
-      printer,
-    )
+  if (!printer) return
+  const labels = records.map(record => encodeForPrinter(createLabelCommands(template, record)))
+  void printAll(labels, printer)
 }

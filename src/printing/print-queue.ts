@@ -29,34 +29,112 @@ let isRunning = false
 /** Ids of the printers whose last job was interrupted in the middle of a command. */
 const interruptedPrinters = new Set<string>()
 
-const waitBeforeChunk = () => new Promise(resolve => setTimeout(resolve, PAUSE_MS))
-const countCompletedPrintouts = ({ partEnds, sentBytes }: Job) => partEnds.filter(end => end <= sentBytes).length
+/**
+ * Prints labels or receipts, one per part, in the background. Jobs that are already in the queue come first. The promise resolves when
+ * the job is finished or has been dropped.
+ */
+export async function printAll(parts: readonly Uint8Array[], device: BlueDevice, measureWord = '张'): Promise<void> {
+  const bytes = Uint8ArraysToUint8Array(parts)
+  if (bytes.length === 0) return
+
+  const partEnds: number[] = []
+  let end = 0
+  for (const part of parts) {
+    end += part.length
+    partEnds.push(end)
+  }
+
+  await new Promise<void>(onEnded => {
+    jobs.push({ device, bytes, partEnds, measureWord, sentBytes: 0, isStopped: false, onEnded })
+    void processPrintJobs()
+  })
+}
+
+/** Prints a single receipt or label. */
+export const writeData = (bytes: Uint8Array, device: BlueDevice): void => void printAll([bytes], device)
+
+/** Prints all jobs in the queue, unless this is already happening. */
+async function processPrintJobs(): Promise<void> {
+  if (isRunning) return
+  isRunning = true
+  // keep the phone awake: if it locked itself, printing would stop in the middle of a label
+  runtime.keepAwake(true)
+
+  for (let job = jobs[0]; job; job = jobs[0]) {
+    await printJob(job)
+    jobs.shift()
+    job.onEnded()
+    // if there is no chosen printer any more, the connection has already ended. Don't disconnect then, because the app may be reconnecting
+    // right now
+    if (getChosenPrinter()) void releasePrinter(job.device.deviceId)
+  }
+
+  isRunning = false
+  runtime.keepAwake(false)
+  overlay.backgroundWork = undefined
+}
+
+/** Sends a job to its printer, and tells the user how it ended. */
+async function printJob(job: Job): Promise<void> {
+  const isReachable = await bluetooth.getServices(job.device.deviceId).then(
+    () => true,
+    () => false,
+  )
+  if (!isReachable) {
+    toastFailure('请连接蓝牙打印机后打印', 3000)
+    return
+  }
+
+  await endInterruptedCommand(job)
+  while (job.sentBytes < job.bytes.length) {
+    showProgress(job)
+    if (job.isStopped && isBetweenParts(job)) break
+    const chunkEnd = getNextChunkEnd(job)
+    const isSent = await sendNextChunk(job, chunkEnd)
+    if (!isSent) {
+      handleInterruption(job)
+      return
+    }
+    job.sentBytes = chunkEnd
+  }
+
+  if (job.isStopped) toast(`已停止打印，已打印${countCompletedParts(job)}${job.measureWord}`)
+  else toastSuccess('打印完成')
+}
+
+/** If the printer's last job was interrupted, sends a line break, which ends the incomplete command of that job. */
+async function endInterruptedCommand(job: Job): Promise<void> {
+  const { deviceId } = job.device
+  if (!interruptedPrinters.delete(deviceId)) return
+  const lineBreak = Uint8Array.of(0x0d, 0x0a)
+  const isSent = await sendNextChunk({ ...job, bytes: lineBreak, sentBytes: 0 }, lineBreak.length)
+  if (!isSent) interruptedPrinters.add(deviceId)
+}
 
 function showProgress(job: Job): void {
   const more = jobs.length > 1 ? `，还有${jobs.length - 1}个任务` : ''
-  const text = `正在打印 ${countCompletedPrintouts(job)}/${job.partEnds.length}${more}`
+  const text = `正在打印 ${countCompletedParts(job)}/${job.partEnds.length}${more}`
   overlay.backgroundWork = { text, stop: () => (job.isStopped = true) }
 }
 
-/**
- * Removes all other jobs for an unreachable printer from the queue, so that the printer doesn't print them unexpectedly once it is
- * reachable again. Returns the number of removed jobs.
- */
-function dropJobsForSamePrinter({ device }: Job): number {
-  const others = jobs.splice(1)
-  const dropped = others.filter(other => other.device.deviceId === device.deviceId)
-  jobs.push(...others.filter(other => !dropped.includes(other)))
-  for (const { onEnded } of dropped) onEnded()
-  return dropped.length
+const countCompletedParts = ({ partEnds, sentBytes }: Job) => partEnds.filter(end => end <= sentBytes).length
+const isBetweenParts = ({ partEnds, sentBytes }: Job) => sentBytes === 0 || partEnds.includes(sentBytes)
+
+/** Returns the position in `bytes` at which the next chunk ends. */
+function getNextChunkEnd({ bytes, partEnds, sentBytes, isStopped }: Job): number {
+  // when the user stops the job, the current label is still completed
+  const currentPartEnd = partEnds.find(end => end > sentBytes) ?? bytes.length
+  const lastByte = isStopped ? currentPartEnd : bytes.length
+  return Math.min(sentBytes + CHUNK_BYTES, lastByte)
 }
 
 /** Sends the next chunk of a job, several times if necessary. Returns false if the printer hasn't confirmed it. */
-async function sendNextChunk({ device, bytes, sentBytes }: Job, to: number): Promise<boolean> {
+async function sendNextChunk({ device, bytes, sentBytes }: Job, chunkEnd: number): Promise<boolean> {
   const { deviceId, serviceIds = '', characteristicId = '' } = device
   for (let tries = 0; tries < MAX_TRIES; tries++) {
-    await waitBeforeChunk()
+    await new Promise(resolve => setTimeout(resolve, PAUSE_MS))
     try {
-      await bluetooth.write(deviceId, serviceIds, characteristicId, bytes.slice(sentBytes, to))
+      await bluetooth.write(deviceId, serviceIds, characteristicId, bytes.slice(sentBytes, chunkEnd))
       return true
     } catch (error) {
       if (!(error instanceof NoAnswer)) continue
@@ -69,42 +147,28 @@ async function sendNextChunk({ device, bytes, sentBytes }: Job, to: number): Pro
   return false
 }
 
-async function printJob(job: Job): Promise<void> {
-  const { device, bytes, partEnds, measureWord } = job
-  const { deviceId } = device
-  const reached = await bluetooth.getServices(deviceId).then(
-    () => true,
-    () => false,
-  )
-  if (!reached) {
-    toastFailure('请连接蓝牙打印机后打印', 3000)
-    return
-  }
-  if (interruptedPrinters.delete(deviceId)) {
-    // a line break ends the incomplete command of the interrupted job
-    const ending = { ...job, bytes: Uint8Array.of(0x0d, 0x0a), sentBytes: 0 }
-    if (!(await sendNextChunk(ending, 2))) interruptedPrinters.add(deviceId)
-  }
-  while (job.sentBytes < bytes.length) {
-    showProgress(job)
-    // when the user stops the job, the current label is still completed
-    if (job.isStopped && (job.sentBytes === 0 || partEnds.includes(job.sentBytes))) break
-    const end = job.isStopped ? (partEnds.find(end => end > job.sentBytes) ?? bytes.length) : bytes.length
-    const to = Math.min(job.sentBytes + CHUNK_BYTES, end)
-    if (!(await sendNextChunk(job, to))) {
-      interruptedPrinters.add(deviceId)
-      const dropped = dropJobsForSamePrinter(job)
-      const more = dropped > 0 ? `，另有${dropped}个任务未打印` : ''
-      toastFailure(
-        `打印中断，已完整打印${countCompletedPrintouts(job)}${measureWord}，共${partEnds.length}${measureWord}${more}`,
-        5000,
-      )
-      return
-    }
-    job.sentBytes = to
-  }
-  if (job.isStopped) toast(`已停止打印，已打印${countCompletedPrintouts(job)}${measureWord}`)
-  else toastSuccess('打印完成')
+/** Called when the printer can no longer be reached. Drops its other jobs, and tells the user what has been printed. */
+function handleInterruption(job: Job): void {
+  const { device, partEnds, measureWord } = job
+  interruptedPrinters.add(device.deviceId)
+  const droppedCount = dropOtherJobsForPrinter(device.deviceId)
+
+  const printed = `已完整打印${countCompletedParts(job)}${measureWord}`
+  const dropped = droppedCount > 0 ? `，另有${droppedCount}个任务未打印` : ''
+  toastFailure(`打印中断，${printed}，共${partEnds.length}${measureWord}${dropped}`, 5000)
+}
+
+/**
+ * Removes all jobs for a printer except the current one from the queue, so that the printer doesn't print them unexpectedly once it is
+ * reachable again. Returns the number of removed jobs.
+ */
+function dropOtherJobsForPrinter(deviceId: string): number {
+  const waitingJobs = jobs.splice(1)
+  const droppedJobs = waitingJobs.filter(({ device }) => device.deviceId === deviceId)
+  const remainingJobs = waitingJobs.filter(({ device }) => device.deviceId !== deviceId)
+  jobs.push(...remainingJobs)
+  for (const { onEnded } of droppedJobs) onEnded()
+  return droppedJobs.length
 }
 
 /**
@@ -112,42 +176,8 @@ async function printJob(job: Job): Promise<void> {
  * and colleagues may need it.
  */
 export async function releasePrinter(deviceId: string): Promise<void> {
-  if (deviceId === getChosenPrinter()?.deviceId || jobs.some(({ device }) => device.deviceId === deviceId)) return
+  const isChosen = deviceId === getChosenPrinter()?.deviceId
+  const hasJobs = jobs.some(({ device }) => device.deviceId === deviceId)
+  if (isChosen || hasJobs) return
   await bluetooth.disconnect(deviceId).catch(() => {})
 }
-
-async function processPrintJobs(): Promise<void> {
-  if (isRunning) return
-  isRunning = true
-  // keep the phone awake: if it locked itself, printing would stop in the middle of a label
-  runtime.keepAwake(true)
-  for (let job = jobs[0]; job; job = jobs[0]) {
-    await printJob(job)
-    jobs.shift()
-    job.onEnded()
-    // if there is no chosen printer any more, the connection has already ended. Don't disconnect then, because the app may be reconnecting
-    // right now
-    if (getChosenPrinter()) void releasePrinter(job.device.deviceId)
-  }
-  isRunning = false
-  runtime.keepAwake(false)
-  overlay.backgroundWork = undefined
-}
-
-/**
- * Prints labels or receipts, one per part, in the background. Jobs that are already in the queue come first. The promise resolves when
- * the job is finished or has been dropped.
- */
-export async function printAll(parts: readonly Uint8Array[], device: BlueDevice, measureWord = '张'): Promise<void> {
-  const bytes = Uint8ArraysToUint8Array(parts)
-  if (bytes.length === 0) return
-  let end = 0
-  const partEnds = parts.map(part => (end += part.length))
-  await new Promise<void>(onEnded => {
-    jobs.push({ device, bytes, partEnds, measureWord, sentBytes: 0, isStopped: false, onEnded })
-    void processPrintJobs()
-  })
-}
-
-/** Prints a single receipt or label. */
-export const writeData = (bytes: Uint8Array, device: BlueDevice): void => void printAll([bytes], device)

@@ -9,6 +9,7 @@ export const removeUnprintableCharacters = (text: unknown): string =>
   // biome-ignore lint/suspicious/noControlCharactersInRegex: printers interpret these characters as commands
   String(text ?? '').replace(/["\u0000-\u001f\u007f]/g, '')
 
+/** Returns the bit at position `from`, where 0 is the lowest. With a mask of 3, returns two bits as a number from 0 to 3. */
 const getBits = (style: number, from: number, mask = 1) => (style >> from) & mask
 
 /**
@@ -17,20 +18,29 @@ const getBits = (style: number, from: number, mask = 1) => (style >> from) & mas
  * dots.
  */
 export function setString(text: string, position = 0, widthScale = 0, heightScale = 0, font = 0, style = 0) {
-  const aligned = position < 0 && position >= -3
-  const [place, dots] = aligned ? [-position - 1, 0] : [0, position]
+  const isAlignment = position < 0 && position >= -3
+  // -1, -2 and -3 become 0, 1 and 2
+  const alignment = isAlignment ? -position - 1 : 0
+  const dots = isAlignment ? 0 : position
   const underline = getBits(style, 7, 3)
   const settings = [
-    ...[ESC, 0x61, place],
+    ...[ESC, 0x61, alignment],
     ...[ESC, 0x24, dots % 256, Math.floor(dots / 256)],
+    // the size of the characters
     ...[GS, 0x21, heightScale | (widthScale * 16)],
     ...[ESC, 0x4d, font],
+    // bold
     ...[ESC, 0x45, getBits(style, 3)],
+    // underline, for Latin and for Chinese characters
     ...[ESC, 0x2d, underline],
     ...[FS, 0x2d, underline],
+    // upside down
     ...[ESC, 0x7b, getBits(style, 9)],
+    // white on black
     ...[GS, 0x42, getBits(style, 10)],
+    // turned by 90°
     ...[ESC, 0x56, getBits(style, 12)],
+    // Chinese characters
     ...[FS, 0x26],
     ...[ESC, 0x39, 0],
   ]
@@ -40,11 +50,12 @@ export function setString(text: string, position = 0, widthScale = 0, heightScal
 export const print_FeedLine = () => Uint8Array.of(0x0d, 0x0a)
 
 export function Uint8ArraysToUint8Array(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
-  const whole = new Uint8Array(parts.reduce((length, part) => length + part.length, 0))
-  let at = 0
+  const totalLength = parts.reduce((length, part) => length + part.length, 0)
+  const joined = new Uint8Array(totalLength)
+  let position = 0
   for (const part of parts) {
-    whole.set(part, at)
-    at += part.length
+    joined.set(part, position)
+    position += part.length
   }
-  return whole
+  return joined
 }

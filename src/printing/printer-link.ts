@@ -37,8 +37,9 @@ export const getKnownPrinters = (): BlueDevice[] => {
 export function setChosenPrinter(device: BlueDevice): void {
   storage.setJson('blueDevice', device)
   storage.setJson('lastPrinter', device)
-  const known = getKnownPrinters()
-  if (!known.some(({ deviceId }) => deviceId === device.deviceId)) storage.setJson('blueDevices', [...known, device])
+  const knownPrinters = getKnownPrinters()
+  const isKnown = knownPrinters.some(({ deviceId }) => deviceId === device.deviceId)
+  if (!isKnown) storage.setJson('blueDevices', [...knownPrinters, device])
   setPrinterConnected(true)
 }
 
@@ -61,16 +62,19 @@ function reportMissingPrinter(): void {
  */
 export async function ensurePrinterConnected(): Promise<BlueDevice | undefined> {
   await checkPrinterConnection()
-  const linked = getChosenPrinter()
-  const last = storage.getJson<BlueDevice>('lastPrinter')
-  if (linked || !last?.characteristicId) {
-    if (!linked) reportMissingPrinter()
-    return linked
+  const chosenPrinter = getChosenPrinter()
+  if (chosenPrinter) return chosenPrinter
+
+  const lastPrinter = storage.getJson<BlueDevice>('lastPrinter')
+  if (!lastPrinter?.characteristicId) {
+    reportMissingPrinter()
+    return undefined
   }
+
   try {
-    await runWithSpinner('连接中...', () => connectPrinter(last.deviceId))
-    setChosenPrinter(last)
-    return last
+    await runWithSpinner('连接中...', () => connectPrinter(lastPrinter.deviceId))
+    setChosenPrinter(lastPrinter)
+    return lastPrinter
   } catch {
     reportMissingPrinter()
     return undefined
@@ -79,8 +83,9 @@ export async function ensurePrinterConnected(): Promise<BlueDevice | undefined> 
 
 /** Asks the phone whether the printer is still connected. If it isn't, it is no longer the chosen printer. */
 export async function checkPrinterConnection(): Promise<void> {
-  const connected = await bluetooth.connectedDevices().catch((): string[] => [])
-  setPrinterConnected(connected.includes(getChosenPrinter()?.deviceId ?? ''))
+  const connectedIds = await bluetooth.connectedDevices().catch((): string[] => [])
+  const chosenId = getChosenPrinter()?.deviceId ?? ''
+  setPrinterConnected(connectedIds.includes(chosenId))
 }
 
 bluetooth.onLinkChange((deviceId, connected) => {

@@ -8,8 +8,8 @@ type Position = string
 
 /** Returns the name that printers use for a barcode type such as "CODE_128". */
 function toPrinterBarcodeType(type = ''): string {
-  const [kind, number] = type.split('_')
-  if (kind !== 'CODE' || number === undefined) return type
+  const [prefix, number] = type.split('_')
+  if (prefix !== 'CODE' || number === undefined) return type
   return number === '128' ? 'EAN128' : '39'
 }
 
@@ -35,14 +35,14 @@ export function createBarcodeCommand(
   angle = 0,
   bars = '2,2',
 ): string[] {
-  const code = removeUnprintableCharacters(codes)
+  const trimmedCodes = removeUnprintableCharacters(codes)
     .split(',')
-    .find(one => one.trim())
-  return code
-    ? [
-        `BARCODE ${position},"${removeUnprintableCharacters(toPrinterBarcodeType(type))}",${height},1,${angle},${bars},"${code.trim()}"`,
-      ]
-    : []
+    .map(code => code.trim())
+  const firstCode = trimmedCodes.find(code => code !== '')
+  if (!firstCode) return []
+
+  const printerType = removeUnprintableCharacters(toPrinterBarcodeType(type))
+  return [`BARCODE ${position},"${printerType}",${height},1,${angle},${bars},"${firstCode}"`]
 }
 
 type Millimetres = number | string

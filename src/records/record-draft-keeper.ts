@@ -45,26 +45,24 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
 
   protected getDraftContent(): DraftContent | undefined {
     const { page } = this
-    const { rows, missingPasswordFields, valuesAsTexts } = page
     const { form: changes, own } = page.userChanges as { form: Fields; own: Fields }
-    const form = removePasswords(changes, rows)
+    const form = removePasswords(changes, page.rows)
     const fields = Object.keys({ ...form, ...own })
     // If the user has only typed a password, there is nothing to store.
     if (!page.isCreationUnconfirmed && fields.length === 0) return undefined
-    const typedPasswords = Object.keys(changes).filter(field => !(field in form) && changes[field])
+
     const comparedFields = [...fields, ...page.reasonFields]
-    const before = [...page.knownVersions, valuesAsTexts].map(version =>
-      Object.fromEntries(comparedFields.map(field => [field, version[field]])),
-    )
-    const { fieldBeingTyped, valueBeforeTyping, prefilledFields } = page
+    const pickComparedFields = (version: FieldTexts) =>
+      Object.fromEntries(comparedFields.map(field => [field, version[field]]))
+    const typedPasswords = Object.keys(changes).filter(field => !(field in form) && changes[field])
     return {
       form,
       own,
-      before,
-      forgotten: [...missingPasswordFields, ...typedPasswords],
-      typing: fieldBeingTyped,
-      typedOver: valueBeforeTyping,
-      given: [...prefilledFields],
+      before: [...page.knownVersions, page.valuesAsTexts].map(pickComparedFields),
+      forgotten: [...page.missingPasswordFields, ...typedPasswords],
+      typing: page.fieldBeingTyped,
+      typedOver: page.valueBeforeTyping,
+      given: [...page.prefilledFields],
     }
   }
 
@@ -77,7 +75,9 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
     const fields = [...Object.keys({ ...form, ...own }), ...this.page.getFilledReasonFields(valuesAsTexts)]
     // Earlier app versions stored an object in `before` instead of a list. It never matches the record, so the user is asked whether to
     // continue.
-    return selectId && hasColleagueChange(fields, valuesAsTexts, [before].flat()) ? RECORD_CHANGED : undefined
+    const knownVersions = [before].flat()
+    const hasChanged = selectId && hasColleagueChange(fields, valuesAsTexts, knownVersions)
+    return hasChanged ? RECORD_CHANGED : undefined
   }
   protected restoreContent(content: DraftContent & { unconfirmed: boolean }): void {
     const { form, own, unconfirmed, forgotten = [], typing = '', typedOver = '', given = [] } = content
@@ -91,6 +91,7 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
     page.prefilledFields.clear()
     for (const field of given) page.prefilledFields.add(field)
     page.setFields(form)
+
     // The user may not have finished typing, so take them back to the field. Its value is checked when they leave the field.
     if (typing && !forgotten.includes(typing)) page.scrollToField(typing)
     else page.askForMissingPassword()

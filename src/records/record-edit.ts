@@ -86,21 +86,26 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     return this.isNew ? `${this.recordsPath}/create` : `${this.recordsPath}/${encodeURIComponent(this.selectId)}/update`
   }
 
+  // ---- loading ----
+
   protected fetchRecord(): Promise<ResponseEnvelope<RecordReply<Form>>> {
     return $http.get(this.requestPath)
   }
 
+  /** Loads the record, or the defaults of a new one, and fills the form. */
   async getData(): Promise<void> {
-    const content = await this.loadContent(
-      () => this.fetchRecord(),
-      // A new record may have no defaults.
-      ({ formData }) => this.isNew || Boolean(formData),
-    )
+    // A new record may have no defaults.
+    const isComplete = ({ formData }: RecordReply<Form>) => this.isNew || Boolean(formData)
+    const content = await this.loadContent(() => this.fetchRecord(), isComplete)
     if (!content) return
+
     this.fillForm({ ...content, formData: content.formData ?? ({} as Form) })
-    // Remember which fields have defaults, because the user hasn't checked these yet.
-    if (this.isNew)
-      for (const [field, value] of Object.entries(this.form)) if (isEntered(value)) this.prefilledFields.add(field)
+    if (this.isNew) {
+      // Remember which fields have defaults, because the user hasn't checked these yet.
+      for (const [field, value] of Object.entries(this.form)) {
+        if (isEntered(value)) this.prefilledFields.add(field)
+      }
+    }
     this.rememberLoadedValues()
   }
   /** Remembers the loaded values. From now on, differences from them are the user's changes. */
@@ -124,6 +129,47 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     Object.assign(this, valuesOutsideForm, { show: true, loading: 'done' })
   }
 
+  // ---- entering values ----
+
+  /** The field that the user is typing in. Its value isn't checked until the user leaves the field. */
+  fieldBeingTyped = ''
+  /** The value of that field before the user started typing. */
+  valueBeforeTyping = ''
+  /** Stores the value that the user has entered in a row. */
+  enterValue(row: FormRow<this>, value: unknown): void {
+    const hasJustStarted = this.fieldBeingTyped !== row.field
+    if (hasJustStarted) {
+      const shownValue = row.getValue ? row.getValue(this) : this.form[row.field as keyof Form]
+      this.valueBeforeTyping = row.type === 'secret' ? '' : toComparableString(shownValue)
+      this.fieldBeingTyped = row.field
+    }
+
+    if (row.setValue) row.setValue(this, value)
+    else this.setFields({ [row.field]: value } as Partial<Form>)
+  }
+
+  /** Lets the user choose a row's value. */
+  async selectDkRow(row: FormRow<this>): Promise<void> {
+    if (this.readonly) return
+    const chosen = (await row.openPicker?.(this)) as Partial<Form> | undefined
+    const isSameOption = isSameOptionChosen(row, this.form, chosen)
+    const fields = isSameOption ? getMissingFields(this.form, chosen) : chosen
+    if (fields) this.setFields(fields)
+  }
+
+  /** Sets several fields of the form at once, and marks the record as changed. */
+  setFields(fields: Partial<Form>): void {
+    Object.assign(this.form, fields)
+    const names = Object.keys(fields)
+    if (names.length > 1) this.fieldGroups = [...this.fieldGroups, names]
+    this.missingPasswordFields = this.missingPasswordFields.filter(field => !(field in fields))
+    this.hasUnsavedChanges = true
+  }
+  /** Groups of fields that were set together: the field that the user chose, and those that depend on it. */
+  private fieldGroups: readonly (readonly string[])[] = []
+
+  // ---- the user's changes ----
+
   /**
    * Values that the user enters outside of `form`. Each key is the name of the property of this object that holds the value. Drafts contain
    * these names, so renaming a property would lose its value in existing drafts.
@@ -131,7 +177,6 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   get valuesOutsideForm(): Record<string, unknown> {
     return {}
   }
-
   /** All values that count as changes when they differ from the loaded ones. */
   protected get valuesCheckedForChanges(): object {
     return { ...this.form, ...this.valuesOutsideForm }
@@ -140,20 +185,9 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     return convertFieldsToTexts(this.valuesCheckedForChanges)
   }
   /**
-   * Fields in which a colleague gives a reason, for example for rejecting the record. Saving the record clears these fields. So if a
-   * colleague has entered a reason since the record was loaded, the app asks the user before it saves.
-   */
-  readonly reasonFields: readonly string[] = []
-  /** Returns the `reasonFields` that contain a reason in the given version of the record. */
-  getFilledReasonFields(recordVersion: FieldTexts): string[] {
-    return this.reasonFields.filter(field => recordVersion[field])
-  }
-  /**
    * The versions of the record that this user has loaded or sent. If the server has any other version, a colleague has changed the record.
    */
   knownVersions: readonly FieldTexts[] = []
-  /** Groups of fields that were set together: the field that the user chose, and those that depend on it. */
-  private fieldGroups: readonly (readonly string[])[] = []
 
   /**
    * The user's changes. `form` contains the changed fields of the form, and `own` the changed `valuesOutsideForm`. If a field has changed,
@@ -163,47 +197,33 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     const { valuesAsTexts, knownVersions } = this
     // A field has changed if it differs from any known version. If the response to a save was lost, the server may have stored either the
     // loaded or the sent value.
-    const changed = Object.keys(valuesAsTexts).filter(field =>
-      knownVersions.some(known => valuesAsTexts[field] !== known[field]),
-    )
-    const changedGroups = this.fieldGroups.filter(group => group.some(field => changed.includes(field)))
-    const fields = [...changed, ...changedGroups.flat()]
-    const pickChangedFields = (values: object) =>
-      Object.fromEntries(Object.entries(values).filter(([field]) => fields.includes(field)))
-    return { form: pickChangedFields(this.form) as Partial<Form>, own: pickChangedFields(this.valuesOutsideForm) }
-  }
+    const hasChanged = (field: string) => knownVersions.some(known => valuesAsTexts[field] !== known[field])
+    const changedFields = Object.keys(valuesAsTexts).filter(hasChanged)
+    const changedGroups = this.fieldGroups.filter(group => group.some(field => changedFields.includes(field)))
 
-  setFields(fields: Partial<Form>): void {
-    Object.assign(this.form, fields)
-    const set = Object.keys(fields)
-    if (set.length > 1) this.fieldGroups = [...this.fieldGroups, set]
-    this.missingPasswordFields = this.missingPasswordFields.filter(field => !(field in fields))
-    this.hasUnsavedChanges = true
-  }
-
-  /** The field that the user is typing in. Its value isn't checked until the user leaves the field. */
-  fieldBeingTyped = ''
-  /** The value of that field before the user started typing. */
-  valueBeforeTyping = ''
-  /** Stores the value that the user has entered in a row. */
-  enterValue(row: FormRow<this>, value: unknown): void {
-    if (this.fieldBeingTyped !== row.field) {
-      const shown = row.getValue ? row.getValue(this) : this.form[row.field as keyof Form]
-      this.valueBeforeTyping = row.type === 'secret' ? '' : toComparableString(shown)
-    }
-    this.fieldBeingTyped = row.field
-    if (row.setValue) row.setValue(this, value)
-    else this.setFields({ [row.field]: value } as Partial<Form>)
-  }
-
-  /** Lets the user choose a row's value. */
-  async selectDkRow(row: FormRow<this>): Promise<void> {
-    const chosen = (this.readonly ? undefined : await row.openPicker?.(this)) as Partial<Form> | undefined
-    const fields = isSameOptionChosen(row, this.form, chosen) ? getMissingFields(this.form, chosen) : chosen
-    if (fields) this.setFields(fields)
+    const includedFields = [...changedFields, ...changedGroups.flat()]
+    const pickIncludedFields = (values: object) =>
+      Object.fromEntries(Object.entries(values).filter(([field]) => includedFields.includes(field)))
+    return { form: pickIncludedFields(this.form) as Partial<Form>, own: pickIncludedFields(this.valuesOutsideForm) }
   }
 
   // ---- saving ----
+
+  /** Saves the record. Despite its name, this method saves any kind of record, such as a category or a member card. */
+  async saveGoods(): Promise<void> {
+    if (this.show) return
+    await this.submitIfReady(async () => {
+      const error = this.findFormError()
+      if (error) {
+        this.showError(error)
+        return
+      }
+
+      if (!(await this.askToSaveWithoutPassword())) return
+      if (!(await this.askBeforeSave())) return
+      await this.confirmSave()
+    })
+  }
 
   /** Returns the first validation error that prevents a save, if there is one. */
   protected findFormError(): ValidationError | undefined {
@@ -216,13 +236,13 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   }
   /** Opens the tab that contains the field, and scrolls to the field. `field` can also be the title of a tab. */
   scrollToField(field: string): void {
-    const index = this.tabs.findIndex(
-      ({ text, sections = [] }) => text === field || sections.some(({ rows }) => rows.some(row => row.field === field)),
-    )
+    const isInSection = ({ rows }: FormSection<never>) => rows.some(row => row.field === field)
+    const index = this.tabs.findIndex(({ text, sections = [] }) => text === field || sections.some(isInSection))
     if (index < 0) return
     this.tabIndex = index
     this.fieldToHighlight = field
   }
+
   private get rowWithMissingPassword(): FormRow<never> | undefined {
     return this.rows.find(({ field }) => this.missingPasswordFields.includes(field))
   }
@@ -234,108 +254,43 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   /** Returns whether to continue the save. If the restored draft lacks a password, the user may want to type it first. */
   private async askToSaveWithoutPassword(): Promise<boolean> {
     const row = this.rowWithMissingPassword
-    if (!row || (await ask(`${row.label}尚未重新输入，是否继续保存?`))) return true
-    this.askForMissingPassword()
-    return false
+    if (!row) return true
+    const isConfirmed = await ask(`${row.label}尚未重新输入，是否继续保存?`)
+    if (!isConfirmed) this.askForMissingPassword()
+    return isConfirmed
   }
   /** Once the record is valid, asks the user for any confirmation that is needed before it is saved. Returns false if the user cancels. */
   protected async askBeforeSave(): Promise<boolean> {
     return true
   }
+
+  /** Checks for changes by colleagues, and sends the record. The form stays open until the server has saved it. */
+  protected async confirmSave(): Promise<void> {
+    if (!(await this.mergeColleagueChanges())) return
+    if (!(await this.askToSaveAgain())) return
+    // The question whether to save again may have been open for minutes, so look for changes once more.
+    if (this.isChangeCheckOutdated() && !(await this.mergeColleagueChanges())) return
+
+    const reply = await this.sendChange(this.sendingText, () => this.sendRecord(this.createRequestBody()))
+    const hasSucceeded = isSuccess(reply)
+    // Even if no response has arrived, the server may have saved this version.
+    if (!isFailure(reply)) this.knownVersions = [...this.knownVersions, this.valuesAsTexts]
+    if (hasSucceeded) this.isCreationUnconfirmed = false
+    if (this.isScreenClosed) return
+
+    if (reply && hasSucceeded) await this.finishSuccessfulSave(reply)
+    else if (isFailure(reply)) showFailure(reply, '保存失败', 3000)
+    // Show this even after a connection error that the user has already seen: saving again could create a duplicate.
+    else if (this.isNew) toastFailure(this.unknownOutcomeMessage, 3000)
+    else if (reply) toastFailure('保存没有收到结果', 3000)
+  }
+  /** The text on the screen while the record is being sent. */
+  protected readonly sendingText: string = '加载中...'
   protected createRequestBody(): RequestData {
     return { ...(this.form as RequestData) }
   }
   protected sendRecord(body: RequestData): Promise<ResponseEnvelope> {
     return this.isNew ? $http.postJSON(this.requestPath, body) : $http.putJSON(this.requestPath, body)
-  }
-
-  /** Saves the record. Despite its name, this method saves any kind of record, such as a category or a member card. */
-  async saveGoods(): Promise<void> {
-    if (this.show) return
-    await this.submitIfReady(async () => {
-      const error = this.findFormError()
-      if (error) this.showError(error)
-      else if ((await this.askToSaveWithoutPassword()) && (await this.askBeforeSave())) await this.confirmSave()
-    })
-  }
-
-  /** The text on the screen while the record is being sent. */
-  protected readonly sendingText: string = '加载中...'
-
-  /** Returns those `fields` that users can fill in at the moment. Others, such as the stock, change by themselves or through documents. */
-  protected getEditableFields(fields: readonly string[]): string[] {
-    const enabledRows = this.rows.filter(({ isEnabled }) => isEnabled?.(this as never) ?? true)
-    const otherFields = this.tabs.flatMap(tab => tab.fields ?? []).concat(Object.keys(this.valuesOutsideForm))
-    // A row can stand for a part of a field: "attachRemark.x" belongs to "attachRemark".
-    const rows = [...enabledRows.map(({ field }) => field.split('.')[0]!), ...otherFields].map(field => ({ field }))
-    return fields.filter(field => findRowForField(rows, field))
-  }
-  /** Loads the record again, to find colleagues' changes. If that fails, the user sees a message, and the result is undefined. */
-  protected async findColleagueChanges(): Promise<ColleagueChanges | undefined> {
-    if (this.isNew) return {}
-    // Fill a hidden copy of the form with the server's record. This way, values that the form itself adds or converts don't look like a
-    // colleague's changes.
-    const copy = Object.create(toRaw(this)) as this
-    const reply = await loadWithSpinner('加载中', () => copy.fetchRecord())
-    const content = getContent(reply)
-    if (!content?.formData) {
-      if (!this.isScreenClosed) showFailure(reply, '保存失败', 3000)
-      return undefined
-    }
-    copy.fillForm(content)
-    const current = copy.valuesAsTexts
-    const fields = Object.keys({ ...this.valuesAsTexts, ...current })
-    const known = [...this.knownVersions, this.valuesAsTexts]
-    if (!hasColleagueChange(fields, current, known)) return {}
-    const mergeColleagueChanges = () => {
-      const { form, own } = this.userChanges
-      this.fillForm(content)
-      Object.assign(this.form, form)
-      Object.assign(this, own)
-      this.knownVersions = [current]
-    }
-    return {
-      needsQuestion: hasColleagueChange(
-        [...this.getEditableFields(fields), ...this.getFilledReasonFields(current)],
-        current,
-        known,
-      ),
-      applyToForm: mergeColleagueChanges,
-    }
-  }
-  /**
-   * Looks for colleagues' changes before a save, so that the user doesn't overwrite any that they haven't seen. Adds this user's changes to
-   * the server's current record, which the save then sends. Returns false if the save must not continue.
-   */
-  private async checkForColleagueChanges(): Promise<boolean> {
-    const changes = await this.findColleagueChanges()
-    if (!changes || this.isScreenClosed) return false
-    this.lastCheckedAt = Date.now()
-    if (changes.needsQuestion && !(await askToContinue(RECORD_CHANGED))) {
-      // If the session has ended, the question and the screen were closed with it.
-      if (!this.isScreenClosed) this.closeAndKeepDraft()
-      return false
-    }
-    changes.applyToForm?.()
-    return !this.isChangeCheckOutdated() || this.checkForColleagueChanges()
-  }
-
-  /** Sends the record. The form stays open until the server has saved it. */
-  protected async confirmSave(): Promise<void> {
-    if (!(await this.checkForColleagueChanges()) || !(await this.askToSaveAgain())) return
-    // The question whether to save again may have been open for minutes, so look for changes once more.
-    if (this.isChangeCheckOutdated() && !(await this.checkForColleagueChanges())) return
-    const reply = await this.sendChange(this.sendingText, () => this.sendRecord(this.createRequestBody()))
-    const done = isSuccess(reply)
-    // Even if no response has arrived, the server may have saved this version.
-    if (!isFailure(reply)) this.knownVersions = [...this.knownVersions, this.valuesAsTexts]
-    if (done) this.isCreationUnconfirmed = false
-    if (this.isScreenClosed) return
-    if (reply && done) await this.finishSuccessfulSave(reply)
-    else if (isFailure(reply)) showFailure(reply, '保存失败', 3000)
-    // Show this even after a connection error that the user has already seen: saving again could create a duplicate.
-    else if (this.isNew) toastFailure(this.unknownOutcomeMessage, 3000)
-    else if (reply) toastFailure('保存没有收到结果', 3000)
   }
 
   protected async finishSuccessfulSave(_reply: ResponseEnvelope): Promise<void> {
@@ -350,27 +305,110 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   protected async waitForSaveTask(taskId: unknown, successMessage?: string): Promise<void> {
     // Set this before the outcome is known: the app may be closed while the server creates the record.
     this.isCreationUnconfirmed = this.isNew
-    const { code, msg, isClose } = (await this.waitForServerTask(String(taskId))) ?? {}
+    const progress = await this.waitForServerTask(String(taskId))
     if (this.isScreenClosed) return
-    if (code === 2 || code === -1) this.isCreationUnconfirmed = false
-    if (code === 2) toastSuccess(successMessage ?? (msg || '保存成功'))
-    if (code === 2 || isClose) this.closeAndDeleteDraft()
+
+    const hasSucceeded = progress?.code === 2
+    const hasFailed = progress?.code === -1
+    if (hasSucceeded || hasFailed) this.isCreationUnconfirmed = false
+    if (hasSucceeded) toastSuccess(successMessage ?? (progress.msg || '保存成功'))
+    if (hasSucceeded || progress?.isClose) this.closeAndDeleteDraft()
+  }
+
+  // ---- changes by colleagues ----
+
+  /**
+   * Looks for colleagues' changes before a save, so that the user doesn't overwrite any that they haven't seen. Adds this user's changes to
+   * the server's current record, which the save then sends. Returns false if the save must not continue.
+   */
+  private async mergeColleagueChanges(): Promise<boolean> {
+    const changes = await this.findColleagueChanges()
+    if (!changes || this.isScreenClosed) return false
+    this.lastCheckedAt = Date.now()
+
+    if (changes.needsQuestion) {
+      const isConfirmed = await askToContinue(RECORD_CHANGED)
+      if (!isConfirmed) {
+        // If the session has ended, the question and the screen were closed with it.
+        if (!this.isScreenClosed) this.closeAndKeepDraft()
+        return false
+      }
+    }
+    changes.applyToForm?.()
+
+    // The question may have been open for minutes, so look for changes once more.
+    return !this.isChangeCheckOutdated() || this.mergeColleagueChanges()
+  }
+
+  /** Loads the record again, to find colleagues' changes. If that fails, the user sees a message, and the result is undefined. */
+  protected async findColleagueChanges(): Promise<ColleagueChanges | undefined> {
+    if (this.isNew) return {}
+
+    // Fill a hidden copy of the form with the server's record. This way, values that the form itself adds or converts don't look like a
+    // colleague's changes.
+    const copy = Object.create(toRaw(this)) as this
+    const reply = await loadWithSpinner('加载中', () => copy.fetchRecord())
+    const content = getContent(reply)
+    if (!content?.formData) {
+      if (!this.isScreenClosed) showFailure(reply, '保存失败', 3000)
+      return undefined
+    }
+    copy.fillForm(content)
+
+    const serverVersion = copy.valuesAsTexts
+    const fields = Object.keys({ ...this.valuesAsTexts, ...serverVersion })
+    const knownVersions = [...this.knownVersions, this.valuesAsTexts]
+    if (!hasColleagueChange(fields, serverVersion, knownVersions)) return {}
+
+    // Changes in other fields, such as the stock, are merged without a question.
+    const fieldsToAskAbout = [...this.getEditableFields(fields), ...this.getFilledReasonFields(serverVersion)]
+    return {
+      needsQuestion: hasColleagueChange(fieldsToAskAbout, serverVersion, knownVersions),
+      applyToForm: () => this.mergeChangesIntoRecord(content, serverVersion),
+    }
+  }
+  /** Fills the form with the server's record, and then adds the user's changes to it. */
+  private mergeChangesIntoRecord(content: RecordReply<Form>, serverVersion: FieldTexts): void {
+    const { form, own } = this.userChanges
+    this.fillForm(content)
+    Object.assign(this.form, form)
+    Object.assign(this, own)
+    this.knownVersions = [serverVersion]
+  }
+
+  /** Returns those `fields` that users can fill in at the moment. Others, such as the stock, change by themselves or through documents. */
+  protected getEditableFields(fields: readonly string[]): string[] {
+    const enabledRows = this.rows.filter(({ isEnabled }) => isEnabled?.(this as never) ?? true)
+    // A row can stand for a part of a field: "attachRemark.x" belongs to "attachRemark".
+    const fieldsOfRows = enabledRows.map(({ field }) => field.split('.')[0]!)
+    const fieldsOutsideRows = this.tabs.flatMap(tab => tab.fields ?? []).concat(Object.keys(this.valuesOutsideForm))
+
+    const editableFields = [...fieldsOfRows, ...fieldsOutsideRows].map(field => ({ field }))
+    return fields.filter(field => findRowForField(editableFields, field))
+  }
+  /**
+   * Fields in which a colleague gives a reason, for example for rejecting the record. Saving the record clears these fields. So if a
+   * colleague has entered a reason since the record was loaded, the app asks the user before it saves.
+   */
+  readonly reasonFields: readonly string[] = []
+  /** Returns the `reasonFields` that contain a reason in the given version of the record. */
+  getFilledReasonFields(recordVersion: FieldTexts): string[] {
+    return this.reasonFields.filter(field => recordVersion[field])
   }
 
   // ---- leaving ----
-
-  protected closeAndDeleteDraft(): void {
-    this.hasUnsavedChanges = false
-    back()
-  }
-
-  protected closeAndKeepDraft(): void {
-    back()
-  }
 
   async goBack(): Promise<void> {
     if (!(await this.askToLeave())) return
     if (this.hasUnsavedChanges) this.closeAndKeepDraft()
     else this.closeAndDeleteDraft()
+  }
+
+  protected closeAndDeleteDraft(): void {
+    this.hasUnsavedChanges = false
+    back()
+  }
+  protected closeAndKeepDraft(): void {
+    back()
   }
 }

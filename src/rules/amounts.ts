@@ -2,12 +2,11 @@ import { $calculate, roundHalfUp, roundLikeToFixed } from '@/common/calculate'
 import { formatTwoToFourDecimals, money, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 
-/** Whether a value has been entered. The number 0 of a new line doesn't count, but a "0" that the user typed does. */
-export const isEntered = (value: unknown): boolean =>
-  value !== undefined && value !== null && value !== '' && value !== 0
-
 /** Whether a value is missing. The number 0 counts as a value here. */
 export const isMissing = (value: unknown): boolean => value === undefined || value === null || value === ''
+
+/** Whether a value has been entered. The number 0 of a new line doesn't count, but a "0" that the user typed does. */
+export const isEntered = (value: unknown): boolean => !isMissing(value) && value !== 0
 
 /** Whether two values are the same number, such as 5, "5" and "5.00". False if one of them is missing. */
 export const isSameNumber = (a: unknown, b: unknown): boolean =>
@@ -34,8 +33,9 @@ export const hasQuantity = (line: GoodsLine): boolean => toNumber(line.count) > 
 /** Returns amount ÷ count. If the price would be rounded to 0, it gets eight decimals, so that the product doesn't look free. */
 export function calculateUnitPrice(amount: unknown, count: unknown, decimals = 4): string {
   const price = $calculate.chu(amount, count)
-  const text = roundHalfUp(price, decimals).toFixed(decimals)
-  return toNumber(text) === 0 && price > 0 ? price.toFixed(8) : text
+  const roundedPrice = roundHalfUp(price, decimals).toFixed(decimals)
+  const isRoundedToZero = toNumber(roundedPrice) === 0 && price > 0
+  return isRoundedToZero ? price.toFixed(8) : roundedPrice
 }
 
 /**
@@ -61,9 +61,10 @@ export function getExactPrice(line: GoodsLine, fields: AmountFields = LINE_AMOUN
   const [count, price, amount] = fields.map(field => line[field] as Numeric)
   // if amount ÷ quantity doesn't round to the stored price, the amount belongs to another quantity
   const isMatchingPrice = toNumber(count) > 0 && isSameNumber(calculateUnitPrice(amount, count), price)
-  return isMatchingPrice && calculateAmount(count, price) !== money(amount)
-    ? calculateUnitPrice(amount, count, 8)
-    : price
+  if (!isMatchingPrice) return price
+
+  const isAlreadyExact = calculateAmount(count, price) === money(amount)
+  return isAlreadyExact ? price : calculateUnitPrice(amount, count, 8)
 }
 
 /**
@@ -77,17 +78,20 @@ export function calculateEditedAmount(
   fields: AmountFields = LINE_AMOUNT_FIELDS,
 ): number {
   const [count, price, amount] = fields
+  const originalCount = toNumber(originalLine[count])
+  const originalAmount = toNumber(originalLine[amount])
   // a user who types the displayed price means the exact one
   const hasSamePrice = isSamePrice(line[price], originalLine[price])
-  const exactPrice = hasSamePrice ? getExactPrice(originalLine, fields) : line[price]
-  const unitPrice =
-    isMissing(line[price]) && toNumber(originalLine[count])
-      ? $calculate.chu(originalLine[amount], originalLine[count])
-      : exactPrice
-  const isUnchanged =
-    hasSamePrice && toNumber(line[count]) === toNumber(originalLine[count]) && toNumber(originalLine[count]) > 0
+
+  const hasSameCount = originalCount > 0 && toNumber(line[count]) === originalCount
   // an original amount of 0 hasn't been calculated yet
-  return (isUnchanged && toNumber(originalLine[amount])) || $calculate.cheng(line[count], unitPrice)
+  if (hasSamePrice && hasSameCount && originalAmount !== 0) return originalAmount
+
+  if (isMissing(line[price]) && originalCount !== 0) {
+    return $calculate.cheng(line[count], $calculate.chu(originalAmount, originalCount))
+  }
+  const exactPrice = hasSamePrice ? getExactPrice(originalLine, fields) : line[price]
+  return $calculate.cheng(line[count], exactPrice)
 }
 
 /** Returns the amount of a loaded line. Calculates it if the server sent 0, which can mean that nobody has entered an amount. */
@@ -117,9 +121,9 @@ export const exceedsStock = (count: unknown, ratio: unknown, stock: unknown): bo
  * again would lose precision: 10 pieces are 0.8333 dozen, but 0.8333 dozen are only 9.9996 pieces.
  */
 export function keepOrCalculateBaseUnits(enteredBaseUnits: unknown, count: unknown, ratio: unknown): string {
-  const matchesCount =
-    isEntered(enteredBaseUnits) && toProductUnits(enteredBaseUnits, ratio) === String(toNumber(count))
-  return matchesCount ? toNumber(enteredBaseUnits).toFixed(4) : toBaseUnits(count, ratio)
+  const matchesCount = toProductUnits(enteredBaseUnits, ratio) === String(toNumber(count))
+  if (isEntered(enteredBaseUnits) && matchesCount) return toNumber(enteredBaseUnits).toFixed(4)
+  return toBaseUnits(count, ratio)
 }
 
 /**
@@ -131,17 +135,22 @@ export function reconcilePriceWithAmount(
   shouldCalculateMissingCount = false,
   decimals = 4,
 ): Partial<GoodsLine> {
-  const [count, price, amount] = [line.count, line.price, line.amount].map(toNumber) as [number, number, number]
+  const count = toNumber(line.count)
+  const price = toNumber(line.price)
+  const amount = toNumber(line.amount)
+
   if (count === 0) {
     // without a quantity, the price stays, but the quantity may follow from amount and price
     const canCalculateCount = shouldCalculateMissingCount && amount > 0 && price > 0
     return canCalculateCount ? { count: $calculate.chu(amount, price).toFixed(decimals) } : {}
   }
   if (amount > 0) return { price: calculateUnitPrice(amount, count, decimals) }
+
   const calculatedAmount = calculateAmount(count, price)
   if (isMissing(line.amount)) return { amount: calculatedAmount }
   // If the user has typed an amount of 0, the product is free. If the amount was only rounded to 0, the price stays.
-  return isEntered(line.amount) && toNumber(calculatedAmount) > 0 ? { price: 0 } : {}
+  const isFree = isEntered(line.amount) && toNumber(calculatedAmount) > 0
+  return isFree ? { price: 0 } : {}
 }
 
 /** How the quantity of a line compares with the ordered quantity. */
@@ -160,16 +169,16 @@ function createAmountGetter(
   price: 'price' | 'deliveryPrice' | 'outPrice' | 'inPrice' | 'stockCost',
   amount?: 'amount' | 'deliveryAmount' | 'outAmount' | 'inAmount',
 ) {
-  const products = new WeakMap<GoodsLine, number>()
+  const calculatedAmounts = new WeakMap<GoodsLine, number>()
   return (line: GoodsLine): number => {
-    const known = amount && toNumber(line[amount])
-    if (known) return known
-    let product = products.get(line)
-    if (product === undefined) {
-      product = $calculate.cheng(line[price], line.count)
-      products.set(line, product)
-    }
-    return product
+    const storedAmount = amount ? toNumber(line[amount]) : 0
+    if (storedAmount !== 0) return storedAmount
+
+    const cachedAmount = calculatedAmounts.get(line)
+    if (cachedAmount !== undefined) return cachedAmount
+    const calculatedAmount = $calculate.cheng(line[price], line.count)
+    calculatedAmounts.set(line, calculatedAmount)
+    return calculatedAmount
   }
 }
 export const getLineAmount = createAmountGetter('price', 'amount')
@@ -183,24 +192,31 @@ export const getStockValue = createAmountGetter('stockCost')
  * starts from the first item that has changed since the last call. Changes inside an item aren't noticed, so replace the item instead.
  */
 export function createRunningSum<T>(value: (item: T) => number): (items: readonly T[]) => number {
-  let summed: readonly T[] = []
+  let summedItems: readonly T[] = []
+  // the sums of the first 0, 1, 2 … items, and how much was lost in them by rounding
   const totals = [0]
   const roundingErrors = [0]
+
   return items => {
     let index = 0
-    while (index < items.length && index < summed.length && items[index] === summed[index]) index++
+    const summedCount = Math.min(items.length, summedItems.length)
+    while (index < summedCount && items[index] === summedItems[index]) index++
+
     let total = totals[index] ?? 0
     let roundingError = roundingErrors[index] ?? 0
     while (index < items.length) {
       const next = value(items[index] as T)
       const newTotal = total + next
-      roundingError += Math.abs(total) >= Math.abs(next) ? total - newTotal + next : next - newTotal + total
+      // start with the larger number, because only its difference to the new total is exact
+      const isTotalLarger = Math.abs(total) >= Math.abs(next)
+      roundingError += isTotalLarger ? total - newTotal + next : next - newTotal + total
       total = newTotal
       index++
       totals[index] = total
       roundingErrors[index] = roundingError
     }
-    summed = items
+
+    summedItems = items
     return Number((total + roundingError).toFixed(8))
   }
 }

@@ -6,9 +6,16 @@ export const formatBarcodes = (codes: unknown): string =>
 
 /** Calculates the EAN-13 check digit for the first twelve digits. */
 export function calculateCheckDigit(code: string): number {
-  const sum = [...code.slice(0, 12)].reduce((total, digit, at) => total + Number(digit) * (at % 2 ? 3 : 1), 0)
-  return (10 - (sum % 10)) % 10
+  let sum = 0
+  for (const [index, digit] of [...code.slice(0, 12)].entries()) {
+    const weight = index % 2 === 1 ? 3 : 1
+    sum += Number(digit) * weight
+  }
+  return completeToTen(sum)
 }
+
+/** Returns the digit that has to be added to a sum to reach a multiple of ten: 14 becomes 6. */
+const completeToTen = (sum: number): number => (10 - (sum % 10)) % 10
 
 export const checkEAN13 = (code: string): boolean =>
   /^\d{13}$/.test(code) && calculateCheckDigit(code) === Number(code[12])
@@ -16,11 +23,15 @@ export const checkEAN13 = (code: string): boolean =>
 /** Checks the last of eight digits by this system's own rule, which differs from that of real EAN-8 barcodes. */
 function checkEAN8(code: string): boolean {
   if (!/^\d{8}$/.test(code)) return false
-  const sum = [...code].reduce((total, digit, at) => {
-    const weighted = at % 2 ? Number(digit) : Number(digit) * 2
-    return total + (weighted > 9 ? weighted - 9 : weighted)
-  }, 0)
-  return (10 - (sum % 10)) % 10 === Number(code[7])
+
+  let sum = 0
+  for (const [index, digit] of [...code].entries()) {
+    const weight = index % 2 === 1 ? 1 : 2
+    const weighted = Number(digit) * weight
+    // add up the digits of a two-digit number: 14 becomes 5
+    sum += weighted > 9 ? weighted - 9 : weighted
+  }
+  return completeToTen(sum) === Number(code[7])
 }
 
 /**
@@ -31,7 +42,11 @@ function checkEAN8(code: string): boolean {
  */
 export function checkValiData(code: string, rule?: unknown): boolean {
   if (code.length !== 13 && code.length !== 8) return false
-  const [long, short] = [String(rule).includes('ean13'), String(rule).includes('ean8')]
-  if (long && short) return code.length === 13 ? checkEAN13(code) : checkEAN8(code)
-  return (!long || checkEAN13(code)) && (!short || checkEAN8(code))
+
+  const allowsEan13 = String(rule).includes('ean13')
+  const allowsEan8 = String(rule).includes('ean8')
+  if (allowsEan13 && allowsEan8) return code.length === 13 ? checkEAN13(code) : checkEAN8(code)
+  if (allowsEan13) return checkEAN13(code)
+  if (allowsEan8) return checkEAN8(code)
+  return true
 }

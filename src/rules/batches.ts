@@ -15,8 +15,10 @@ export const batchMethods = [
  * Returns how the batches of a document are chosen: "BO" freely by the user, "CK" as configured for the warehouse. `setting` applies to all
  * documents of a type. If it is "XZ", each document has its own value.
  */
-export const getBatchSelectionMethod = (setting: unknown, documentChoice: unknown): string =>
-  String((setting === 'XZ' ? documentChoice || 'CK' : setting) ?? '')
+export function getBatchSelectionMethod(setting: unknown, documentChoice: unknown): string {
+  if (setting === 'XZ') return String(documentChoice || 'CK')
+  return String(setting ?? '')
+}
 
 export const batchFields = [
   'batchId',
@@ -33,11 +35,16 @@ export const getBatchFieldName = (prefix: FieldPrefix = '', field: BatchField) =
   (prefix ? `${prefix}B${field.slice(1)}` : field) as BatchField
 
 /** Returns the line without its batch. The fields that were set with the batch are also removed: the production date and `ownPrice`. */
-export const removeBatch = (line: GoodsLine, prefix?: FieldPrefix): GoodsLine => ({
-  ...line,
-  ...(line[getBatchFieldName(prefix, 'batchNo')] && { productTime: '', ownPrice: undefined }),
-  ...Object.fromEntries(batchFields.map(field => [getBatchFieldName(prefix, field), ''])),
-})
+export function removeBatch(line: GoodsLine, prefix?: FieldPrefix): GoodsLine {
+  const changedLine = { ...line }
+  const hasBatch = Boolean(line[getBatchFieldName(prefix, 'batchNo')])
+  if (hasBatch) {
+    changedLine.productTime = ''
+    changedLine.ownPrice = undefined
+  }
+  for (const field of batchFields) changedLine[getBatchFieldName(prefix, field)] = ''
+  return changedLine
+}
 
 /** Returns the cost price of a line's batch. A cost of 0 means that nobody has entered one, so the result is undefined. */
 export function getBatchCost(line: GoodsLine, prefix?: FieldPrefix): Numeric {
@@ -46,10 +53,14 @@ export function getBatchCost(line: GoodsLine, prefix?: FieldPrefix): Numeric {
 }
 
 /** Whether the price of a line is the cost price of its batch. That price may have been adjusted to an amount in whole cents. */
-export function isPriceFromBatch({ count, ...line }: GoodsLine, prefix?: FieldPrefix): boolean {
+export function isPriceFromBatch(line: GoodsLine, prefix?: FieldPrefix): boolean {
   const price = getBatchCost(line, prefix)
-  const reconciled = reconcilePriceWithAmount({ count, price, amount: calculateAmount(count, price) }).price
-  return !isMissing(price) && [price, reconciled ?? price].map(toNumber).includes(toNumber(line.price))
+  if (isMissing(price)) return false
+  if (toNumber(line.price) === toNumber(price)) return true
+
+  const { count } = line
+  const adjustedPrice = reconcilePriceWithAmount({ count, price, amount: calculateAmount(count, price) }).price
+  return !isMissing(adjustedPrice) && toNumber(line.price) === toNumber(adjustedPrice)
 }
 
 /** Whether the quantity of a line exceeds the stock of its batch. False if that stock is unknown. */

@@ -11,16 +11,18 @@ export const containsIgnoringCase = (text: unknown, typed: string): boolean =>
   toLowerCaseString(text).includes(toLowerCaseString(typed))
 
 /** Whether a code is the product's number or one of its barcodes, which are in one field, separated by commas. */
-export const hasCode = (goods: GoodsLine, code: string): boolean =>
-  equalsIgnoringCase(goods.no, code) || goods.code?.split(',').some(own => equalsIgnoringCase(own, code)) === true
+export function hasCode(goods: GoodsLine, code: string): boolean {
+  if (equalsIgnoringCase(goods.no, code)) return true
+  const barcodes = goods.code?.split(',') ?? []
+  return barcodes.some(barcode => equalsIgnoringCase(barcode, code))
+}
 
 /**
  * Returns the index of the first row with exactly this product number or barcode. If there is none, a number or barcode that only contains
  * the code is enough. The result is -1 if no row matches.
  */
 export function findBestMatchIndex(rows: readonly GoodsLine[], code: string): number {
-  const exact = rows.findIndex(row => hasCode(row, code))
-  return exact >= 0
-    ? exact
-    : rows.findIndex(row => containsIgnoringCase(row.code, code) || containsIgnoringCase(row.no, code))
+  const exactMatchIndex = rows.findIndex(row => hasCode(row, code))
+  if (exactMatchIndex >= 0) return exactMatchIndex
+  return rows.findIndex(row => containsIgnoringCase(row.code, code) || containsIgnoringCase(row.no, code))
 }

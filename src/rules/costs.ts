@@ -9,13 +9,14 @@ export function getAdditionalCosts(
   { costList }: VoucherSettings,
 ): CostEntry[] | undefined {
   // if the settings contain no kinds, the server can send "0" or "false"
-  const knownKinds = Array.isArray(costList) ? costList : undefined
-  if (!knownKinds && costDetails.length === 0) return undefined
-  const saved = new Map(costDetails.map(cost => [cost.name, cost]))
-  const configuredCosts = (knownKinds ?? []).map(kind => ({
-    ...kind,
-    amount: saved.get(kind.name)?.amount ?? kind.amount,
-  }))
-  for (const { name } of configuredCosts) saved.delete(name)
-  return [...configuredCosts, ...saved.values()]
+  const configuredKinds = Array.isArray(costList) ? costList : undefined
+  if (!configuredKinds && costDetails.length === 0) return undefined
+
+  const costs: CostEntry[] = []
+  const savedCosts = new Map(costDetails.map(cost => [cost.name, cost]))
+  for (const kind of configuredKinds ?? []) {
+    costs.push({ ...kind, amount: savedCosts.get(kind.name)?.amount ?? kind.amount })
+  }
+  for (const { name } of costs) savedCosts.delete(name)
+  return [...costs, ...savedCosts.values()]
 }

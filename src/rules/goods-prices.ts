@@ -1,6 +1,7 @@
 import { $calculate, roundLikeToFixed } from '@/common/calculate'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { PriceKind } from '@/common/session'
+import { isEntered } from './amounts'
 
 /**
  * The kinds of prices that a product has: retail, delivery, wholesale and member prices. Most have three levels, such as `vipPrice` to
@@ -40,16 +41,17 @@ export const getPriceKind = (price: PriceField): PriceKind | null => hideablePri
  * Replaces missing prices in a loaded record with the number 0. The server sends them as "0.00", which would count as a price that the user
  * typed.
  */
-export const normaliseMissingPrices = <Loaded extends object>(
+export function normaliseMissingPrices<Loaded extends object>(
   record: Loaded,
   fields: readonly (keyof Loaded)[],
-): Loaded => ({
-  ...record,
-  ...Object.fromEntries(fields.filter(field => record[field] && !toNumber(record[field])).map(field => [field, 0])),
-})
-
-/** Whether a price is missing. The number 0 means that there is none, but a "0" that the user typed is a price. */
-const isPriceMissing = (price: Numeric) => price === undefined || price === null || price === '' || price === 0
+): Loaded {
+  const normalisedRecord = { ...record }
+  for (const field of fields) {
+    const isZeroText = record[field] && toNumber(record[field]) === 0
+    if (isZeroText) normalisedRecord[field] = 0 as Loaded[keyof Loaded]
+  }
+  return normalisedRecord
+}
 
 /** Adds a percentage to a price and rounds it to cents. If the result would be 0, it keeps four decimals. */
 function addPercent(price: Numeric, percent: number): number {
@@ -67,8 +69,8 @@ export type PriceRules = readonly (readonly [field: PriceField, source: PriceFie
 export function fillInPrices<Goods extends ProductPrices>(goods: Goods, rules: PriceRules): Goods {
   const filled = { ...goods }
   for (const [field, source, percent] of rules) {
-    if (isPriceMissing(filled[field]))
-      filled[field] = percent === undefined ? filled[source] : addPercent(filled[source], percent)
+    if (isEntered(filled[field])) continue
+    filled[field] = percent === undefined ? filled[source] : addPercent(filled[source], percent)
   }
   return filled
 }
@@ -81,22 +83,22 @@ export function fillInPrices<Goods extends ProductPrices>(goods: Goods, rules: P
  *
  * The first level of a kind without a markup stays empty, unless `fillWithoutMarkup` is true.
  */
-export const createPriceRules = (rates: MarkupSettings, fillWithoutMarkup: boolean): PriceRules => [
-  ...priceKinds.flatMap(({ fields: [first, ...further], rate }): PriceRules => {
+export function createPriceRules(rates: MarkupSettings, fillWithoutMarkup: boolean): PriceRules {
+  const rules: PriceRules[number][] = []
+  for (const { fields, rate } of priceKinds) {
+    const [firstLevel, ...furtherLevels] = fields
     const percent = toNumber(rates[rate])
-    const levels = further.map(field => [field, first] as const)
-    return percent !== 0 || fillWithoutMarkup
-      ? [[first, 'purchasePrice', percent], [first, 'price'], ...levels]
-      : levels
-  }),
-  ['wxPrice', 'price'],
-]
+    const shouldFillFirstLevel = percent !== 0 || fillWithoutMarkup
+    if (shouldFillFirstLevel) rules.push([firstLevel, 'purchasePrice', percent], [firstLevel, 'price'])
+    for (const level of furtherLevels) rules.push([level, firstLevel])
+  }
+  rules.push(['wxPrice', 'price'])
+  return rules
+}
 
 /** Returns the profit as a percentage of the price if `isPercentOfPrice` is true, otherwise as a percentage of the purchase price. */
-export const calculateProfitRate = (price: Numeric, purchasePrice: Numeric, isPercentOfPrice: boolean): number =>
-  toNumber(
-    $calculate.chu(
-      $calculate.cheng($calculate.jian(price, purchasePrice), 100),
-      isPercentOfPrice ? price : purchasePrice,
-    ),
-  )
+export function calculateProfitRate(price: Numeric, purchasePrice: Numeric, isPercentOfPrice: boolean): number {
+  const profit = $calculate.jian(price, purchasePrice)
+  const percentOf = isPercentOfPrice ? price : purchasePrice
+  return toNumber($calculate.chu($calculate.cheng(profit, 100), percentOf))
+}

@@ -12,8 +12,10 @@ export const getLocationFieldName = (prefix: FieldPrefix, field: LocationField) 
 export const usesDynamicLocations = (locationManage: unknown): boolean => Number(locationManage) === 2
 
 /** Returns the mark after the name of a warehouse on the screen: 动 for changing locations, 固 for fixed ones. */
-export const getLocationKindSuffix = (locationManage: unknown): string =>
-  usesDynamicLocations(locationManage) ? '（动）' : Number(locationManage) ? '（固）' : ''
+export function getLocationKindSuffix(locationManage: unknown): string {
+  if (usesDynamicLocations(locationManage)) return '（动）'
+  return Number(locationManage) ? '（固）' : ''
+}
 
 /** Returns the first of `lines` that has a different product in the location of `line`. A location can only contain one product. */
 export function findOtherProductAtLocation(
@@ -30,9 +32,10 @@ export function findOtherProductAtLocation(
 /**
  * Returns the line without its location and batch, because its warehouse changes. If it has two warehouses, `prefix` tells which one.
  */
-export const removeLocationAndBatch = (line: GoodsLine, prefix: FieldPrefix = ''): GoodsLine => {
-  const locationFields = (['locationId', 'locationName', 'locationNo'] as const).map(field =>
-    getLocationFieldName(prefix, field),
-  )
-  return { ...removeBatch(line, prefix), ...Object.fromEntries(locationFields.map(field => [field, ''])) }
+export function removeLocationAndBatch(line: GoodsLine, prefix: FieldPrefix = ''): GoodsLine {
+  const changedLine = removeBatch(line, prefix)
+  for (const field of ['locationId', 'locationName', 'locationNo'] as const) {
+    changedLine[getLocationFieldName(prefix, field)] = ''
+  }
+  return changedLine
 }

@@ -19,28 +19,36 @@ export function mergeLines(
   getKey: (line: GoodsLine) => string,
   isSeparate: (line: GoodsLine) => boolean = () => false,
 ): GoodsLine[] {
-  const merged: GoodsLine[] = []
+  const mergedLines: GoodsLine[] = []
   const firstLines = new Map<string, GoodsLine>()
   for (const line of lines) {
-    const first = isSeparate(line) ? undefined : firstLines.get(getKey(line))
-    if (!first) {
-      const copy = { ...line }
-      merged.push(copy)
-      firstLines.set(getKey(line), copy)
-    } else {
-      const isTotalKnown = isBaseUnitQuantityKnown(first) && isBaseUnitQuantityKnown(line)
-      first.amount = $calculate.jia(getLineAmount(first), getLineAmount(line))
-      for (const field of summedFields) {
-        if (line[field] !== undefined) first[field] = $calculate.jia(first[field], line[field])
-      }
-      // if the quantity in base units is unknown for one of the lines, the total is unknown, too
-      if (!isTotalKnown) first.totalCount = undefined
-      // a new retail price applies to the product, so keep it even if it was typed in the second line
-      const { salePrice, salePrice2 } = line
-      if (toNumber(salePrice2) > 0 && !isSameNumber(salePrice2, salePrice)) first.salePrice2 = salePrice2
+    const firstLine = isSeparate(line) ? undefined : firstLines.get(getKey(line))
+    if (firstLine) {
+      addToLine(firstLine, line)
+      continue
     }
+    const copy = { ...line }
+    mergedLines.push(copy)
+    firstLines.set(getKey(line), copy)
   }
-  return merged
+  return mergedLines
+}
+
+/** Adds the quantities and the amount of `line` to `target`. */
+function addToLine(target: GoodsLine, line: GoodsLine): void {
+  const isTotalKnown = isBaseUnitQuantityKnown(target) && isBaseUnitQuantityKnown(line)
+  // a missing amount is calculated from price and quantity, so add up the amounts before the quantities
+  target.amount = $calculate.jia(getLineAmount(target), getLineAmount(line))
+  for (const field of summedFields) {
+    if (line[field] !== undefined) target[field] = $calculate.jia(target[field], line[field])
+  }
+  // if the quantity in base units is unknown for one of the lines, the total is unknown, too
+  if (!isTotalKnown) target.totalCount = undefined
+
+  // a new retail price applies to the product, so keep it even if it was typed in the second line
+  const { salePrice, salePrice2 } = line
+  const hasNewRetailPrice = toNumber(salePrice2) > 0 && !isSameNumber(salePrice2, salePrice)
+  if (hasNewRetailPrice) target.salePrice2 = salePrice2
 }
 
 /** Returns the same key for lines with the same product, price (to four decimals), production date, batch and location. */

@@ -11,7 +11,6 @@ export function getPaymentDate(
   options: { canBeThisMonth?: boolean; now?: DateValue } = {},
 ): string {
   const now = new DateHelper(options.now)
-  const day = toNumber(period)
   const getDateAfterDays = (days: number) => now.add(days, 'days').format('YYYY-MM-DD')
   switch (mode) {
     case 'WEEK':
@@ -19,19 +18,22 @@ export function getPaymentDate(
     case 'MONTH':
       return getDateAfterDays(30)
     case 'OTHER':
-      return getDateAfterDays(day)
+      return getDateAfterDays(toNumber(period))
     case 'DATE': {
-      const getPaymentDateInMonth = (monthsFromNow: number) => {
-        const month = new DateHelper(now.format('YYYY-MM-01')).add(monthsFromNow, 'months')
-        const lastDay = Number(month.add(1, 'months').add(-1, 'days').format('DD'))
-        // if the month doesn't have this day, its last day counts
-        return month.format('YYYY-MM-') + String(Math.min(Math.max(day, 1), lastDay)).padStart(2, '0')
-      }
-      return options.canBeThisMonth && getPaymentDateInMonth(0) > now.format('YYYY-MM-DD')
-        ? getPaymentDateInMonth(0)
-        : getPaymentDateInMonth(1)
+      const firstOfMonth = new DateHelper(now.format('YYYY-MM-01'))
+      const dateThisMonth = getDateInMonth(firstOfMonth, toNumber(period))
+      const isStillToCome = dateThisMonth > now.format('YYYY-MM-DD')
+      if (options.canBeThisMonth && isStillToCome) return dateThisMonth
+      return getDateInMonth(firstOfMonth.add(1, 'months'), toNumber(period))
     }
     default:
       return getDateAfterDays(0)
   }
+}
+
+/** Returns a day of the month that starts on `firstOfMonth`. If the month doesn't have this day, its last day counts. */
+function getDateInMonth(firstOfMonth: DateHelper, day: number): string {
+  const lastDay = Number(firstOfMonth.add(1, 'months').add(-1, 'days').format('DD'))
+  const existingDay = Math.min(Math.max(day, 1), lastDay)
+  return firstOfMonth.format('YYYY-MM-') + String(existingDay).padStart(2, '0')
 }

@@ -56,9 +56,7 @@ export function getInitialPrice(
   stockCostSource?: StockCostSource,
   appliesPromotions = true,
 ): Numeric {
-  const hasPromotion = appliesPromotions && !(toNumber(goods.activityPrice) < 0)
-  return findNonZeroPrice(
-    hasPromotion ? goods.activityPrice : getBasisPrice(goods, basis, stockCostSource),
-    getPurchasePrice(goods),
-  )
+  const hasPromotion = appliesPromotions && toNumber(goods.activityPrice) >= 0
+  const price = hasPromotion ? goods.activityPrice : getBasisPrice(goods, basis, stockCostSource)
+  return findNonZeroPrice(price, getPurchasePrice(goods))
 }

@@ -60,14 +60,15 @@ export class GoodsPicker extends ReactiveObject {
   }
 
   async loadCategoriesAndProducts(): Promise<void> {
-    const tops = fetchCategories({ orgId: this.props.merchantId }, successByContent)
+    const loadingCategories = fetchCategories({ orgId: this.props.merchantId }, successByContent)
     void this.chooseCategory('')
-    this.topCategories = getPageRows(await tops)
+    this.topCategories = getPageRows(await loadingCategories)
   }
 
   private fetchPage(page: number, size: number, keyword: string) {
     const { hasUrl, goodsUrl, formType, searchForm } = this.props
-    return requestPage<GoodsRow>((hasUrl && goodsUrl) || 'goods/goods/selectGoods', {
+    const url = hasUrl && goodsUrl ? goodsUrl : 'goods/goods/selectGoods'
+    return requestPage<GoodsRow>(url, {
       'page.pn': page,
       'page.size': size,
       supplierId: this.supplier.id,
@@ -83,9 +84,11 @@ export class GoodsPicker extends ReactiveObject {
     this.secondId = ''
     this.subcategories = []
     void this.list.reload()
-    const chips = await fetchCategories({ parentId: id })
+
+    const reply = await fetchCategories({ parentId: id })
+    // The user has chosen another category in the meantime.
     if (!isSameId(this.categoryId, id)) return
-    this.subcategories = getPageRows(chips)
+    this.subcategories = getPageRows(reply)
     // the row of subcategories pushes the products down, so prevent a tap on the wrong one
     if (this.subcategories.length > 0) ignoreStaleTaps()
   }
@@ -101,8 +104,11 @@ export class GoodsPicker extends ReactiveObject {
   }
 
   isDisabled(row: GoodsRow): boolean {
-    const stopped = splitStates(this.props.errorState).filter(state => state === 'STOPBUY' || state === 'STOPSALE')
-    return row.enableSelect === false || hasOneOfStates(row, 'DISABLED', ...stopped)
+    if (row.enableSelect === false) return true
+    const stoppedStates = splitStates(this.props.errorState).filter(
+      state => state === 'STOPBUY' || state === 'STOPSALE',
+    )
+    return hasOneOfStates(row, 'DISABLED', ...stoppedStates)
   }
 
   isInDocument(row: GoodsRow): boolean {
@@ -119,7 +125,8 @@ export class GoodsPicker extends ReactiveObject {
     if (this.isAccepting) return false
     this.isAccepting = true
     try {
-      return (await this.props.accept?.(row)) !== false
+      const isAccepted = await this.props.accept?.(row)
+      return isAccepted !== false
     } finally {
       this.isAccepting = false
     }

@@ -45,20 +45,21 @@ async function openGroupPicker(): Promise<PictureGroup | undefined> {
   return openDialog(SelectCategory, { categorys: [root], noneSync: true })
 }
 
+interface PictureSearch {
+  keyword: string
+  group: PictureGroup
+}
 /** Each merchant's last search for pictures, with the `merchantId` as key. The picker opens with this search. */
-const lastSearches = new Map<string | undefined, { keyword: string; group: PictureGroup }>()
+const lastSearches = new Map<string | undefined, PictureSearch>()
 
+/** The merchant's pictures, from which the user chooses one. */
 export class MaterialLibrary extends ReactiveObject {
   keyword = ''
   group = ALL_GROUPS
   readonly list = new PagedList<SourceMaterial>(
     reuseSearchForAllPages(
       () => ({ keyword: this.keyword.trim(), group: this.group }),
-      (page, size, search) => {
-        lastSearches.set(getUserInfo().merchantId, search)
-        const query = { 'page.pn': page, 'page.size': size, groupId: search.group.id, keyword: search.keyword }
-        return requestPage('system/sourceMaterials/fetchSourceMaterials', query)
-      },
+      (page, size, search) => this.rememberSearchAndFetchPage(page, size, search),
     ),
     20,
   )
@@ -66,6 +67,12 @@ export class MaterialLibrary extends ReactiveObject {
   constructor() {
     super()
     Object.assign(this, lastSearches.get(getUserInfo().merchantId))
+  }
+
+  private rememberSearchAndFetchPage(page: number, size: number, search: PictureSearch) {
+    lastSearches.set(getUserInfo().merchantId, search)
+    const query = { 'page.pn': page, 'page.size': size, groupId: search.group.id, keyword: search.keyword }
+    return requestPage<SourceMaterial>('system/sourceMaterials/fetchSourceMaterials', query)
   }
 
   async choosePictureGroup(): Promise<void> {
@@ -83,6 +90,18 @@ const UNKNOWN_RESULT = '保存没有收到结果，可能已经生成'
 const MAX_PICTURES = 5
 const MAX_BYTES = 1024 * 1024 - 1
 
+/** Lets the user choose pictures, or take one. The result is empty if they cancel, or if that fails. */
+async function choosePictureFiles(source: 'album' | 'camera'): Promise<readonly File[]> {
+  try {
+    if (source === 'album') return await pictures.choosePictures(MAX_PICTURES)
+    const photo = await pictures.takePhoto()
+    return photo ? [photo] : []
+  } catch (error) {
+    toastFailure(getErrorMessage(error, '选择图片失败'), 3000)
+    return []
+  }
+}
+
 /** The pictures that the user has chosen for upload. */
 export class MaterialUpload extends ReactiveObject {
   group = ALL_GROUPS
@@ -96,22 +115,21 @@ export class MaterialUpload extends ReactiveObject {
   }
 
   /** Lets the user choose pictures, or take one. The new ones replace those that were chosen before. */
-  async chooseImg(how: 'album' | 'camera'): Promise<void> {
-    const chosen = await (how === 'album'
-      ? pictures.choosePictures(MAX_PICTURES)
-      : pictures.takePhoto().then(picture => (picture ? [picture] : []))
-    ).catch(error => toastFailure(getErrorMessage(error, '选择图片失败'), 3000))
-    if (!chosen?.length) return
-    const files = await Promise.all(chosen.slice(0, MAX_PICTURES).map(file => shrinkPicture(file, MAX_BYTES)))
-    const taken = files.filter(({ size }) => size <= MAX_BYTES)
-    const problems = [
-      ...(chosen.length > MAX_PICTURES ? [`每次不得超过${MAX_PICTURES}张`] : []),
-      ...(taken.length < files.length ? ['上传图片大小不能大于1MB'] : []),
-    ]
+  async chooseImg(source: 'album' | 'camera'): Promise<void> {
+    const chosenFiles = await choosePictureFiles(source)
+    if (chosenFiles.length === 0) return
+
+    const files = await Promise.all(chosenFiles.slice(0, MAX_PICTURES).map(file => shrinkPicture(file, MAX_BYTES)))
+    const smallFiles = files.filter(({ size }) => size <= MAX_BYTES)
+
+    const problems: string[] = []
+    if (chosenFiles.length > MAX_PICTURES) problems.push(`每次不得超过${MAX_PICTURES}张`)
+    if (smallFiles.length < files.length) problems.push('上传图片大小不能大于1MB')
     if (problems.length > 0) toastFailure(problems.join('，'), 3000)
-    if (taken.length === 0) return
+    if (smallFiles.length === 0) return
+
     this.clearPictures()
-    this.selImgs = taken.map(file => ({ file, address: URL.createObjectURL(file) }))
+    this.selImgs = smallFiles.map(file => ({ file, address: URL.createObjectURL(file) }))
   }
   deleteImg(index: number): void {
     this.selImgs = this.selImgs.filter((_, at) => at !== index)
@@ -127,7 +145,8 @@ export class MaterialUpload extends ReactiveObject {
     if (this.isSaving || this.selImgs.length === 0) return false
     this.isSaving = true
     try {
-      if (this.isUnconfirmed && !(await ask(`上次${UNKNOWN_RESULT}。是否再次保存?`, { danger: true }))) return false
+      const shouldUpload = !this.isUnconfirmed || (await ask(`上次${UNKNOWN_RESULT}。是否再次保存?`, { danger: true }))
+      if (!shouldUpload) return false
       return await runWithSpinner('上传中...', () => this.uploadPictures())
     } finally {
       this.isSaving = false
@@ -135,32 +154,34 @@ export class MaterialUpload extends ReactiveObject {
   }
 
   private async uploadPictures(): Promise<boolean> {
-    const sent = new Set<File>()
+    const uploadedFiles = new Set<File>()
     const paths: { name: string; path: string }[] = []
     for (const { file } of this.selImgs) {
-      const address = 'fileupload/qiniu/image'
-      const reply = await catchNoResponseError(
-        $http.uploadFile<{ name: string; accessUrl: string }>(address, file, file.name),
-      )
-      const picture = getContent(reply)
+      const request = $http.uploadFile<{ name: string; accessUrl: string }>('fileupload/qiniu/image', file, file.name)
+      const picture = getContent(await catchNoResponseError(request))
       if (!picture) continue
-      sent.add(file)
+      uploadedFiles.add(file)
       paths.push({ name: picture.name, path: picture.accessUrl })
     }
+    if (paths.length === 0) {
+      toastFailure('上传失败', 3000)
+      return false
+    }
+
     const body = { groupId: this.group.id, paths }
-    const savePictures = () =>
-      catchNoResponseError($http.postJSON('system/sourceMaterials/batchSaveSourceMaterial', body))
-    const reply = paths.length > 0 ? await savePictures() : undefined
+    const reply = await catchNoResponseError($http.postJSON('system/sourceMaterials/batchSaveSourceMaterial', body))
     if (!isSuccess(reply)) {
-      const isUnknown = paths.length > 0 && !isFailure(reply)
+      const isUnknown = !isFailure(reply)
       this.isUnconfirmed ||= isUnknown
       toastFailure(isUnknown ? UNKNOWN_RESULT : '上传失败', 3000)
       return false
     }
+
     this.isUnconfirmed = false
-    this.selImgs = this.selImgs.filter(({ file }) => !sent.has(file))
-    if (this.selImgs.length > 0) toastFailure(`${this.selImgs.length}张图片上传失败`, 3000)
+    this.selImgs = this.selImgs.filter(({ file }) => !uploadedFiles.has(file))
+    const failedCount = this.selImgs.length
+    if (failedCount > 0) toastFailure(`${failedCount}张图片上传失败`, 3000)
     else toastSuccess('上传成功', 3000)
-    return this.selImgs.length === 0
+    return failedCount === 0
   }
 }

@@ -48,20 +48,19 @@ export class Picker<Row> extends ReactiveObject {
   }
 
   private async fetchPage(page: number, size: number, keyword: string): Promise<PageReply<Row>> {
-    const {
-      fixedRows,
-      matchesKeyword = () => true,
-      isUnpaged,
-      url,
-      createQuery,
-      successRule = successByContent,
-    } = this.options
-    const paging = isUnpaged ? {} : { 'page.pn': page, 'page.size': size }
-    const reply = fixedRows
-      ? { rows: fixedRows }
-      : await requestPage<Row>(url, { ...paging, ...createQuery(keyword) }, { successRule })
-    if (!('rows' in reply) || !(fixedRows || isUnpaged)) return reply
+    const { fixedRows, isUnpaged, matchesKeyword = () => true } = this.options
+    const reply = fixedRows ? { rows: fixedRows } : await this.requestRows(page, size, keyword)
+    const isWholeList = fixedRows || isUnpaged
+    if ('failure' in reply || !isWholeList) return reply
+
+    // The server hasn't searched this list, so search it here.
     return { rows: reply.rows.filter(row => matchesKeyword(row, keyword)), last: true }
+  }
+
+  private requestRows(page: number, size: number, keyword: string): Promise<PageReply<Row>> {
+    const { url, isUnpaged, createQuery, successRule = successByContent } = this.options
+    const paging = isUnpaged ? {} : { 'page.pn': page, 'page.size': size }
+    return requestPage<Row>(url, { ...paging, ...createQuery(keyword) }, { successRule })
   }
 }
 

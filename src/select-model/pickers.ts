@@ -194,6 +194,9 @@ const supplierTypeTexts: Record<string, string> = {
 /** Options of `SelectSupplier` for purchasing. They leave out joint-venture partners and tenants. */
 export const purchaseSupplierOptions = { types: 'NORMAL,CONSIGNMENT,CONSIGNMENT_POINT', errorState: 'DJ_BUSINESS' }
 
+const getFrozenStates = (errorState?: string) =>
+  splitStates(errorState).filter(state => state === 'DJ_BUSINESS' || state === 'DJ_ACCOUNTS')
+
 export const SelectSupplier = definePicker(
   ({
     type = 'all',
@@ -222,12 +225,7 @@ export const SelectSupplier = definePicker(
     url: supplierUrls[type],
     successRule: type === 'tiaojia' ? successByContent : successByStatus,
     createQuery: keyword => ({ keyword, type: types, orgId, orgRange, goodsId: goodId, warehouseId }),
-    isDisabled: (row: SupplierRow) =>
-      hasOneOfStates(
-        row,
-        'DISABLED',
-        ...splitStates(errorState).filter(state => state === 'DJ_BUSINESS' || state === 'DJ_ACCOUNTS'),
-      ),
+    isDisabled: (row: SupplierRow) => hasOneOfStates(row, 'DISABLED', ...getFrozenStates(errorState)),
     getRowContent: (row: SupplierRow, index) => ({
       title: formatPickerRowTitle(index, row.no ?? row.supplierNo, type === 'tiaojia' ? row.supplierName : row.name),
       details: [supplierTypeTexts[getEnumKey(row.type ?? row.supplierType)] ?? ''].filter(Boolean),

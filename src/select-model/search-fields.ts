@@ -32,21 +32,15 @@ interface FieldOptions {
 interface OrganisationQuery {
   superiorOrg?: number
   orgType?: string
+  centreId?: string
   searchable?: RequestData
 }
 
 /** Returns a search field for an organisation. The `query` of its picker can depend on the values of other fields. */
 export function createOrganisationField(
   label: string,
-  {
-    placeholder = `请选择${label}`,
-    title = label,
-    name = 'org',
-    folded,
-    isEnabled: enabled,
-    errorState,
-  }: FieldOptions = {},
-  query: OrganisationQuery | ((values: SearchValues) => OrganisationQuery & { centreId?: string }) = { superiorOrg: 2 },
+  { placeholder = `请选择${label}`, title = label, name = 'org', folded, isEnabled, errorState }: FieldOptions = {},
+  query: OrganisationQuery | ((values: SearchValues) => OrganisationQuery) = { superiorOrg: 2 },
 ): SearchField {
   return {
     key: `${name}Name`,
@@ -54,14 +48,11 @@ export function createOrganisationField(
     placeholder,
     icon: 'iconcangkumianji',
     folded,
-    isEnabled: enabled,
+    isEnabled,
     async openPicker(values) {
-      const row = await openDialog(SelectMerchant, {
-        title,
-        errorState,
-        ...(typeof query === 'function' ? query(values) : query),
-      })
-      return row && [row.id, row.name]
+      const pickerQuery = typeof query === 'function' ? query(values) : query
+      const row = await openDialog(SelectMerchant, { title, errorState, ...pickerQuery })
+      return row ? [row.id, row.name] : undefined
     },
   }
 }
@@ -74,7 +65,7 @@ export function createWarehouseField(
     title,
     name = 'warehouse',
     folded = true,
-    isEnabled: enabled,
+    isEnabled,
     errorState,
   }: FieldOptions = {},
   organisation = 'orgId',
@@ -86,10 +77,10 @@ export function createWarehouseField(
     icon: 'iconkucun1',
     folded,
     dependsOn: organisation,
-    isEnabled: values => Boolean(values[organisation]) && (enabled?.(values) ?? true),
+    isEnabled: values => Boolean(values[organisation]) && (isEnabled?.(values) ?? true),
     async openPicker(values) {
       const row = await openDialog(SelectWarehouse, { title, errorState, merchantId: values[organisation] })
-      return row && [row.id, row.name]
+      return row ? [row.id, row.name] : undefined
     },
   }
 }
@@ -98,14 +89,13 @@ export function createWarehouseField(
 export const centreField = createOrganisationField('配送中心', { name: 'centre' }, { orgType: '2' })
 
 /** Returns a search field for a store. Unless `includesAllStores` is set, it only offers stores that the chosen distribution centre serves. */
-export const createStoreField = (label: string, includesAllStores = false, errorState?: string): SearchField => ({
-  ...createOrganisationField(
-    label,
-    { folded: true, isEnabled: values => Boolean(values.centreId), errorState },
-    ({ centreId }) => ({ orgType: '1', centreId: includesAllStores ? undefined : centreId }),
-  ),
-  dependsOn: includesAllStores ? undefined : 'centreId',
-})
+export function createStoreField(label: string, includesAllStores = false, errorState?: string): SearchField {
+  const options: FieldOptions = { folded: true, isEnabled: values => Boolean(values.centreId), errorState }
+  if (includesAllStores) return createOrganisationField(label, options, { orgType: '1' })
+
+  const storeField = createOrganisationField(label, options, ({ centreId }) => ({ orgType: '1', centreId }))
+  return { ...storeField, dependsOn: 'centreId' }
+}
 
 /** Options for search fields in which disabled organisations and warehouses can't be chosen. */
 export const enabledOnlyOptions: FieldOptions = { title: '配送机构', errorState: 'DISABLED' }
@@ -114,19 +104,19 @@ export const enabledOnlyOptions: FieldOptions = { title: '配送机构', errorSt
  * Returns the search fields for documents between a distribution centre and its stores, such as store requests and deliveries.
  * `labelPrefix` is the beginning of labels such as "要货门店".
  */
-export const createDeliverySearchFields = (
+export function createDeliverySearchFields(
   labelPrefix: string,
   { title, errorState }: FieldOptions = {},
-): SearchField[] => [
-  createDocumentNumberField(),
-  {
-    ...createOrganisationField('配送中心', { title, name: 'centre', folded: true, errorState }, { orgType: '2' }),
-    key: 'centerName',
-  },
-  createWarehouseField('配送仓库', { name: 'centreWarehouse', errorState }, 'centreId'),
-  createStoreField(`${labelPrefix}门店`, false, errorState),
-  createWarehouseField(`${labelPrefix}仓库`, { errorState }),
-]
+): SearchField[] {
+  const centreOptions: FieldOptions = { title, name: 'centre', folded: true, errorState }
+  return [
+    createDocumentNumberField(),
+    { ...createOrganisationField('配送中心', centreOptions, { orgType: '2' }), key: 'centerName' },
+    createWarehouseField('配送仓库', { name: 'centreWarehouse', errorState }, 'centreId'),
+    createStoreField(`${labelPrefix}门店`, false, errorState),
+    createWarehouseField(`${labelPrefix}仓库`, { errorState }),
+  ]
+}
 
 export const categoryField: SearchField = {
   key: 'categoryName',
@@ -135,7 +125,7 @@ export const categoryField: SearchField = {
   icon: 'iconleibie',
   async openPicker() {
     const category = await openDialog(SelectCategory, {})
-    return category && [category.id, category.name]
+    return category ? [category.id, category.name] : undefined
   },
 }
 
@@ -154,7 +144,7 @@ export function createSupplierField({
     folded: true,
     async openPicker() {
       const row = await openDialog(SelectSupplier, { types, errorState })
-      return row && [row.id, row.name]
+      return row ? [row.id, row.name] : undefined
     },
   }
 }
@@ -177,7 +167,7 @@ export function createOptionField(
     hasClear: true,
     async openPicker(values) {
       const option = await openDialog(SelectCustomer, { title, valueList, chosen: values[`${name}Text`] })
-      return option && [option.value ?? option.key, option.text]
+      return option ? [option.value ?? option.key, option.text] : undefined
     },
   }
 }

@@ -62,7 +62,7 @@ export class TickPicker<Row> extends ReactiveObject {
     this.form = new SearchForm(fields, { preset, initialValues })
     this.initialSearch = this.form.appliedSearch
     this.list = new PagedList<Row>(
-      (page, size) => this.fetchPage(page, size),
+      (page, size) => this.fetchPageAndUpdateTicks(page, size),
       PAGE_SIZE,
       LOADING_TEXT,
       row => this.getRowKey(row),
@@ -75,46 +75,50 @@ export class TickPicker<Row> extends ReactiveObject {
     return idToString(this.options.getKey(row))
   }
 
-  private async fetchPage(page: number, size: number) {
+  /** Fetches a page of rows. Once all rows are loaded, rows that no longer exist are unticked. */
+  private async fetchPageAndUpdateTicks(page: number, size: number): Promise<PageReply<Row>> {
     const search = this.form.appliedSearch
     const reply = await this.requestRows(page, size)
+
+    // A search only returns some of the rows, so it can't tell which ones no longer exist.
+    const canUntick = this.options.complete && search === this.initialSearch
     const isLastPage = 'rows' in reply && reply.rows.length < size
-    if (this.options.complete && isLastPage && search === this.initialSearch) {
-      const rows = page === 1 ? reply.rows : [...this.list.rows, ...reply.rows]
-      const listedKeys = new Set(rows.map(row => this.getRowKey(row)))
-      this.ticked = new Map([...this.ticked].filter(([key]) => listedKeys.has(key)))
+    if (canUntick && isLastPage) {
+      const earlierRows = page === 1 ? [] : this.list.rows
+      this.untickAllExcept([...earlierRows, ...reply.rows])
     }
+
     return reply
   }
 
+  private untickAllExcept(rows: readonly Row[]): void {
+    const keys = new Set(rows.map(row => this.getRowKey(row)))
+    this.ticked = new Map([...this.ticked].filter(([key]) => keys.has(key)))
+  }
+
   private requestRows(page: number, size: number): Promise<PageReply<Row>> {
-    const {
-      rows,
-      url = '',
-      query,
-      successRule = successByContent,
-      pageNames = ['page.pn', 'page.size'],
-      wholeDays,
-    } = this.options
+    const { rows, url = '', successRule = successByContent, pageNames = ['page.pn', 'page.size'] } = this.options
     if (rows) return Promise.resolve({ rows, last: true, total: rows.length })
+
     const { values, range } = this.form.appliedSearch
-    const [from, to] = wholeDays ? [' 00:00:00', ' 23:59:59'] : ['', '']
-    const days = range && { startTime: range.start + from, endTime: range.end + to }
+    const [startOfDay, endOfDay] = this.options.wholeDays ? [' 00:00:00', ' 23:59:59'] : ['', '']
+    const days = range && { startTime: range.start + startOfDay, endTime: range.end + endOfDay }
     const paging = { [pageNames[0]]: page, [pageNames[1]]: size }
-    return requestPage<Row>(url, { ...paging, ...days, ...query, ...values }, { successRule })
+    return requestPage<Row>(url, { ...paging, ...days, ...this.options.query, ...values }, { successRule })
   }
 
   /** Returns the rows to show. Earlier choices that aren't on the first page come first, so that the user can untick them. */
   getVisibleRows(): readonly Row[] {
-    const { rows: all, complete } = this.options
     const { rows, hasSearchResult } = this.list
     const hasSearched = JSON.stringify(this.form.appliedSearch) !== JSON.stringify(this.initialSearch)
-    if (complete || !hasSearchResult || hasSearched) return rows
-    const shown = new Map(this.earlierChoices)
-    for (const row of rows.slice(0, all?.length ?? PAGE_SIZE)) shown.delete(this.getRowKey(row))
-    // an earlier choice that arrives on a later page stays at the top, but shows its current data
-    for (const row of rows) shown.set(this.getRowKey(row), row)
-    return [...shown.values()]
+    if (this.options.complete || !hasSearchResult || hasSearched) return rows
+
+    const visibleRows = new Map(this.earlierChoices)
+    const firstPage = rows.slice(0, this.options.rows?.length ?? PAGE_SIZE)
+    for (const row of firstPage) visibleRows.delete(this.getRowKey(row))
+    // An earlier choice that arrives on a later page stays at the top, but shows its current data.
+    for (const row of rows) visibleRows.set(this.getRowKey(row), row)
+    return [...visibleRows.values()]
   }
 
   isTicked(row: Row): boolean {
@@ -124,25 +128,30 @@ export class TickPicker<Row> extends ReactiveObject {
   toggleTick(row: Row): void {
     const { allowsMultiple, isDisabled } = this.options
     if (isDisabled?.(row)) return
+
+    // In a picker for one row, the old tick is removed first. So a second tap on the same row ticks it again.
     const ticked = new Map(allowsMultiple ? this.ticked : [])
     const key = this.getRowKey(row)
-    if (!ticked.delete(key)) ticked.set(key, row)
+    const wasTicked = ticked.delete(key)
+    if (!wasTicked) ticked.set(key, row)
     this.ticked = ticked
   }
 
   /** The ticked rows: first those that aren't in the current list, then the others in the order of the list, with their current data. */
   get tickedRows(): Row[] {
-    const listed = this.list.rows.filter(row => this.isTicked(row))
-    const listedKeys = new Set(listed.map(row => this.getRowKey(row)))
-    return [...[...this.ticked].filter(([key]) => !listedKeys.has(key)).map(([, row]) => row), ...listed]
+    const listedRows = this.list.rows.filter(row => this.isTicked(row))
+    const otherRows = new Map(this.ticked)
+    for (const row of listedRows) otherRows.delete(this.getRowKey(row))
+    return [...otherRows.values(), ...listedRows]
   }
 
   /** Returns the ticked rows. If this choice isn't valid, the user gets an error message instead. */
   getValidChoice(): Row[] | undefined {
     const rows = this.tickedRows
     const errorMessage = this.options.getChoiceError(rows)
-    if (errorMessage) toast(errorMessage)
-    return errorMessage ? undefined : rows
+    if (!errorMessage) return rows
+    toast(errorMessage)
+    return undefined
   }
 }
 
@@ -151,8 +160,10 @@ export function definePickerWithCheckboxes<Props extends object, Row extends { n
   getOptions: (props: Props) => TickPickerOptions<Row>,
 ) {
   const emits = { success: (_rows: Row[]) => true, close: () => true }
-  const renderRow = ({ row: { name, no }, index }: { row: Row; index: number }) =>
-    `${index + 1}.${name ?? ''}${no ? ` (${no})` : ''}`
+  const renderRow = ({ row, index }: { row: Row; index: number }) => {
+    const number = row.no ? ` (${row.no})` : ''
+    return `${index + 1}.${row.name ?? ''}${number}`
+  }
   return defineComponent<Props, typeof emits>(
     (_, { attrs, emit }) => {
       const picker = new TickPicker(getOptions(attrs as Props))

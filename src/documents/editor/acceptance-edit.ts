@@ -4,7 +4,7 @@ import { LinePopup } from '@/documents/goods/line-popup'
 import { DocumentEditMixin } from './document-edit'
 import { createReadOnlyRow } from './header-rows'
 import { submitAcceptanceOrReview } from './step-after-approval'
-import type { SaveReply } from './voucher-protocol'
+import { READ_ONLY, type SaveReply } from './voucher-protocol'
 
 /** The label and colour for each status of an acceptance (`confirmState`). */
 export const acceptanceLabels: Record<string, readonly [string, string]> = {
@@ -39,7 +39,7 @@ export abstract class AcceptanceEdit extends DocumentEditMixin {
   }
   /** Returns no buttons if the document is read-only, because the usual buttons would approve or recall the sender's document. */
   override getFooterButtons() {
-    return this.state === '3' ? [] : super.getFooterButtons()
+    return this.state === READ_ONLY ? [] : super.getFooterButtons()
   }
 
   /** If a line's product hasn't arrived, the line needs no location. */
@@ -53,8 +53,8 @@ export abstract class AcceptanceEdit extends DocumentEditMixin {
    */
   protected get hasAcceptedQuantities(): boolean {
     const { confirmCount, confirmState } = this.form
-    const isEntered = toNumber(confirmCount) || this.tableData.some(line => toNumber(line.confirmAmount))
-    return Boolean(isEntered) || confirmState !== 'NO'
+    if (confirmState !== 'NO' || toNumber(confirmCount) !== 0) return true
+    return this.tableData.some(line => toNumber(line.confirmAmount) !== 0)
   }
 
   protected override sendSaveOrApprovalRequest(action: DocumentAction, body: VoucherSaveBody): Promise<SaveReply> {

@@ -50,14 +50,16 @@ export class AgreedPrices extends ReactiveObject {
    * aren't free.
    */
   findPrices({ goodsItemId, id }: GoodsLine): Partial<GoodsLine> | undefined {
-    let first: Partial<GoodsLine> | undefined
+    let firstPrices: Partial<GoodsLine> | undefined
     for (const line of this.sourceLines) {
-      const prices = isSameId(line.goodsItemId, goodsItemId) && this.getLinePrices(line)
+      if (!isSameId(line.goodsItemId, goodsItemId)) continue
+      const prices = this.getLinePrices(line)
       if (!prices || toNumber(prices.price) === 0) continue
+
       // Two orders may contain the same product at different prices, so prefer the line with the same id.
       if (id && isSameId(line.id, id)) return prices
-      first ??= prices
+      firstPrices ??= prices
     }
-    return first
+    return firstPrices
   }
 }

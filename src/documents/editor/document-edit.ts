@@ -20,6 +20,7 @@ import { toast, toastFailure } from '@/platform/overlay'
 import { ProductExceptions } from './exceptions'
 import { GoodsEntry } from './goods-entry'
 import type { HeaderRow } from './header-rows'
+import { READ_ONLY, SAVED } from './voucher-protocol'
 
 /**
  * A check that must pass before the user can go to the lines or save. `test` is a header field that must have a value, or a function that
@@ -91,50 +92,53 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   readonly approvalPermission: string = 'audit'
   readonly saveAndApproveLabels: readonly [string, string] = ['保存单据', '审核单据']
 
+  hasPermissionFor(action: string): boolean {
+    return hasPermission(`${getFeatureFolder(this.screen)}:${action}`)
+  }
+
   // ---- header ----
-
-  /**
-   * The header fields that refer to the source documents, such as the orders for a receipt. A choice in the header that deletes all lines
-   * also empties these fields. If the user deletes the lines one by one, the fields stay, because the receipt still belongs to the orders.
-   */
-  readonly sourceFields: readonly (keyof VoucherHeader)[] = []
-  /** Returns an empty value for each of the `sourceFields`: an empty list if the field holds a list, otherwise an empty string. */
-  createEmptySourceDocumentFields(): Partial<VoucherHeader> {
-    return Object.fromEntries(this.sourceFields.map(field => [field, Array.isArray(this.form[field]) ? [] : '']))
-  }
-
-  /**
-   * Whether the line popup needs the price from the source document for a saved line. This is the case if editing the line can change its
-   * price, for example because the user chooses its batch.
-   */
-  protected isAgreedPriceNeeded(line: GoodsLine): boolean {
-    return this.batches?.canUserChooseBatch(line) ?? false
-  }
-  /** Opens the line popup. Products keep the price of the source document: a product that was ordered at 6.00 is also received at 6.00. */
-  override async toControl(operation: LineOperation): Promise<void> {
-    const { agreedPrices } = this
-    const { item, index } = operation
-    const { loadSourceLines } = this.headerRows.find(row => row.loadSourceLines) ?? {}
-    const isNew = index < 0
-    const hasAgreedPrice = agreedPrices?.findPrices(item) !== undefined
-    if (agreedPrices && loadSourceLines && (isNew || (!hasAgreedPrice && this.isAgreedPriceNeeded(item)))) {
-      // The lines of a saved document may no longer contain the price of the source document, so load it again. If that fails, the user
-      // decides whether a new line gets the current price.
-      const isAgreedPriceKnown = (await agreedPrices.loadSourceLinesOnce(() => loadSourceLines(this))) || hasAgreedPrice
-      if (this.isScreenClosed) return
-      if (isNew && !isAgreedPriceKnown && !(await ask('未查询到原单据的价格，是否按当前价格录入?'))) return
-    }
-    await super.toControl(operation)
-  }
 
   private choiceCount = 0
 
   /** Opens the picker of a header row and applies the choice, unless the user has opened another picker in the meantime. */
   async selectDkRow(row: HeaderRow): Promise<void> {
     if (this.readonly || !row.openPicker) return
+
     const choice = ++this.choiceCount
     const change = await row.openPicker(this)
-    if (change && choice === this.choiceCount) await this.apply({ ...change, idField: row.idField })
+    const isLatestChoice = choice === this.choiceCount
+    if (change && isLatestChoice) await this.apply({ ...change, idField: row.idField })
+  }
+
+  /**
+   * Applies a choice in the header to the document. All choices in the header must go through this function. The user may have to confirm
+   * the choice first. If they decline, the result is false.
+   */
+  async apply(choice: DocumentChange): Promise<boolean> {
+    const change = this.getChangesToApply(choice)
+    // an empty id turns the editor's content into a new document; the saved one stays on the server
+    const isNewDocument = this.selectId !== '' && change.header?.id === ''
+
+    const question = isNewDocument
+      ? `单据${this.form.no}会保留上次保存的内容，并另建新单据，是否继续?`
+      : change.question
+    if (question) {
+      const losesData = isNewDocument ? this.hasUnsavedChanges : (change.danger ?? change.lines?.length === 0)
+      // without lines, no data can be lost: the same question is asked, but its confirm button isn't red
+      const isConfirmed = await ask(question, { danger: losesData && this.tableData.length > 0 })
+      if (!isConfirmed) return false
+    }
+
+    // replace the lines first: this can empty header fields that the choice then fills in again
+    if (change.lines) this.replaceLines(change.lines, change.header)
+    if (change.header) Object.assign(this.form, change.header)
+    if (change.header?.orderTime) this.defaultDateSetOn = ''
+    if (isNewDocument) this.startNewDocument()
+    if (change.settings) Object.assign(this.settingForm, change.settings)
+
+    // settings belong to the screen, not to the document, so a change of settings alone isn't an edit
+    if (change.header || change.lines) this.markAsEdited()
+    return true
   }
 
   /**
@@ -148,33 +152,24 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return { header: getMissingFields(form, header), settings: getMissingFields(settingForm, settings) }
   }
 
-  /**
-   * Applies a choice in the header to the document. All choices in the header must go through this function. The user may have to confirm
-   * the choice first. If they decline, the result is false.
-   */
-  async apply(choice: DocumentChange): Promise<boolean> {
-    const change = this.getChangesToApply(choice)
-    // an empty id turns the editor's content into a new document; the saved one stays on the server
-    const isNewDocument = this.selectId !== '' && change.header?.id === ''
-    const question = isNewDocument
-      ? `单据${this.form.no}会保留上次保存的内容，并另建新单据，是否继续?`
-      : change.question
-    // without lines, no data can be lost: the same question is asked, but its confirm button isn't red
-    const losesData = isNewDocument ? this.hasUnsavedChanges : (change.danger ?? change.lines?.length === 0)
-    const danger = losesData && this.tableData.length > 0
-    if (question && !(await ask(question, { danger }))) return false
-    if (change.lines) this.tableData = change.lines
-    if (change.lines?.length === 0) Object.assign(this.form, this.createEmptySourceDocumentFields())
-    if (change.header) Object.assign(this.form, change.header)
+  /** Replaces all lines. If they come from source documents, `newHeaderFields` contains these, and the lines contain the agreed prices. */
+  private replaceLines(lines: readonly GoodsLine[], newHeaderFields: Partial<VoucherHeader> = {}): void {
+    this.tableData = lines
+    if (lines.length === 0) Object.assign(this.form, this.createEmptySourceDocumentFields())
+
     // both an empty list and an empty string mean that there is no source document: String([]) is ''
-    const isSourced = this.sourceFields.some(field => String(change.header?.[field] ?? '') !== '')
-    if (change.lines && isSourced) this.agreedPrices?.setSourceLines(change.lines)
-    if (change.header?.orderTime) this.defaultDateSetOn = ''
-    if (isNewDocument) this.startNewDocument()
-    if (change.settings) Object.assign(this.settingForm, change.settings)
-    // settings belong to the screen, not to the document, so a change of settings alone isn't an edit
-    if (change.header || change.lines) this.markAsEdited()
-    return true
+    const hasSourceDocument = this.sourceFields.some(field => String(newHeaderFields[field] ?? '') !== '')
+    if (hasSourceDocument) this.agreedPrices?.setSourceLines(lines)
+  }
+
+  /**
+   * The header fields that refer to the source documents, such as the orders for a receipt. A choice in the header that deletes all lines
+   * also empties these fields. If the user deletes the lines one by one, the fields stay, because the receipt still belongs to the orders.
+   */
+  readonly sourceFields: readonly (keyof VoucherHeader)[] = []
+  /** Returns an empty value for each of the `sourceFields`: an empty list if the field holds a list, otherwise an empty string. */
+  createEmptySourceDocumentFields(): Partial<VoucherHeader> {
+    return Object.fromEntries(this.sourceFields.map(field => [field, Array.isArray(this.form[field]) ? [] : '']))
   }
 
   /**
@@ -192,22 +187,37 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
   /** Also updates the date of a new document at its first edit, because the screen may have been open since yesterday. */
   override markAsEdited(): void {
-    if (!this.selectId && !this.hasUnsavedChanges && this.defaultDateSetOn !== getToday()) this.setDefaultDateToToday()
+    const isFirstEdit = !this.selectId && !this.hasUnsavedChanges
+    if (isFirstEdit && this.defaultDateSetOn !== getToday()) this.setDefaultDateToToday()
     super.markAsEdited()
   }
 
-  /** The index of the line that the list should scroll to and highlight, or -1 for none. */
-  pointedLine = -1
+  // ---- from the header to the lines ----
 
-  protected findFailedCheck(checks: readonly Check[]): Check | undefined {
-    return checks.find(([test]) => !(typeof test === 'function' ? test() : this.form[test]))
+  getHeaderButtons(): BarButton[] {
+    const text = this.state === READ_ONLY ? this.readOnlyLinesButtonLabel : this.linesButtonLabel
+    return [{ text, isMain: true, isDisabled: this.loading !== 'done', run: () => this.goAdd() }]
   }
 
-  /** Shows the validation error of a line, and scrolls to the line. */
-  private showLineError(index: number): void {
-    toastFailure(this.findSaveError(this.tableData[index]!), 3000)
+  goAdd(): void {
+    if (this.loading !== 'done' || !this.checkOrder()) return
     this.hasEntry = false
-    this.pointedLine = index
+    this.showSearchBtn = false
+  }
+
+  /** Returns whether the user can go on to the lines, and shows a message if not. */
+  protected checkOrder(): boolean {
+    // a read-only document shows its lines even if header fields are missing
+    if (this.readonly) return true
+
+    const failedCheck = this.findFailedCheck(this.headerChecks)
+    if (failedCheck) this.showFailedCheck(failedCheck)
+    return !failedCheck
+  }
+
+  protected findFailedCheck(checks: readonly Check[]): Check | undefined {
+    const passes = ([test]: Check) => (typeof test === 'function' ? test() : Boolean(this.form[test]))
+    return checks.find(check => !passes(check))
   }
 
   /** Shows the message of a failed check, and scrolls to the header row of its field. */
@@ -219,85 +229,59 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     this.fieldToHighlight = row.field
   }
 
-  /** Returns whether the user can go on to the lines, and shows a message if not. */
-  protected checkOrder(): boolean {
-    // a read-only document shows its lines even if header fields are missing
-    const failedCheck = this.readonly ? undefined : this.findFailedCheck(this.headerChecks)
-    if (failedCheck) this.showFailedCheck(failedCheck)
-    return !failedCheck
-  }
+  // ---- lines ----
 
-  goAdd(): void {
-    if (this.loading !== 'done' || !this.checkOrder()) return
-    this.hasEntry = false
-    this.showSearchBtn = false
-  }
+  /** The index of the line that the list should scroll to and highlight, or -1 for none. */
+  pointedLine = -1
 
-  getHeaderButtons(): BarButton[] {
-    const text = this.state === '3' ? this.readOnlyLinesButtonLabel : this.linesButtonLabel
-    return [{ text, isMain: true, isDisabled: this.loading !== 'done', run: () => this.goAdd() }]
-  }
+  /** Opens the line popup. Products keep the price of the source document: a product that was ordered at 6.00 is also received at 6.00. */
+  override async toControl(operation: LineOperation): Promise<void> {
+    const { agreedPrices } = this
+    const { item, index } = operation
+    const { loadSourceLines } = this.headerRows.find(row => row.loadSourceLines) ?? {}
+    const isNew = index < 0
+    const hasAgreedPrice = agreedPrices?.findPrices(item) !== undefined
+    const needsAgreedPrice = isNew || (!hasAgreedPrice && this.isAgreedPriceNeeded(item))
 
-  // ---- leaving ----
+    if (agreedPrices && loadSourceLines && needsAgreedPrice) {
+      // the lines of a saved document may no longer contain the price of the source document, so load it again
+      const isLoaded = await agreedPrices.loadSourceLinesOnce(() => loadSourceLines(this))
+      if (this.isScreenClosed) return
 
-  protected override getLeaveQuestion(): string | undefined {
-    return this.state === '3' ? undefined : LEAVE_QUESTION
-  }
+      const isPriceUnknown = !isLoaded && !hasAgreedPrice
+      if (isNew && isPriceUnknown) {
+        const isConfirmed = await ask('未查询到原单据的价格，是否按当前价格录入?')
+        if (!isConfirmed) return
+      }
+    }
 
-  /** The name under which the user finds the document in the list of drafts. Empty if a new document has no such name yet. */
-  get draftName(): string | null | undefined {
-    return this.form.no
+    await super.toControl(operation)
   }
-  /** Returns the header of a draft with the current state of the document, which may have changed since the draft was created. */
-  private addDocumentStateToDraft(form: VoucherHeader): VoucherHeader {
-    const { state = form.state, stateText = form.stateText, confirmState = form.confirmState } = this.form
-    return { ...form, state, stateText, confirmState }
-  }
-  /** The header field with the expiry date, if new documents start with one. */
-  readonly expiryField: 'expireAt' | 'validityTime' | 'validTime' | undefined
   /**
-   * Restores a draft. Two dates can be out of date if the document isn't on the server yet:
-   * - The document's date becomes today, unless the user has chosen it.
-   * - A past expiry date is replaced by the default one.
+   * Whether the line popup needs the price from the source document for a saved line. This is the case if editing the line can change its
+   * price, for example because the user chooses its batch.
    */
-  restoreDraft(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
-    const { expiryField, form: loadedForm, sourceFields } = this
-    this.form = { ...loadedForm, ...this.addDocumentStateToDraft(form) }
-    if (!this.selectId && this.defaultDateSetOn) this.form.orderTime = loadedForm.orderTime
-    const hasExpired = expiryField && !this.selectId && new DateHelper(form[expiryField]).isBefore(getToday())
-    if (hasExpired) this.form[expiryField] = loadedForm[expiryField]
-    this.tableData = lines
-    // if the draft has other source documents than the loaded document, only the draft's lines contain the agreed prices
-    if (sourceFields.some(field => toComparableString(form[field]) !== toComparableString(loadedForm[field])))
-      this.agreedPrices?.setSourceLines(lines, false)
-    this.isCreationUnconfirmed = unconfirmed
-    this.hasEntry = lines.length === 0 || this.findFailedCheck(this.headerChecks) !== undefined
-    this.markAsEdited()
+  protected isAgreedPriceNeeded(line: GoodsLine): boolean {
+    return this.batches?.canUserChooseBatch(line) ?? false
   }
 
-  /** Whether the editor shows a read-only draft, because its document can no longer be changed. */
-  showsReadOnlyDraft = false
-  /** Shows a draft as read-only because its document can no longer be changed, and tells the user why. */
-  async showDraftAsReadOnly(form: VoucherHeader, lines: readonly GoodsLine[]): Promise<void> {
-    const reason = this.loading === 'failed' ? '无法打开' : this.documentStateText
-    this.form = this.addDocumentStateToDraft(form)
-    this.tableData = lines
-    this.loading = 'done'
-    this.show = true
-    this.hasEntry = lines.length === 0
-    this.showsReadOnlyDraft = true
-    this.state = '3'
-    await tellDraftIsReadOnly(`单据${reason}`)
+  /**
+   * Whether the user can find products by typing their code on the app's keypad. The value "ordered" allows this only while the document is
+   * limited to the products of its order.
+   */
+  readonly hasKeypadSearch: boolean | 'ordered' = false
+  /**
+   * Whether the title bar's menu has the entry that shows or hides the search button. The search button opens the keypad for typing a
+   * product's code.
+   */
+  get canShowSearchButton(): boolean {
+    if (this.readonly) return false
+    if (this.hasKeypadSearch !== 'ordered') return this.hasKeypadSearch
+    return Boolean(this.form.orderId) && !this.settingForm.purchaseStoreInGoodsAdd
   }
+  showSearchBtn = false
 
-  async goBack(): Promise<void> {
-    if (!this.hasEntry && this.loading !== 'failed') this.hasEntry = true
-    else await this.toList()
-  }
-
-  async toList(): Promise<void> {
-    if (await this.askToLeave()) back()
-  }
+  // ---- menu and buttons of the lines ----
 
   /** Returns the entries of the title bar's menu while the lines are shown. */
   getMenuEntries(): MenuEntry[] {
@@ -308,56 +292,11 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       const text = this.showSearchBtn ? '关闭搜索' : '打开搜索'
       entries.push({ text, run: () => (this.showSearchBtn = !this.showSearchBtn) })
     }
-    return [...entries, ...this.getExtraMenuEntries(), { text: '返回列表', run: () => this.toList() }]
+    entries.push(...this.getExtraMenuEntries(), { text: '返回列表', run: () => this.toList() })
+    return entries
   }
   protected getExtraMenuEntries(): MenuEntry[] {
     return []
-  }
-
-  /** Whether the back button below the lines leads to the header instead of closing the editor. */
-  readonly shouldReturnToHeader: boolean = false
-  protected get backButton(): BarButton {
-    return { text: '返回', run: () => (this.shouldReturnToHeader ? this.goBack() : this.toList()) }
-  }
-
-  /** Returns the buttons of a read-only document: to approve or reject it, or to recall it after a rejection. */
-  private getReadOnlyDocumentButtons(): BarButton[] {
-    const { loading, serverTask, form } = this
-    if (loading !== 'done' || serverTask) return []
-    const leave = this.backButton
-    // during a multi-step approval, every approver can open the audit log to see the progress
-    if ((this.isUsersTurnToApprove || form.state === 'REVIEW') && this.hasPermissionFor(this.approvalPermission)) {
-      return [
-        leave,
-        { text: this.saveAndApproveLabels[1], isMain: this.isUsersTurnToApprove, run: () => this.approveOrReject() },
-      ]
-    }
-    const recalls = form.state === 'REJECT' && this.hasPermissionFor('update')
-    return recalls ? [leave, { text: '召回单据', isMain: true, run: () => this.callbackOrder() }] : []
-  }
-
-  /** Whether the approve button is enabled. By default all changes must have been saved. */
-  protected get canApprove(): boolean {
-    return this.state === '2'
-  }
-
-  /** Returns the buttons below the lines. */
-  getFooterButtons(): BarButton[] {
-    if (this.state === '3') return this.getReadOnlyDocumentButtons()
-    const saved = this.state === '2'
-    const [save, audit] = this.saveAndApproveLabels
-    const bar: BarButton[] = [this.backButton]
-    if (this.hasPermissionFor(this.approvalPermission)) {
-      const explainDisabled = () => (this.serverTask ? this.serverTask.showProgressDialog() : toast('请先保存单据'))
-      bar.push({
-        text: audit,
-        isMain: saved,
-        isDisabled: !this.canApprove,
-        explainDisabled,
-        run: () => this.saveOrder('AUDIT'),
-      })
-    }
-    return [...bar, { text: save, isMain: !saved, isDisabled: saved, run: () => this.saveOrder('NOAUDIT') }]
   }
 
   /** The state label on the screen. A read-only draft is labelled as not saved, so that nobody takes it for the approved document. */
@@ -373,23 +312,152 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return buttons.length > 0 ? buttons : [{ text: '返回', run: () => this.toList() }]
   }
 
-  /**
-   * Whether the user can find products by typing their code on the app's keypad. The value "ordered" allows this only while the document is
-   * limited to the products of its order.
-   */
-  readonly hasKeypadSearch: boolean | 'ordered' = false
-  /**
-   * Whether the title bar's menu has the entry that shows or hides the search button. The search button opens the keypad for typing a
-   * product's code.
-   */
-  get canShowSearchButton(): boolean {
-    const { purchaseStoreInGoodsAdd } = this.settingForm
-    const ordered = Boolean(this.form.orderId) && !purchaseStoreInGoodsAdd
-    return !this.readonly && (this.hasKeypadSearch === 'ordered' ? ordered : this.hasKeypadSearch)
+  /** Returns the buttons below the lines. */
+  getFooterButtons(): BarButton[] {
+    if (this.state === READ_ONLY) return this.getReadOnlyDocumentButtons()
+
+    const isSaved = this.state === SAVED
+    const [saveLabel, approveLabel] = this.saveAndApproveLabels
+    const buttons = [this.backButton]
+    if (this.hasPermissionFor(this.approvalPermission)) {
+      buttons.push({
+        text: approveLabel,
+        isMain: isSaved,
+        isDisabled: !this.canApprove,
+        explainDisabled: () => this.explainDisabledApproval(),
+        run: () => this.saveOrder('AUDIT'),
+      })
+    }
+    buttons.push({ text: saveLabel, isMain: !isSaved, isDisabled: isSaved, run: () => this.saveOrder('NOAUDIT') })
+    return buttons
   }
-  showSearchBtn = false
+
+  /** Returns the buttons of a read-only document: to approve or reject it, or to recall it after a rejection. */
+  private getReadOnlyDocumentButtons(): BarButton[] {
+    if (this.loading !== 'done' || this.serverTask) return []
+
+    // during a multi-step approval, every approver can open the audit log to see the progress
+    const hasAuditLog = this.isUsersTurnToApprove || this.form.state === 'REVIEW'
+    if (hasAuditLog && this.hasPermissionFor(this.approvalPermission)) {
+      const [, approveLabel] = this.saveAndApproveLabels
+      return [
+        this.backButton,
+        { text: approveLabel, isMain: this.isUsersTurnToApprove, run: () => this.approveOrReject() },
+      ]
+    }
+
+    const canRecall = this.form.state === 'REJECT' && this.hasPermissionFor('update')
+    return canRecall ? [this.backButton, { text: '召回单据', isMain: true, run: () => this.callbackOrder() }] : []
+  }
+
+  /** Whether the back button below the lines leads to the header instead of closing the editor. */
+  readonly shouldReturnToHeader: boolean = false
+  protected get backButton(): BarButton {
+    return { text: '返回', run: () => (this.shouldReturnToHeader ? this.goBack() : this.toList()) }
+  }
+
+  /** Whether the approve button is enabled. By default all changes must have been saved. */
+  protected get canApprove(): boolean {
+    return this.state === SAVED
+  }
+  private explainDisabledApproval(): void {
+    if (this.serverTask) this.serverTask.showProgressDialog()
+    else toast('请先保存单据')
+  }
 
   // ---- saving ----
+
+  /** Saves the document, or approves the version that was saved last. */
+  async saveOrder(action: DocumentAction): Promise<void> {
+    await this.submitIfReady(async () => {
+      if (!this.validateDocument()) return
+      if (!(await this.checkServerForChanges())) return
+      if (action === 'AUDIT' && !(await this.askToApproveIfExpired())) return
+
+      const body = this.createSaveBody()
+      if (!(await this.confirmSave(body, action))) return
+
+      const zeroLines = this.getZeroQuantityLines(body.details, action)
+      const removesLines = zeroLines.length > 0
+      if (removesLines && !(await this.askAndRemoveZeroLines(zeroLines, body, action))) return
+
+      // If lines were removed, save the document before approving it. Do so only after the last question, because the user can cancel until
+      // then. If the save opens a dialog, for example about changed products, stop the approval, so that the user can read the dialog.
+      const saveWithoutZeroLines = async () => {
+        const isSaved = await this.saveDocument(body)
+        return isSaved && !isScreenCoveredByDialog()
+      }
+      await this.mulitiAudit(body, action, removesLines ? saveWithoutZeroLines : undefined)
+    })
+  }
+
+  /** Checks the header and the lines before a save or an approval. If one of them is invalid, shows the error and returns false. */
+  private validateDocument(): boolean {
+    // the button that leads to the lines has already run some of these checks, but users can also get to the lines without tapping it
+    const failedCheck = this.findFailedCheck([...this.saveChecks, ...this.headerChecks])
+    if (failedCheck) {
+      this.showFailedCheck(failedCheck, 3000)
+      return false
+    }
+
+    if (this.needsLines && this.tableData.length === 0) {
+      toast(this.noLinesMessage, 3000)
+      return false
+    }
+
+    const invalidLine = this.tableData.findIndex(line => this.findSaveError(line))
+    if (invalidLine >= 0) this.showLineError(invalidLine)
+    return invalidLine < 0
+  }
+  protected get needsLines(): boolean {
+    return true
+  }
+  protected readonly noLinesMessage: string = '请录入商品'
+
+  /** Returns the validation error that keeps the document from being saved with this line, if there is one. */
+  protected findSaveError(line: GoodsLine): string | undefined {
+    // a line without a quantity needs no batch yet: the user will enter the quantity later, or is asked whether to remove the line
+    if (this.quantityWord && this.hasZeroQuantity(line)) return undefined
+    return this.batches?.findSaveError(line)
+  }
+  /** Shows the validation error of a line, and scrolls to the line. */
+  private showLineError(index: number): void {
+    toastFailure(this.findSaveError(this.tableData[index]!), 3000)
+    this.hasEntry = false
+    this.pointedLine = index
+  }
+
+  /** Runs the feature's own checks and questions before a save or an approval. Returns whether to continue. */
+  protected async confirmSave(_body: VoucherSaveBody, _action: DocumentAction): Promise<boolean> {
+    return true
+  }
+
+  /** Asks before an expired document is approved, because nobody can change its expiry date afterwards. Returns whether to continue. */
+  private async askToApproveIfExpired(): Promise<boolean> {
+    if (!this.expiryField) return true
+    const lastDay = new DateHelper(this.form[this.expiryField]).format()
+    return !lastDay || lastDay >= getToday() || ask(`单据已于${lastDay}到期，是否继续审核?`)
+  }
+
+  /** Opens the audit log of a read-only document. If it is the user's turn, they can approve or reject the document there. */
+  private approveOrReject(): Promise<void> {
+    return this.submitIfReady(async () => {
+      if (!(await this.checkServerForChanges())) return
+      const body = this.createSaveBody()
+      await this.showAuditLog(body, () => this.askQuestionsBeforeApproval(body))
+    })
+  }
+  /**
+   * Asks the questions that also precede the approval of an editable document. Lines without a quantity stay in this document, because it's
+   * read-only.
+   */
+  private async askQuestionsBeforeApproval(body: VoucherSaveBody): Promise<boolean> {
+    if (!(await this.askToApproveIfExpired())) return false
+    if (!(await this.confirmSave(body, 'AUDIT'))) return false
+    return this.askToKeepZeroLines(this.getZeroQuantityLines(body.details, 'AUDIT'))
+  }
+
+  // ---- lines without a quantity ----
 
   /**
    * Whether a line still lacks the quantity that it needs. Not every line needs one: in a receipt, for example, the quantity of an ordered
@@ -402,112 +470,14 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   protected getZeroQuantityLines(lines: readonly GoodsLine[], _action: DocumentAction): GoodsLine[] {
     return this.quantityWord ? lines.filter(line => this.hasZeroQuantity(line)) : []
   }
+  /** Asks whether to continue although these lines have no quantity. The lines stay in the document. */
+  protected async askToKeepZeroLines(tableData: readonly GoodsLine[], title = this.quantityWord): Promise<boolean> {
+    if (tableData.length === 0) return true
+    return Boolean(await openDialog(GoodsNoCount, { tableData, title, keeps: true }))
+  }
   /** Asks whether to continue without these lines, which have no quantity. */
   protected async askToRemoveZeroLines(zero: readonly GoodsLine[]): Promise<boolean> {
     return Boolean(await openDialog(GoodsNoCount, { tableData: zero, title: this.quantityWord }))
-  }
-  /** Asks whether to continue although these lines have no quantity. The lines stay in the document. */
-  protected async askToKeepZeroLines(tableData: readonly GoodsLine[], title = this.quantityWord): Promise<boolean> {
-    return tableData.length === 0 || Boolean(await openDialog(GoodsNoCount, { tableData, title, keeps: true }))
-  }
-  protected get needsLines(): boolean {
-    return true
-  }
-  protected readonly noLinesMessage: string = '请录入商品'
-
-  /** Returns additional header fields to send with a save. They override the form's fields with the same names. */
-  protected getExtraHeaderFields(): Partial<VoucherHeader> {
-    return {}
-  }
-  /** The line fields that the server expects as numbers. All other fields are sent as typed or calculated, often as strings. */
-  readonly numericFields: readonly NumericField[] = []
-  /** Returns the lines to send with a save. Some features merge equal lines first. */
-  protected getLinesToSend(): readonly GoodsLine[] {
-    return this.tableData
-  }
-  /** Returns the validation error that keeps the document from being saved with this line, if there is one. */
-  protected findSaveError(line: GoodsLine): string | undefined {
-    // a line without a quantity needs no batch yet: the user will enter the quantity later, or is asked whether to remove the line
-    return this.quantityWord && this.hasZeroQuantity(line) ? undefined : this.batches?.findSaveError(line)
-  }
-  /** Runs the feature's own checks and questions before a save or an approval. Returns whether to continue. */
-  protected async confirmSave(_body: VoucherSaveBody, _action: DocumentAction): Promise<boolean> {
-    return true
-  }
-
-  hasPermissionFor(action: string): boolean {
-    return hasPermission(`${getFeatureFolder(this.screen)}:${action}`)
-  }
-
-  /** Saves the document, or approves the version that was saved last. */
-  async saveOrder(action: DocumentAction): Promise<void> {
-    await this.submitIfReady(async () => {
-      // the button that leads to the lines has already run some of these checks, but users can also get to the lines without tapping it
-      const failedCheck = this.findFailedCheck([...this.saveChecks, ...this.headerChecks])
-      if (failedCheck) return this.showFailedCheck(failedCheck, 3000)
-      if (this.needsLines && this.tableData.length === 0) return toast(this.noLinesMessage, 3000)
-      const wrong = this.tableData.findIndex(line => this.findSaveError(line))
-      if (wrong >= 0) return this.showLineError(wrong)
-      if (!(await this.checkServerForChanges())) return
-      if (action === 'AUDIT' && !(await this.askToApproveIfExpired())) return
-      const body = this.createSaveBody()
-      if (!(await this.confirmSave(body, action))) return
-      const zero = this.getZeroQuantityLines(body.details, action)
-      if (zero.length > 0 && !(await this.askAndRemoveZeroLines(zero, body, action))) return
-      // If lines were removed, save the document before approving it. Do so only after the last question, because the user can cancel until
-      // then. If the save opens a dialog, for example about changed products, stop the approval, so that the user can read the dialog.
-      await this.mulitiAudit(
-        body,
-        action,
-        async () => zero.length === 0 || ((await this.saveDocument(body)) && !isScreenCoveredByDialog()),
-      )
-    })
-  }
-
-  /** Opens the audit log of a read-only document. If it is the user's turn, they can approve or reject the document there. */
-  private approveOrReject(): Promise<void> {
-    return this.submitIfReady(async () => {
-      if (!(await this.checkServerForChanges())) return
-      const body = this.createSaveBody()
-      await this.showAuditLog(body, () => this.askQuestionsBeforeApproval(body))
-    })
-  }
-
-  /** Asks before an expired document is approved, because nobody can change its expiry date afterwards. Returns whether to continue. */
-  private async askToApproveIfExpired(): Promise<boolean> {
-    const day = this.expiryField && new DateHelper(this.form[this.expiryField]).format()
-    return !day || day >= getToday() || ask(`单据已于${day}到期，是否继续审核?`)
-  }
-
-  /**
-   * Asks the questions that also precede the approval of an editable document. Lines without a quantity stay in this document, because it's
-   * read-only.
-   */
-  private async askQuestionsBeforeApproval(body: VoucherSaveBody): Promise<boolean> {
-    if (!(await this.askToApproveIfExpired()) || !(await this.confirmSave(body, 'AUDIT'))) return false
-    return this.askToKeepZeroLines(this.getZeroQuantityLines(body.details, 'AUDIT'))
-  }
-
-  /** Returns the request body for a save. An approval uses it for its checks, and to save the document first if lines were removed. */
-  protected createSaveBody(): VoucherSaveBody {
-    const { costList } = this.settingForm
-    return {
-      voucher: {
-        ...this.form,
-        ...(costList && { costDetails: costList }),
-        ...this.batches?.getBatchSelectionForSave(),
-        state: 'NOAUDIT',
-        ...this.getExtraHeaderFields(),
-      },
-      // only the app needs `ownPrice` and `pricedFor`
-      details: this.getLinesToSend().map(({ ownPrice, pricedFor, ...line }) => {
-        const sent: GoodsLine = line
-        if (sent.goodsType) sent.goodsType = getEnumKey(sent.goodsType)
-        for (const field of this.numericFields) if (sent[field]) sent[field] = toNumber(sent[field])
-        return sent
-      }),
-      voucherType: this.voucherType,
-    }
   }
 
   /**
@@ -515,20 +485,130 @@ export abstract class DocumentEditMixin extends GoodsEntry {
    * result says whether to continue.
    */
   private async askAndRemoveZeroLines(
-    zero: readonly GoodsLine[],
+    zeroLines: readonly GoodsLine[],
     body: VoucherSaveBody,
     action: DocumentAction,
   ): Promise<boolean> {
-    if (!(await this.askToRemoveZeroLines(zero)) || !(await this.recheckServerForChanges())) return false
-    const dropped = new Set(zero)
-    body.details = body.details.filter(line => !dropped.has(line))
+    const isConfirmed = await this.askToRemoveZeroLines(zeroLines)
+    if (!isConfirmed || !(await this.recheckServerForChanges())) return false
+
+    const removedLines = new Set(zeroLines)
+    body.details = body.details.filter(line => !removedLines.has(line))
+
     if (action === 'NOAUDIT') {
-      const listed = new Set(this.getZeroQuantityLines(this.tableData, action))
-      this.tableData = this.tableData.filter(line => !listed.has(line))
+      // the request contains copies of the lines, so find the lines of the document separately
+      const removedFromDocument = new Set(this.getZeroQuantityLines(this.tableData, action))
+      this.tableData = this.tableData.filter(line => !removedFromDocument.has(line))
       this.markAsEdited()
     }
-    if (body.details.length === 0) toast('清除后商品明细为空')
-    return body.details.length > 0
+
+    const hasLinesLeft = body.details.length > 0
+    if (!hasLinesLeft) toast('清除后商品明细为空')
+    return hasLinesLeft
+  }
+
+  // ---- request body ----
+
+  /** Returns the request body for a save. An approval uses it for its checks, and to save the document first if lines were removed. */
+  protected createSaveBody(): VoucherSaveBody {
+    const voucher: VoucherHeader = { ...this.form }
+    const { costList } = this.settingForm
+    if (costList) voucher.costDetails = costList
+    // the later fields override earlier ones with the same names
+    Object.assign(voucher, this.batches?.getBatchSelectionForSave(), { state: 'NOAUDIT' }, this.getExtraHeaderFields())
+
+    const details = this.getLinesToSend().map(line => this.convertLineForSave(line))
+    return { voucher, details, voucherType: this.voucherType }
+  }
+  /** Returns additional header fields to send with a save. They override the form's fields with the same names. */
+  protected getExtraHeaderFields(): Partial<VoucherHeader> {
+    return {}
+  }
+  /** Returns the lines to send with a save. Some features merge equal lines first. */
+  protected getLinesToSend(): readonly GoodsLine[] {
+    return this.tableData
+  }
+
+  /** The line fields that the server expects as numbers. All other fields are sent as typed or calculated, often as strings. */
+  readonly numericFields: readonly NumericField[] = []
+  /** Returns a copy of the line in the format that the server expects. Removes `ownPrice` and `pricedFor`, which only the app needs. */
+  private convertLineForSave({ ownPrice, pricedFor, ...line }: GoodsLine): GoodsLine {
+    const sent: GoodsLine = line
+    if (sent.goodsType) sent.goodsType = getEnumKey(sent.goodsType)
+    for (const field of this.numericFields) {
+      if (sent[field]) sent[field] = toNumber(sent[field])
+    }
+    return sent
+  }
+
+  // ---- drafts ----
+
+  /** The name under which the user finds the document in the list of drafts. Empty if a new document has no such name yet. */
+  get draftName(): string | null | undefined {
+    return this.form.no
+  }
+
+  /** The header field with the expiry date, if new documents start with one. */
+  readonly expiryField: 'expireAt' | 'validityTime' | 'validTime' | undefined
+  /**
+   * Restores a draft. Two dates can be out of date if the document isn't on the server yet:
+   * - The document's date becomes today, unless the user has chosen it.
+   * - A past expiry date is replaced by the default one.
+   */
+  restoreDraft(draft: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
+    const { expiryField, form: loadedForm, sourceFields } = this
+    this.form = { ...loadedForm, ...this.addDocumentStateToDraft(draft) }
+    if (!this.selectId) {
+      if (this.defaultDateSetOn) this.form.orderTime = loadedForm.orderTime
+      const hasExpired = expiryField && new DateHelper(draft[expiryField]).isBefore(getToday())
+      if (hasExpired) this.form[expiryField] = loadedForm[expiryField]
+    }
+
+    this.tableData = lines
+    // if the draft has other source documents than the loaded document, only the draft's lines contain the agreed prices
+    const hasOtherSources = sourceFields.some(
+      field => toComparableString(draft[field]) !== toComparableString(loadedForm[field]),
+    )
+    if (hasOtherSources) this.agreedPrices?.setSourceLines(lines, false)
+
+    this.isCreationUnconfirmed = unconfirmed
+    this.hasEntry = lines.length === 0 || this.findFailedCheck(this.headerChecks) !== undefined
+    this.markAsEdited()
+  }
+  /** Returns the header of a draft with the current state of the document, which may have changed since the draft was created. */
+  private addDocumentStateToDraft(draft: VoucherHeader): VoucherHeader {
+    const { state = draft.state, stateText = draft.stateText, confirmState = draft.confirmState } = this.form
+    return { ...draft, state, stateText, confirmState }
+  }
+
+  /** Whether the editor shows a read-only draft, because its document can no longer be changed. */
+  showsReadOnlyDraft = false
+  /** Shows a draft as read-only because its document can no longer be changed, and tells the user why. */
+  async showDraftAsReadOnly(draft: VoucherHeader, lines: readonly GoodsLine[]): Promise<void> {
+    const reason = this.loading === 'failed' ? '无法打开' : this.documentStateText
+    this.form = this.addDocumentStateToDraft(draft)
+    this.tableData = lines
+    this.loading = 'done'
+    this.show = true
+    this.hasEntry = lines.length === 0
+    this.showsReadOnlyDraft = true
+    this.state = READ_ONLY
+    await tellDraftIsReadOnly(`单据${reason}`)
+  }
+
+  // ---- leaving ----
+
+  /** Returns from the lines to the header, or from the header to the list. */
+  async goBack(): Promise<void> {
+    if (!this.hasEntry && this.loading !== 'failed') this.hasEntry = true
+    else await this.toList()
+  }
+
+  async toList(): Promise<void> {
+    if (await this.askToLeave()) back()
+  }
+  protected override getLeaveQuestion(): string | undefined {
+    return this.state === READ_ONLY ? undefined : LEAVE_QUESTION
   }
 
   // ---- products that have changed since they were entered ----

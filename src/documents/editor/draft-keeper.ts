@@ -57,7 +57,8 @@ export class DraftKeeper extends BaseDraftKeeper<DocumentEditMixin, DraftHeader>
 
   protected findConflict({ base }: DraftHeader): string | undefined {
     const { selectId, serverCopy } = this.page
-    return selectId && base && !serverCopy.hasSameChecksums(base) ? DOCUMENT_CHANGED : undefined
+    const hasChanged = selectId && base && !serverCopy.hasSameChecksums(base)
+    return hasChanged ? DOCUMENT_CHANGED : undefined
   }
 
   protected restoreContent(
@@ -65,7 +66,8 @@ export class DraftKeeper extends BaseDraftKeeper<DocumentEditMixin, DraftHeader>
     lines: GoodsLine[],
   ) {
     const { page } = this
-    Object.assign(page.settingForm, costList && { costList }, supPriceSetting !== undefined && { supPriceSetting })
+    if (costList) page.settingForm.costList = costList
+    if (supPriceSetting !== undefined) Object.assign(page.settingForm, { supPriceSetting })
     if (!datedOn) page.defaultDateSetOn = ''
     page.restoreDraft(form, lines, unconfirmed)
   }

@@ -31,9 +31,12 @@ export class ProductExceptions {
   }
 
   async showChangedProducts(changeData: ExceptionDetails): Promise<void> {
-    const { page, lastShownProducts } = this
-    this.lastShownProducts = JSON.stringify(changeData)
-    if (page.changedProductsPolicy === 'tell' && this.lastShownProducts === lastShownProducts) return
+    const { page } = this
+    const products = JSON.stringify(changeData)
+    const isShownAgain = products === this.lastShownProducts
+    this.lastShownProducts = products
+    if (page.changedProductsPolicy === 'tell' && isShownAgain) return
+
     // Only offer to correct the lines if the user can edit the document. The response to an approval can also report changed products, but
     // a user who only approves a document can't change its lines.
     const authorityClean = page.changedProductsPolicy === 'mend' && !page.readonly
@@ -54,19 +57,20 @@ export class ProductExceptions {
     toastSuccess('应用成功')
   }
 
-  /** Separates the lines of invalid products (`gone`) from the remaining `lines`. */
+  /** Separates the lines of invalid products from the remaining lines. */
   private separateInvalidLines({ goods, groups }: InvalidGoods) {
     // In documents about product collections, each line is a collection.
-    const invalid = new Set(groups.map(idToString))
-    const isInvalidProductCollection = ({ id }: GoodsLine) => invalid.has(idToString(id))
-    const gone = new Set(this.page.tableData.filter(isInvalidProductCollection))
-    const lines = this.page.transformProducts(all => {
-      const left = removeInvalidGoods(all, goods)
-      const stay = new Set(left)
-      for (const line of all) if (!stay.has(line)) gone.add(line)
-      return left
+    const invalidCollections = new Set(groups.map(idToString))
+    const isInvalidCollection = ({ id }: GoodsLine) => invalidCollections.has(idToString(id))
+    const invalidLines = new Set(this.page.tableData.filter(isInvalidCollection))
+
+    const lines = this.page.transformProducts(products => {
+      const validProducts = removeInvalidGoods(products, goods)
+      const validSet = new Set(validProducts)
+      for (const product of products) if (!validSet.has(product)) invalidLines.add(product)
+      return validProducts
     })
-    return { lines: lines.filter(line => !isInvalidProductCollection(line)), gone: [...gone] }
+    return { remainingLines: lines.filter(line => !isInvalidCollection(line)), invalidLines: [...invalidLines] }
   }
 
   /**
@@ -77,21 +81,24 @@ export class ProductExceptions {
     const { page } = this
     const shouldAskBeforeDeletion = (line: GoodsLine) =>
       !page.quantityWord || !page.hasZeroQuantity(line) || hasQuantity(line)
-    const entered = this.separateInvalidLines(invalid).gone.filter(shouldAskBeforeDeletion)
-    const names = [...new Set(entered.map(({ name }) => name))]
+    const enteredLines = this.separateInvalidLines(invalid).invalidLines.filter(shouldAskBeforeDeletion)
+    const names = [...new Set(enteredLines.map(({ name }) => name))]
+    if (names.length === 0) return true
+
     // The question names only the first few products, because the dialog behind it lists them all.
+    const listedNames = names.slice(0, MAX_NAMES).join('、')
     const totalCount = names.length > MAX_NAMES ? `等${names.length}个商品` : ''
-    const listedNames = names.slice(0, MAX_NAMES).join('、') + totalCount
-    return names.length === 0 || ask(`将删除已录入的明细：${listedNames}，是否继续?`, { danger: true })
+    return ask(`将删除已录入的明细：${listedNames}${totalCount}，是否继续?`, { danger: true })
   }
 
   /** Deletes the lines of invalid products, and shows the remaining lines. */
   private deleteError(invalid: InvalidGoods): void {
     const { page } = this
-    const { lines, gone } = this.separateInvalidLines(invalid)
+    const { remainingLines, invalidLines } = this.separateInvalidLines(invalid)
     page.hasEntry = false
-    if (gone.length === 0) return
-    page.tableData = lines
+    if (invalidLines.length === 0) return
+
+    page.tableData = remainingLines
     page.markAsEdited()
     toastSuccess('清除成功')
   }

@@ -57,10 +57,12 @@ export abstract class GoodsEntry extends VoucherProtocol {
   }
   /** Loads the document. If it can be edited, the app also needs the warehouse's method for choosing batches. */
   override async init(event?: EditorEvent): Promise<boolean> {
-    const loaded = await super.init(event)
-    if (loaded) this.agreedPrices?.setInitialLines(this.tableData)
-    if (loaded && !this.readonly) await this.batches?.loadMissingBatchSelectionMethod()
-    return loaded
+    const isLoaded = await super.init(event)
+    if (!isLoaded) return false
+
+    this.agreedPrices?.setInitialLines(this.tableData)
+    if (!this.readonly) await this.batches?.loadMissingBatchSelectionMethod()
+    return true
   }
 
   /**
@@ -75,69 +77,14 @@ export abstract class GoodsEntry extends VoucherProtocol {
   readonly hasLocations: boolean = true
   /** Returns the warehouses in which the user must choose a location for the line, because products have no fixed location there. */
   getWarehousesRequiringLocation(line?: GoodsLine): LocationWarehouse[] {
-    return this.hasLocations
-      ? this.getLocationWarehouses(line).filter(side => usesDynamicLocations(side.locationManage))
-      : []
+    if (!this.hasLocations) return []
+    return this.getLocationWarehouses(line).filter(({ locationManage }) => usesDynamicLocations(locationManage))
   }
 
-  // ---- products ----
+  // ---- ways to add products ----
 
-  /** The filters of the product picker and of the lookup by code, in addition to the document's organisation and warehouse. */
-  readonly searchForm: RequestData = { hasManageStock: true, noState: 'DISABLED,STOPSALE,STOPBUY', returnStock: true }
-
-  /** The server path for looking up a code. */
-  readonly goodsUrl: string = 'goods/goods/selectGoods'
-  protected readonly lookupSuccessRule: SuccessRule = successByFlag
-  protected getProductLookupQuery(code: string): RequestData {
-    return { word: code, keyword: code, 'page.pn': 1, ...this.getProductLookupFilters() }
-  }
-  /** Returns the parameters that limit the search for a code: organisation, warehouse and number of results. */
-  protected getProductLookupFilters(): RequestData {
-    return { 'page.size': 10, ...this.organisationAndWarehouseFilters }
-  }
-  /** Returns the parameters that limit the products in the picker: organisation and warehouse. */
-  getProductPickerFilters(): RequestData {
-    return this.organisationAndWarehouseFilters
-  }
-  /** The document's organisation and warehouse, and the centre and the store if a distribution centre is involved. */
-  private get organisationAndWarehouseFilters(): RequestData {
-    const { merchantId, centreId } = this.form
-    return {
-      orgId: merchantId,
-      warehouseId: this.getWarehouse().warehouseId,
-      ...(centreId && { merchantId, centreId }),
-    }
-  }
-  /** The document type that the product picker sends. Empty if the server offers the same products for all types. */
-  readonly pickerDocumentType: string = this.voucherType
-  getProductPickerProps(): Record<string, unknown> {
-    return {}
-  }
-
-  /** The prices in the source documents, such as orders. Undefined if this kind of document has no source documents with prices. */
-  readonly agreedPrices: AgreedPrices | undefined = undefined
-
-  /** Creates the popup that adds or edits a line. */
-  abstract control(operation: LineOperation): LinePopup
-
-  /** Returns the price of a new line for this product, before the user types or chooses anything. */
-  calculateInitialPrice(item: GoodsLine): Numeric {
-    const popup = this.control({ item, type: 'add', index: -1 })
-    popup.setInitialValues()
-    return popup.goodMsg.price
-  }
-
-  /**
-   * Returns whether the line popup may open for a chosen product or a tapped line. May ask the user first. If the popup can't open, a
-   * message says why.
-   */
-  protected async checkGoods(_operation: LineOperation): Promise<boolean> {
-    return true
-  }
-  /** Returns the chosen product with the initial values for its new line. */
-  protected controlGoodBefore(operation: LineOperation): GoodsLine {
-    return operation.item
-  }
+  /** Whether the set of lines is fixed: the user enters quantities and prices, but can't add or delete lines. */
+  readonly hasFixedLines: boolean = false
   /** Whether a code is only looked up in the lines of the document, not in the catalogue. */
   get isLookupLimitedToLines(): boolean {
     return false
@@ -145,8 +92,6 @@ export abstract class GoodsEntry extends VoucherProtocol {
   get isProductPickerHidden(): boolean {
     return this.isLookupLimitedToLines
   }
-  /** Whether the set of lines is fixed: the user enters quantities and prices, but can't add or delete lines. */
-  readonly hasFixedLines: boolean = false
   /** Whether the scan field is hidden. If so, the buttons for the camera and the product picker are hidden, too. */
   get isScannerHidden(): boolean {
     return this.hasFixedLines
@@ -158,18 +103,157 @@ export abstract class GoodsEntry extends VoucherProtocol {
   get pickerButtonText(): string {
     return ''
   }
-  getLineButton(_line: GoodsLine): { text: string; run: () => unknown } | undefined {
-    return undefined
+
+  /** The filters of the product picker and of the lookup by code, in addition to the document's organisation and warehouse. */
+  readonly searchForm: RequestData = { hasManageStock: true, noState: 'DISABLED,STOPSALE,STOPBUY', returnStock: true }
+  /** The document's organisation and warehouse, and the centre and the store if a distribution centre is involved. */
+  private get organisationAndWarehouseFilters(): RequestData {
+    const { merchantId, centreId } = this.form
+    return {
+      orgId: merchantId,
+      warehouseId: this.getWarehouse().warehouseId,
+      ...(centreId && { merchantId, centreId }),
+    }
   }
-  canDeleteLine(_line: GoodsLine): boolean {
-    return !this.hasFixedLines
+
+  // ---- choosing a product ----
+
+  /** Lets the user choose a product from the catalogue, and opens the line popup for it. */
+  async selectGoods(): Promise<void> {
+    if (!this.canEditLines()) return
+
+    const { merchantId, supplierId: orderSupplierId, supplierName: orderSupplierName } = this.form
+    const numberedLines = this.tableData.filter(line => line.no)
+    const item = await openDialog(SelectGoods, {
+      formType: this.pickerDocumentType,
+      merchantId,
+      tableMap: Object.fromEntries(numberedLines.map(line => [line.no, line.name])),
+      searchForm: { orderSupplierId, orderSupplierName, ...this.getProductPickerFilters(), ...this.searchForm },
+      accept: row => this.canAddFromPicker(row),
+      stockField: this.getWarehouse().side === 'centre' ? 'centreStockCount' : 'stockCount',
+      ...this.getProductPickerProps(),
+    })
+    if (item) await this.toControl(this.createOperationForChosenProduct(item))
   }
+
+  /** The document type that the product picker sends. Empty if the server offers the same products for all types. */
+  readonly pickerDocumentType: string = this.voucherType
+  /** Returns the parameters that limit the products in the picker: organisation and warehouse. */
+  getProductPickerFilters(): RequestData {
+    return this.organisationAndWarehouseFilters
+  }
+  getProductPickerProps(): Record<string, unknown> {
+    return {}
+  }
+
+  /**
+   * Returns whether to open the line popup for a product from the picker. If not, the picker stays open. May ask the user first, for
+   * example whether to add the product again.
+   */
+  async canAddFromPicker(item: GoodsLine): Promise<boolean> {
+    if (this.findExistingLine(item) >= 0) return true
+    const canOpenPopup = await this.checkGoods({ item, type: 'add', index: -1 })
+    return canOpenPopup && this.canAddProductAgain(item)
+  }
+
+  /** Returns the operation for a chosen product: adding a new line, or editing a line that still needs its quantity. */
+  protected createOperationForChosenProduct(item: GoodsLine): LineOperation {
+    return this.createAddOrEditOperation(item)
+  }
+
+  // ---- scanning a product ----
+
+  /** Adds a scanned or typed code to the queue. If no code is given, the camera opens to scan one. */
+  async scanGoods(typed?: string): Promise<void> {
+    if (!this.canEditLines() && !this.submitLoading) return
+    const code = typed ?? (await scanCode())
+    if (code) await this.codeQueue.addCode(code)
+  }
+
+  /** Looks up the codes one after the other. During a save, codes wait. */
+  protected readonly codeQueue = new CodeQueue(
+    async code => {
+      const canAddLines = !this.isScreenClosed && !this.readonly && !this.hasEntry
+      if (canAddLines) await this.getScanGoods(code)
+      return canAddLines
+    },
+    () => this.submitLoading && !this.isScreenClosed,
+    () => (this.readonly ? '单据已不能修改，' : ''),
+  )
+
+  /** Looks up a code, in the catalogue or only in the document's lines, and opens the line popup for the product. */
+  async getScanGoods(code: string): Promise<void> {
+    if (!code) return
+    if (this.isLookupLimitedToLines) {
+      const isFound = await this.openMatchingLine(code)
+      if (!isFound) this.codeQueue.reportFailure('未查询到商品', code)
+      return
+    }
+
+    const query = { ...this.getProductLookupQuery(code), ...this.searchForm }
+    const fetchProducts = async () => {
+      const request = this.lookupSuccessRule($http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query))
+      // Without a response, return an empty object, which counts as a failed lookup. Undefined stands for a lookup that the user cancels.
+      return (await catchNoResponseError(request)) ?? {}
+    }
+    const reply = await loadWithSpinner('加载中', fetchProducts)
+    if (!reply || this.isScreenClosed) return
+    if (!isSuccess(reply)) return this.reportFailedLookup(code)
+
+    const products = getContent(reply)?.content ?? []
+    await this.openFoundProduct(chooseProductForCode(products, code), code)
+  }
+
+  /** The server path for looking up a code. */
+  readonly goodsUrl: string = 'goods/goods/selectGoods'
+  protected readonly lookupSuccessRule: SuccessRule = successByFlag
+  protected getProductLookupQuery(code: string): RequestData {
+    return { word: code, keyword: code, 'page.pn': 1, ...this.getProductLookupFilters() }
+  }
+  /** Returns the parameters that limit the search for a code: organisation, warehouse and number of results. */
+  protected getProductLookupFilters(): RequestData {
+    return { 'page.size': 10, ...this.organisationAndWarehouseFilters }
+  }
+
+  /** Runs if the request that looks up a code has failed. If the request succeeds but finds no product, `openFoundProduct` runs instead. */
+  protected async reportFailedLookup(code: string): Promise<void> {
+    this.codeQueue.reportFailure('查询失败', code)
+  }
+
+  /** Opens the line popup for the product that a lookup has found. If there is none, the user sees that the code is unknown. */
+  protected async openFoundProduct(item: GoodsLine | undefined, code: string): Promise<void> {
+    if (!item) return this.codeQueue.reportFailure('未查询到商品', code)
+
+    const operation = this.createAddOrEditOperation(item)
+    const hasLine = operation.index >= 0
+    const isRescan = hasLine && this.codeQueue.isCurrentCodeScanned && !this.isMissingQuantity(operation.item)
+    if (hasLine || (await this.canAddProductAgain(item, true))) await this.toControl({ ...operation, isRescan })
+  }
+
+  /**
+   * Opens the document's line for a code. If several lines match, the first one that still needs its quantity is opened. The result is
+   * false if no line matches.
+   */
+  protected async openMatchingLine(code: string): Promise<boolean> {
+    const bestMatch = findBestMatchIndex(this.tableData, code)
+    const product = this.tableData[bestMatch]
+    if (!product) return false
+
+    const isMatchingLine = (line: GoodsLine) => hasCode(line, code) || isSameProduct(line, product)
+    const incompleteLine = this.tableData.findIndex(line => this.isMissingQuantity(line) && isMatchingLine(line))
+    const index = incompleteLine >= 0 ? incompleteLine : bestMatch
+    const item = this.tableData[index]!
+    await this.operateGoods({ item, type: 'edit', index, isRescan: !this.isMissingQuantity(item) })
+    return true
+  }
+
+  // ---- adding a line, or editing the one that exists ----
 
   /** Whether the document already has a line for this product in the same package. */
   isReport(goods: GoodsLine): boolean {
     return this.tableData.some(line => isSameProduct(line, goods))
   }
-
+  /** Returns whether to add a line for the product. If the document already has one, the user is asked. */
   protected async canAddProductAgain(goods: GoodsLine, _scanned = false): Promise<boolean> {
     return !this.isReport(goods) || ask('当前商品已存在,您确定要添加吗?')
   }
@@ -183,131 +267,55 @@ export abstract class GoodsEntry extends VoucherProtocol {
   protected isMissingQuantity(line: GoodsLine): boolean {
     return !this.getLineQuantity(line)
   }
+
+  private createAddOrEditOperation(item: GoodsLine): LineOperation {
+    const index = this.findExistingLine(item)
+    if (index < 0) return { item, type: 'add', index }
+    return { item: this.tableData[index]!, type: 'edit', index }
+  }
   /**
    * Returns the index of the line to open for a scanned or chosen product, or -1 to add a new line. If the product already has a line that
    * still needs its quantity, for example because the line comes from an order, that line is opened.
    */
   protected findExistingLine(goods: GoodsLine): number {
-    return this.quantityWord
-      ? this.tableData.findIndex(line => isSameProduct(line, goods) && this.isMissingQuantity(line))
-      : -1
-  }
-  private createAddOrEditOperation(item: GoodsLine): LineOperation {
-    const index = this.findExistingLine(item)
-    return index < 0 ? { item, type: 'add', index } : { item: this.tableData[index]!, type: 'edit', index }
+    if (!this.quantityWord) return -1
+    return this.tableData.findIndex(line => isSameProduct(line, goods) && this.isMissingQuantity(line))
   }
 
-  /**
-   * Returns whether to open the line popup for a product from the picker. If not, the picker stays open. May ask the user first, for
-   * example whether to add the product again.
-   */
-  async canAddFromPicker(item: GoodsLine): Promise<boolean> {
-    if (this.findExistingLine(item) >= 0) return true
-    return (await this.checkGoods({ item, type: 'add', index: -1 })) && this.canAddProductAgain(item)
-  }
+  // ---- the line popup ----
 
   /** Opens the popup of a tapped line, unless the line can't be edited now. */
   async operateGoods(operation: LineOperation): Promise<void> {
     if (this.canEditLines() && (await this.checkGoods(operation))) await this.toControl(operation)
   }
-
-  async toControl(operation: LineOperation): Promise<void> {
-    const item = operation.index < 0 ? this.controlGoodBefore(operation) : operation.item
-    await openDialog(ControlGood, { popup: this.control({ ...operation, item }) })
-  }
-
-  /** Lets the user choose a product from the catalogue, and opens the line popup for it. */
-  async selectGoods(): Promise<void> {
-    if (!this.canEditLines()) return
-    const { supplierId: orderSupplierId, supplierName: orderSupplierName } = this.form
-    const item = await openDialog(SelectGoods, {
-      formType: this.pickerDocumentType,
-      merchantId: this.form.merchantId,
-      tableMap: Object.fromEntries(this.tableData.filter(line => line.no).map(line => [line.no, line.name])),
-      searchForm: { orderSupplierId, orderSupplierName, ...this.getProductPickerFilters(), ...this.searchForm },
-      accept: row => this.canAddFromPicker(row),
-      stockField: this.getWarehouse().side === 'centre' ? 'centreStockCount' : 'stockCount',
-      ...this.getProductPickerProps(),
-    })
-    if (item) await this.toControl(this.createOperationForChosenProduct(item))
-  }
-
-  /** Returns the operation for a chosen product: adding a new line, or editing a line that still needs its quantity. */
-  protected createOperationForChosenProduct(item: GoodsLine): LineOperation {
-    return this.createAddOrEditOperation(item)
-  }
-
-  protected readonly codeQueue = new CodeQueue(
-    async code => {
-      if (this.isScreenClosed || this.readonly || this.hasEntry) return false
-      await this.getScanGoods(code)
-      return true
-    },
-    () => this.submitLoading && !this.isScreenClosed,
-    () => (this.readonly ? '单据已不能修改，' : ''),
-  )
-
-  /** Adds a scanned or typed code to the queue. If no code is given, the camera opens to scan one. */
-  async scanGoods(typed?: string): Promise<void> {
-    if (!this.canEditLines() && !this.submitLoading) return
-    const code = typed ?? (await scanCode())
-    if (code) await this.codeQueue.addCode(code)
-  }
-
   /**
-   * Opens the document's line for a code. If several lines match, the first one that still needs its quantity is opened. The result is
-   * false if no line matches.
+   * Returns whether the line popup may open for a chosen product or a tapped line. May ask the user first. If the popup can't open, a
+   * message says why.
    */
-  protected async openMatchingLine(code: string): Promise<boolean> {
-    const bestMatch = findBestMatchIndex(this.tableData, code)
-    const goods = this.tableData[bestMatch]
-    if (!goods) return false
-    const isMatchingLine = (line: GoodsLine) => hasCode(line, code) || isSameProduct(line, goods)
-    const incomplete = this.tableData.findIndex(line => this.isMissingQuantity(line) && isMatchingLine(line))
-    const index = incomplete < 0 ? bestMatch : incomplete
-    const item = this.tableData[index]!
-    await this.operateGoods({ item, type: 'edit', index, isRescan: !this.isMissingQuantity(item) })
+  protected async checkGoods(_operation: LineOperation): Promise<boolean> {
     return true
   }
 
-  /** Looks up a code, in the catalogue or only in the document's lines, and opens the line popup for the product. */
-  async getScanGoods(code: string): Promise<void> {
-    if (!code) return
-    if (this.isLookupLimitedToLines) {
-      if (!(await this.openMatchingLine(code))) this.codeQueue.reportFailure('未查询到商品', code)
-      return
-    }
-    const query = { ...this.getProductLookupQuery(code), ...this.searchForm }
-    const fetchProducts = () => this.lookupSuccessRule($http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query))
-    // Without a response, `reply` is an empty object, which counts as a failed lookup. It is only undefined if the user has cancelled.
-    const reply = await loadWithSpinner('加载中', async () => (await catchNoResponseError(fetchProducts())) ?? {})
-    if (!reply || this.isScreenClosed) return
-    if (!isSuccess(reply)) return this.reportFailedLookup(code)
-    const rows = getContent(reply)?.content ?? []
-    // If a scanned code is unknown, no popup opens, and the quantity that the user types next can arrive here as a code. Many product codes
-    // contain such a short number, so accept only a product with exactly this code.
-    const isShort = /^\d{1,2}$/.test(code)
-    const found = isShort ? rows.find(row => hasCode(row, code)) : rows[Math.max(0, findBestMatchIndex(rows, code))]
-    await this.openFoundProduct(found, code)
+  /** Opens the popup that adds or edits a line, and waits until it is closed. */
+  async toControl(operation: LineOperation): Promise<void> {
+    const isNew = operation.index < 0
+    const item = isNew ? this.controlGoodBefore(operation) : operation.item
+    await openDialog(ControlGood, { popup: this.control({ ...operation, item }) })
   }
-
-  /** Runs if the request that looks up a code has failed. If the request succeeds but finds no product, `openFoundProduct` runs instead. */
-  protected async reportFailedLookup(code: string): Promise<void> {
-    this.codeQueue.reportFailure('查询失败', code)
+  /** Returns the chosen product with the initial values for its new line. */
+  protected controlGoodBefore(operation: LineOperation): GoodsLine {
+    return operation.item
   }
+  /** Creates the popup that adds or edits a line. */
+  abstract control(operation: LineOperation): LinePopup
 
-  /** Opens the line popup for the product that a lookup has found. If there is none, the user sees that the code is unknown. */
-  protected async openFoundProduct(item: GoodsLine | undefined, code: string): Promise<void> {
-    if (!item) return this.codeQueue.reportFailure('未查询到商品', code)
-    const opening = this.createAddOrEditOperation(item)
-    const isRescan = this.codeQueue.isCurrentCodeScanned && opening.index >= 0 && !this.isMissingQuantity(opening.item)
-    if (opening.index >= 0 || (await this.canAddProductAgain(item, true)))
-      await this.toControl({ ...opening, isRescan })
-  }
-
-  /** Returns the validation error of a line that the user has confirmed in its popup, if there is one. */
-  protected validateLine(_line: GoodsLine): string | undefined {
-    return undefined
+  /** The prices in the source documents, such as orders. Undefined if this kind of document has no source documents with prices. */
+  readonly agreedPrices: AgreedPrices | undefined = undefined
+  /** Returns the price of a new line for this product, before the user types or chooses anything. */
+  calculateInitialPrice(item: GoodsLine): Numeric {
+    const popup = this.control({ item, type: 'add', index: -1 })
+    popup.setInitialValues()
+    return popup.goodMsg.price
   }
 
   /**
@@ -320,19 +328,42 @@ export abstract class GoodsEntry extends VoucherProtocol {
       toast(error)
       return false
     }
+
     // Lines without a quantity don't occupy their location yet.
     const storedLines = this.tableData.filter(other => this.getLineQuantity(other))
-    const scanned = this.isScannerHidden ? undefined : this.codeQueue
-    const placed = await confirmLocation(storedLines, line, this.getWarehousesRequiringLocation(line), scanned)
-    if (placed) this.editGood(index, placed)
-    return placed !== undefined
-  }
+    const codeQueue = this.isScannerHidden ? undefined : this.codeQueue
+    const placedLine = await confirmLocation(storedLines, line, this.getWarehousesRequiringLocation(line), codeQueue)
+    if (!placedLine) return false
 
+    this.editGood(index, placedLine)
+    return true
+  }
+  /** Returns the validation error of a line that the user has confirmed in its popup, if there is one. */
+  protected validateLine(_line: GoodsLine): string | undefined {
+    return undefined
+  }
   /** Puts a line into the document: a new line at the end, an edited one in its old place. */
   editGood(index: number, line: GoodsLine): void {
     const lines = [...this.tableData]
-    lines[index < 0 ? lines.length : index] = line
+    if (index < 0) lines.push(line)
+    else lines[index] = line
     this.tableData = lines
+    this.markAsEdited()
+  }
+
+  // ---- deleting a line ----
+
+  canDeleteLine(_line: GoodsLine): boolean {
+    return !this.hasFixedLines
+  }
+
+  async deleteOne(line: GoodsLine): Promise<void> {
+    if (this.readonly) return
+    const question = this.getDeleteQuestion(line)
+    if (question && !(await ask(question, { danger: true }))) return
+
+    this.tableData = this.tableData.filter(other => other !== line)
+    ignoreStaleTaps()
     this.markAsEdited()
   }
 
@@ -342,32 +373,12 @@ export abstract class GoodsEntry extends VoucherProtocol {
    */
   protected getDeleteQuestion(line: GoodsLine): string | undefined {
     const isFinal = this.hasFixedLines || (this.isLookupLimitedToLines && this.isProductPickerHidden)
-    return isFinal || this.settingForm.orderDelGoodsTip ? `${line.name}：是否确定要删除此商品吗?` : undefined
-  }
-
-  async deleteOne(line: GoodsLine): Promise<void> {
-    if (this.readonly) return
-    const question = this.getDeleteQuestion(line)
-    if (question && !(await ask(question, { danger: true }))) return
-    this.tableData = this.tableData.filter(other => other !== line)
-    ignoreStaleTaps()
-    this.markAsEdited()
+    const shouldAsk = isFinal || this.settingForm.orderDelGoodsTip
+    return shouldAsk ? `${line.name}：是否确定要删除此商品吗?` : undefined
   }
 
   // ---- lines and totals on the screen ----
 
-  /** The number of rows that each line reserves for its notes. */
-  get noteRowsPerLine(): number {
-    return (this.getWarehousesRequiringLocation().length > 0 ? 1 : 0) + (this.batches?.isBatchShown() ? 1 : 0)
-  }
-  /** The height of each line on the screen, in design units (see base.css). */
-  get rowHeight(): number {
-    return 160 + 38 * this.noteRowsPerLine
-  }
-  /** Returns the quantity of a line for the totals and checks. */
-  protected readonly getLineQuantity = getLineQuantity
-  /** Returns the amount of a line for the list and the totals. */
-  protected readonly getLineAmount = getLineAmount
   /** Returns a line's texts for the three columns, by default its quantity, price and amount. */
   getColumnTexts(line: GoodsLine): readonly [string, string, string] {
     const kind = this.priceKind(line)
@@ -382,8 +393,6 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const freeItems = toNumber(giftCount) ? `[${countFormat(giftCount)}]` : ''
     return unit + packageSize + freeItems
   }
-  /** Whether the second and the third column need more width. */
-  readonly hasWideColumns: boolean = false
   /** Returns additional rows to show for a line. Each row has a text for each of the three columns. */
   getExtraColumnTexts(_line: GoodsLine): readonly (readonly [string, string, string])[] {
     return []
@@ -392,28 +401,53 @@ export abstract class GoodsEntry extends VoucherProtocol {
   getProductDetails({ no, code, goodsSpec }: GoodsLine): string[] {
     return [no ?? '', code || '无条码', goodsSpec ?? ''].filter(Boolean)
   }
-  /** Whether products with a shelf life show their production date beside the location. */
-  readonly showsProductionDate: boolean = false
-  /** Returns the notes below a line's values: one row for the location and production date, and one for the batch. */
-  getLineNotes(line: GoodsLine): LabelledText[][] {
-    const notes = this.getWarehousesRequiringLocation(line).map(({ label, title, saveTitle = title }) => ({
-      label: label || '库位',
-      text:
-        line[getLocationFieldName(saveTitle, 'locationName')] ||
-        line[getLocationFieldName(title, 'locationName')] ||
-        '--',
-    }))
-    if (notes.length > 0 && this.showsProductionDate && toNumber(line.qualityPeriod) > 0) {
-      notes.push({ label: '生产日期', text: line.productTime || '--' })
-    }
-    return [notes, this.batches?.isBatchShown(line) ? this.batches.getBatchNotes(line) : []].filter(
-      row => row.length > 0,
-    )
-  }
   /** Returns the CSS class that colours a line, for example because its quantity differs from the ordered one. */
   getLineColourClass(_line: GoodsLine): QuantityStatus | 'refund' | '' {
     return ''
   }
+  getLineButton(_line: GoodsLine): { text: string; run: () => unknown } | undefined {
+    return undefined
+  }
+
+  /** Whether products with a shelf life show their production date beside the location. */
+  readonly showsProductionDate: boolean = false
+  /** Returns the notes below a line's values: one row for the location and production date, and one for the batch. */
+  getLineNotes(line: GoodsLine): LabelledText[][] {
+    const rows = [this.getLocationNotes(line)]
+    if (this.batches?.isBatchShown(line)) rows.push(this.batches.getBatchNotes(line))
+    return rows.filter(row => row.length > 0)
+  }
+  private getLocationNotes(line: GoodsLine): LabelledText[] {
+    const notes = this.getWarehousesRequiringLocation(line).map(({ label, title, saveTitle = title }) => {
+      const newLocation = line[getLocationFieldName(saveTitle, 'locationName')]
+      const location = newLocation || line[getLocationFieldName(title, 'locationName')]
+      return { label: label || '库位', text: location || '--' }
+    })
+
+    const hasShelfLife = toNumber(line.qualityPeriod) > 0
+    if (notes.length > 0 && this.showsProductionDate && hasShelfLife) {
+      notes.push({ label: '生产日期', text: line.productTime || '--' })
+    }
+    return notes
+  }
+
+  /** Whether the second and the third column need more width. */
+  readonly hasWideColumns: boolean = false
+  /** The number of rows that each line reserves for its notes. */
+  get noteRowsPerLine(): number {
+    const locationRows = this.getWarehousesRequiringLocation().length > 0 ? 1 : 0
+    const batchRows = this.batches?.isBatchShown() ? 1 : 0
+    return locationRows + batchRows
+  }
+  /** The height of each line on the screen, in design units (see base.css). */
+  get rowHeight(): number {
+    return 160 + 38 * this.noteRowsPerLine
+  }
+
+  /** Returns the quantity of a line for the totals and checks. */
+  protected readonly getLineQuantity = getLineQuantity
+  /** Returns the amount of a line for the list and the totals. */
+  protected readonly getLineAmount = getLineAmount
   private readonly sumQuantities = createRunningSum<GoodsLine>(line => this.getLineQuantity(line))
   private readonly sumAmounts = createRunningSum<GoodsLine>(line => this.getLineAmount(line))
   get totalCount(): number {
@@ -425,10 +459,21 @@ export abstract class GoodsEntry extends VoucherProtocol {
   /** The labels of the total quantity and the total amount. A total without a label isn't shown. */
   readonly totalLabels: readonly [count?: string, amount?: string] = ['数量', '金额']
   get totals(): LabelledText[] {
-    const [count, amount] = this.totalLabels
-    return [
-      ...(count ? [{ label: count, text: countFormat(this.totalCount) }] : []),
-      ...(amount ? [{ label: amount, text: formatAmount(this.totalAmount, this.priceKind()) }] : []),
-    ]
+    const [countLabel, amountLabel] = this.totalLabels
+    const totals: LabelledText[] = []
+    if (countLabel) totals.push({ label: countLabel, text: countFormat(this.totalCount) })
+    if (amountLabel) totals.push({ label: amountLabel, text: formatAmount(this.totalAmount, this.priceKind()) })
+    return totals
   }
+}
+
+/** Returns the product that a scanned or typed code stands for. If none has this code, the server's first result counts. */
+function chooseProductForCode(products: readonly GoodsLine[], code: string): GoodsLine | undefined {
+  // If a scanned code is unknown, no popup opens, and the quantity that the user types next can arrive here as a code. Many product codes
+  // contain such a short number, so accept only a product with exactly this code.
+  const isShort = /^\d{1,2}$/.test(code)
+  if (isShort) return products.find(product => hasCode(product, code))
+
+  const bestMatch = findBestMatchIndex(products, code)
+  return bestMatch >= 0 ? products[bestMatch] : products[0]
 }

@@ -60,8 +60,9 @@ export function createEmployeeRow({
     must: true,
     async openPicker({ form }) {
       const merchantId = ownStaffOnly ? form.merchantId : undefined
-      const row = await openDialog(SelectPurchase, { ...staff, merchantId, errorState: 'DISABLED' })
-      return row && { header: { purchaseId: row.id, purchaseName: row.name } }
+      const employee = await openDialog(SelectPurchase, { ...staff, merchantId, errorState: 'DISABLED' })
+      if (!employee) return undefined
+      return { header: { purchaseId: employee.id, purchaseName: employee.name } }
     },
   }
 }
@@ -73,14 +74,19 @@ export function createEmployeeRow({
 export const createOptionRow = (
   label: string,
   valueList: readonly Option[],
-  { text, value, ...options }: Omit<HeaderRowOptions, 'getValue'> & { text: Field; value?: Field },
+  {
+    text: textField,
+    value: valueField,
+    ...options
+  }: Omit<HeaderRowOptions, 'getValue'> & { text: Field; value?: Field },
 ): HeaderRow => ({
   label,
-  field: text,
-  otherChangedFields: value && [value],
+  field: textField,
+  otherChangedFields: valueField && [valueField],
   async openPicker({ form }) {
-    const option = await openDialog(SelectCustomer, { title: label, valueList, chosen: form[text] })
-    return option && { header: { [text]: option.text, ...(value && { [value]: option.value }) } }
+    const option = await openDialog(SelectCustomer, { title: label, valueList, chosen: form[textField] })
+    if (!option) return undefined
+    return { header: { [textField]: option.text, ...(valueField && { [valueField]: option.value }) } }
   },
   ...options,
 })
@@ -98,7 +104,8 @@ export const batchSelectionMethodRow: HeaderRow = {
       valueList: batchMethods,
       chosen: page.batches?.batchSelectionMethodName,
     })
-    return option && page.batches?.prepareBatchSelectionMethodChange(String(option.value), page.tableData)
+    if (!option) return undefined
+    return page.batches?.prepareBatchSelectionMethodChange(String(option.value), page.tableData)
   },
 }
 
@@ -129,15 +136,14 @@ export function getDocumentChangeForSupplier(
   row: Omit<SupplierRow, 'state'>,
   { priceField = 'storeInPrice', paymentRule = 'thisMonthToo', hasExpiryDate }: SupplierTerms = {},
 ): DocumentChange {
-  const canBeThisMonth = paymentRule === 'thisMonthToo'
-  const due = paymentRule !== 'never' && {
-    paymentTime: getPaymentDate(getEnumKey(row.balanceMode), row.settlePeriod, { canBeThisMonth }),
+  const header: Partial<VoucherHeader> = { supplierId: row.id, supplierName: row.name, supplierNo: row.no }
+  if (paymentRule !== 'never') {
+    const canBeThisMonth = paymentRule === 'thisMonthToo'
+    header.paymentTime = getPaymentDate(getEnumKey(row.balanceMode), row.settlePeriod, { canBeThisMonth })
   }
-  const last = hasExpiryDate && { validityTime: calculateOrderExpiryDate(row.deliveryPeriod) }
-  return {
-    header: { supplierId: row.id, supplierName: row.name, supplierNo: row.no, ...due, ...last },
-    settings: { supPriceSetting: getEnumKey(row[priceField]) },
-  }
+  if (hasExpiryDate) header.validityTime = calculateOrderExpiryDate(row.deliveryPeriod)
+
+  return { header, settings: { supPriceSetting: getEnumKey(row[priceField]) } }
 }
 
 /**
@@ -171,21 +177,22 @@ export function createSupplierRow({
     idField: 'supplierId',
     must: true,
     async openPicker(page) {
-      const row = await openDialog(SelectSupplier, { types, errorState })
-      if (!row) return undefined
-      const taken = getDocumentChangeForSupplier(row, terms)
-      if (!shouldKeepLines()) return { ...taken, question: page.tableData.length > 0 && question, lines: [] }
-      if (shouldKeepSources) return taken
-      const { label = '', getValue } = page.headerRows.find(row => row.loadSourceLines) ?? {}
-      const source = getValue?.(page)
+      const supplier = await openDialog(SelectSupplier, { types, errorState })
+      if (!supplier) return undefined
+
+      const change = getDocumentChangeForSupplier(supplier, terms)
+      const hasLines = page.tableData.length > 0
+      if (!shouldKeepLines()) return { ...change, question: hasLines && question, lines: [] }
+      if (shouldKeepSources) return change
+
+      const sourceRow = page.headerRows.find(row => row.loadSourceLines)
+      const sourceNumbers = sourceRow?.getValue?.(page)
+      const unlinkQuestion = getUnlinkSourceDocumentsQuestion(sourceRow?.label ?? '', String(sourceNumbers).split('\n'))
       return {
-        ...taken,
-        question:
-          Boolean(source) &&
-          page.tableData.length > 0 &&
-          getUnlinkSourceDocumentsQuestion(label, String(source).split('\n')),
+        question: hasLines && Boolean(sourceNumbers) && unlinkQuestion,
         danger: true,
-        header: { ...page.createEmptySourceDocumentFields(), ...taken.header },
+        header: { ...page.createEmptySourceDocumentFields(), ...change.header },
+        settings: change.settings,
       }
     },
   }
@@ -203,7 +210,8 @@ export function createPriceSettingRow(label: string, title = '采购单价'): He
       // Prices that are based on the stock's cost would reveal that cost to users who may not see it.
       const valueList = priceBases.filter(({ key }) => key !== 'STOCK_COST' || !isPriceHidden('COST_PRICE'))
       const option = await openDialog(SelectCustomer, { title, valueList, chosen })
-      return option && { settings: { supPriceSetting: option.key } }
+      if (!option) return undefined
+      return { settings: { supPriceSetting: option.key } }
     },
   }
 }
@@ -214,7 +222,7 @@ export const costsRow: HeaderRow = {
   field: 'costDetails',
   otherChangedFields: ['costShareWay'],
   hasNum: true,
-  getValue: ({ settingForm: { costList = [] } }) => sum(costList, cost => toNumber(cost.amount)),
+  getValue: ({ settingForm }) => sum(settingForm.costList ?? [], cost => toNumber(cost.amount)),
   async openPicker(page) {
     const { costList = [] } = page.settingForm
     const costWay = toNumber(page.form.costShareWay) === 1 ? 1 : 0
@@ -260,8 +268,9 @@ export const attachmentsRow: HeaderRow = { label: '附件', field: 'attachs', ty
  */
 export const disablePickersAfterFirstSave = (rows: readonly HeaderRow[]): readonly HeaderRow[] =>
   rows.map(row => {
-    const { field, openPicker, isEnabled = () => true } = row
-    const canOpenPicker = ({ form, isEmployeeMissing }: Page) =>
-      !form.no || (isEmployeeMissing && field === 'purchaseName')
-    return openPicker ? { ...row, isEnabled: page => canOpenPicker(page) && isEnabled(page) } : row
+    if (!row.openPicker) return row
+
+    const { field, isEnabled = () => true } = row
+    const canChoose = ({ form, isEmployeeMissing }: Page) => !form.no || (isEmployeeMissing && field === 'purchaseName')
+    return { ...row, isEnabled: page => canChoose(page) && isEnabled(page) }
   })

@@ -1,6 +1,6 @@
 import type { RequestData } from '@/common/http'
 import { isSameId } from '@/common/ids'
-import type { GoodsLine, VoucherHeader, WarehouseFields } from '@/common/voucher'
+import type { FieldPrefix, GoodsLine, VoucherHeader, WarehouseFields } from '@/common/voucher'
 import { toWarehouseFields } from '@/documents/goods/warehouses'
 import { openDialog } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
@@ -30,8 +30,6 @@ export const warehouseFields: readonly (keyof WarehouseFields)[] = [
   'warehouseBatchOutWay',
 ]
 
-const replaceNameSuffixWithNo = (fieldName: string) => fieldName.replace(/Name$/, 'No')
-
 /**
  * Adds the number field that belongs to each name field in `header`, if the document has one: `merchantNo` for `merchantName`. `no` is the
  * number for the field `name`. All other number fields are emptied, because their numbers belong to earlier choices.
@@ -42,13 +40,13 @@ function addRecordNumbersToHeader(
   name: Field,
   no?: string,
 ): Partial<VoucherHeader> {
-  const numbered = Object.keys(header).filter(
-    field => field !== replaceNameSuffixWithNo(field) && replaceNameSuffixWithNo(field) in page.form,
-  )
-  return {
-    ...header,
-    ...Object.fromEntries(numbered.map(field => [replaceNameSuffixWithNo(field), (field === name && no) || ''])),
+  const numbers: Record<string, string> = {}
+  for (const field of Object.keys(header)) {
+    const numberField = field.replace(/Name$/, 'No')
+    const isName = field !== numberField
+    if (isName && numberField in page.form) numbers[numberField] = (field === name && no) || ''
   }
+  return { ...header, ...numbers }
 }
 
 interface ChoiceOptions<Row> {
@@ -56,14 +54,17 @@ interface ChoiceOptions<Row> {
   findChoiceError?: (row: Row, page: Page) => string | undefined | Promise<string | undefined>
 }
 
+/** Returns the row that the user has chosen. If it can't be chosen, the user sees the reason, and the result is undefined. */
 async function validateChosenRow<Row>(
   row: Row | undefined,
   page: Page,
   { findChoiceError }: ChoiceOptions<Row>,
 ): Promise<Row | undefined> {
-  const error = row && (await findChoiceError?.(row, page))
+  if (!row) return undefined
+  const error = await findChoiceError?.(row, page)
+  if (error === undefined) return row
   if (error) toast(error, 3000)
-  return error === undefined ? row : undefined
+  return undefined
 }
 
 interface OrganisationOptions extends ChoiceOptions<OrganisationRow> {
@@ -89,7 +90,7 @@ interface OrganisationOptions extends ChoiceOptions<OrganisationRow> {
 export function createOrganisationRow(
   label: string,
   {
-    role: { id, name, requiredField, getPickerProps } = documentOwner,
+    role = documentOwner,
     dependentFields = [...warehouseFields, ...employeeFields],
     question = ASK_ORGANISATION,
     isIndependent,
@@ -97,6 +98,7 @@ export function createOrganisationRow(
     ...choice
   }: OrganisationOptions = {},
 ): HeaderRow {
+  const { id, name, requiredField, getPickerProps } = role
   return {
     label,
     field: name,
@@ -107,23 +109,20 @@ export function createOrganisationRow(
       const picked = await openDialog(SelectMerchant, { errorState: 'DISABLED', ...getPickerProps(page.form) })
       const row = await validateChosenRow(picked, page, choice)
       if (!row) return undefined
-      const taken = { [id]: row.id, [name]: row.name }
-      const canSkipQuestion =
-        page.tableData.length === 0 &&
-        (shouldSkipQuestion !== 'alone' || !dependentFields.some(field => page.form[field]))
+
+      const organisation = { [id]: row.id, [name]: row.name }
+      const mustAskAboutFields = shouldSkipQuestion === 'alone' && dependentFields.some(field => page.form[field])
+      const canSkipQuestion = page.tableData.length === 0 && !mustAskAboutFields
       const keepsFields = isIndependent || (shouldSkipQuestion === 'keeps' && canSkipQuestion)
-      return page.form[id] && !keepsFields
-        ? {
-            question: !(shouldSkipQuestion && canSkipQuestion) && question,
-            lines: [],
-            header: addRecordNumbersToHeader(
-              page,
-              { ...createEmptyFields(...dependentFields), ...taken },
-              name,
-              row.no,
-            ),
-          }
-        : { header: addRecordNumbersToHeader(page, taken, name, row.no) }
+      const isFirstChoice = !page.form[id]
+      if (isFirstChoice || keepsFields) return { header: addRecordNumbersToHeader(page, organisation, name, row.no) }
+
+      const header = { ...createEmptyFields(...dependentFields), ...organisation }
+      return {
+        question: !(shouldSkipQuestion && canSkipQuestion) && question,
+        lines: [],
+        header: addRecordNumbersToHeader(page, header, name, row.no),
+      }
     },
   }
 }
@@ -226,32 +225,35 @@ export function createWarehouseRow(
       if (!row) {
         // Empty the row after a rejected choice. The two warehouses of a transfer must differ, so the user can only swap them if one row is
         // empty for a moment.
-        return picked && page.tableData.length === 0
-          ? { header: addRecordNumbersToHeader(page, createEmptyFields(...fields), name) }
-          : undefined
+        const canEmptyRow = picked && page.tableData.length === 0
+        if (!canEmptyRow) return undefined
+        return { header: addRecordNumbersToHeader(page, createEmptyFields(...fields), name) }
       }
-      const taken = toWarehouseFields(row)
+
+      const warehouse = toWarehouseFields(row)
       const chosenFields = Object.fromEntries(
-        fields.map((field, at) => [field, taken[warehouseFields[at] as keyof WarehouseFields]]),
+        fields.map((field, at) => [field, warehouse[warehouseFields[at] as keyof WarehouseFields]]),
       )
       const header = addRecordNumbersToHeader(page, chosenFields, name, row.no)
-      const warehouseId = page.form[id]
-      const moving = usesDynamicLocations(row.locationManage)
-      const sourced = page.sourceFields.some(field => page.form[field])
-      const clears = {
+
+      const oldWarehouseId = page.form[id]
+      const isMoving = usesDynamicLocations(row.locationManage)
+      const isSourced = page.sourceFields.some(field => page.form[field])
+      const shouldClearLines = {
         always: true,
-        unlessSourced: !sourced,
-        another: Boolean(warehouseId) && !isSameId(warehouseId, row.id),
-        moving: moving || sourced,
-        movingUnlessSourced: moving && !sourced,
+        unlessSourced: !isSourced,
+        another: Boolean(oldWarehouseId) && !isSameId(oldWarehouseId, row.id),
+        moving: isMoving || isSourced,
+        movingUnlessSourced: isMoving && !isSourced,
         never: false,
       }
-      if (clears[clearsLines]) return { question, lines: [], header }
-      const lines = removeLocationsInOldWarehouse(page, warehouseId, row.id)
+      if (shouldClearLines[clearsLines]) return { question, lines: [], header }
+
+      const lines = removeLocationsInOldWarehouse(page, oldWarehouseId, row.id)
       if (lines === page.tableData) return { header }
-      const lost = describeLostLocationsAndBatches(page, lines)
+      const lostValues = describeLostLocationsAndBatches(page, lines)
       return {
-        question: lost && `切换仓库会清除已选择的${lost}，是否确认切换？`,
+        question: lostValues && `切换仓库会清除已选择的${lostValues}，是否确认切换？`,
         danger: true,
         header,
         lines: shouldResetStock ? lines.map(line => ({ ...line, stockCount: undefined })) : lines,
@@ -270,12 +272,18 @@ export function removeLocationsInOldWarehouse(
   newWarehouseId: string,
 ): readonly GoodsLine[] {
   if (isSameId(oldWarehouseId, newWarehouseId) || page.tableData.length === 0) return page.tableData
-  const sides = page.getWarehousesRequiringLocation().filter(side => isSameId(side.warehouseId, oldWarehouseId))
-  const left = new Set(sides.map(({ title, saveTitle = title }) => saveTitle))
-  if (isSameId(page.getWarehouse().warehouseId, oldWarehouseId)) left.add(page.getWarehouse().side ?? '')
-  if (left.size === 0) return page.tableData
+
+  // the prefixes of the line fields for the old warehouse, such as "out" for `outLocationId`
+  const oldPrefixes = new Set<FieldPrefix>()
+  for (const { warehouseId, title, saveTitle = title } of page.getWarehousesRequiringLocation()) {
+    if (isSameId(warehouseId, oldWarehouseId)) oldPrefixes.add(saveTitle)
+  }
+  const { warehouseId, side } = page.getWarehouse()
+  if (isSameId(warehouseId, oldWarehouseId)) oldPrefixes.add(side ?? '')
+  if (oldPrefixes.size === 0) return page.tableData
+
   return page.tableData.map(line => {
-    const moved = [...left].reduce(removeLocationAndBatch, line)
+    const moved = [...oldPrefixes].reduce(removeLocationAndBatch, line)
     return page.batches?.restorePriceAfterBatchRemoval(moved, line) ?? moved
   })
 }
@@ -285,15 +293,17 @@ export function removeLocationsInOldWarehouse(
  * used in a warning, because the user would have to choose these values again line by line. Ignores values that the lines don't show.
  */
 export function describeLostLocationsAndBatches(page: Page, lines: readonly GoodsLine[]): string {
-  const isAnyMissing = (fields: (line: GoodsLine) => (keyof GoodsLine)[]) =>
-    page.tableData.some((line, at) => fields(line).some(field => line[field] && !lines[at]?.[field]))
-  const location = isAnyMissing(line =>
+  const losesValue = (getFields: (line: GoodsLine) => (keyof GoodsLine)[]) =>
+    page.tableData.some((line, at) => getFields(line).some(field => line[field] && !lines[at]?.[field]))
+  const getLocationFields = (line: GoodsLine) =>
     page
       .getWarehousesRequiringLocation(line)
-      .map(({ title, saveTitle = title }) => getLocationFieldName(saveTitle, 'locationId')),
-  )
-  const batch = isAnyMissing(line =>
-    page.batches?.isBatchShown(line) ? [getBatchFieldName(page.getWarehouse(line).side, 'batchNo')] : [],
-  )
-  return [location && '库位', batch && '批次'].filter(Boolean).join('和')
+      .map(({ title, saveTitle = title }) => getLocationFieldName(saveTitle, 'locationId'))
+  const getBatchFields = (line: GoodsLine) =>
+    page.batches?.isBatchShown(line) ? [getBatchFieldName(page.getWarehouse(line).side, 'batchNo')] : []
+
+  const lostValues: string[] = []
+  if (losesValue(getLocationFields)) lostValues.push('库位')
+  if (losesValue(getBatchFields)) lostValues.push('批次')
+  return lostValues.join('和')
 }

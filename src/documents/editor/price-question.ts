@@ -9,8 +9,12 @@ import type { VoucherProtocol } from './voucher-protocol'
  */
 export async function offerToUpdateDefaultPrices(page: VoucherProtocol): Promise<void> {
   const { form, settingForm } = page
-  if (page.isScreenClosed || form.state !== 'AUDIT' || !settingForm.storeInOrderChangePurchasePrice) return
-  if (!(await ask('是否将本次明细中的商品采购进价调整为默认进货价'))) return
+  const isOffered = form.state === 'AUDIT' && settingForm.storeInOrderChangePurchasePrice
+  if (page.isScreenClosed || !isOffered) return
+
+  const isConfirmed = await ask('是否将本次明细中的商品采购进价调整为默认进货价')
+  if (!isConfirmed) return
+
   const reply = await sendWithSpinner('加载中', () =>
     $http.post('storeInOrders/saveAuditOrderByStoreIn', { orderId: form.id }),
   )
@@ -18,6 +22,7 @@ export async function offerToUpdateDefaultPrices(page: VoucherProtocol): Promise
     if (reply?.message) toastSuccess(reply.message, 3000)
     return
   }
+
   showWhyChangeFailed(reply, '操作失败', 3000)
   await offerToUpdateDefaultPrices(page)
 }

@@ -67,7 +67,9 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
 
   protected override async checkGoods(operation: LineOperation): Promise<boolean> {
     const { item, type } = operation
-    if (!this.isLockedToSupplier || type !== 'add' || item.hasSupplierGoods) return super.checkGoods(operation)
+    const isRejected = this.isLockedToSupplier && type === 'add' && !item.hasSupplierGoods
+    if (!isRejected) return super.checkGoods(operation)
+
     toastFailure(`商品[${item.name}]，不属于当前供应商！`, 3000)
     return false
   }
@@ -77,20 +79,27 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
 
   protected override async confirmSave({ details }: VoucherSaveBody, action: DocumentAction): Promise<boolean> {
     if (this.confirmedActions.has(action)) return true
+    const tableData = this.findLinesToConfirm(details, action)
+    if (tableData.length === 0) return true
+
+    const title =
+      action === 'AUDIT'
+        ? '本单存在于供应商不匹配的商品，是否确认审核'
+        : '下列商品存在未到货记录，您是否确认继续向此供应商订货'
+    const isConfirmed = await openDialog(SupNoEqGoods, { title, tableData })
+    if (isConfirmed) this.confirmedActions.add(action)
+    return Boolean(isConfirmed)
+  }
+  /**
+   * Returns the lines about which the user is asked. Before an approval, these are products that the supplier doesn't sell. Before a save,
+   * they are products from earlier orders that haven't arrived yet.
+   */
+  private findLinesToConfirm(lines: readonly GoodsLine[], action: DocumentAction): GoodsLine[] {
     const { supplierId = '' } = this.form
     // Only ask about lines with a quantity: after the user has fetched all products of the supplier, most lines have none.
-    const enteredLines = details.filter(hasQuantity)
-    const [title, found] =
-      action === 'AUDIT'
-        ? ['本单存在于供应商不匹配的商品，是否确认审核', enteredLines.filter(line => !isSuppliedBy(line, supplierId))]
-        : [
-            '下列商品存在未到货记录，您是否确认继续向此供应商订货',
-            this.shouldAskAboutOpenOrders ? enteredLines.filter(line => toNumber(line.noArrival) === 1) : [],
-          ]
-    if (found.length === 0) return true
-    if (!(await openDialog(SupNoEqGoods, { title, tableData: found }))) return false
-    this.confirmedActions.add(action)
-    return true
+    const enteredLines = lines.filter(hasQuantity)
+    if (action === 'AUDIT') return enteredLines.filter(line => !isSuppliedBy(line, supplierId))
+    return this.shouldAskAboutOpenOrders ? enteredLines.filter(line => toNumber(line.noArrival) === 1) : []
   }
 
   protected override get supplierProductFilters(): RequestData {

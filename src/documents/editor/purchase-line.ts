@@ -8,9 +8,9 @@ export abstract class PurchaseLinePopup<
   override readonly shouldCalculateMissingCount = true
 
   override setInitialValues(): void {
-    this.goodMsg.oldCount = this.goodMsg.count
-    this.goodMsg.giftCount ||= 0
     const { goodMsg: line, page } = this
+    line.oldCount = line.count
+    line.giftCount ||= 0
     if (this.isAddingLine) Object.assign(line, page.getInitialPrices(line), page.agreedPrices?.findPrices(line))
   }
 }

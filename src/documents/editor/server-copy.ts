@@ -11,6 +11,9 @@ import type { VoucherProtocol } from './voucher-protocol'
  */
 export const DOCUMENT_CHANGED = '单据在上次保存后有变动'
 
+/** This text differs from all checksums, so the user must confirm the next save. */
+const UNKNOWN_VERSION = 'unread'
+
 type ComparedFields = Pick<VoucherProtocol, 'headerRows' | 'editableLineFields'>
 
 /**
@@ -43,8 +46,7 @@ export class ServerCopy {
     // the editor has loaded or saved the document again in the meantime, so this response is out of date
     if (this.checksums || fetchNumber !== this.fetchCount) return
     if (content) this.rememberVersion(content)
-    // this text differs from all checksums, so the user must confirm the next save
-    else this.checksums = 'unread'
+    else this.checksums = UNKNOWN_VERSION
   }
 
   /** Whether a loaded version is the same as the remembered one. Also true if no version is known. */
@@ -57,9 +59,10 @@ export class ServerCopy {
    * an earlier release of the app can contain checksums of other fields.
    */
   hasSameChecksums(checksums: string): boolean {
-    const [one, other] = [this.checksums, checksums].map(text => parseJson<Record<string, number>>(text))
-    if (!one || !other) return this.checksums === checksums
-    return Object.entries(one).every(([field, sum]) => (other[field] ?? sum) === sum)
+    const remembered = parseJson<Record<string, number>>(this.checksums)
+    const compared = parseJson<Record<string, number>>(checksums)
+    if (!remembered || !compared) return this.checksums === checksums
+    return Object.entries(remembered).every(([field, sum]) => (compared[field] ?? sum) === sum)
   }
 }
 
@@ -101,20 +104,23 @@ function calculateDocumentChecksums(
   { voucher, details }: VoucherLoadReply,
   { headerRows, editableLineFields }: ComparedFields,
 ): string {
-  const header = [flattenEnums(voucher ?? {})]
-  // a header row can show a part of a field, such as `rules.discount`: then compare the whole field `rules`
-  const fields = headerRows.flatMap(({ field, otherChangedFields = [] }) => [
-    field.split('.')[0]!,
-    ...otherChangedFields,
-  ])
+  const checksums: Record<string, number> = {}
+
+  const header = flattenEnums(voucher ?? {})
+  const headerFields = ['state', 'confirmState']
+  for (const { field, otherChangedFields = [] } of headerRows) {
+    // a header row can show a part of a field, such as `rules.discount`: then compare the whole field `rules`
+    headerFields.push(field.split('.')[0]!, ...otherChangedFields)
+  }
+  for (const field of headerFields) checksums[field] = calculateFieldChecksum(field, [header])
+
   // a line can be a collection of products, which have their own quantities and prices
   const lines = (details ?? []).flatMap((line: object) => {
-    const goods = 'details' in line && line.details
-    return Array.isArray(goods) ? [line, ...goods] : [line]
+    const products = 'details' in line && line.details
+    return Array.isArray(products) ? [line, ...products] : [line]
   })
-  const sums: Record<string, number> = {}
-  for (const field of ['state', 'confirmState', ...fields]) sums[field] = calculateFieldChecksum(field, header)
-  for (const field of ['id', 'goodsItemId', ...editableLineFields])
-    sums[`lines.${field}`] = calculateFieldChecksum(field, lines)
-  return JSON.stringify(sums)
+  const lineFields = ['id', 'goodsItemId', ...editableLineFields]
+  for (const field of lineFields) checksums[`lines.${field}`] = calculateFieldChecksum(field, lines)
+
+  return JSON.stringify(checksums)
 }

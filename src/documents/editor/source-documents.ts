@@ -63,8 +63,8 @@ export function checkLinesFound(lines: readonly GoodsLine[], origin: string): bo
 export function createSourceDocumentsRow({
   label,
   getSources,
-  chooseSourceDocuments: chooseSources,
-  loadContentFromSourceDocuments: loadFromSources,
+  chooseSourceDocuments,
+  loadContentFromSourceDocuments,
   ...row
 }: {
   label: string
@@ -88,46 +88,58 @@ export function createSourceDocumentsRow({
     async loadSourceLines(page) {
       // To load the lines, the server also needs fields such as the organisation. The header contains them, because they were copied from
       // the source documents.
-      const [first, ...others] = getSources(page.form).map(ref => ({ ...page.form, ...ref }) as DocumentRow)
+      const sources = getSources(page.form).map(ref => ({ ...page.form, ...ref }) as DocumentRow)
+      const [first, ...others] = sources
       if (!first) return []
-      const change = await loadWithSpinner('加载中', () => loadFromSources([first, ...others], page))
+
+      const change = await loadWithSpinner('加载中', () => loadContentFromSourceDocuments([first, ...others], page))
       // Treat an empty response as a failure: without these lines, the prices agreed in the source documents are unknown.
       return change?.lines?.length ? change.lines : undefined
     },
     async openPicker(page) {
-      const picked = await chooseSources(page)
-      if (picked?.length === 0) {
-        const numbers = getSources(page.form).map(({ no }) => no)
-        // Ask first: perhaps it wasn't the user who deselected the documents, but the picker, because a colleague has used them in the
-        // meantime. Without the links, the same products could be processed twice.
-        return numbers.length > 0
-          ? {
-              question: getUnlinkSourceDocumentsQuestion(label, numbers),
-              danger: true,
-              header: page.createEmptySourceDocumentFields(),
-            }
-          : undefined
-      }
-      const [first, ...others] = picked ?? []
-      const getSortedIds = (refs: readonly SourceRef[]) => refs.map(({ id }) => idToString(id)).sort()
-      const isSameChoice =
-        first && String(getSortedIds([first, ...others])) === String(getSortedIds(getSources(page.form)))
+      const picked = await chooseSourceDocuments(page)
+      if (!picked) return undefined
+      const [first, ...others] = picked
+      if (!first) return createUnlinkChange(page, label, getSources(page.form))
+
+      const chosen = [first, ...others] as const
+      const isSameChoice = joinSortedIds(chosen) === joinSortedIds(getSources(page.form))
       if (isSameChoice && page.tableData.length > 0) return undefined
-      const change = first && (await loadWithSpinner('加载中', () => loadFromSources([first, ...others], page)))
-      if (!change) return undefined
+
+      const content = await loadWithSpinner('加载中', () => loadContentFromSourceDocuments(chosen, page))
+      if (!content) return undefined
       const { tableData } = page
-      if (tableData.length > 0 && !checkLinesFound(change.lines ?? tableData, formatSourceNumbers([first, ...others])))
-        return undefined
-      const { id, no, state } = page.form
-      return {
-        question: getReplaceLinesQuestion(page, label),
-        danger: true,
-        ...change,
+      const hasLines = tableData.length > 0
+      if (hasLines && !checkLinesFound(content.lines ?? tableData, formatSourceNumbers(chosen))) return undefined
+
+      const change: DocumentChange = { question: getReplaceLinesQuestion(page, label), danger: true, ...content }
+      if (isSameChoice) {
         // If the user chooses the same source documents again, for example to restore deleted lines, keep the id, number and state of the
         // edited document.
-        ...(isSameChoice && { header: { ...change.header, id, no, state } }),
+        const { id, no, state } = page.form
+        change.header = { ...content.header, id, no, state }
       }
+      return change
     },
+  }
+}
+
+const joinSortedIds = (refs: readonly SourceRef[]): string => String(refs.map(({ id }) => idToString(id)).sort())
+
+/** Returns the change for a user who has deselected all source documents. The result is undefined if there were none. */
+function createUnlinkChange(
+  page: DocumentEditMixin,
+  label: string,
+  sources: readonly SourceRef[],
+): DocumentChange | undefined {
+  if (sources.length === 0) return undefined
+  const numbers = sources.map(({ no }) => no)
+  return {
+    // Ask first: perhaps it wasn't the user who deselected the documents, but the picker, because a colleague has used them in the
+    // meantime. Without the links, the same products could be processed twice.
+    question: getUnlinkSourceDocumentsQuestion(label, numbers),
+    danger: true,
+    header: page.createEmptySourceDocumentFields(),
   }
 }
 
@@ -150,10 +162,13 @@ export async function findUsedSourceDocuments(
     )
   const found = await loadWithSpinner('加载中', () => Promise.all(refs.map(loadHeader)))
   if (!found || found.includes(undefined)) return undefined
-  return refs.flatMap((ref, at) => {
+
+  const usedDocuments: string[] = []
+  refs.forEach((ref, at) => {
     const usage = getUsage(found[at]?.voucher ?? {}, ref)
-    return usage ? [`【${ref.no}】${usage}`] : []
+    if (usage) usedDocuments.push(`【${ref.no}】${usage}`)
   })
+  return usedDocuments
 }
 
 interface SourcePickerOptions {
@@ -225,14 +240,14 @@ export function openSourceDocumentPicker(
 export async function loadSourceDocument(id: string, query: RequestData, successRule = successByStatus) {
   const content = await loadResponseContent<VoucherLoadReply>(`voucher/vouchers/${id}/update`, query, successRule)
   const { voucher, details } = content ?? {}
-  if (voucher && details) {
-    return {
-      header: flattenEnums(voucher),
-      lines: details.map(line => ({ ...line, amount: getAmountOfLoadedLine(line) })),
-    }
+  if (!voucher || !details) {
+    // if there is no content at all, the user has already seen a message
+    if (content) toastFailure('查询失败')
+    return undefined
   }
-  if (content) toastFailure('查询失败')
-  return undefined
+
+  const lines = details.map(line => ({ ...line, amount: getAmountOfLoadedLine(line) }))
+  return { header: flattenEnums(voucher), lines }
 }
 
 /**

@@ -15,10 +15,9 @@ export function submitAcceptanceOrReview(
   body: VoucherSaveBody,
 ): Promise<SaveReply> {
   const address = `${httpPrefix}/${addresses[action]}`
+  if (action === 'AUDIT') return $http.post(address, { id, voucherType, status: action })
   // If the response to a save doesn't contain the document's id, the editor must override `isSaveConfirmedByServer`.
-  return action === 'NOAUDIT'
-    ? $http.postJSON(address, { ...body })
-    : $http.post(address, { id, voucherType, status: action })
+  return $http.postJSON(address, { ...body })
 }
 
 /** Saves or completes an acceptance or review. The request that completes it contains no lines, so unsaved changes are saved first. */
@@ -27,7 +26,9 @@ export async function submitActionAfterSavingChanges(
   action: DocumentAction,
   send: (action: DocumentAction) => Promise<boolean>,
 ): Promise<boolean> {
-  return (action === 'NOAUDIT' || !hasUnsavedChanges || (await send('NOAUDIT'))) && send(action)
+  const mustSaveFirst = action === 'AUDIT' && hasUnsavedChanges
+  if (mustSaveFirst && !(await send('NOAUDIT'))) return false
+  return send(action)
 }
 
 /**
@@ -43,7 +44,9 @@ export function showAcceptanceOrReviewResult(
   if (action === 'AUDIT') {
     page.show = true
     if (content?.voucher) page.setHeader(flattenEnums(content.voucher))
-  } else void page.serverCopy.fetchAndRememberDocument()
+  } else {
+    void page.serverCopy.fetchAndRememberDocument()
+  }
   page.updateEditorState('saved')
   toastSuccess((action === 'AUDIT' && successMessage) || message || '保存成功')
   return true

@@ -21,9 +21,9 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
    */
   override async init(event?: EditorEvent): Promise<boolean> {
     const { supPriceSetting } = this.settingForm
-    const loaded = await super.init(event)
-    if (loaded && supPriceSetting) this.settingForm.supPriceSetting = supPriceSetting
-    return loaded
+    const isLoaded = await super.init(event)
+    if (isLoaded && supPriceSetting) this.settingForm.supPriceSetting = supPriceSetting
+    return isLoaded
   }
 
   abstract getInitialPrices(goods: GoodsLine): Partial<GoodsLine>
@@ -34,7 +34,8 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
   }
 
   protected override async checkGoods({ item, type }: LineOperation): Promise<boolean> {
-    return type !== 'add' || Boolean(item.hasSupplierGoods) || ask('该商品不属于当前供应商，确认要添加吗？')
+    if (type !== 'add' || item.hasSupplierGoods) return true
+    return ask('该商品不属于当前供应商，确认要添加吗？')
   }
 
   protected override getExtraHeaderFields(): Partial<VoucherHeader> {
@@ -59,8 +60,10 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
       toast(this.missingFieldsMessage)
       return
     }
+
     const question = '获取供应商商品会清空单据明细，是否确认获取？'
     if (this.tableData.some(hasQuantity) && !(await ask(question, { danger: true }))) return
+
     const query = {
       ...this.supplierProductFilters,
       ...this.getProductPickerFilters(),
@@ -72,9 +75,14 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
     const fetchProducts = () => successByFlag($http.get<{ content?: GoodsLine[] }>('goods/goods/selectGoods', query))
     const reply = await loadWithSpinner('加载中', fetchProducts)
     const found = getContent(reply)
-    const lines = (found?.content ?? []).map(row => this.createLineForFetchedProduct(row))
-    if (!found) showFailure(reply, '查询失败')
-    else if (checkLinesFound(lines, supplierName))
+    if (!found) {
+      showFailure(reply, '查询失败')
+      return
+    }
+
+    const lines = (found.content ?? []).map(product => this.createLineForFetchedProduct(product))
+    if (checkLinesFound(lines, supplierName)) {
       await this.apply({ header: this.createEmptySourceDocumentFields(), lines })
+    }
   }
 }

@@ -25,8 +25,10 @@ async function loadSourceDocumentSupplier(source: Source, terms: SupplierTerms):
   )
   if (!found) return undefined
   if (found.formData) return getDocumentChangeForSupplier(found.formData, terms)
-  const due = terms.paymentRule !== 'never' && { paymentTime: '' }
-  return { header: { supplierId, supplierName, supplierNo, ...due }, settings: { supPriceSetting: '' } }
+
+  const header: Partial<VoucherHeader> = { supplierId, supplierName, supplierNo }
+  if (terms.paymentRule !== 'never') header.paymentTime = ''
+  return { header, settings: { supPriceSetting: '' } }
 }
 
 /**
@@ -45,6 +47,7 @@ async function loadContentFromSourceDocument(
     pendingLines,
   ])
   if (!supplier || !warehouse || !lines) return undefined
+
   const { merchantId, merchantName, centreId, centreName } = source
   const centre = isIdSet(centreId) && { centreId, centreName }
   const header = { merchantId, merchantName, ...centre, ...warehouse, ...supplier.header, ...sourceFields }
@@ -73,17 +76,17 @@ export function loadReceiptContentFromOrders(
   const [first] = orders
   const { supplierId, merchantId: orgId, warehouseId } = first
   const query = { supplierId, orgId, warehouseId, orderIds: orders.map(order => order.id).join(',') }
+  const createReceiptLine = (orderLine: GoodsLine): GoodsLine => {
+    const line = calculateExactPrices(orderLine)
+    const quantities = { purchaseCount: line.count, count: 0, totalCount: 0, amount: 0, salePrice2: line.salePrice }
+    return { ...line, ...quantities, ...getExtraFields(line) }
+  }
   const lines = loadResponseContent<GoodsLine[]>(
     'voucher/purchaseVouchers/getPurchaseDetailByIds',
     query,
     successByContent,
-  ).then(ordered =>
-    ordered?.map(orderLine => {
-      const line = calculateExactPrices(orderLine)
-      const quantities = { purchaseCount: line.count, count: 0, totalCount: 0, amount: 0, salePrice2: line.salePrice }
-      return { ...line, ...quantities, ...getExtraFields(line) }
-    }),
-  )
+  ).then(orderLines => orderLines?.map(createReceiptLine))
+
   return loadContentFromSourceDocument(first as Source, terms, lines, {
     orderInfos: stringifySourceDocuments(orders),
     orderId: '',
@@ -107,6 +110,7 @@ export async function loadReturnContentFromReceipt(
 ): Promise<DocumentChange | undefined> {
   const receipt = await loadSourceDocument(id, { voucherType }, successByFlag)
   if (!receipt) return undefined
+
   const lines = receipt.lines.map(calculateExactPrices).map(line => ({ ...line, ...getExtraFields(line) }))
   const sourceFields = { storeInVoucherId: id, storeInVoucherNo: no }
   return loadContentFromSourceDocument(receipt.header, terms, Promise.resolve(lines), sourceFields)

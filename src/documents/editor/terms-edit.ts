@@ -76,7 +76,8 @@ export abstract class TermsEdit extends DocumentEditMixin {
   override getProductDetails(line: GoodsLine): string[] {
     const { unit = '' } = line
     const ratio = toNumber(line.ratio)
-    return [...super.getProductDetails(line), `${ratio ? `(${ratio})` : ''}${unit}${this.getContractTypeText(line)}`]
+    const packageSize = ratio ? `(${ratio})` : ''
+    return [...super.getProductDetails(line), packageSize + unit + this.getContractTypeText(line)]
   }
   override getColumnTexts() {
     return ['', '', ''] as const

@@ -53,20 +53,26 @@ export interface DocumentKind {
   priceKind: PriceKind | null
 }
 
-/** The events that change the editor's state, each with the state that follows: "1" editing, "2" saved. */
+/** The values of an editor's `state`. */
+export const EDITING = '1'
+export const SAVED = '2'
+/** The document was opened only to view it, or it can't be edited at the moment, for example because it is approved. */
+export const READ_ONLY = '3'
+
+/** The events that change the editor's state, each with the state that follows. */
 const stateAfterEvent = {
-  opened: '1',
-  edited: '1',
-  saved: '2',
+  opened: EDITING,
+  edited: EDITING,
+  saved: SAVED,
   /** The document is saved, but contains products that have changed. The user must correct them before the approval. */
-  flawed: '1',
+  flawed: EDITING,
   /** A server task for a save or an approval has ended without reporting a failure. */
-  passedOn: '2',
+  passedOn: SAVED,
   /** A server task has failed to save the document, or its result is unknown. */
-  saveFailed: '1',
+  saveFailed: EDITING,
   /** A server task has failed to approve the document. */
-  auditFailed: '2',
-  recalled: '1',
+  auditFailed: SAVED,
+  recalled: EDITING,
 } as const
 export type EditorEvent = keyof typeof stateAfterEvent
 
@@ -82,15 +88,18 @@ export type EditorEvent = keyof typeof stateAfterEvent
 export abstract class VoucherProtocol extends BaseEditor {
   readonly httpPrefix: string = 'voucher/vouchers'
 
-  state: EditorState = '1'
+  state: EditorState = EDITING
   form: VoucherHeader = {}
   tableData: readonly Readonly<GoodsLine>[] = shallowField([])
   settingForm: VoucherSettings = {}
   options: Record<string, unknown> = {}
   orderPrefix = ''
 
+  /** Whether the document needs the approvals of several users, one after the other. */
   isMultiAudit = false
+  /** Whether this user is the next one to approve. */
   isNextAudit = false
+  /** The approvals and rejections so far. */
   auditLogs: AuditLogEntry[] = []
 
   readonly serverCopy = new ServerCopy(this, () => this.fetchVoucher())
@@ -108,7 +117,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     private readonly documentKind: DocumentKind,
   ) {
     super(screen)
-    if (this.show) this.state = '3'
+    if (this.show) this.state = READ_ONLY
   }
 
   get title(): string {
@@ -157,17 +166,28 @@ export abstract class VoucherProtocol extends BaseEditor {
     return ['REVIEW', 'REJECT', 'ZUOFEI'].includes(getEnumKey(header.state)) || this.isClosed(header)
   }
 
-  /** Sets the editor's state after an event. Locked documents are always read-only, and so are documents opened only to view. */
-  updateEditorState(event: EditorEvent): void {
-    this.state = this.show || this.isLockedState(this.form) ? '3' : stateAfterEvent[event]
-    this.hasUnsavedChanges = this.state === '1' && (event === 'edited' || event === 'saveFailed')
+  get isUsersTurnToApprove(): boolean {
+    const needsApproval = !this.isClosed(this.form) && this.form.state !== 'REJECT'
+    return this.isMultiAudit && this.isNextAudit && needsApproval
   }
 
-  // ---- the document ----
+  /** Sets the editor's state after an event. Locked documents are always read-only, and so are documents opened only to view. */
+  updateEditorState(event: EditorEvent): void {
+    const isReadOnly = this.show || this.isLockedState(this.form)
+    this.state = isReadOnly ? READ_ONLY : stateAfterEvent[event]
+
+    const isUnsaved = event === 'edited' || event === 'saveFailed'
+    this.hasUnsavedChanges = isUnsaved && this.state === EDITING
+  }
+
+  /** Marks the document as changed but not saved. Must run after every change by the user. */
+  markAsEdited(): void {
+    this.updateEditorState('edited')
+  }
 
   /** Also true for locked documents, such as approved ones. */
   override get readonly(): boolean {
-    return this.state === '3' || super.readonly
+    return this.state === READ_ONLY || super.readonly
   }
 
   /** Returns whether the user can change the lines now. If a server task is running, its dialog opens again. */
@@ -176,22 +196,19 @@ export abstract class VoucherProtocol extends BaseEditor {
     return !this.readonly
   }
 
+  // ---- the document ----
+
   /**
    * The start of the message that is shown if loading fails. After a save, it also says that the document was saved, so that the user
    * doesn't enter everything again.
    */
   get loadErrorMessageStart(): string {
-    return this.state === '2' ? '单据已保存，但' : '单据'
+    return this.state === SAVED ? '单据已保存，但' : '单据'
   }
 
   /** The document's number. Until the server has assigned one, this is the prefix for this type of document, followed by zeros. */
   get displayedDocumentNumber(): string {
     return this.form.no || `${this.orderPrefix}000000000000000`
-  }
-
-  /** Marks the document as changed but not saved. Must run after every change by the user. */
-  markAsEdited(): void {
-    this.updateEditorState('edited')
   }
 
   protected fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
@@ -204,13 +221,12 @@ export abstract class VoucherProtocol extends BaseEditor {
    * Loads the document, and returns whether that succeeded. `event` is the reason for the load, and decides the editor's state afterwards.
    * By default, a saved document keeps the state "saved".
    */
-  async init(event: EditorEvent = this.state === '2' ? 'saved' : 'opened'): Promise<boolean> {
-    const content = await this.loadContent(
-      () => this.fetchVoucher(),
-      // a response without lines counts as failed, because the next save would delete the lines on the server
-      ({ details }) => !this.selectId || Array.isArray(details),
-    )
+  async init(event: EditorEvent = this.state === SAVED ? 'saved' : 'opened'): Promise<boolean> {
+    // a response without lines counts as failed, because the next save would delete the lines on the server
+    const isComplete = ({ details }: VoucherLoadReply) => !this.selectId || Array.isArray(details)
+    const content = await this.loadContent(() => this.fetchVoucher(), isComplete)
     if (!content) return false
+
     try {
       this.applyLoadedDocument(content, event)
     } catch (error) {
@@ -220,35 +236,28 @@ export abstract class VoucherProtocol extends BaseEditor {
     return true
   }
 
-  /** Whether this user has sent an approval whose result hasn't been loaded yet, for example because the connection was lost. */
-  private hasUnconfirmedApproval = false
+  /** Fills the editor with a loaded document. If a server task is processing the document, the user then sees its progress. */
+  private applyLoadedDocument(content: VoucherLoadReply, event: EditorEvent): void {
+    this.orderPrefix = content.orderPrefix ?? ''
+    this.updateAuditState(content)
+    if (content.optionData) this.options = content.optionData
+    if (content.settings) this.settingForm = parseSettings(content.settings)
 
-  /**
-   * The day on which the header was loaded. The app uses it to notice that the default date of a new document is out of date. Empty once
-   * the user has chosen a date.
-   */
-  defaultDateSetOn = ''
+    this.setHeader(flattenEnums(content.voucher ?? {}))
+    this.tableData = this.selectId ? (content.details ?? []) : []
+    this.settingForm.costList = getAdditionalCosts(this.form, this.settingForm)
+    this.initFormTable(content)
 
-  /**
-   * Replaces the header with one from the server. `auditConfirm` runs if this user's approval was the last one that the document needed.
-   */
-  setHeader(header: VoucherHeader): void {
-    this.form = header
-    this.defaultDateSetOn = getToday()
-    this.isEmployeeMissing = !header.purchaseId
-    // if it's still this user's turn to approve, the server hasn't carried out their approval yet
-    if (!this.hasUnconfirmedApproval || !this.isLockedState(header) || this.isUsersTurnToApprove) return
-    this.hasUnconfirmedApproval = false
-    if (this.isClosed(header)) this.auditConfirm()
-  }
+    this.serverCopy.rememberVersion(content)
+    this.loading = 'done'
+    this.updateEditorState(event)
 
-  /**
-   * Returns the id of the server task that is processing the document. Ignores the task for which the app has just waited, because the
-   * server may still report it as running.
-   */
-  private findRunningTaskId({ taskId, asyncTaskId }: VoucherLoadReply): string | undefined {
-    const id = this.selectId && (taskId || asyncTaskId)
-    return id && !isSameId(id, this.lastEndedTaskId) ? id : undefined
+    const taskId = this.findRunningTaskId(content)
+    if (taskId) void this.waitAndShowTaskResult(taskId, 'AUDIT', !this.show)
+
+    // while the editor waits for a server task, it is read-only, and the user can't correct the lines
+    const exceptions = this.exceptions.findProductExceptions(content.exceptionDetails)
+    if (exceptions && !this.readonly) void this.exceptions.showChangedProducts(exceptions)
   }
 
   /** Remembers whether it's this user's turn to approve, and the log of earlier decisions. */
@@ -258,23 +267,38 @@ export abstract class VoucherProtocol extends BaseEditor {
     this.auditLogs = auditLogs ?? []
   }
 
-  private applyLoadedDocument(content: VoucherLoadReply, event: EditorEvent): void {
-    this.orderPrefix = content.orderPrefix ?? ''
-    this.updateAuditState(content)
-    if (content.optionData) this.options = content.optionData
-    if (content.settings) this.settingForm = parseSettings(content.settings)
-    this.setHeader(flattenEnums(content.voucher ?? {}))
-    this.tableData = this.selectId ? (content.details ?? []) : []
-    this.settingForm.costList = getAdditionalCosts(this.form, this.settingForm)
-    this.initFormTable(content)
-    this.serverCopy.rememberVersion(content)
-    this.loading = 'done'
-    this.updateEditorState(event)
+  /**
+   * Returns the id of the server task that is processing the document. Ignores the task for which the app has just waited, because the
+   * server may still report it as running.
+   */
+  private findRunningTaskId({ taskId, asyncTaskId }: VoucherLoadReply): string | undefined {
+    if (!this.selectId) return undefined
+    const id = taskId || asyncTaskId
+    return id && !isSameId(id, this.lastEndedTaskId) ? id : undefined
+  }
 
-    const taskId = this.findRunningTaskId(content)
-    if (taskId) void this.waitAndShowTaskResult(taskId, 'AUDIT', !this.show)
-    const exceptions = this.exceptions.findProductExceptions(content.exceptionDetails)
-    if (exceptions && !this.readonly) void this.exceptions.showChangedProducts(exceptions)
+  /**
+   * The day on which the header was loaded. The app uses it to notice that the default date of a new document is out of date. Empty once
+   * the user has chosen a date.
+   */
+  defaultDateSetOn = ''
+  /** Whether this user has sent an approval whose result hasn't been loaded yet, for example because the connection was lost. */
+  private hasUnconfirmedApproval = false
+
+  /**
+   * Replaces the header with one from the server. `auditConfirm` runs if this user's approval was the last one that the document needed.
+   */
+  setHeader(header: VoucherHeader): void {
+    this.form = header
+    this.defaultDateSetOn = getToday()
+    this.isEmployeeMissing = !header.purchaseId
+
+    // if it's still this user's turn to approve, the server hasn't carried out their approval yet
+    const isApprovalCarriedOut = this.isLockedState(header) && !this.isUsersTurnToApprove
+    if (this.hasUnconfirmedApproval && isApprovalCarriedOut) {
+      this.hasUnconfirmedApproval = false
+      if (this.isClosed(header)) this.auditConfirm()
+    }
   }
 
   // ---- changes by colleagues ----
@@ -286,7 +310,10 @@ export abstract class VoucherProtocol extends BaseEditor {
    * current header. It is undefined if the document can't be opened any more, for example because it was deleted.
    */
   protected async checkStillEditable(header?: VoucherHeader): Promise<boolean> {
-    if (!this.hasUnsavedChanges || (header && !this.isLockedState(header))) return true
+    const isEditable = header && !this.isLockedState(header)
+    if (isEditable || !this.hasUnsavedChanges) return true
+
+    // `setHeader` replaces the form, so remember the user's version first
     const { form, tableData } = this
     if (header) this.setHeader(header)
     else this.loading = 'failed'
@@ -298,21 +325,27 @@ export abstract class VoucherProtocol extends BaseEditor {
   protected async fetchCurrentVersion(): Promise<VoucherLoadReply | undefined> {
     const reply = await loadWithSpinner('加载中', () => this.fetchVoucher())
     if (this.isScreenClosed) return undefined
-    const now = getContent(reply)
-    const taskId = now && this.findRunningTaskId(now)
+    const content = getContent(reply)
+
+    const taskId = content && this.findRunningTaskId(content)
     if (taskId) {
       // a server task, probably a colleague's, is still changing the document, so wait for its end and load again
       await this.waitForServerTask(taskId)
       return this.isScreenClosed ? undefined : this.fetchCurrentVersion()
     }
-    const header = now?.details && now.voucher && flattenEnums(now.voucher)
-    // show why the document can't be opened: if the reason is temporary, the user can try again later
-    if (!header) showFailure(reply, '保存失败', 3000)
-    if ((header || isFailure(reply)) && !(await this.checkStillEditable(header))) return undefined
-    if (!now || !header) return undefined
+
+    if (!content?.details || !content.voucher) {
+      // show why the document can't be opened: if the reason is temporary, the user can try again later
+      showFailure(reply, '保存失败', 3000)
+      if (isFailure(reply)) await this.checkStillEditable()
+      return undefined
+    }
+
+    const isEditable = await this.checkStillEditable(flattenEnums(content.voucher))
+    if (!isEditable) return undefined
     // a colleague may have approved in the meantime. The header doesn't show that: its state stays "REVIEW" until the last approval
-    this.updateAuditState(now)
-    return now
+    this.updateAuditState(content)
+    return content
   }
 
   /**
@@ -321,13 +354,16 @@ export abstract class VoucherProtocol extends BaseEditor {
    */
   protected async checkServerForChanges(): Promise<boolean> {
     if (!this.selectId) return true
-    const now = await this.fetchCurrentVersion()
-    const isSame = !now || this.serverCopy.isRememberedVersion(now)
+
+    const currentVersion = await this.fetchCurrentVersion()
+    const isUnchanged = currentVersion && this.serverCopy.isRememberedVersion(currentVersion)
     // set this only after the comparison, which can take a while on a slow phone. With an earlier time, the check would already seem
     // outdated
     this.lastCheckedAt = Date.now()
-    if (isSame) return now !== undefined
-    if (this.hasUnsavedChanges) return this.askToOverwriteColleagueChanges(now)
+    if (!currentVersion) return false
+    if (isUnchanged) return true
+
+    if (this.hasUnsavedChanges) return this.askToOverwriteColleagueChanges(currentVersion)
     await this.reloadAndReportChanges()
     return false
   }
@@ -335,7 +371,10 @@ export abstract class VoucherProtocol extends BaseEditor {
    * Repeats `checkServerForChanges` if the user took a while to answer a question, because colleagues may have saved changes in that time.
    */
   protected async recheckServerForChanges(): Promise<boolean> {
-    while (this.selectId && this.isChangeCheckOutdated()) if (!(await this.checkServerForChanges())) return false
+    while (this.selectId && this.isChangeCheckOutdated()) {
+      const canContinue = await this.checkServerForChanges()
+      if (!canContinue) return false
+    }
     return true
   }
   /** Asks whether the user wants to continue with their own changes although a colleague has changed the document. */
@@ -350,8 +389,8 @@ export abstract class VoucherProtocol extends BaseEditor {
    */
   protected async reloadAndReportChanges(): Promise<void> {
     const { checksums } = this.serverCopy
-    if ((await this.init()) && !this.serverCopy.hasSameChecksums(checksums))
-      await ask(DOCUMENT_CHANGED, { noCancel: true })
+    const isLoaded = await this.init()
+    if (isLoaded && !this.serverCopy.hasSameChecksums(checksums)) await ask(DOCUMENT_CHANGED, { noCancel: true })
   }
 
   // ---- saving and approving ----
@@ -367,16 +406,62 @@ export abstract class VoucherProtocol extends BaseEditor {
     action: DocumentAction,
     beforeApproval = async () => true,
   ): Promise<void> {
-    if (action === 'NOAUDIT') await this.saveDocument(body)
-    else if (this.form.state === 'REJECT') await this.callbackOrder()
-    else if (this.isMultiAudit) await this.showAuditLog(body, beforeApproval)
-    else if ((await ask('单据审核后不可编辑，确定审核此单据吗?')) && (await beforeApproval()))
-      await this.sendForm(action, body)
+    if (action === 'NOAUDIT') {
+      await this.saveDocument(body)
+    } else if (this.form.state === 'REJECT') {
+      await this.callbackOrder()
+    } else if (this.isMultiAudit) {
+      await this.showAuditLog(body, beforeApproval)
+    } else {
+      const isConfirmed = await ask('单据审核后不可编辑，确定审核此单据吗?')
+      if (isConfirmed && (await beforeApproval())) await this.sendForm(action, body)
+    }
   }
 
   /** Saves the document. Returns whether the screen then shows the saved version. */
   protected async saveDocument(body: VoucherSaveBody): Promise<boolean> {
-    return (await this.askToSaveAgain()) && this.sendForm('NOAUDIT', body)
+    const shouldSave = await this.askToSaveAgain()
+    return shouldSave && this.sendForm('NOAUDIT', body)
+  }
+
+  /**
+   * Opens the audit log, in which the user can approve or reject the document if it's their turn. `beforeApproval` runs after the user has
+   * chosen to approve, and can still stop the approval by returning false.
+   */
+  async showAuditLog(body: VoucherSaveBody, beforeApproval = async () => true): Promise<void> {
+    const decision = await openDialog(AuditLogs, { auditLogs: this.auditLogs, hasAudit: this.isNextAudit })
+    if (!decision) return
+    if (!isRejection(decision) && !(await beforeApproval())) return
+    await this.sendForm('AUDIT', body, decision)
+  }
+
+  /** Sends a save, an approval or a rejection, and handles the response. Returns whether the screen then shows the saved version. */
+  protected async sendForm(action: DocumentAction, body: VoucherSaveBody, decision?: AuditDecision): Promise<boolean> {
+    // send a rejection even if a colleague has changed the document, so that the typed reason isn't lost
+    if (!isRejection(decision) && !(await this.recheckServerForChanges())) return false
+
+    const reply = await this.sendChange(this.progressTexts[action], () =>
+      this.sendSaveOrApprovalRequest(action, body, decision),
+    )
+    if (this.isScreenClosed) return false
+
+    const isApproval = action === 'AUDIT' && !isRejection(decision)
+    if (isApproval && !isFailure(reply)) this.hasUnconfirmedApproval = true
+    const hasSucceeded = isSuccess(reply)
+    // no new check is needed right after a save, because the user knows what they have saved
+    if (hasSucceeded) this.lastCheckedAt = Date.now()
+
+    const isAccepted = reply && hasSucceeded && this.isSaveConfirmedByServer(reply, action)
+    if (!isAccepted) {
+      await this.showErrorOrUnknownOutcome(reply, action)
+      return false
+    }
+
+    const { voucher, asyncTaskId } = reply.content ?? {}
+    this.setIdAndNumber(voucher)
+    // whether a new document was created is unknown until the server task has ended
+    this.isCreationUnconfirmed = Boolean(asyncTaskId) && !this.selectId
+    return asyncTaskId ? this.waitAndShowTaskResult(asyncTaskId, action) : this.finishSaveOrApproval(reply, action)
   }
 
   /** Sends the request for a save or an approval. Only a save contains the document: an approval applies to the version saved last. */
@@ -390,7 +475,7 @@ export abstract class VoucherProtocol extends BaseEditor {
       id: this.selectId,
       voucherType: this.voucherType,
       status: decision?.state,
-      refuseReason: decision?.state === 2 ? decision.refuseReason : '',
+      refuseReason: isRejection(decision) ? decision?.refuseReason : '',
     })
   }
   /** The texts on the screen while the app waits for the response. */
@@ -407,63 +492,6 @@ export abstract class VoucherProtocol extends BaseEditor {
     return action === 'AUDIT' || Boolean(content?.voucher?.id || content?.asyncTaskId)
   }
 
-  /** Sends a save, an approval or a rejection, and handles the response. Returns whether the screen then shows the saved version. */
-  protected async sendForm(action: DocumentAction, body: VoucherSaveBody, decision?: AuditDecision): Promise<boolean> {
-    // send a rejection even if a colleague has changed the document, so that the typed reason isn't lost
-    if (decision?.state !== 2 && !(await this.recheckServerForChanges())) return false
-    const reply = await this.sendChange(this.progressTexts[action], () =>
-      this.sendSaveOrApprovalRequest(action, body, decision),
-    )
-    if (this.isScreenClosed) return false
-    if (action === 'AUDIT' && decision?.state !== 2 && !isFailure(reply)) this.hasUnconfirmedApproval = true
-    const done = isSuccess(reply)
-    // no new check is needed right after a save, because the user knows what they have saved
-    if (done) this.lastCheckedAt = Date.now()
-    if (reply && done && this.isSaveConfirmedByServer(reply, action)) {
-      const { voucher, asyncTaskId } = reply.content ?? {}
-      this.setIdAndNumber(voucher)
-      // whether a new document was created is unknown until the server task has ended
-      this.isCreationUnconfirmed = Boolean(asyncTaskId) && !this.selectId
-      return asyncTaskId ? this.waitAndShowTaskResult(asyncTaskId, action) : this.finishSaveOrApproval(reply, action)
-    }
-    if (isFailure(reply)) await this.showServerError(reply)
-    else if (action === 'AUDIT') {
-      const { checksums } = this.serverCopy
-      await this.reloadAndShowDocumentState()
-      // keep comparing with the version before the reload, so that the user is told about a colleague's changes before the next approval
-      if (checksums && !this.isLockedState(this.form)) this.serverCopy.checksums = checksums
-    } else if (!this.selectId) toastFailure(this.unknownOutcomeMessage, 3000)
-    else showFailure(reply, '保存没有收到结果', 3000)
-    return false
-  }
-
-  /** Runs after the server has reported an error for a save or an approval. Checks for changes by colleagues, which may be the reason. */
-  protected async checkChangesAfterServerError(): Promise<void> {
-    if (this.selectId) await (this.hasUnsavedChanges ? this.fetchCurrentVersion() : this.checkServerForChanges())
-  }
-  /** Shows the error that the server has reported. This message comes last, so that no other message replaces it. */
-  private async showServerError(reply: ResponseEnvelope | undefined): Promise<void> {
-    await this.checkChangesAfterServerError()
-    showFailure(reply, '保存失败', 3000)
-  }
-
-  /** Handles a successful save or approval. Returns whether the screen then shows the server's version, with nothing left to correct. */
-  protected async finishSaveOrApproval({ content }: SaveReply, action: DocumentAction): Promise<boolean> {
-    const exceptions = this.exceptions.findProductExceptions(content?.exceptionDetails)
-    const isFlawed = exceptions !== undefined && this.changedProductsPolicy !== 'tell'
-    this.updateEditorState(isFlawed ? 'flawed' : 'saved')
-    if (isFlawed) void this.serverCopy.fetchAndRememberDocument()
-    if (exceptions) void this.exceptions.showChangedProducts(exceptions)
-    if (isFlawed) return false
-    const loaded = await this.init('saved')
-    if (loaded) this.showSuccessMessage(action)
-    return loaded
-  }
-
-  private showSuccessMessage(action: DocumentAction): void {
-    toastSuccess(action === 'AUDIT' ? this.documentStateText : '保存成功')
-  }
-
   /**
    * Sets the id and number of a new document as soon as the server sends them. Without the id, saving again after an error would create a
    * second document.
@@ -477,6 +505,87 @@ export abstract class VoucherProtocol extends BaseEditor {
     if (voucher.no) this.form.no = voucher.no
   }
 
+  /** Handles a successful save or approval. Returns whether the screen then shows the server's version, with nothing left to correct. */
+  protected async finishSaveOrApproval({ content }: SaveReply, action: DocumentAction): Promise<boolean> {
+    const exceptions = this.exceptions.findProductExceptions(content?.exceptionDetails)
+    const mustCorrectLines = exceptions && this.changedProductsPolicy !== 'tell'
+    if (mustCorrectLines) {
+      this.updateEditorState('flawed')
+      void this.serverCopy.fetchAndRememberDocument()
+      void this.exceptions.showChangedProducts(exceptions)
+      return false
+    }
+
+    this.updateEditorState('saved')
+    if (exceptions) void this.exceptions.showChangedProducts(exceptions)
+    const isLoaded = await this.init('saved')
+    if (isLoaded) this.showSuccessMessage(action)
+    return isLoaded
+  }
+
+  private showSuccessMessage(action: DocumentAction): void {
+    toastSuccess(action === 'AUDIT' ? this.documentStateText : '保存成功')
+  }
+
+  /** Tells the user that the server has reported an error, or that it's unknown whether the save or approval has succeeded. */
+  private async showErrorOrUnknownOutcome(reply: SaveReply | undefined, action: DocumentAction): Promise<void> {
+    if (isFailure(reply)) {
+      await this.showServerError(reply)
+    } else if (action === 'AUDIT') {
+      const { checksums } = this.serverCopy
+      await this.reloadAndShowDocumentState()
+      // keep comparing with the version before the reload, so that the user is told about a colleague's changes before the next approval
+      if (checksums && !this.isLockedState(this.form)) this.serverCopy.checksums = checksums
+    } else if (!this.selectId) {
+      toastFailure(this.unknownOutcomeMessage, 3000)
+    } else {
+      showFailure(reply, '保存没有收到结果', 3000)
+    }
+  }
+
+  /** Shows the error that the server has reported. This message comes last, so that no other message replaces it. */
+  private async showServerError(reply: ResponseEnvelope | undefined): Promise<void> {
+    await this.checkChangesAfterServerError()
+    showFailure(reply, '保存失败', 3000)
+  }
+  /** Runs after the server has reported an error for a save or an approval. Checks for changes by colleagues, which may be the reason. */
+  protected async checkChangesAfterServerError(): Promise<void> {
+    if (!this.selectId) return
+    if (this.hasUnsavedChanges) await this.fetchCurrentVersion()
+    else await this.checkServerForChanges()
+  }
+
+  /** Recalls a rejected document after asking the user, so that it can be edited again. */
+  async callbackOrder(): Promise<void> {
+    const reason = this.rejectionReason ? `驳回原因：${this.rejectionReason}\n` : ''
+    const isConfirmed = await ask(`${reason}是否确认召回该单据?`)
+    if (!isConfirmed) return
+
+    const reply = await sendWithSpinner('召回中...', () =>
+      $http.post(`voucher/vouchers/${this.selectId}/callback`, { voucherType: this.voucherType }),
+    )
+    if (this.isScreenClosed) return
+
+    if (isFailure(reply)) {
+      // a colleague may have recalled the document first
+      await this.init()
+      showFailure(reply, '召回失败')
+      return
+    }
+
+    // a recalled document can be edited, even if the user has opened it only to view
+    const wasOpenedToView = this.show
+    this.show = false
+    await this.reloadAndShowDocumentState('recalled')
+
+    // if the response was lost, the state of the reloaded document tells whether it was recalled
+    const isStillRejected = this.form.state === 'REJECT'
+    if (isStillRejected) {
+      this.show = wasOpenedToView
+      this.updateEditorState('saved')
+    }
+  }
+
   /**
    * The reason for the last rejection. Shown when the user is asked whether to recall the document, because the audit log of a rejected
    * document can't be opened.
@@ -484,53 +593,20 @@ export abstract class VoucherProtocol extends BaseEditor {
   private get rejectionReason(): string | undefined {
     const getTime = ({ updateAt }: AuditLogEntry) => String(updateAt ?? '')
     const rejections = this.auditLogs.filter(({ auditResult }) => Number(auditResult) !== 1)
-    return rejections.sort((one, other) => getTime(one).localeCompare(getTime(other))).pop()?.refuseReason
+    rejections.sort((one, other) => getTime(one).localeCompare(getTime(other)))
+    return rejections.pop()?.refuseReason
   }
 
-  /** Recalls a rejected document after asking the user, so that it can be edited again. */
-  async callbackOrder(): Promise<void> {
-    const reason = this.rejectionReason ? `驳回原因：${this.rejectionReason}\n` : ''
-    if (!(await ask(`${reason}是否确认召回该单据?`))) return
-    const reply = await sendWithSpinner('召回中...', () =>
-      $http.post(`voucher/vouchers/${this.selectId}/callback`, { voucherType: this.voucherType }),
-    )
-    if (this.isScreenClosed) return
-    if (isFailure(reply)) {
-      // a colleague may have recalled the document first
-      await this.init()
-      showFailure(reply, '召回失败')
-      return
-    }
-    const { show } = this
-    this.show = false
-    await this.reloadAndShowDocumentState('recalled')
-    // if the response was lost, the state of the reloaded document tells whether it was recalled
-    if (this.form.state !== 'REJECT') return
-    this.show = show
-    this.updateEditorState('saved')
-  }
-
+  /** Reloads the document after an approval or a recall, and tells the user in which state it is now. */
   private async reloadAndShowDocumentState(event?: EditorEvent): Promise<void> {
-    const { length } = this.auditLogs
-    if (!(await this.init(event))) return
+    const decisionCount = this.auditLogs.length
+    const isLoaded = await this.init(event)
+    if (!isLoaded) return
+
     // "REVIEW" can be the state before and after a decision. If it's still this user's turn and the log hasn't grown, the decision was lost
-    const isLost = this.form.state === 'REVIEW' && this.isUsersTurnToApprove && this.auditLogs.length === length
-    if (isLost) toastFailure('请求失败')
+    const isUndecided = this.isUsersTurnToApprove && this.auditLogs.length === decisionCount
+    if (this.form.state === 'REVIEW' && isUndecided) toastFailure('请求失败')
     else toast(this.documentStateText)
-  }
-
-  get isUsersTurnToApprove(): boolean {
-    return this.isMultiAudit && this.isNextAudit && !this.isClosed(this.form) && this.form.state !== 'REJECT'
-  }
-
-  /**
-   * Opens the audit log, in which the user can approve or reject the document if it's their turn. `beforeApproval` runs after the user has
-   * chosen to approve, and can still stop the approval by returning false.
-   */
-  async showAuditLog(body: VoucherSaveBody, beforeApproval = async () => true): Promise<void> {
-    const decision = await openDialog(AuditLogs, { auditLogs: this.auditLogs, hasAudit: this.isNextAudit })
-    if (!decision || (decision.state !== 2 && !(await beforeApproval()))) return
-    await this.sendForm('AUDIT', body, decision)
   }
 
   // ---- tasks of the server ----
@@ -552,35 +628,62 @@ export abstract class VoucherProtocol extends BaseEditor {
     action: DocumentAction,
     isOwnTask = true,
   ): Promise<boolean> {
+    const hasSucceeded = progress?.code === 2
+    const hasFailed = progress?.code === -1
+
     if (progress?.isClose) {
-      if (progress.code === 2) this.hasUnsavedChanges = false
+      if (hasSucceeded) this.hasUnsavedChanges = false
       back()
       return false
     }
+
     const order = flattenEnums(progress?.order ?? {})
     this.setIdAndNumber(order)
-    if (progress?.code === 2 && this.selectId) {
-      // fields that are missing in the task's result keep their values
-      const returnedFields = Object.entries(order).filter(([, value]) => value != null)
-      this.setHeader({ ...this.form, ...Object.fromEntries(returnedFields) })
-      this.updateEditorState('passedOn')
-      if (this.isClosed(this.form)) this.tableData = progress.details ?? this.tableData
-      // who approves next isn't part of the task's result, so reload the document
-      else if (!(await this.init('passedOn'))) return false
-      // show a success message only if the task has returned none, because the user has already seen the task's own message
-      if (isOwnTask && !progress.msg) this.showSuccessMessage(action)
-      if (isOwnTask) this.onServerTaskSuccess(action)
-      return true
-    }
+    if (hasSucceeded && this.selectId) return this.showSuccessfulTask(progress, order, action, isOwnTask)
+
     // a save with an unknown result may have failed, so keep the changes as unsaved: the user can then save again
-    if (progress?.code === -1 || (action === 'NOAUDIT' && this.selectId)) {
+    if (hasFailed || (action === 'NOAUDIT' && this.selectId)) {
       this.isCreationUnconfirmed = false
       this.updateEditorState(action === 'AUDIT' ? 'auditFailed' : 'saveFailed')
-      if (isOwnTask && progress?.code === -1) await this.showServerError({ message: progress.msg })
+      if (isOwnTask && hasFailed) await this.showServerError({ message: progress.msg })
       return false
     }
+
     if (this.selectId) await this.init('passedOn')
     else this.isCreationUnconfirmed = true
     return false
   }
+
+  /**
+   * Shows the document that a server task has saved or approved. `order` is the header from the task's result. Returns false if the
+   * document can't be reloaded.
+   */
+  private async showSuccessfulTask(
+    progress: TaskProgress,
+    order: VoucherHeader,
+    action: DocumentAction,
+    isOwnTask: boolean,
+  ): Promise<boolean> {
+    // fields that are missing in the task's result keep their values
+    const returnedFields = Object.entries(order).filter(([, value]) => value != null)
+    this.setHeader({ ...this.form, ...Object.fromEntries(returnedFields) })
+    this.updateEditorState('passedOn')
+
+    if (this.isClosed(this.form)) {
+      this.tableData = progress.details ?? this.tableData
+    } else {
+      // who approves next isn't part of the task's result, so reload the document
+      const isLoaded = await this.init('passedOn')
+      if (!isLoaded) return false
+    }
+
+    if (isOwnTask) {
+      // show a success message only if the task has returned none, because the user has already seen the task's own message
+      if (!progress.msg) this.showSuccessMessage(action)
+      this.onServerTaskSuccess(action)
+    }
+    return true
+  }
 }
+
+const isRejection = (decision: AuditDecision | undefined): boolean => decision?.state === 2

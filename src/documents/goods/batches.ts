@@ -49,6 +49,11 @@ interface BatchOptions {
   shouldKeepPrice?: boolean
 }
 
+/** The selection method with which the user chooses the batch of each line. */
+const CHOSEN_BY_USER = 'BO'
+/** The selection method that stands for the one set for the warehouse. */
+const SET_BY_WAREHOUSE = 'CK'
+
 /**
  * Maps lines without a batch to the original lines. If a change of the selection method has removed the batches, and the user changes the
  * method back, the original lines are restored.
@@ -84,14 +89,14 @@ export class Batches {
   }
   /** Returns the selection method that applies to a line: for "CK", the one set for its warehouse. */
   private getApplicableBatchSelectionMethod(line?: GoodsLine, choice = this.configuredBatchSelectionMethod): string {
-    return choice === 'CK' ? (this.owner.getWarehouse(line).warehouseBatchOutWay ?? '') : choice
+    if (choice !== SET_BY_WAREHOUSE) return choice
+    return this.owner.getWarehouse(line).warehouseBatchOutWay ?? ''
   }
 
   /** Whether the user, rather than the server, chooses a line's batch. If there is no `line`, the document's warehouse decides. */
   canUserChooseBatch(line?: GoodsLine, choice?: string): boolean {
-    return (
-      Boolean(this.owner.getWarehouse(line).hasBatch) && this.getApplicableBatchSelectionMethod(line, choice) === 'BO'
-    )
+    if (!this.owner.getWarehouse(line).hasBatch) return false
+    return this.getApplicableBatchSelectionMethod(line, choice) === CHOSEN_BY_USER
   }
 
   /**
@@ -99,13 +104,21 @@ export class Batches {
    */
   inferMissingBatchSelectionFields(): Partial<VoucherHeader> {
     const { form } = this.owner
-    const [saved, ofWarehouse] = this.methodFields
+    const [savedMethodField, warehouseMethodField] = this.methodFields
+    const savedMethod = form[savedMethodField]
+    const warehouseMethod = form[warehouseMethodField]
+    const chosenMethod = form[this.chosenMethodField]
+
     // if "BO" was saved although the warehouse has another method, the user must have chosen "BO" for this document
-    const isChoice = form[saved] === 'BO' && form[ofWarehouse] && form[ofWarehouse] !== 'BO'
-    if (!form[this.chosenMethodField] && isChoice) return this.getBatchSelectionFields('BO')
+    const differsFromWarehouse = warehouseMethod && warehouseMethod !== savedMethod
+    if (!chosenMethod && savedMethod === CHOSEN_BY_USER && differsFromWarehouse) {
+      return this.getBatchSelectionFields(CHOSEN_BY_USER)
+    }
+
     // if the document follows its warehouse ("CK"), the saved method is that of the warehouse
-    const followsWarehouse = (form[this.chosenMethodField] || this.configuredBatchSelectionMethod) === 'CK'
-    return followsWarehouse && !form[ofWarehouse] ? { [ofWarehouse]: form[saved] } : {}
+    const followsWarehouse = (chosenMethod || this.configuredBatchSelectionMethod) === SET_BY_WAREHOUSE
+    if (followsWarehouse && !warehouseMethod) return { [warehouseMethodField]: savedMethod }
+    return {}
   }
 
   // ---- in the header ----
@@ -123,61 +136,72 @@ export class Batches {
   }
   /** Returns the header fields and lines for a new selection method, or undefined if the warehouse's method can't be loaded. */
   async prepareBatchSelectionMethodChange(choice: string, lines: readonly GoodsLine[]) {
-    if (!(await this.loadMissingBatchSelectionMethod(choice))) return undefined
-    const newLines = lines.map(line => {
-      if (this.canUserChooseBatch(line, choice)) return linesBeforeBatchRemoval.get(line) ?? line
-      if (!this.getBatchValue(line, 'batchNo')) return line
-      // The server now chooses the batches. Remove the user's batch: the server would still use it, but the user can no longer see it.
-      const stripped = this.restorePriceAfterBatchRemoval(removeBatch(line, this.owner.getWarehouse(line).side), line)
-      linesBeforeBatchRemoval.set(stripped, line)
-      return stripped
-    })
-    return {
-      header: this.getBatchSelectionFields(choice),
-      ...(newLines.some((line, index) => line !== lines[index]) && { lines: newLines }),
-    }
+    const isMethodKnown = await this.loadMissingBatchSelectionMethod(choice)
+    if (!isMethodKnown) return undefined
+
+    const header = this.getBatchSelectionFields(choice)
+    const newLines = lines.map(line => this.adaptLineToSelectionMethod(line, choice))
+    const hasChangedLines = newLines.some((line, index) => line !== lines[index])
+    return hasChangedLines ? { header, lines: newLines } : { header }
+  }
+  /** Returns the line without its batch if the user can't choose batches with this method. If they can, its earlier batch is restored. */
+  private adaptLineToSelectionMethod(line: GoodsLine, method: string): GoodsLine {
+    if (this.canUserChooseBatch(line, method)) return linesBeforeBatchRemoval.get(line) ?? line
+    if (!this.getBatchValue(line, 'batchNo')) return line
+
+    // The server now chooses the batches. Remove the user's batch: the server would still use it, but the user can no longer see it.
+    const lineWithoutBatch = removeBatch(line, this.owner.getWarehouse(line).side)
+    const newLine = this.restorePriceAfterBatchRemoval(lineWithoutBatch, line)
+    linesBeforeBatchRemoval.set(newLine, line)
+    return newLine
   }
   /**
    * Returns `newLine`, which may have lost the batch of `oldLine`. If the price was the lost batch's cost, the line gets back its price
    * from before the batch was chosen. Loaded lines don't contain that price, so they get the price of a new line.
    */
   restorePriceAfterBatchRemoval(newLine: GoodsLine, oldLine: GoodsLine): GoodsLine {
-    const isBatchLost = this.getBatchValue(oldLine, 'batchNo') && !this.getBatchValue(newLine, 'batchNo')
-    if (!isBatchLost || this.options.shouldKeepPrice || !this.hasBatchPrice(oldLine)) return newLine
+    const hasBatch = Boolean(this.getBatchValue(newLine, 'batchNo'))
+    if (hasBatch || !this.hasBatchPrice(oldLine)) return newLine
+
     const price = oldLine.ownPrice ?? this.owner.calculateInitialPrice?.(newLine)
     // without another price, keep the batch's cost
     if (toNumber(price) === 0 || price === newLine.price) return newLine
     return { ...newLine, price, amount: calculateAmount(newLine.count, price) }
   }
 
-  /** Whether the line's price is the cost of its batch. */
+  /** Whether the line has a batch, and its price is the cost of that batch. */
   private hasBatchPrice(line: GoodsLine): boolean {
+    if (this.options.shouldKeepPrice || !this.getBatchValue(line, 'batchNo')) return false
     const { ownPrice, price } = line
     // the price isn't the batch's cost, for example because the user has typed it
     if (ownPrice === null) return false
     // `ownPrice` is the price from before the batch was chosen. Loaded lines don't contain it, so compare their price with the batch's
     // cost. A price of 0 is compared, too.
-    return (ownPrice !== undefined && toNumber(price) > 0) || isPriceFromBatch(line, this.owner.getWarehouse(line).side)
+    if (ownPrice !== undefined && toNumber(price) > 0) return true
+    return isPriceFromBatch(line, this.owner.getWarehouse(line).side)
   }
   /** Returns the cost of the line's batch if it is the line's price, otherwise undefined. */
   findBatchPrice(line: GoodsLine): Numeric {
-    const isPrice = this.getBatchValue(line, 'batchNo') && !this.options.shouldKeepPrice && this.hasBatchPrice(line)
-    return isPrice ? getBatchCost(line, this.owner.getWarehouse(line).side) : undefined
+    return this.hasBatchPrice(line) ? getBatchCost(line, this.owner.getWarehouse(line).side) : undefined
   }
 
   /** Loads the selection method set for the warehouse, if it is needed and missing. Returns false if that fails or the user cancels. */
   async loadMissingBatchSelectionMethod(choice = this.configuredBatchSelectionMethod): Promise<boolean> {
-    if (choice !== 'CK') return true
+    if (choice !== SET_BY_WAREHOUSE) return true
     const { form } = this.owner
-    const { merchantId = form.merchantId, hasBatch, warehouseBatchOutWay, ...place } = this.owner.getWarehouse()
+    const { merchantId = form.merchantId, hasBatch, warehouseBatchOutWay, ...warehouse } = this.owner.getWarehouse()
     if (!hasBatch || !isMissing(warehouseBatchOutWay)) return true
-    const found = await loadWithSpinner('加载中', () => loadWarehouse({ ...place, merchantId }))
-    if (found) form[this.methodFields[1]] = found.warehouseBatchOutWay
-    return found !== undefined
+
+    const loaded = await loadWithSpinner('加载中', () => loadWarehouse({ ...warehouse, merchantId }))
+    if (!loaded) return false
+    const [, warehouseMethodField] = this.methodFields
+    form[warehouseMethodField] = loaded.warehouseBatchOutWay
+    return true
   }
   getBatchSelectionForSave(): Partial<VoucherHeader> {
     if (!this.isBatchRequired || !this.owner.settingForm.settingBatchOut) return {}
-    return { ...this.getBatchSelectionFields(), [this.methodFields[0]]: this.getApplicableBatchSelectionMethod() }
+    const [savedMethodField] = this.methodFields
+    return { ...this.getBatchSelectionFields(), [savedMethodField]: this.getApplicableBatchSelectionMethod() }
   }
 
   // ---- on a line ----
@@ -208,8 +232,10 @@ export class Batches {
   findSaveError(line: GoodsLine): string | undefined {
     if (!this.isBatchRequired || !this.canUserChooseBatch(line)) return undefined
     if (this.isMissingBatch(line)) return `商品[${line.name}],未选择批次号`
+
     const { limit } = this.options
-    const isChecked = limit && (!limit.isOnlyForPerishable || toNumber(line.qualityPeriod) > 0)
+    if (!limit) return undefined
+    const isChecked = !limit.isOnlyForPerishable || toNumber(line.qualityPeriod) > 0
     return isChecked && this.exceedsBatchStock(line) ? `商品[${line.name}],${limit.saveError}` : undefined
   }
 
@@ -238,25 +264,34 @@ export class Batches {
         text: String(this.getBatchValue(line, 'batchNo') ?? ''),
         placeholder: '点击选择批次',
         must: this.isBatchRequired,
-        openPicker: async () => {
-          const { side } = this.owner.getWarehouse(line)
-          const { price: ownPrice } = this.restorePriceAfterBatchRemoval(removeBatch(line, side), line)
-          if (!(await this.chooseBatch(line)) || this.options.shouldKeepPrice) return
-          const cost = getBatchCost(line, side)
-          if (cost || ownPrice !== line.price) {
-            line.price = cost ?? ownPrice
-            onPriceChange()
-          }
-          line.ownPrice = cost ? (ownPrice ?? undefined) : null
-        },
+        openPicker: () => this.chooseBatchAndUpdatePrice(line, onPriceChange),
       },
     ]
   }
 
+  private async chooseBatchAndUpdatePrice(line: GoodsLine, onPriceChange: () => void): Promise<void> {
+    const { side } = this.owner.getWarehouse(line)
+    const lineWithoutBatch = this.restorePriceAfterBatchRemoval(removeBatch(line, side), line)
+    const ownPrice = lineWithoutBatch.price
+
+    const isBatchChosen = await this.chooseBatch(line)
+    if (!isBatchChosen || this.options.shouldKeepPrice) return
+
+    const cost = getBatchCost(line, side)
+    if (cost || ownPrice !== line.price) {
+      line.price = cost ?? ownPrice
+      onPriceChange()
+    }
+    // set this last, because `onPriceChange` sets it to null, as after a typed price
+    line.ownPrice = cost ? (ownPrice ?? undefined) : null
+  }
+
+  /** Lets the user choose a batch, and puts it into the line. Returns false if they cancel. */
   private async chooseBatch(line: GoodsLine): Promise<boolean> {
     const { merchantId = this.owner.form.merchantId, warehouseId, side } = this.owner.getWarehouse(line)
     const row = await openDialog(SelectBatch, { goodsId: line.goodsItemId, merchantId, warehouseId })
     if (!row) return false
+
     const batch = {
       batchId: row.id,
       batchNo: row.batchNo,

@@ -32,6 +32,58 @@ export class CodeQueue {
     return this.currentScan?.isScanned ?? false
   }
 
+  /** Adds a code to the queue. Also processes the queue until it is empty, unless an earlier call is still doing so. */
+  async addCode(text: string): Promise<void> {
+    // the queue may belong to a reactive object: without markRaw, Vue would return a proxy that isn't equal to the original scan
+    const scan = markRaw(findOrCreateScan(text.trim()))
+    scan.state = 'waits'
+    scan.onRepeatedScan = () => this.notifyLocationDialog?.()
+    scan.onKeysChanged = () => void waitForTypingPause().then(() => this.showQueuedCodes())
+    this.waitingScans.push(scan)
+    this.showQueuedCodes()
+    this.notifyLocationDialog?.()
+
+    if (!this.isRunning) await this.processWaitingScans()
+  }
+
+  /** Processes the waiting codes one after the other, until there are none or no more can be entered. */
+  private async processWaitingScans(): Promise<void> {
+    this.isRunning = true
+    const session = getSessionId()
+    try {
+      while (this.waitingScans.length > 0) {
+        await this.waitWhileScreenBusy()
+        const scan = this.waitingScans.shift()
+        // the queue can be empty by now: its only code may have turned out to be a location and been removed
+        if (!scan) return
+
+        this.currentScan = scan
+        this.showQueuedCodes()
+        const isAccepted = await this.processScan(scan)
+
+        if (getSessionId() !== session) {
+          // When a session ends, a toast says so, and further toasts are suppressed until the next task of the event loop. Wait for that
+          // task, so that the user sees which codes were not entered.
+          await new Promise(resolve => setTimeout(resolve))
+          this.rejectScans([scan, ...this.waitingScans], overlay.toast && `${overlay.toast}；`)
+          return
+        }
+        if (!isAccepted) {
+          this.rejectScans([scan, ...this.waitingScans], this.getRejectionReason())
+          return
+        }
+
+        if (scan.state !== 'missed') removeFromUnknownCodes(scan.code)
+        scan.finishScan()
+      }
+    } finally {
+      this.isRunning = false
+      this.waitingScans = []
+      this.currentScan = undefined
+      this.showQueuedCodes()
+    }
+  }
+
   /** Whether the next code has to wait, because a dialog is open or a request is running. */
   private get isScreenBusy(): boolean {
     return this.isBusy() || overlay.masks.length > 0 || isScreenCoveredByDialog()
@@ -42,51 +94,6 @@ export class CodeQueue {
       await new Promise(resolve => watch(() => this.isScreenBusy, resolve, { flush: 'sync', once: true }))
       // the request that has just ended may open a popup next: let it open, then check again
       await new Promise(resolve => setTimeout(resolve))
-    }
-  }
-
-  async addCode(text: string): Promise<void> {
-    // the queue may belong to a reactive object: without markRaw, Vue would return a proxy that isn't equal to the original scan
-    const scan = markRaw(findOrCreateScan(text.trim()))
-    scan.state = 'waits'
-    scan.onRepeatedScan = () => this.notifyLocationDialog?.()
-    scan.onKeysChanged = () => void waitForTypingPause().then(() => this.showQueuedCodes())
-    this.waitingScans.push(scan)
-    this.showQueuedCodes()
-    this.notifyLocationDialog?.()
-    if (this.isRunning) return
-    this.isRunning = true
-    const session = getSessionId()
-    try {
-      while (this.waitingScans.length > 0) {
-        await this.waitWhileScreenBusy()
-        const next = this.waitingScans.shift()
-        // the queue can be empty by now: its only code may have turned out to be a location and been removed
-        if (!next) return
-        this.currentScan = next
-        this.showQueuedCodes()
-        const isAccepted = await this.processScan(next)
-        const hasEnded = getSessionId() !== session
-        if (isAccepted && !hasEnded) {
-          if (next.state !== 'missed') removeFromUnknownCodes(next.code)
-          next.finishScan()
-          continue
-        }
-        // When a session ends, a toast says so, and further toasts are suppressed until the next task of the event loop. Wait for that
-        // task, so that the user sees which codes were not entered.
-        if (hasEnded) await new Promise(resolve => setTimeout(resolve))
-        const reason = hasEnded ? overlay.toast && `${overlay.toast}；` : this.getRejectionReason()
-        for (const scan of [next, ...this.waitingScans]) {
-          reportUnknownCode(`${reason}未录入`, scan.code, scan.typedNumbersText)
-          scan.state = 'over'
-        }
-        return
-      }
-    } finally {
-      this.isRunning = false
-      this.waitingScans = []
-      this.currentScan = undefined
-      this.showQueuedCodes()
     }
   }
 
@@ -111,6 +118,14 @@ export class CodeQueue {
     this.showQueuedCodes()
   }
 
+  /** Tells the user that these codes were not entered. */
+  private rejectScans(scans: readonly Scan[], reason: string): void {
+    for (const scan of scans) {
+      reportUnknownCode(`${reason}未录入`, scan.code, scan.typedNumbersText)
+      scan.state = 'over'
+    }
+  }
+
   // ---- locations, which are scanned between products ----
 
   /**
@@ -120,9 +135,11 @@ export class CodeQueue {
   findPossibleLocationScan(): Scan | undefined {
     // skip codes for which no location was found, unless they are known to be products
     const candidates = this.waitingScans.filter(scan => !scan.isUnknownLocation || scan.isProductCode)
-    return [candidates[0], candidates.find(({ isScreenUnseenSinceScan }) => isScreenUnseenSinceScan)].find(
-      scan => scan && !scan.isProductCode,
-    )
+    const firstScan = candidates[0]
+    if (firstScan && !firstScan.isProductCode) return firstScan
+
+    const firstUnseenScan = candidates.find(({ isScreenUnseenSinceScan }) => isScreenUnseenSinceScan)
+    return firstUnseenScan?.isProductCode ? undefined : firstUnseenScan
   }
   /**
    * Removes a scanned location from the queue. Also removes the codes that were looked up as locations before, but not found: they were
@@ -147,13 +164,14 @@ export class CodeQueue {
   private waitingNotice: { text: string } | undefined
   /** Shows the waiting codes, so that the user doesn't scan them again, or type their quantities into the open popup. */
   private showQueuedCodes(): void {
-    const { currentScan } = this
-    const waiting = [...(currentScan?.typedNumbersText ? [currentScan] : []), ...this.waitingScans].map(
-      ({ code, typedNumbersText }) => `${code} ${typedNumbersText}`.trim(),
-    )
+    const scans = [...this.waitingScans]
+    // the current code is only shown while its quantity waits for the popup
+    if (this.currentScan?.typedNumbersText) scans.unshift(this.currentScan)
+    const texts = scans.map(({ code, typedNumbersText }) => `${code} ${typedNumbersText}`.trim())
+
     const otherNotices = overlay.waiting.filter(notice => notice !== this.waitingNotice)
     // the latest code comes first, so that the user sees that it was received
-    this.waitingNotice = { text: `待录入：${waiting.reverse().join('、')}` }
-    overlay.waiting = waiting.length > 0 ? [this.waitingNotice, ...otherNotices] : otherNotices
+    this.waitingNotice = { text: `待录入：${texts.reverse().join('、')}` }
+    overlay.waiting = texts.length > 0 ? [this.waitingNotice, ...otherNotices] : otherNotices
   }
 }

@@ -16,20 +16,27 @@ export async function confirmLocation(
   codeQueue?: CodeQueue,
 ): Promise<GoodsLine | undefined> {
   if (sides.length === 0) return line
-  let placed: GoodsLine | undefined = line
+
+  let currentLine = line
   let rejectedSide: LocationWarehouse | undefined
   for (;;) {
-    placed = await openDialog(WarehouseLocation, { line: placed, sides, rejectedSide, codeQueue })
-    if (!placed) return undefined
-    const conflict = sides
-      .map(side => {
-        const prefix = side.saveTitle ?? side.title
-        const name = placed?.[getLocationFieldName(prefix, 'locationName')]
-        return { side, name, by: findOtherProductAtLocation(lines, placed as GoodsLine, prefix) }
-      })
-      .find(({ by }) => by)
-    if (!conflict) return placed
+    const newLine = await openDialog(WarehouseLocation, { line: currentLine, sides, rejectedSide, codeQueue })
+    if (!newLine) return undefined
+
+    const conflict = findLocationConflict(lines, newLine, sides)
+    if (!conflict) return newLine
+    toastFailure(`库位【${conflict.locationName}】已被商品【${conflict.product.name}】选择，请重新选择`, 3000)
+    currentLine = newLine
     rejectedSide = conflict.side
-    toastFailure(`库位【${conflict.name}】已被商品【${conflict.by?.name}】选择，请重新选择`, 3000)
   }
+}
+
+/** Returns the first warehouse of `sides` in which another product already has the line's location, if there is one. */
+function findLocationConflict(lines: readonly GoodsLine[], line: GoodsLine, sides: readonly LocationWarehouse[]) {
+  for (const side of sides) {
+    const prefix = side.saveTitle ?? side.title
+    const product = findOtherProductAtLocation(lines, line, prefix)
+    if (product) return { side, product, locationName: line[getLocationFieldName(prefix, 'locationName')] }
+  }
+  return undefined
 }

@@ -27,8 +27,12 @@ const exceptionKinds: readonly ExceptionKind[] = [
  * problem. Returns undefined if there are none.
  */
 export function findProductExceptions(details: Record<string, unknown> | undefined): ExceptionDetails | undefined {
-  const found = exceptionKinds.filter(kind => Array.isArray(details?.[kind]) && (details[kind] as unknown[]).length > 0)
-  return found.length > 0 ? Object.fromEntries(found.map(kind => [kind, details?.[kind]])) : undefined
+  const exceptions: ExceptionDetails = {}
+  for (const kind of exceptionKinds) {
+    const rows = details?.[kind]
+    if (Array.isArray(rows) && rows.length > 0) exceptions[kind] = rows
+  }
+  return Object.keys(exceptions).length > 0 ? exceptions : undefined
 }
 
 /** The line fields that can contain the id of an `ExceptionRow`: usually the product's id, sometimes that of the package or line. */

@@ -47,7 +47,11 @@ export const createQuantityField = (
   key: LineField = 'count',
   options?: NumberFieldOptions,
 ): NumberField => ({
-  ...{ key, label, isEditable: true, format: countFormat, isQuantity: true },
+  key,
+  label,
+  isEditable: true,
+  format: countFormat,
+  isQuantity: true,
   ...options,
 })
 
@@ -56,7 +60,11 @@ export const createPriceField = (
   key: LineField = 'price',
   options?: NumberFieldOptions,
 ): NumberField => ({
-  ...{ key, label, isEditable: true, priceKind: 'line', format: value => priceFormat(value, null) },
+  key,
+  label,
+  isEditable: true,
+  priceKind: 'line',
+  format: value => priceFormat(value, null),
   ...options,
 })
 
@@ -65,7 +73,11 @@ export const createAmountField = (
   key: LineField = 'amount',
   options?: NumberFieldOptions,
 ): NumberField => ({
-  ...{ key, label, isEditable: false, priceKind: 'line', format: value => formatAmount(value, null) },
+  key,
+  label,
+  isEditable: false,
+  priceKind: 'line',
+  format: value => formatAmount(value, null),
   ...options,
 })
 
@@ -127,6 +139,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   get hasFixedProductionDate(): boolean {
     return false
   }
+  /** Whether the popup has a button that calculates the price from a typed amount. */
+  readonly hasCalculatePriceButton: boolean = false
 
   goodMsg: GoodsLine
   focusKey: LineField | '' = ''
@@ -158,57 +172,68 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   /** Sets the initial values of a new line, or missing values of an existing one. Called once, when the popup opens. */
   setInitialValues(): void {}
 
-  /** Whether the line's price is hidden from the user. A hidden price is saved unchanged. */
-  protected get isPriceHidden(): boolean {
-    return isPriceHidden(this.page.priceKind(this.goodMsg))
-  }
-
-  /** The number fields as this user may see them: a hidden price is masked and read-only. */
-  get visibleFields(): NumberField[] {
-    const isFieldHidden = ({ priceKind = null }: NumberField) =>
-      priceKind === 'line' ? this.isPriceHidden : isPriceHidden(priceKind)
-    return this.getNumberFields().map(field =>
-      isFieldHidden(field) ? { ...field, isEditable: false, format: () => HIDDEN_PRICE } : field,
-    )
-  }
-
-  protected isEditable(field: LineField): boolean {
-    return this.visibleFields.some(({ key, isEditable }) => isEditable && key === field)
+  /**
+   * Sets the agreed price, or `initialPrice` if none was agreed. Saved lines keep their price, even a price of 0. If no price is known, a
+   * saved line stays without one, because its price is later calculated from the amount.
+   */
+  protected setInitialPrice(initialPrice: unknown): void {
+    const price = this.page.agreedPrices?.findPrices(this.goodMsg)?.price ?? initialPrice
+    const canFillMissingPrice = isMissing(this.goodMsg.price) && toNumber(price) !== 0
+    if (this.isAddingLine || canFillMissingPrice) this.goodMsg.price = (price as string) || 0
   }
 
   protected get isAddingLine(): boolean {
     return this.operation.index < 0
   }
 
-  /** Whether the value of the focused field is highlighted, because the next key replaces it. */
-  get isFocusedValueHighlighted(): boolean {
-    return this.shouldReplaceValue && this.focusKey !== '' && isEntered(this.goodMsg[this.focusKey])
+  // ---- what the popup shows ----
+
+  /** The number fields as this user may see them: a hidden price is masked and read-only. */
+  get visibleFields(): NumberField[] {
+    return this.getNumberFields().map(field => {
+      if (!this.isFieldHidden(field)) return field
+      return { ...field, isEditable: false, format: () => HIDDEN_PRICE }
+    })
   }
+  private isFieldHidden({ priceKind = null }: NumberField): boolean {
+    return priceKind === 'line' ? this.isPriceHidden : isPriceHidden(priceKind)
+  }
+  /** Whether the line's price is hidden from the user. A hidden price is saved unchanged. */
+  protected get isPriceHidden(): boolean {
+    return isPriceHidden(this.page.priceKind(this.goodMsg))
+  }
+  protected isEditable(field: LineField): boolean {
+    return this.visibleFields.some(({ key, isEditable }) => isEditable && key === field)
+  }
+
+  /** Returns the text fields of the popup. By default, these are only the fields for the batch, if the user can choose one. */
+  getChoiceFields(): ChoiceField[] {
+    return this.page.batches?.getChoiceFields(this.goodMsg, () => this.recalculateFields('price')) ?? []
+  }
+
+  /** Whether the user must enter the production date. False while the line still needs a batch, because the batch may set the date. */
+  get isProductionDateRequired(): boolean {
+    const isDateTracked = this.hasProductionDate && Boolean(this.page.settingForm.voucherQualityPeriod)
+    const hasShelfLife = toNumber(this.goodMsg.qualityPeriod) > 0
+    return isDateTracked && hasShelfLife && !this.page.batches?.isMissingBatch(this.goodMsg)
+  }
+
+  // ---- the focused field ----
+
   private get focusedField(): NumberField | undefined {
     return this.getNumberFields().find(({ key }) => key === this.focusKey)
   }
   get isWholeNumberFieldFocused(): boolean {
     return Boolean(this.focusedField?.isWholeNumber)
   }
+  /** Whether the value of the focused field is highlighted, because the next key replaces it. */
+  get isFocusedValueHighlighted(): boolean {
+    return this.shouldReplaceValue && this.focusKey !== '' && isEntered(this.goodMsg[this.focusKey])
+  }
   /** The text in the focused field. The next key is appended to it. Empty if the next key replaces the field's value. */
   get typedText(): string {
-    return (!this.shouldReplaceValue && this.focusKey && (this.goodMsg[this.focusKey] as string)) || ''
-  }
-
-  /**
-   * Focuses the field that the user has tapped. After a tap on a read-only field, no field has the focus, so that the next keys don't
-   * change the field that had the focus before.
-   */
-  bindFocus({ key, isEditable }: NumberField): void {
-    const focusKey = isEditable ? key : ''
-    if (focusKey !== this.focusKey) {
-      // a cleared quantity only becomes 0 if the user goes on to another editable field
-      if (isEditable) this.commitFieldBeforeFocusChange()
-      else this.resetEmptyFocusedField()
-      this.focusKey = focusKey
-      this.hasTypedWithoutFocus = false
-      this.beginInputInFocusedField()
-    } else if (focusKey && isEntered(this.goodMsg[focusKey])) this.replaceValueOnNextKey()
+    if (this.shouldReplaceValue || !this.focusKey) return ''
+    return (this.goodMsg[this.focusKey] as string) || ''
   }
 
   /**
@@ -218,9 +243,121 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   focusInitialField(): void {
     // This product already has a quantity, and the user may be scanning a second pallet: a new number would replace the old one unnoticed.
     if (this.operation.isRescan) return
-    const typed = this.visibleFields.filter(field => field.isEditable)
-    const first = this.initialField ? typed.find(({ key }) => key === this.initialField) : typed[0]
-    if (first) this.bindFocus(first)
+
+    const editableFields = this.visibleFields.filter(field => field.isEditable)
+    const field = this.initialField ? editableFields.find(({ key }) => key === this.initialField) : editableFields[0]
+    if (field) this.bindFocus(field)
+  }
+
+  /**
+   * Focuses the field that the user has tapped. After a tap on a read-only field, no field has the focus, so that the next keys don't
+   * change the field that had the focus before.
+   */
+  bindFocus({ key, isEditable }: NumberField): void {
+    const focusKey = isEditable ? key : ''
+    if (focusKey === this.focusKey) {
+      if (focusKey && isEntered(this.goodMsg[focusKey])) this.replaceValueOnNextKey()
+      return
+    }
+
+    // a cleared quantity only becomes 0 if the user goes on to another editable field
+    if (isEditable) this.commitFieldBeforeFocusChange()
+    else this.resetEmptyFocusedField()
+
+    this.focusKey = focusKey
+    this.hasTypedWithoutFocus = false
+    this.beginInputInFocusedField()
+  }
+
+  /** Starts a new input. From now on, the other fields are recalculated from the current values. */
+  private beginInputInFocusedField(): void {
+    this.lineBeforeInput = { ...this.goodMsg }
+    this.changedFields = []
+    this.earlierTypedValues = this.typedValues
+    this.replaceValueOnNextKey()
+  }
+  /** Makes the next key replace the value of the focused field. If the user then leaves the field empty, the old value is restored. */
+  private replaceValueOnNextKey(): void {
+    if (this.focusKey) this.fallbackValue = this.goodMsg[this.focusKey]
+    this.shouldReplaceValue = true
+  }
+
+  /** Ends the input in the focused field before another editable field gets the focus. */
+  protected commitFieldBeforeFocusChange(): void {
+    if (this.canClearToZero && this.focusedField?.isQuantity) this.fallbackValue = 0
+    this.resetEmptyFocusedField()
+  }
+  /** Ends the input when the user goes on to something else, such as the remark. The next key then replaces the field's value. */
+  commitFieldInput(): void {
+    this.resetEmptyFocusedField()
+    this.replaceValueOnNextKey()
+  }
+  /** Resets the focused field to `fallbackValue` if the user has left it empty. */
+  protected resetEmptyFocusedField(): void {
+    const { focusKey } = this
+    if (focusKey && !isEntered(this.goodMsg[focusKey])) this.resetFocusedField()
+  }
+
+  // ---- what the user can do ----
+
+  /**
+   * Handles a key of the keypad. `text` is the new content of the focused field, or "enter". Returns the line if Enter has submitted it.
+   */
+  async changeValue(text: string): Promise<GoodsLine | undefined> {
+    if (text === 'enter') return this.submitLineUnlessLocked()
+
+    if (!this.focusKey) this.hasTypedWithoutFocus = this.visibleFields.some(({ isEditable }) => isEditable)
+    this.shouldReplaceValue = false
+    if (text) this.writeFocusedField(text)
+    // while the field is empty, the other fields are calculated with its fallback
+    else this.resetFocusedField('')
+    return undefined
+  }
+
+  /**
+   * Returns a function that restores the popup's current values, in case the next keys turn out to be part of a scanned code. If the line
+   * is being submitted by then, the popup stays locked, so that the line isn't submitted twice.
+   */
+  createUndoAction(): () => void {
+    const oldValues = { ...toRaw(this), goodMsg: { ...toRaw(this.goodMsg) } }
+    return () => {
+      Object.assign(this, oldValues, { isLocked: this.isLocked })
+    }
+  }
+
+  /** Opens the picker of a field, such as the batch. When the user types a number afterwards, the values from the picker are kept. */
+  async openPicker({ openPicker }: ChoiceField): Promise<void> {
+    this.commitFieldInput()
+    await openPicker?.()
+    this.beginInputInFocusedField()
+
+    // the chosen value may have made the focused field read-only: focus the initial field instead
+    if (!this.focusKey || this.isEditable(this.focusKey)) return
+    this.focusKey = ''
+    this.focusInitialField()
+  }
+
+  /** Called when the user taps the button that calculates the price. Ends the input in the focused field. */
+  calculatePriceFromAmount(): void {
+    this.resetEmptyFocusedField()
+    this.correctInconsistentValues()
+    this.beginInputInFocusedField()
+  }
+
+  // ---- changing the line ----
+
+  /**
+   * Resets the focused field to `fallbackValue`. If the field had the same value before the user typed, the other fields get back their old
+   * values instead of being recalculated.
+   */
+  private resetFocusedField(displayedText?: ''): void {
+    let value = this.fallbackValue
+    // without a fallback, a quantity becomes 0, but a price stays empty: nobody has entered one
+    if (!value && this.focusedField?.isQuantity) value = 0
+
+    const oldValue = this.lineBeforeInput[this.focusKey as LineField]
+    const isChange = (value || 0) !== (oldValue || 0)
+    this.writeFocusedField(value, isChange, displayedText ?? value)
   }
 
   /**
@@ -231,76 +368,33 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   private writeFocusedField(value: unknown, isChange = true, displayedText = value): void {
     const { goodMsg: line, focusKey } = this
     if (!focusKey) return
+
+    // undo what the previous key has changed
     for (const field of this.changedFields) Object.assign(line, { [field]: this.lineBeforeInput[field] })
     this.lineBeforeInput = { ...line }
     this.typedValues = this.earlierTypedValues
+
     Object.assign(line, { [focusKey]: value })
     if (isChange) {
       this.markFieldAsTyped(focusKey)
       this.recalculateFields(focusKey)
     }
     Object.assign(line, { [focusKey]: displayedText })
+
     this.changedFields = (Object.keys(line) as LineField[]).filter(field => line[field] !== this.lineBeforeInput[field])
   }
 
-  /** Ends the input in the focused field before another editable field gets the focus. */
-  protected commitFieldBeforeFocusChange(): void {
-    if (this.canClearToZero && this.focusedField?.isQuantity) this.fallbackValue = 0
-    this.resetEmptyFocusedField()
+  protected markFieldAsTyped(field: LineField): void {
+    this.typedValues = { ...this.typedValues, [field]: this.goodMsg[field] }
   }
-
-  /** Resets the focused field to `fallbackValue` if the user has left it empty. */
-  protected resetEmptyFocusedField(): void {
-    const { focusKey } = this
-    if (focusKey && !isEntered(this.goodMsg[focusKey])) this.resetFocusedField()
-  }
-  /**
-   * Resets the focused field to `fallbackValue`. If the field had the same value before the user typed, the other fields get back their old
-   * values instead of being recalculated.
-   */
-  private resetFocusedField(displayedText?: ''): void {
-    // without a fallback, a quantity becomes 0, but a price stays empty: nobody has entered one
-    const value = this.fallbackValue || (this.focusedField?.isQuantity ? 0 : this.fallbackValue)
-    this.writeFocusedField(
-      value,
-      (value || 0) !== (this.lineBeforeInput[this.focusKey as LineField] || 0),
-      displayedText ?? value,
-    )
-  }
-
-  /**
-   * Returns a function that restores the popup's current values, in case the next keys turn out to be part of a scanned code. If the line
-   * is being submitted by then, the popup stays locked, so that the line isn't submitted twice.
-   */
-  createUndoAction(): () => void {
-    const now = { ...toRaw(this), goodMsg: { ...toRaw(this.goodMsg) } }
-    return () => void Object.assign(this, now, { isLocked: this.isLocked })
-  }
-
-  /**
-   * Handles a key of the keypad. `text` is the new content of the focused field, or "enter". Returns the line if Enter has submitted it.
-   */
-  async changeValue(text: string): Promise<GoodsLine | undefined> {
-    if (text === 'enter') return this.submitLineUnlessLocked()
-    if (!this.focusKey) this.hasTypedWithoutFocus = this.visibleFields.some(({ isEditable }) => isEditable)
-    this.shouldReplaceValue = false
-    if (text) this.writeFocusedField(text)
-    // while the field is empty, the other fields are calculated with its fallback
-    else this.resetFocusedField('')
-    return undefined
+  /** Forgets that the user has typed a value, because that field is now calculated from others. */
+  protected forgetTypedValue(field: LineField): void {
+    const { [field]: _, ...others } = this.typedValues
+    this.typedValues = others
   }
 
   /** Calculates the fields that depend on a changed one. The changed field itself keeps showing what the user typed. */
   protected recalculateFields(_changed: LineField): void {}
-
-  /** Whether the popup has a button that calculates the price from a typed amount. */
-  readonly hasCalculatePriceButton: boolean = false
-  /** Called when the user taps the button that calculates the price. Ends the input in the focused field. */
-  calculatePriceFromAmount(): void {
-    this.resetEmptyFocusedField()
-    this.correctInconsistentValues()
-    this.beginInputInFocusedField()
-  }
 
   /**
    * Corrects values that don't match, such as price and amount, or that are too high. Called before the line is submitted, and when the
@@ -308,34 +402,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
    */
   correctInconsistentValues(): void {}
 
-  /** Whether the user must enter the production date. False while the line still needs a batch, because the batch may set the date. */
-  get isProductionDateRequired(): boolean {
-    const isAsked = this.hasProductionDate && Boolean(this.page.settingForm.voucherQualityPeriod)
-    return isAsked && toNumber(this.goodMsg.qualityPeriod) > 0 && !this.page.batches?.isMissingBatch(this.goodMsg)
-  }
-
-  /** Checks the rules that only apply to this kind of popup, and may reset wrong values. Returns the validation error, if there is one. */
-  protected validateLineValues(): string | undefined {
-    return undefined
-  }
-  /** Returns the first validation error of the line, if there is one. Rules that apply to all popups belong here. */
-  private findValidationError(): string | undefined {
-    const isUndated = this.isProductionDateRequired && !this.goodMsg.productTime
-    return (
-      this.validateLineValues() ??
-      this.page.batches?.findBatchErrorInPopup(this.goodMsg) ??
-      (isUndated ? '请选择生产日期' : undefined)
-    )
-  }
-
-  /** Removes quantities in base units that this popup doesn't recalculate, if the line's quantity has changed. */
-  private removeOutdatedBaseUnitQuantities(): void {
-    const { goodMsg: line, operation, baseUnitField: smallUnit } = this
-    const isUnchanged = (quantityField: LineField) =>
-      toNumber(line[quantityField]) === toNumber(operation.item[quantityField])
-    if (isUnchanged('count') && isUnchanged('giftCount')) return
-    for (const unit of baseUnitFields) if (unit !== smallUnit) line[unit] = undefined
-  }
+  // ---- submitting the line ----
 
   /** Whether the line is being submitted or has been submitted, so that Enter does nothing. */
   private isLocked = false
@@ -362,77 +429,54 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     // uses the raw object, so that Vue doesn't redraw the popup: it is about to close, and redrawing would delay the submission
     const rawPopup = toRaw(this)
     rawPopup.resetEmptyFocusedField()
-    const typed = { ...rawPopup.goodMsg }
+    const typedLine = { ...rawPopup.goodMsg }
+
     rawPopup.correctInconsistentValues()
     rawPopup.removeOutdatedBaseUnitQuantities()
-    const adjusted = { ...rawPopup.goodMsg }
+    const correctedLine = { ...rawPopup.goodMsg }
+
     const error = rawPopup.findValidationError()
     const line = { ...rawPopup.goodMsg }
     if (error) toast(error)
     else if (await this.page.confirmEdit(line, this.operation.index)) return line
-    // The line was rejected. Undo the calculations above, because their results may be wrong for the next quantity that the user types.
+
+    // The line was rejected. Undo the corrections above, because their results may be wrong for the next quantity that the user types.
     // Values that the validation has reset stay reset.
     const resetValues = Object.fromEntries(
-      Object.entries(line).filter(([field, value]) => value !== adjusted[field as LineField]),
+      Object.entries(line).filter(([field, value]) => value !== correctedLine[field as LineField]),
     )
-    this.goodMsg = { ...typed, ...resetValues }
+    this.goodMsg = { ...typedLine, ...resetValues }
     this.shouldReplaceValue = true
-    if (Object.keys(resetValues).length === 0) return undefined
-    this.beginInputInFocusedField()
-    // ignores the second half of a double tap, which would submit a reset value before the user has seen it
-    ignoreStaleTaps()
+    if (Object.keys(resetValues).length > 0) {
+      this.beginInputInFocusedField()
+      // ignores the second half of a double tap, which would submit a reset value before the user has seen it
+      ignoreStaleTaps()
+    }
     return undefined
   }
 
-  /** Ends the input when the user goes on to something else, such as the remark. The next key then replaces the field's value. */
-  commitFieldInput(): void {
-    this.resetEmptyFocusedField()
-    this.replaceValueOnNextKey()
-  }
-  protected markFieldAsTyped(field: LineField): void {
-    this.typedValues = { ...this.typedValues, [field]: this.goodMsg[field] }
-  }
-  /** Forgets that the user has typed a value, because that field is now calculated from others. */
-  protected forgetTypedValue(field: LineField): void {
-    const { [field]: _, ...others } = this.typedValues
-    this.typedValues = others
-  }
-  /** Starts a new input. From now on, the other fields are recalculated from the current values. */
-  private beginInputInFocusedField(): void {
-    this.lineBeforeInput = { ...this.goodMsg }
-    this.changedFields = []
-    this.earlierTypedValues = this.typedValues
-    this.replaceValueOnNextKey()
-  }
-  /** Makes the next key replace the value of the focused field. If the user then leaves the field empty, the old value is restored. */
-  private replaceValueOnNextKey(): void {
-    if (this.focusKey) this.fallbackValue = this.goodMsg[this.focusKey]
-    this.shouldReplaceValue = true
+  /** Removes quantities in base units that this popup doesn't recalculate, if the line's quantity has changed. */
+  private removeOutdatedBaseUnitQuantities(): void {
+    const { goodMsg: line, operation } = this
+    const isUnchanged = (field: LineField) => toNumber(line[field]) === toNumber(operation.item[field])
+    if (isUnchanged('count') && isUnchanged('giftCount')) return
+
+    for (const field of baseUnitFields) {
+      if (field !== this.baseUnitField) line[field] = undefined
+    }
   }
 
-  /** Opens the picker of a field, such as the batch. When the user types a number afterwards, the values from the picker are kept. */
-  async openPicker({ openPicker }: ChoiceField): Promise<void> {
-    this.commitFieldInput()
-    await openPicker?.()
-    this.beginInputInFocusedField()
-    // the chosen value may have made the focused field read-only: focus the initial field instead
-    if (!this.focusKey || this.isEditable(this.focusKey)) return
-    this.focusKey = ''
-    this.focusInitialField()
+  /** Returns the first validation error of the line, if there is one. Rules that apply to all popups belong here. */
+  private findValidationError(): string | undefined {
+    const isDateMissing = this.isProductionDateRequired && !this.goodMsg.productTime
+    return (
+      this.validateLineValues() ??
+      this.page.batches?.findBatchErrorInPopup(this.goodMsg) ??
+      (isDateMissing ? '请选择生产日期' : undefined)
+    )
   }
-
-  /** Returns the text fields of the popup. By default, these are only the fields for the batch, if the user can choose one. */
-  getChoiceFields(): ChoiceField[] {
-    return this.page.batches?.getChoiceFields(this.goodMsg, () => this.recalculateFields('price')) ?? []
-  }
-
-  /**
-   * Sets the agreed price, or `initialPrice` if none was agreed. Saved lines keep their price, even a price of 0. If no price is known, a
-   * saved line stays without one, because its price is later calculated from the amount.
-   */
-  protected setInitialPrice(initialPrice: unknown): void {
-    const value = this.page.agreedPrices?.findPrices(this.goodMsg)?.price ?? initialPrice
-    if (this.isAddingLine || (isMissing(this.goodMsg.price) && toNumber(value)))
-      this.goodMsg.price = (value as string) || 0
+  /** Checks the rules that only apply to this kind of popup, and may reset wrong values. Returns the validation error, if there is one. */
+  protected validateLineValues(): string | undefined {
+    return undefined
   }
 }

@@ -49,7 +49,7 @@ export class LocationForm extends ReactiveObject {
     rejectedSide?: LocationWarehouse,
   ) {
     super()
-    this.entries = sides.map(side => {
+    this.entries = sides.map((side): LocationEntry => {
       const location = findLineLocation(line, side.saveTitle ?? side.title) ?? findLineLocation(line, side.title)
       return {
         side,
@@ -71,11 +71,13 @@ export class LocationForm extends ReactiveObject {
    */
   findEntryForCode(code: string): LocationEntry {
     const matches = this.entries.filter(entry => {
+      const isReplaceable = ['', code, entry.rejectedText].includes(entry.text.trim())
       // the barcode on a shelf is the location's number, but the text field shows its name
       const hasCode = hasValidLocation(entry) && equalsIgnoringCase(entry.location?.no, code)
-      return hasCode || ['', code, entry.rejectedText].includes(entry.text.trim())
+      return isReplaceable || hasCode
     })
-    return matches.find(({ isChosen }) => !isChosen) ?? matches[0] ?? this.findIncompleteEntry() ?? this.entries[0]!
+    const firstUnchosen = matches.find(({ isChosen }) => !isChosen)
+    return firstUnchosen ?? matches[0] ?? this.findIncompleteEntry() ?? this.entries[0]!
   }
 
   setLocation(entry: LocationEntry, { id, name, no }: StorageLocation): void {
@@ -93,24 +95,31 @@ export class LocationForm extends ReactiveObject {
     const address = 'base/warehouseStorageSpaces/getGoodsStorageSpaces'
     const { warehouseId } = entry.side
     const query = { code, keyword: code, 'page.size': 100, warehouseId, goodsId: this.line.goodsId }
-    const seen = new Set<string>()
+    const seenIds = new Set<string>()
+
     // The server also returns partial matches, in any order. So load page after page until one contains the location, or nothing new.
     for (let page = 1; ; page++) {
       const request = () => $http.get<PagedContent<StorageLocation>>(address, { ...query, 'page.pn': page })
       const reply = await loadWithSpinner('加载中', () => successByFlag(request()))
+      if (!isSuccess(reply)) {
+        showFailure(reply, '查询失败')
+        return undefined
+      }
+
       const rows = getContent(reply)?.content ?? []
-      const found = rows.find(row => equalsIgnoringCase(row.no, code) || equalsIgnoringCase(row.name, code))
-      if (found) {
-        this.setLocation(entry, found)
+      const location = rows.find(({ no, name }) => equalsIgnoringCase(no, code) || equalsIgnoringCase(name, code))
+      if (location) {
+        this.setLocation(entry, location)
         return true
       }
-      if (rows.every(({ id }) => seen.has(id))) {
-        if (isSuccess(reply)) entry.rejectedText = code
-        if (isSuccess(reply)) toastFailure(`未查询到库位：${code}`)
-        else showFailure(reply, '查询失败')
-        return isSuccess(reply) ? false : undefined
+
+      const hasNewRows = rows.some(({ id }) => !seenIds.has(id))
+      if (!hasNewRows) {
+        entry.rejectedText = code
+        toastFailure(`未查询到库位：${code}`)
+        return false
       }
-      for (const { id } of rows) seen.add(id)
+      for (const { id } of rows) seenIds.add(id)
     }
   }
 
@@ -121,14 +130,16 @@ export class LocationForm extends ReactiveObject {
 
   /** Looks up the typed locations. Returns the line with all its locations, or undefined if one is missing or unknown. */
   async addLocationsToLine(): Promise<GoodsLine | undefined> {
-    const empty = this.entries.find(entry => entry.text.trim() === '')
-    if (empty) {
-      toast(`请选择${empty.side.label || '库位'}`)
+    const emptyEntry = this.entries.find(entry => entry.text.trim() === '')
+    if (emptyEntry) {
+      toast(`请选择${emptyEntry.side.label || '库位'}`)
       return undefined
     }
+
     const newLine: GoodsLine = { ...this.line }
     for (const entry of this.entries) {
-      if (!(await this.findAndSetMissingLocation(entry))) return undefined
+      const isLocationKnown = await this.findAndSetMissingLocation(entry)
+      if (!isLocationKnown) return undefined
       const prefix = entry.side.saveTitle ?? entry.side.title
       newLine[getLocationFieldName(prefix, 'locationId')] = entry.location?.id
       newLine[getLocationFieldName(prefix, 'locationName')] = entry.location?.name

@@ -32,31 +32,50 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
 
   constructor(page: Page, operation: LineOperation) {
     super(page, operation)
-    const { goodMsg: line } = this
-    for (const fields of this.quantityPriceAmountFields) {
-      const [count, , amount] = fields
-      // A loaded zero, such as "0.0000", means that nobody has entered a value. It becomes the number 0, because the string "0" is a typed
-      // zero.
-      for (const field of [count, amount]) if (isSameNumber(line[field], 0)) Object.assign(line, { [field]: 0 })
-      const [quantity, price, total] = fields.map(field => toNumber(line[field]))
-      // a new line starts without an amount: the one from the catalogue doesn't apply to this document
-      if (this.isAddingLine) Object.assign(line, { [amount]: undefined })
-      // an amount without a quantity counts as typed, so that it stays when the user enters the quantity
-      else if (total && !quantity) this.markFieldAsTyped(amount)
-      else if (!total && quantity && price) Object.assign(line, { [amount]: this.calculateAmount(fields) })
-    }
+    for (const fields of this.quantityPriceAmountFields) this.prepareQuantityAndAmount(fields)
   }
 
+  /** Prepares the quantity and the amount of a line that the popup has just received. */
+  private prepareQuantityAndAmount(fields: AmountFields): void {
+    const { goodMsg: line } = this
+    const [count, price, amount] = fields
+
+    // A loaded zero, such as "0.0000", means that nobody has entered a value. It becomes the number 0, because the string "0" is a typed
+    // zero.
+    for (const field of [count, amount]) {
+      if (isSameNumber(line[field], 0)) Object.assign(line, { [field]: 0 })
+    }
+
+    // a new line starts without an amount: the one from the catalogue doesn't apply to this document
+    if (this.isAddingLine) {
+      Object.assign(line, { [amount]: undefined })
+      return
+    }
+
+    const hasCount = toNumber(line[count]) !== 0
+    const hasPrice = toNumber(line[price]) !== 0
+    const hasAmount = toNumber(line[amount]) !== 0
+    // an amount without a quantity counts as typed, so that it stays when the user enters the quantity
+    if (hasAmount && !hasCount) this.markFieldAsTyped(amount)
+    else if (!hasAmount && hasCount && hasPrice) this.setAmountFromPrice(fields)
+  }
+
+  /** Recalculates the quantity in the other unit, the prices and the amounts after a change. */
   protected override recalculateFields(changed: LineField): void {
-    const { goodMsg: line, lineBeforeInput, baseUnitField: smallUnit } = this
-    const isQuantityChange = changed === 'count' || changed === smallUnit
-    if (changed === smallUnit) line.count = toProductUnits(line[smallUnit], line.ratio)
-    else if (isQuantityChange && smallUnit) line[smallUnit] = toBaseUnits(line.count, line.ratio)
+    const { goodMsg: line, baseUnitField } = this
+    const isQuantityChange = changed === 'count' || changed === baseUnitField
+
+    if (changed === baseUnitField) line.count = toProductUnits(line[baseUnitField], line.ratio)
+    else if (changed === 'count' && baseUnitField) line[baseUnitField] = toBaseUnits(line.count, line.ratio)
+
     // use the batch's exact cost: in older documents, the price was calculated from an amount that was rounded to cents
-    if (isQuantityChange) line.price = this.page.batches?.findBatchPrice(lineBeforeInput) ?? line.price
+    if (isQuantityChange) line.price = this.page.batches?.findBatchPrice(this.lineBeforeInput) ?? line.price
+    // from now on, the price comes from the user instead of the batch
     if (changed === 'price' || changed === 'amount') line.ownPrice = null
-    for (const fields of this.quantityPriceAmountFields)
+
+    for (const fields of this.quantityPriceAmountFields) {
       this.recalculatePriceOrAmount(fields, isQuantityChange ? 'count' : changed)
+    }
   }
 
   /**
@@ -66,14 +85,24 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   protected recalculatePriceOrAmount(fields: AmountFields, changed: LineField): void {
     const line = this.goodMsg
     const [count, price, amount] = fields
-    if (changed === price) this.forgetTypedValue(amount)
-    const hasTypedAmount = changed === count && toNumber(line[count]) > 0 && amount in this.typedValues
-    if (hasTypedAmount) Object.assign(line, { [amount]: this.typedValues[amount] })
-    // if only the quantity is missing, keep the amount: the quantity will be calculated from the amount and this price
-    const willCalculateCount = this.shouldCalculateMissingCount && !isEntered(line[count]) && toNumber(line[price]) > 0
-    if (changed === amount || hasTypedAmount) this.setPriceFromAmount(fields)
-    else if (changed === count || (changed === price && !willCalculateCount))
-      Object.assign(line, { [amount]: this.calculateAmount(fields) })
+
+    if (changed === amount) {
+      this.setPriceFromAmount(fields)
+    } else if (changed === count) {
+      const hasTypedAmount = toNumber(line[count]) > 0 && amount in this.typedValues
+      if (hasTypedAmount) {
+        Object.assign(line, { [amount]: this.typedValues[amount] })
+        this.setPriceFromAmount(fields)
+      } else {
+        this.setAmountFromPrice(fields)
+      }
+    } else if (changed === price) {
+      this.forgetTypedValue(amount)
+      // if only the quantity is missing, keep the amount: the quantity will be calculated from the amount and this price
+      const isCountMissing = this.shouldCalculateMissingCount && !isEntered(line[count])
+      const willCalculateCount = isCountMissing && toNumber(line[price]) > 0
+      if (!willCalculateCount) this.setAmountFromPrice(fields)
+    }
   }
 
   /** The line as it was before this popup opened. Empty for a new line, whose values come from the catalogue. */
@@ -84,14 +113,23 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   protected calculateAmount(fields = this.quantityPriceAmountFields[0]): string {
     return roundToCents(calculateEditedAmount(this.goodMsg, this.originalLine, fields))
   }
+  private setAmountFromPrice(fields: AmountFields): void {
+    const [, , amount] = fields
+    Object.assign(this.goodMsg, { [amount]: this.calculateAmount(fields) })
+  }
 
   /** Calculates the price from the amount, unless the two already match. An amount of 0 makes the price 0, even without a quantity. */
   protected setPriceFromAmount(fields: AmountFields): void {
-    const { goodMsg: line, decimals } = this
+    const line = this.goodMsg
     const [count, price, amount] = fields
-    if (toNumber(line[amount]) === 0) Object.assign(line, { [price]: 0 })
-    else if (toNumber(line[count]) > 0 && money(line[amount]) !== this.calculateAmount(fields)) {
-      Object.assign(line, { [price]: calculateUnitPrice(line[amount], line[count], decimals) })
+    if (toNumber(line[amount]) === 0) {
+      Object.assign(line, { [price]: 0 })
+      return
+    }
+
+    const hasCount = toNumber(line[count]) > 0
+    if (hasCount && money(line[amount]) !== this.calculateAmount(fields)) {
+      Object.assign(line, { [price]: calculateUnitPrice(line[amount], line[count], this.decimals) })
     }
   }
 
@@ -110,8 +148,10 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     const { goodMsg: line, originalLine } = this
     for (const fields of this.quantityPriceAmountFields) {
       const [, price] = fields
-      const isKept = toNumber(originalLine[price]) && isSamePrice(line[price], originalLine[price])
-      if (isKept) Object.assign(line, { [price]: getExactPrice(originalLine, fields) })
+      const isUnchanged = isSamePrice(line[price], originalLine[price])
+      if (isUnchanged && toNumber(originalLine[price])) {
+        Object.assign(line, { [price]: getExactPrice(originalLine, fields) })
+      }
     }
   }
 
@@ -120,16 +160,20 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
    */
   override correctInconsistentValues(): void {
     this.restoreUnroundedPrices()
-    const { goodMsg: line, decimals } = this
+    const { goodMsg: line, decimals, baseUnitField } = this
     const { count, price, amount } = line
     const isCalculatedAmount = toNumber(count) > 0 && money(amount) === calculateAmount(count, getExactPrice(line))
     Object.assign(line, reconcilePriceWithAmount(line, this.shouldCalculateMissingCount, decimals))
-    if (toNumber(price) > 0 && (this.isPriceHidden || isCalculatedAmount)) {
+
+    const shouldKeepPrice = this.isPriceHidden || isCalculatedAmount
+    if (shouldKeepPrice && toNumber(price) > 0) {
       // give the price the usual number of decimals, unless that would round it
       const formatted = calculateUnitPrice(price, 1, decimals)
       line.price = isSameNumber(formatted, price) ? formatted : price
     }
-    if (this.baseUnitField)
-      line[this.baseUnitField] = keepOrCalculateBaseUnits(line[this.baseUnitField], line.count, line.ratio)
+
+    if (baseUnitField) {
+      line[baseUnitField] = keepOrCalculateBaseUnits(line[baseUnitField], line.count, line.ratio)
+    }
   }
 }

@@ -21,11 +21,13 @@ export async function loadWarehouse(
 ): Promise<WarehouseFields | undefined> {
   const { warehouseId = '', warehouseName = '', locationManage, hasBatch } = source
   const query = { orgId: source.merchantId, keyword: warehouseName, 'page.pn': 1, 'page.size': 50 }
-  const found = await loadResponseContent<PagedContent<WarehouseRow>>('base/warehouses', query, successByContent)
-  const row = found?.content?.find(row => isSameId(row.id, warehouseId))
+  const page = await loadResponseContent<PagedContent<WarehouseRow>>('base/warehouses', query, successByContent)
+  if (!page) return undefined
+
+  const row = page.content?.find(row => isSameId(row.id, warehouseId))
   if (row) return toWarehouseFields(row)
   const warehouseBatchOutWay = getEnumKey(source.warehouseBatchOutWay ?? source.batchOutWay)
-  return found && { warehouseId, warehouseName, locationManage, hasBatch, warehouseBatchOutWay }
+  return { warehouseId, warehouseName, locationManage, hasBatch, warehouseBatchOutWay }
 }
 
 /**

@@ -56,6 +56,8 @@ interface RowChange {
 /** Badge colours for states that a list doesn't define itself. */
 const defaultTones: Readonly<Record<string, Tone>> = { REVIEW: 'busy', REJECT: 'warning', ZUOFEI: 'danger' }
 
+const defaultTotals = [createCountTotal(), createAmountTotal()]
+
 const VOUCHERS = 'voucher/vouchers'
 
 type OptionData = Readonly<Record<string, readonly Option[] | null | undefined>>
@@ -70,23 +72,14 @@ export class DocumentListMixin extends ReactiveObject {
     readonly kind: ListKind,
   ) {
     super()
-    const {
-      states = defaultStates,
-      statePlaceholder: stateHint,
-      stateKey,
-      initialValues,
-      requiredValues,
-      preset = TODAY,
-    } = kind
-    const fields = [...kind.fields]
-    if (states.length > 0 && stateHint !== null)
-      fields.push(createOptionField('单据状态', states, { placeholder: stateHint, name: stateKey }))
-    this.form = new SearchForm(fields, { initialValues, requiredValues, preset })
+    this.form = createSearchForm(kind)
+
     // Identify rows by their id, so that a row still counts as the same row after a colleague has changed it. Its buttons only need the id.
     // Lists without buttons compare the whole content instead, because their rows may have no id.
     const getRowKey = kind.buttons?.length === 0 ? undefined : ({ id }: DocumentRow) => idToString(id)
     this.list = new PagedList<DocumentRow>((...page) => this.getData(...page), 20, kind.maskText, getRowKey)
     this.list.rows = kind.rowsBeforeSearch ?? []
+
     screen.onShow.add(() => {
       void reloadDrafts()
       void this.list.reload(true)
@@ -102,36 +95,6 @@ export class DocumentListMixin extends ReactiveObject {
     void reloadDrafts()
   }
 
-  private hasOptions = false
-  /** Loads the options of the search fields, at the same time as the first page. If that fails, the next reload tries again. */
-  private async loadOptions(): Promise<void> {
-    const {
-      optionLists: options,
-      voucherType,
-      optionUrl = 'voucher/vouchers/optionData',
-      optionSuccessRule: optionsJudged = successBy200,
-    } = this.kind
-    if (!options || this.hasOptions) return
-    this.hasOptions = true
-    const content = getContent(await catchNoResponseError(optionsJudged($http.get<object>(optionUrl, { voucherType }))))
-    const optionLists = content && this.getOptionLists(content)
-    this.hasOptions = Boolean(optionLists)
-    if (optionLists)
-      for (const [name, list] of Object.entries(options)) list.splice(0, list.length, ...(optionLists[name] ?? []))
-  }
-
-  /** Returns the lists of options from the content of a reply. Override this method if the reply contains them in another form. */
-  protected getOptionLists(content: object): OptionData {
-    return content as OptionData
-  }
-
-  protected get filters(): RequestData | undefined {
-    return this.kind.filters
-  }
-
-  /** Whether the totals are shown above the rows. */
-  readonly showsTotalsFirst: boolean = false
-
   private hasSearched = false
   /** Reloads the list after the user has started or reset a search. */
   async search(): Promise<void> {
@@ -145,15 +108,44 @@ export class DocumentListMixin extends ReactiveObject {
   private async getData(page: number, size: number, isRepeat = false): Promise<PageReply<DocumentRow>> {
     const { defUrl = VOUCHERS, voucherType, fetchPage, rowsBeforeSearch } = this.kind
     if (rowsBeforeSearch && !this.hasSearched) return { rows: this.list.rows, last: true }
+
     if (page === 1 && !isRepeat) this.form.refreshPresetDateRange()
     const { values, range } = this.form.appliedSearch
     const days = range && { startTime: `${range.start} 00:00:00`, endTime: `${range.end} 23:59:59` }
     const query = { timeType: 'create', ...days, voucherType, ...this.filters, ...values }
-    const rows = fetchPage
+
+    const request = fetchPage
       ? fetchPage(page, size, query)
       : requestPage<DocumentRow>(defUrl, { 'page.pn': page, 'page.size': size, ...query })
     if (page === 1) void this.loadOptions()
-    return rows
+    return request
+  }
+
+  protected get filters(): RequestData | undefined {
+    return this.kind.filters
+  }
+
+  private hasOptions = false
+  /** Loads the options of the search fields, at the same time as the first page. If that fails, the next reload tries again. */
+  private async loadOptions(): Promise<void> {
+    const { optionLists, optionUrl = 'voucher/vouchers/optionData', optionSuccessRule = successBy200 } = this.kind
+    if (!optionLists || this.hasOptions) return
+
+    this.hasOptions = true
+    const request = $http.get<object>(optionUrl, { voucherType: this.kind.voucherType })
+    const content = getContent(await catchNoResponseError(optionSuccessRule(request)))
+    const newLists = content && this.getOptionLists(content)
+    this.hasOptions = Boolean(newLists)
+    if (!newLists) return
+
+    for (const [name, list] of Object.entries(optionLists)) {
+      list.splice(0, list.length, ...(newLists[name] ?? []))
+    }
+  }
+
+  /** Returns the lists of options from the content of a reply. Override this method if the reply contains them in another form. */
+  protected getOptionLists(content: object): OptionData {
+    return content as OptionData
   }
 
   hasPermission(action: string): boolean {
@@ -172,8 +164,9 @@ export class DocumentListMixin extends ReactiveObject {
   getStateBadges(row: DocumentRow): ListState[] {
     const { states = defaultStates, stateKey = 'state' } = this.kind
     const value = getEnumKey(row[stateKey])
-    const labels = states.filter(state => state.value === value || (state.value === 'NOAUDIT' && !row.no))
-    if (labels.length > 0 || states.length === 0) return labels
+    const badges = states.filter(state => state.value === value || (state.value === 'NOAUDIT' && !row.no))
+    if (badges.length > 0 || states.length === 0) return badges
+
     const { text } = (row[stateKey] ?? {}) as Partial<EnumValue>
     return text ? [{ value, text, tone: defaultTones[value] ?? 'faint' }] : []
   }
@@ -189,30 +182,38 @@ export class DocumentListMixin extends ReactiveObject {
    */
   isActionStillAvailable(id: string, buttonText: string): boolean {
     const row = this.list.rows.find(row => isSameId(row.id, id))
+    if (row) return this.getRowButtons(row).some(({ text }) => text === buttonText)
     // a row that isn't in the list may be on a page that isn't loaded yet: only return false once all pages are loaded
-    return row ? this.getRowButtons(row).some(({ text }) => text === buttonText) : this.list.status !== 'nomore'
+    return this.list.status !== 'nomore'
   }
 
+  /** Whether the totals are shown above the rows. */
+  readonly showsTotalsFirst: boolean = false
   get totals(): { label: string; text: string }[] {
-    const { rows, sums, total: all, status, hasSearchResult } = this.list
-    // while there are more rows to load, totals of the loaded rows end with "+"
-    const plus = rows.length > 0 && status !== 'nomore' ? '+' : ''
-    const {
-      totals = [createCountTotal(), createAmountTotal()],
-      priceKind,
-      countLabel = '单据条数',
-      showsServerCount,
-    } = this.kind
-    const getTotalValue = ({ key, getRowValue }: Total) =>
-      sums && !getRowValue ? sums[key] : sum(rows, row => toNumber(getRowValue ? getRowValue(row) : row[key]))
-    const found = [
-      ...(countLabel ? [{ label: countLabel, text: showsServerCount ? String(all) : `${rows.length}${plus}` }] : []),
-      ...totals.map(total => {
-        const text = total.format(getTotalValue(total), priceKind)
-        return { label: total.label, text: (sums && !total.getRowValue) || text === HIDDEN_PRICE ? text : text + plus }
-      }),
-    ]
-    return hasSearchResult ? found : found.map(({ label }) => ({ label, text: HIDDEN_PRICE }))
+    const { countLabel = '单据条数', showsServerCount, totals: fieldTotals = defaultTotals } = this.kind
+    const { rows, total: serverCount, hasSearchResult } = this.list
+
+    const totals = fieldTotals.map(total => ({ label: total.label, text: this.formatTotal(total) }))
+    if (countLabel) {
+      const rowCount = showsServerCount ? String(serverCount) : `${rows.length}${this.moreRowsSuffix}`
+      totals.unshift({ label: countLabel, text: rowCount })
+    }
+    return hasSearchResult ? totals : totals.map(({ label }) => ({ label, text: HIDDEN_PRICE }))
+  }
+  private formatTotal(total: Total): string {
+    const { key, getRowValue } = total
+    const { rows, sums } = this.list
+    const { priceKind } = this.kind
+    if (sums && !getRowValue) return total.format(sums[key], priceKind)
+
+    const sumOfLoadedRows = sum(rows, row => toNumber(getRowValue ? getRowValue(row) : row[key]))
+    const text = total.format(sumOfLoadedRows, priceKind)
+    return text === HIDDEN_PRICE ? text : text + this.moreRowsSuffix
+  }
+  /** The end of a total that only covers the loaded rows: "+" while there are more rows to load, otherwise empty. */
+  private get moreRowsSuffix(): string {
+    const { rows, status } = this.list
+    return rows.length > 0 && status !== 'nomore' ? '+' : ''
   }
 
   private get editorPath(): string {
@@ -228,29 +229,34 @@ export class DocumentListMixin extends ReactiveObject {
    */
   openScreen(path: string, id: string, extraQuery: Readonly<Record<string, string>> = {}): Promise<void> {
     const address = this.resolveScreenPath(path)
-    return push(`${address}${address.includes('?') ? '&' : '?'}${new URLSearchParams({ id, ...extraQuery })}`)
+    const separator = address.includes('?') ? '&' : '?'
+    return push(`${address}${separator}${new URLSearchParams({ id, ...extraQuery })}`)
   }
 
   /** The user's drafts from the editor that this list opens, and from its `otherEditors`. */
   get drafts(): readonly Draft[] {
-    return getEditorDrafts(
-      this.editorPath,
-      ...Object.keys(this.kind.otherEditors ?? {}).map(path => this.resolveScreenPath(path)),
-    )
+    const otherPaths = Object.keys(this.kind.otherEditors ?? {}).map(path => this.resolveScreenPath(path))
+    return getEditorDrafts(this.editorPath, ...otherPaths)
   }
 
   /** Returns whether the user may continue a draft. If they have lost the permission, the draft is kept, but can't be opened. */
   private canResumeDraft(draft: Draft): boolean {
     const { createPermission, buttons = [editButton], otherEditors = {} } = this.kind
-    const editorEntry = Object.entries(otherEditors).find(([path]) =>
+    const otherEditor = Object.entries(otherEditors).find(([path]) =>
       isDraftOfEditor(draft, this.resolveScreenPath(path)),
     )
-    if (editorEntry && hasPermission(editorEntry[1])) return true
-    if (editorEntry && draft.path !== this.editorPath) return false
-    if (!draft.documentId) return createPermission === null || this.canCreate
+    if (otherEditor) {
+      const [, permission] = otherEditor
+      if (hasPermission(permission)) return true
+      // the permissions below are for this list's own editor
+      if (draft.path !== this.editorPath) return false
+    }
+
+    const isNewDocument = !draft.documentId
+    if (isNewDocument) return createPermission === null || this.canCreate
     if (draft.made && this.canCreate) return true
-    const edits = buttons.filter(({ run }) => run === editButton.run)
-    return edits.length === 0 || edits.some(({ permission: code }) => this.hasPermission(code))
+    const editButtons = buttons.filter(({ run }) => run === editButton.run)
+    return editButtons.length === 0 || editButtons.some(({ permission }) => this.hasPermission(permission))
   }
   resumeDraft(draft: Draft): void {
     const { id, documentId, path } = draft
@@ -259,8 +265,8 @@ export class DocumentListMixin extends ReactiveObject {
   }
 
   async deleteDraft({ id }: Draft): Promise<void> {
-    if (!(await ask('是否删除该条数据？', { danger: true }))) return
-    await deleteDraft(id)
+    const isConfirmed = await ask('是否删除该条数据？', { danger: true })
+    if (isConfirmed) await deleteDraft(id)
   }
 
   /** Opens a document or record in read-only mode. */
@@ -286,7 +292,8 @@ export class DocumentListMixin extends ReactiveObject {
       onSuccess: ({ message }) => {
         // remove the row here as well, because the reload that follows can fail
         this.list.rows = this.list.rows.filter(({ id }) => !isSameId(id, row.id))
-        toastSuccess((deleteRow && message) || '删除成功')
+        const serverMessage = deleteRow ? message : undefined
+        toastSuccess(serverMessage || '删除成功')
       },
       failureMessage: '删除失败',
     })
@@ -295,24 +302,28 @@ export class DocumentListMixin extends ReactiveObject {
   /** Asks the user to confirm a change, sends it, and reports the result. Returns whether the server has made the change. */
   async confirmAndSend(question: string, change: RowChange): Promise<boolean> {
     const { danger, seenRow } = change
-    return (
-      (await ask(question, { danger })) &&
-      (!seenRow || (await this.checkRowUnchanged(seenRow))) &&
-      this.sendChange(change)
-    )
+    const isConfirmed = await ask(question, { danger })
+    if (!isConfirmed) return false
+
+    const canSend = !seenRow || (await this.reloadAndCheckRowUnchanged(seenRow))
+    return canSend ? this.sendChange(change) : false
   }
   /**
    * Reloads the list and returns whether a row is still as the user saw it. If it has changed or the reload fails, an error message
    * appears. A missing row counts as changed, because a colleague's change may have removed it from the search results.
    */
-  private async checkRowUnchanged(seenRow: DocumentRow): Promise<boolean> {
+  private async reloadAndCheckRowUnchanged(seenRow: DocumentRow): Promise<boolean> {
     const { list } = this
     // repeat exactly the same search: a new search for "今天" (today) would find other rows after midnight
     await list.reload(true, true)
+    if (list.status === 'failed') {
+      toastFailure(list.failure, 3000)
+      return false
+    }
+
     const currentRow = list.rows.find(({ id }) => isSameId(id, seenRow.id))
-    const hasFailed = list.status === 'failed'
-    if (!hasFailed && toComparableString(currentRow) === toComparableString(seenRow)) return true
-    toastFailure(hasFailed ? list.failure : RECORD_CHANGED, 3000)
+    if (toComparableString(currentRow) === toComparableString(seenRow)) return true
+    toastFailure(RECORD_CHANGED, 3000)
     return false
   }
 
@@ -326,6 +337,16 @@ export class DocumentListMixin extends ReactiveObject {
     await this.list.reload(true)
     return isSuccess(reply)
   }
+}
+
+/** Creates the search panel of a list, with a field for the document's state. */
+function createSearchForm(kind: ListKind): SearchForm {
+  const { states = defaultStates, statePlaceholder: placeholder, preset = TODAY } = kind
+  const fields = [...kind.fields]
+  if (states.length > 0 && placeholder !== null) {
+    fields.push(createOptionField('单据状态', states, { placeholder, name: kind.stateKey }))
+  }
+  return new SearchForm(fields, { initialValues: kind.initialValues, requiredValues: kind.requiredValues, preset })
 }
 
 /** What a feature exports for its list screen: a `ListKind`, or a subclass of `DocumentListMixin` with a static `kind`. */

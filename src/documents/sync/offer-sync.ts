@@ -14,15 +14,16 @@ export async function sendPricesToStoreDevices(voucherId: string, mode: 'choose'
   const reply = await loadWithSpinner('加载中', () =>
     $http.get<SyncInfo>('voucher/goodsAdjustPriceVouchers/getSyncDatas', { voucherId }),
   )
-  // Warn the user, because the shelf labels may now show other prices than the tills.
-  if (mode === 'start' && !isSuccess(reply))
-    toastFailure(`单据已审核，新价格未下发到电子价签和电子秤，${SYNC_AGAIN_HINT}`, 5000)
-  if (!reply) return
-  const info = isSuccess(reply) ? (reply.content ?? {}) : undefined
-  const hasAffectedDevices = [info?.elecTagCount, info?.elecScaleCount, info?.scaleGroupCount].some(
-    count => toNumber(count) > 0,
-  )
-  if (info && hasAffectedDevices) await openDialog(SyncForm, { voucherId, info, mode })
-  else if (mode === 'choose')
-    toast(info ? '暂无可同步商品' : reply.message || '查询失败', undefined, info ? 'hint' : 'failure')
+  if (!isSuccess(reply)) {
+    // Warn the user, because the shelf labels may now show other prices than the tills.
+    if (mode === 'start') toastFailure(`单据已审核，新价格未下发到电子价签和电子秤，${SYNC_AGAIN_HINT}`, 5000)
+    else if (reply) toastFailure(reply.message || '查询失败')
+    return
+  }
+
+  const info = reply?.content ?? {}
+  const deviceCounts = [info.elecTagCount, info.elecScaleCount, info.scaleGroupCount]
+  const hasAffectedDevices = deviceCounts.some(count => toNumber(count) > 0)
+  if (hasAffectedDevices) await openDialog(SyncForm, { voucherId, info, mode })
+  else if (mode === 'choose') toast('暂无可同步商品')
 }

@@ -51,10 +51,15 @@ interface SyncProgress {
   dzcResult?: ScaleProgress[]
 }
 
-/** -1 failed, 1 sending, 2 done. */
+/** The overall state of all shelf labels or all scales: -1 failed, 1 sending, 2 done. */
 export type DeviceState = -1 | 1 | 2
 type DeviceKind = 'tag' | 'scale'
 
+/** The `DeviceState` after a failure. */
+const FAILED = -1
+/** The `status` of a store's shelf labels or of a scale to which the prices couldn't be sent. */
+const DEVICE_FAILED = 2
+/** The `step` of a sync that is done. */
 const FINISHED = 4
 
 /** Tells the user how to send the prices after a failure: with the button “同步” in the list of documents. */
@@ -105,28 +110,38 @@ export class SyncTask extends ReactiveObject {
       }),
     )
     if (!this.isRunning) return
+
     const taskId = getContent(reply)
-    const path = 'voucher/goodsAdjustPriceVouchers/fetchOrderProcess'
-    const end = taskId
-      ? await pollTask<SyncProgress>({
-          beforePoll: () => this.isRunning,
-          requestProgress: () => successByContent($http.get<SyncProgress>(path, { taskId })),
-          hasEnded: progress => this.updateProgress(progress),
-        })
-      : undefined
+    const lastProgress = taskId ? await this.pollProgress(taskId) : undefined
     if (!this.isRunning) return
+
     this.isRunning = false
     const { tag, scale } = this.selectedKinds
-    const hasFailed =
-      (tag && this.hasFailedDevice(this.labelState, this.labels)) ||
-      (scale && this.hasFailedDevice(this.scaleState, this.scales))
-    if (end && (end.code ?? 0) >= 0 && !hasFailed) {
+    const haveLabelsFailed = tag && this.hasFailedDevice(this.labelState, this.labels)
+    const haveScalesFailed = scale && this.hasFailedDevice(this.scaleState, this.scales)
+    const hasTaskSucceeded = lastProgress !== undefined && (lastProgress.code ?? 0) >= 0
+    if (hasTaskSucceeded && !haveLabelsFailed && !haveScalesFailed) {
       toastSuccess('同步完成')
       return
     }
+
     this.hasFailed = true
-    if (!end) this.labelState = this.scaleState = -1
-    toastFailure((!taskId && reply?.message) || '同步失败')
+    if (!lastProgress) {
+      this.labelState = FAILED
+      this.scaleState = FAILED
+    }
+    const serverMessage = taskId ? undefined : reply?.message
+    toastFailure(serverMessage || '同步失败')
+  }
+
+  /** Polls and shows the progress until the server's task ends, and returns the last progress. Undefined if polling has stopped before. */
+  private pollProgress(taskId: string): Promise<SyncProgress | undefined> {
+    const path = 'voucher/goodsAdjustPriceVouchers/fetchOrderProcess'
+    return pollTask<SyncProgress>({
+      beforePoll: () => this.isRunning,
+      requestProgress: () => successByContent($http.get<SyncProgress>(path, { taskId })),
+      hasEnded: progress => this.updateProgress(progress),
+    })
   }
 
   /**
@@ -134,7 +149,8 @@ export class SyncTask extends ReactiveObject {
    * each device is ignored, because it comes from an earlier sync.
    */
   private hasFailedDevice(state: DeviceState, devices: readonly { status?: number }[]): boolean {
-    return toNumber(state) === -1 || (this.progressCount > 0 && devices.some(({ status }) => toNumber(status) === 2))
+    if (toNumber(state) === FAILED) return true
+    return this.progressCount > 0 && devices.some(({ status }) => toNumber(status) === DEVICE_FAILED)
   }
 
   /** Stops polling. The server continues to send the prices. */

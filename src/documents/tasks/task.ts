@@ -112,10 +112,11 @@ export interface RowValue extends LabelledText {
 /** Returns how many lines of text the values of a row take up. Two values fit on a line, unless one of them is `wide`. */
 export function countTextLines(values: readonly RowValue[]): number {
   let lines = 0
-  let half = false
+  let isLastLineHalfFull = false
   for (const { wide } of values) {
-    if (wide || !half) lines++
-    half = !wide && !half
+    const fitsOnLastLine: boolean = isLastLineHalfFull && !wide
+    if (!fitsOnLastLine) lines++
+    isLastLineHalfFull = !fitsOnLastLine && !wide
   }
   return lines
 }
@@ -124,7 +125,8 @@ export function countTextLines(values: readonly RowValue[]): number {
 type Tint = 'short' | 'complete' | 'over' | ''
 
 export function getProgressTint(done: unknown, suggested: unknown): Tint {
-  const [count, goal] = [toNumber(done), toNumber(suggested)]
+  const count = toNumber(done)
+  const goal = toNumber(suggested)
   if (count === 0) return ''
   if (count === goal) return 'complete'
   return count < goal ? 'short' : 'over'
@@ -136,6 +138,7 @@ export function filterRows<Row extends object>(
   text: string,
   ...fields: readonly (keyof Row)[]
 ): readonly Row[] {
-  const sought = text.trim()
-  return sought ? rows.filter(row => fields.some(field => containsIgnoringCase(row[field], sought))) : rows
+  const searchText = text.trim()
+  if (!searchText) return rows
+  return rows.filter(row => fields.some(field => containsIgnoringCase(row[field], searchText)))
 }

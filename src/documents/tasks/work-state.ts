@@ -107,12 +107,15 @@ export class WorkState implements StateButton {
    */
   async reportWorkStart(): Promise<void> {
     if (this.taskState !== 'NO' || this.task.show || this.isChanging) return
+
     this.isChanging = true
     try {
+      const [startRequest] = this.work.requestNames
       const reply = await loadWithSpinner('加载中', async () => {
-        const answer = await this.reportProgress(this.work.requestNames[0])
-        if (isSuccess(answer) && this.taskState === 'NO') this.setTaskState('PICKING')
-        return answer
+        const response = await this.reportProgress(startRequest)
+        // change the state here: the user may have dismissed the message, which ends the wait for `reply`
+        if (isSuccess(response) && this.taskState === 'NO') this.setTaskState('PICKING')
+        return response
       })
       // without a response, don't reload the task: if the reload failed, too, an error message would replace the lines
       if (reply && !isSuccess(reply) && !this.task.isScreenClosed) await showErrorAndReload(this.task, reply)
@@ -137,17 +140,29 @@ export class WorkState implements StateButton {
    */
   async changeTaskState(state: 'PICKING' | 'FINISH'): Promise<boolean> {
     if (this.isChanging || state === this.taskState || !this.canChangeTaskState) return false
+
     this.isChanging = true
     try {
       const { workName, requestNames } = this.work
-      const finishes = state === 'FINISH'
-      if (!(await ask(finishes ? `是否确认${workName}成功?` : `是否确认开始${workName}?`))) return false
-      if (finishes && !((await this.task.prepareToFinish?.()) ?? true)) return true
-      const reply = await sendWithSpinner('加载中...', () => this.reportProgress(requestNames[finishes ? 1 : 0]))
+      const [startRequest, finishRequest] = requestNames
+      const isFinishing = state === 'FINISH'
+      const isConfirmed = await ask(isFinishing ? `是否确认${workName}成功?` : `是否确认开始${workName}?`)
+      if (!isConfirmed) return false
+
+      if (isFinishing) {
+        const canFinish = (await this.task.prepareToFinish?.()) ?? true
+        if (!canFinish) return true
+      }
+
+      const reply = await sendWithSpinner('加载中...', () =>
+        this.reportProgress(isFinishing ? finishRequest : startRequest),
+      )
       if (isSuccess(reply)) {
         this.setTaskState(state)
         toastSuccess(this.label)
-      } else await showErrorAndReload(this.task, reply)
+      } else {
+        await showErrorAndReload(this.task, reply)
+      }
       return this.taskState === state
     } finally {
       this.isChanging = false

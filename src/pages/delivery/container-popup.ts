@@ -7,16 +7,27 @@ import { toast } from '@/platform/overlay'
 import { type AmountFields, calculateUnitPrice } from '@/rules/amounts'
 import { getKilogramsPerUnit, isWeighed } from '@/rules/weights'
 
-/** The values in this popup. `ratio` is how much one container holds, and `count` how much all of them hold, in the product's own unit. */
+/** The values in this popup. The quantities and `pricePerUnit` refer to the product's own unit, such as 1 kg. */
 type ContainerField =
-  ('unitCount' | 'unitPrice' | 'amount' | 'gross' | 'tare' | 'ratio') | ('count' | 'totalGross' | 'totalTare' | 'price')
+  | 'containerCount'
+  | 'containerPrice'
+  | 'amount'
+  | 'quantityPerContainer'
+  | 'grossWeight'
+  | 'tareWeight'
+  | 'totalQuantity'
+  | 'totalGrossWeight'
+  | 'totalTareWeight'
+  | 'pricePerUnit'
 
 /**
  * Whether the amount equals the number of containers × their price. Ignores a difference of up to one cent, because the amount may be the
  * sum of two amounts that were rounded separately.
  */
-export const isMatchingAmount = (amount: unknown, unitCount: unknown, unitPrice: unknown): boolean =>
-  Math.abs($calculate.jian(amount, $calculate.cheng(unitCount, unitPrice))) <= 0.01
+export function isMatchingAmount(amount: unknown, unitCount: unknown, unitPrice: unknown): boolean {
+  const calculatedAmount = $calculate.cheng(unitCount, unitPrice)
+  return Math.abs($calculate.jian(amount, calculatedAmount)) <= 0.01
+}
 
 /**
  * Returns how many of the product's own units are in one purchase unit: 0.5 if a product in kg is bought by the 斤 (half a kilogram).
@@ -24,9 +35,13 @@ export const isMatchingAmount = (amount: unknown, unitCount: unknown, unitPrice:
  */
 function getPurchaseUnitRatio({ purchaseUnit, unit }: GoodsLine): number | undefined {
   if (!purchaseUnit || purchaseUnit === unit) return 1
-  const [taken, own] = [purchaseUnit, unit].map(getKilogramsPerUnit)
-  return taken && own && $calculate.chu(taken, own)
+
+  const purchaseUnitWeight = getKilogramsPerUnit(purchaseUnit)
+  const ownUnitWeight = getKilogramsPerUnit(unit)
+  if (!purchaseUnitWeight || !ownUnitWeight) return undefined
+  return $calculate.chu(purchaseUnitWeight, ownUnitWeight)
 }
+
 /**
  * Returns how much one purchase unit holds by default, in the product's own unit. The purchase popup also uses this number as the default
  * gross weight. The result is 0 if a weighed product is bought in containers, because the user has to weigh the containers.
@@ -44,8 +59,8 @@ const NO_NET_WEIGHT = '皮重不能大于等于毛重'
 export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup<Page> {
   abstract get fieldNames(): Readonly<Record<ContainerField, LineField>>
   protected override get quantityPriceAmountFields(): readonly [AmountFields] {
-    const { unitCount, unitPrice, amount } = this.fieldNames
-    return [[unitCount, unitPrice, amount]]
+    const { containerCount, containerPrice, amount } = this.fieldNames
+    return [[containerCount, containerPrice, amount]]
   }
   override readonly canClearToZero = false
   override readonly hasCalculatePriceButton = false
@@ -77,43 +92,51 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     return getDefaultQuantityPerContainer(this.goodMsg)
   }
 
-  /** How much one container holds: gross weight minus tare, or the default if the product isn't weighed or has no gross weight yet. */
-  protected get quantityPerContainer(): number {
-    const hasGrossWeight = isWeighed(this.goodMsg) && this.getFieldAsNumber('gross')
-    return hasGrossWeight
-      ? Math.max($calculate.jian(this.getRawValue('gross'), this.getRawValue('tare')), 0)
-      : this.defaultQuantityPerContainer
+  /**
+   * How much one container holds if the line doesn't say so: gross weight minus tare, or the default if the product isn't weighed or has no
+   * gross weight yet.
+   */
+  protected get initialQuantityPerContainer(): number {
+    const hasGrossWeight = isWeighed(this.goodMsg) && this.getFieldAsNumber('grossWeight') !== 0
+    return hasGrossWeight ? this.netWeightPerContainer : this.defaultQuantityPerContainer
+  }
+  /** The gross weight of one container minus its tare. 0 if the tare exceeds the gross weight. */
+  private get netWeightPerContainer(): number {
+    return Math.max($calculate.jian(this.getRawValue('grossWeight'), this.getRawValue('tareWeight')), 0)
   }
 
   private isWeightField(key: string): boolean {
-    return key === this.fieldNames.gross || key === this.fieldNames.tare
+    return key === this.fieldNames.grossWeight || key === this.fieldNames.tareWeight
   }
   /** The validation error of the weights: the tare exceeds the gross weight, or the net weight is missing or 0. */
   private get weightError(): string | undefined {
     if (!isWeighed(this.goodMsg)) return undefined
-    if (this.getFieldAsNumber('tare') > this.getFieldAsNumber('gross')) return TARE_TOO_HIGH
-    return this.getFieldAsNumber('ratio') ? undefined : NO_NET_WEIGHT
+    if (this.getFieldAsNumber('tareWeight') > this.getFieldAsNumber('grossWeight')) return TARE_TOO_HIGH
+    return this.getFieldAsNumber('quantityPerContainer') ? undefined : NO_NET_WEIGHT
   }
 
   /** Checks gross weight and tare once the user has left both fields. */
   override bindFocus(field: NumberField): void {
     const previousKey = this.focusKey
     super.bindFocus(field)
-    const hasLeftWeights =
-      this.isWeightField(previousKey) && !this.isWeightField(this.focusKey) && this.getFieldAsNumber('gross')
-    if (hasLeftWeights && this.weightError) toast(this.weightError)
+
+    const hasLeftWeights = this.isWeightField(previousKey) && !this.isWeightField(this.focusKey)
+    const hasGrossWeight = this.getFieldAsNumber('grossWeight') !== 0
+    if (hasLeftWeights && hasGrossWeight && this.weightError) toast(this.weightError)
   }
 
   /** Checks the weights once the line has a quantity. Until then, they may be missing. */
   protected override validateLineValues(): string | undefined {
-    return this.getFieldAsNumber('unitCount') ? this.weightError : undefined
+    return this.getFieldAsNumber('containerCount') ? this.weightError : undefined
   }
 
   /** Handles a key. If Enter fails because of wrong weights, the gross weight gets the focus, so that the user can correct it. */
   override async changeValue(text: string): Promise<GoodsLine | undefined> {
     const line = await super.changeValue(text)
-    const gross = this.visibleFields.find(({ key }) => key === this.fieldNames.gross)
-    if (text === 'enter' && gross && this.getFieldAsNumber('unitCount') && this.weightError) this.bindFocus(gross)
+    if (text !== 'enter' || !this.validateLineValues()) return line
+
+    const grossWeightField = this.visibleFields.find(({ key }) => key === this.fieldNames.grossWeight)
+    if (grossWeightField) this.bindFocus(grossWeightField)
     return line
   }
 
@@ -123,11 +146,9 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     this.calculateTotals(changed)
   }
 
+  /** Calculates how much a container holds from its weights, and then the price of the container. */
   protected calculateQuantityPerContainer(): void {
-    this.setFieldValue(
-      'ratio',
-      formatTwoToFourDecimals(Math.max($calculate.jian(this.getRawValue('gross'), this.getRawValue('tare')), 0)),
-    )
+    this.setFieldValue('quantityPerContainer', formatTwoToFourDecimals(this.netWeightPerContainer))
     this.calculateContainerPrice()
   }
 
@@ -139,31 +160,29 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   /** Takes the expected price from the line, unless the line already has an amount or a container price. */
   protected copyExpectedPriceFromLine(): void {
     const { amount, unitPrice, price } = this.goodMsg
-    if (!toNumber(amount) && (this.isBoughtLoose || !toNumber(unitPrice))) this.expectedPurchasePrice = price
+    const hasAmount = toNumber(amount) !== 0
+    const hasContainerPrice = !this.isBoughtLoose && toNumber(unitPrice) !== 0
+    if (!hasAmount && !hasContainerPrice) this.expectedPurchasePrice = price
   }
 
   /** Calculates the price of a container from its content and the expected price, unless the user has typed a price or an amount. */
   protected calculateContainerPrice(): void {
-    const isTyped = this.fieldNames.unitPrice in this.typedValues || this.fieldNames.amount in this.typedValues
-    if (!toNumber(this.expectedPurchasePrice) || isTyped || this.getFieldAsNumber('ratio') <= 0) return
-    this.setRoundedValue(
-      'unitPrice',
-      $calculate.cheng(this.expectedPurchasePrice, this.getRawValue('ratio')),
-      this.decimals,
-    )
+    const isTyped = this.fieldNames.containerPrice in this.typedValues || this.fieldNames.amount in this.typedValues
+    const isContentKnown = this.getFieldAsNumber('quantityPerContainer') > 0
+    if (isTyped || !isContentKnown || !toNumber(this.expectedPurchasePrice)) return
+
+    const containerPrice = $calculate.cheng(this.expectedPurchasePrice, this.getRawValue('quantityPerContainer'))
+    this.setRoundedValue('containerPrice', containerPrice, this.decimals)
     this.setFieldValue('amount', this.calculateAmount())
   }
 
   protected calculateTotalWeights(): void {
     if (!isWeighed(this.goodMsg)) return
-    this.setFieldValue(
-      'totalGross',
-      formatTwoToFourDecimals($calculate.cheng(this.getRawValue('unitCount'), this.getRawValue('gross'))),
-    )
-    this.setFieldValue(
-      'totalTare',
-      formatTwoToFourDecimals($calculate.cheng(this.getRawValue('unitCount'), this.getRawValue('tare'))),
-    )
+    this.setFieldValue('totalGrossWeight', this.multiplyByContainerCount('grossWeight'))
+    this.setFieldValue('totalTareWeight', this.multiplyByContainerCount('tareWeight'))
+  }
+  private multiplyByContainerCount(field: ContainerField): string {
+    return formatTwoToFourDecimals($calculate.cheng(this.getRawValue('containerCount'), this.getRawValue(field)))
   }
 
   /**
@@ -174,31 +193,37 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     return this.isPriceHidden
   }
 
-  /**
-   * Calculates the total content and weights of all containers, and the price of one product unit, such as 1 kg. This price is the
-   * container price ÷ the content of a container. If the amount doesn't match the container price, it is the amount ÷ the total content.
-   */
+  /** Calculates the total content and weights of all containers, and the price of one product unit, such as 1 kg. */
   protected calculateTotals(changed?: LineField): void {
-    this.setFieldValue(
-      'count',
-      formatTwoToFourDecimals($calculate.cheng(this.getRawValue('unitCount'), this.getRawValue('ratio'))),
-    )
+    this.setFieldValue('totalQuantity', this.multiplyByContainerCount('quantityPerContainer'))
     this.calculateTotalWeights()
-    if (this.shouldKeepLoadedPrice) return
-    const { unitPrice, amount } = this.fieldNames
-    const updatePrice = (value: ContainerField, quantity: ContainerField) => {
-      if (this.getFieldAsNumber(quantity))
-        this.setFieldValue(
-          'price',
-          calculateUnitPrice(this.getRawValue(value), this.getRawValue(quantity), this.decimals),
-        )
+    if (!this.shouldKeepLoadedPrice) this.calculatePricePerUnit(changed)
+  }
+
+  /**
+   * Calculates the price of one product unit, which is the container price ÷ the content of a container. If the amount doesn't match the
+   * container price, it is the amount ÷ the total content.
+   */
+  private calculatePricePerUnit(changed?: LineField): void {
+    if (!this.getFieldAsNumber('totalQuantity')) {
+      const { containerPrice, amount } = this.fieldNames
+      const hasPriceChanged = changed === containerPrice || changed === amount
+      if (hasPriceChanged) this.setPricePerUnit('containerPrice', 'quantityPerContainer')
+      return
     }
-    if (!this.getFieldAsNumber('count')) {
-      if (changed === unitPrice || changed === amount) updatePrice('unitPrice', 'ratio')
-    } else if (
-      isMatchingAmount(this.getRawValue('amount'), this.getRawValue('unitCount'), this.getRawValue('unitPrice'))
+
+    const isAmountMatching = isMatchingAmount(
+      this.getRawValue('amount'),
+      this.getRawValue('containerCount'),
+      this.getRawValue('containerPrice'),
     )
-      updatePrice('unitPrice', 'ratio')
-    else if (this.getFieldAsNumber('amount')) updatePrice('amount', 'count')
+    if (isAmountMatching) this.setPricePerUnit('containerPrice', 'quantityPerContainer')
+    else if (this.getFieldAsNumber('amount')) this.setPricePerUnit('amount', 'totalQuantity')
+  }
+  /** Sets the price of one product unit to `total` ÷ `quantity`. The price stays as it is if the quantity is 0. */
+  private setPricePerUnit(total: ContainerField, quantity: ContainerField): void {
+    if (!this.getFieldAsNumber(quantity)) return
+    const price = calculateUnitPrice(this.getRawValue(total), this.getRawValue(quantity), this.decimals)
+    this.setFieldValue('pricePerUnit', price)
   }
 }

@@ -90,14 +90,16 @@ export abstract class DirectEdit extends DocumentEditMixin {
     }
   }
 
+  /** Returns an error if the centre has no delivery scheme for the store. The error is empty if the request fails. */
   private async findMissingDeliverySchemeError(merchantId: string): Promise<string | undefined> {
     const query = { voucherType: this.voucherType, merchantId, centreId: this.form.centreId }
     const path = 'delivery/deliverySchemes/getMerchantCanRequire'
     const content = await loadWithSpinner('加载中', () =>
       loadResponseContent<{ scheme?: unknown }>(path, query, successByContent, {}),
     )
-    if (content?.scheme) return undefined
-    return content ? '该门店未设置配送方案' : ''
+    // the user has already seen why the request failed
+    if (!content) return ''
+    return content.scheme ? undefined : '该门店未设置配送方案'
   }
 
   get headerChecks(): readonly Check[] {
@@ -172,13 +174,14 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
   }
 
   getNumberFields() {
-    const { word, priceLabel, settingPrefix } = this.page.direction
-    const { [`${settingPrefix}UpdatePrice`]: canTypePrice, [`${settingPrefix}UpdateAmount`]: canTypeAmount } =
-      this.page.settingForm
+    const { direction, settingForm } = this.page
+    const { word, priceLabel, settingPrefix } = direction
+    const canTypePrice = Boolean(settingForm[`${settingPrefix}UpdatePrice`])
+    const canTypeAmount = Boolean(settingForm[`${settingPrefix}UpdateAmount`])
     return [
       createQuantityField(`${word}数量`),
-      createPriceField(priceLabel, 'price', { isEditable: Boolean(canTypePrice) }),
-      createAmountField('金额小计', 'amount', { isEditable: Boolean(canTypeAmount) }),
+      createPriceField(priceLabel, 'price', { isEditable: canTypePrice }),
+      createAmountField('金额小计', 'amount', { isEditable: canTypeAmount }),
     ]
   }
 
@@ -196,21 +199,25 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
    * date if the chosen batch has none.
    */
   override get hasFixedProductionDate() {
+    if (!this.page.batches?.canUserChooseBatch(this.goodMsg)) return false
+
     const { batchNo, centreBatchNo, productTime } = this.goodMsg
     const hasBatch = Boolean(batchNo || centreBatchNo)
-    return Boolean(this.page.batches?.canUserChooseBatch(this.goodMsg)) && (!hasBatch || Boolean(productTime))
+    return !hasBatch || Boolean(productTime)
   }
 
-  private readonly isCode = this.goodMsg.goodsType === 'CODE'
+  private readonly isCodeProduct = this.goodMsg.goodsType === 'CODE'
+  /** For a product of the type "CODE", a typed amount doesn't change the price. */
   protected override recalculateFields(changed: LineField) {
-    if (this.isCode && changed === 'amount') this.forgetTypedValue(changed)
+    if (this.isCodeProduct && changed === 'amount') this.forgetTypedValue(changed)
     else super.recalculateFields(changed)
   }
   /** For a product of the type "CODE", any amount that the user types becomes 0, unless it equals the previous amount. */
   protected override resetEmptyFocusedField() {
     super.resetEmptyFocusedField()
-    if (!this.isCode || this.focusKey !== 'amount' || isSameNumber(this.goodMsg.amount, this.lineBeforeInput.amount))
-      return
+    if (!this.isCodeProduct || this.focusKey !== 'amount') return
+    if (isSameNumber(this.goodMsg.amount, this.lineBeforeInput.amount)) return
+
     this.goodMsg.amount = 0
     // without this, the next Enter after a validation error would restore the old amount
     this.fallbackValue = 0

@@ -30,6 +30,11 @@ interface RequestKind {
   processingField?: keyof DocumentRow
 }
 
+/** Whether a store's request is already being processed: in a delivery, a return or a summary of requests, or as `processingField` says. */
+function isBeingProcessed(row: DocumentRow, processingField?: keyof DocumentRow): boolean {
+  if (hasDeliveryOrReturn(row) || isIdSet(row.summaryVoucherId)) return true
+  return processingField ? isIdSet(row[processingField]) : false
+}
 /** Creates the list in which a distribution centre processes the approved requests of stores. Each request can be processed only once. */
 export const createStoreRequestList = ({
   word,
@@ -71,11 +76,7 @@ export const createStoreRequestList = ({
       {
         text: '处理',
         permission: 'handle',
-        isShown: row =>
-          isApproved(row) &&
-          !hasDeliveryOrReturn(row) &&
-          !isIdSet(row.summaryVoucherId) &&
-          !(processingField && isIdSet(row[processingField])),
+        isShown: row => isApproved(row) && !isBeingProcessed(row, processingField),
         run: (page, row) => page.openScreen(answerPath, '', { data: JSON.stringify(row) }),
       },
     ],

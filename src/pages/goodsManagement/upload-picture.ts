@@ -9,19 +9,22 @@ import { shrinkPicture } from '@/platform/shrink-picture'
  * the response, which says where the picture is stored. If a step fails, an error message appears and the result is undefined.
  */
 export async function chooseAndUploadPicture<T>(path: string, maxBytes: number): Promise<T | undefined> {
-  let failure = '选择图片失败'
+  let errorMessage = '选择图片失败'
   const chosen = await choosePicture().catch(error => {
-    failure = getErrorMessage(error, failure)
+    errorMessage = getErrorMessage(error, errorMessage)
   })
-  if (!chosen || (chosen.type && !chosen.type.startsWith('image/'))) {
-    toastFailure(failure, 3000)
+  const isPicture = chosen && (!chosen.type || chosen.type.startsWith('image/'))
+  if (!isPicture) {
+    toastFailure(errorMessage, 3000)
     return undefined
   }
+
   const picture = await shrinkPicture(chosen, maxBytes)
   if (picture.size > maxBytes) {
     toastFailure('上传图片大小不能大于500KB', 3000)
     return undefined
   }
+
   const reply = await sendWithSpinner('上传中...', () =>
     successByFlag($http.uploadFile<T>(path, picture, picture.name)),
   )

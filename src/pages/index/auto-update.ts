@@ -31,13 +31,16 @@ export async function autoUpdate(): Promise<void> {
   if (!systemVersion || !isNewerVersion(String(systemVersion), installedVersion)) return
 
   const versions = `此版本号：${installedVersion}\u00a0\u00a0\u00a0待更新版本号：${systemVersion}`
-  if (await ask(versions, { title })) {
+  const shouldUpdate = await ask(versions, { title })
+  if (shouldUpdate) {
     await downloadAndInstallUpdate(String(downloadUrl ?? ''))
-  } else if (isForceUpdate === 1 || isForceUpdate === true || isForceUpdate === '1') {
-    // the back key also closes this message, so show it again until the user taps its button
-    while (!(await ask('此版本为强制更新版本如不升级将退出APP', { title, noCancel: true })));
-    runtime.quit()
+    return
   }
+  const isMandatory = isForceUpdate === 1 || isForceUpdate === true || isForceUpdate === '1'
+  if (!isMandatory) return
+  // the back key also closes this message, so show it again until the user taps its button
+  while (!(await ask('此版本为强制更新版本如不升级将退出APP', { title, noCancel: true })));
+  runtime.quit()
 }
 
 async function downloadAndInstallUpdate(address: string): Promise<void> {

@@ -42,7 +42,9 @@ export class Login extends ReactiveObject {
     this.merchantNo = account.merchantNo
     this.username = account.username
     this.agreed = true
+
     const password = await getPrefilledPassword()
+    // Stop if the user has begun to sign in with another account or password.
     if (this.username !== account.username || this.password) return
     this.fillInPassword(password)
     if (account.hasSkip) await this.formSubmit()
@@ -83,9 +85,13 @@ export class Login extends ReactiveObject {
     // Two kinds of events have no `inputType`: those from password managers, and those that Vue creates at the end of an IME composition.
     // Only the first kind is trusted.
     const isFilledIn = isTrusted && !inputType
-    if (isFilledIn || inputType === 'historyUndo') this.hasStoredPassword = this.password !== ''
-    // the field only contains what the user has just typed, so the stored password is gone
-    else if (this.password === (data ?? '')) this.hasStoredPassword = false
+    if (isFilledIn || inputType === 'historyUndo') {
+      this.hasStoredPassword = this.password !== ''
+      return
+    }
+    // if the field only contains what the user has just typed, the stored password is gone
+    const typedText = data ?? ''
+    if (this.password === typedText) this.hasStoredPassword = false
   }
 
   private findValidationError(): string | undefined {
@@ -100,6 +106,7 @@ export class Login extends ReactiveObject {
     if (isSubmitting) return
     const error = this.findValidationError()
     if (error) return toast(error)
+
     const merchantNo = this.tab === '2' ? this.merchantNo : ''
     const { username, password, remember } = this
     isSubmitting = true
@@ -112,6 +119,7 @@ export class Login extends ReactiveObject {
       if (!reply) return
       const accessToken = getContent(reply)?.accessToken
       if (!accessToken) return showFailure(reply, '请求失败')
+
       // the new user must not see any data of the previous one
       storage.remove('info')
       storage.remove('permissions')
@@ -119,6 +127,7 @@ export class Login extends ReactiveObject {
       storage.set('background', '#52b381')
       const lastTime = formatCurrentDateTime()
       setSignedInAccount({ merchantNo, username, password, lastTime }, remember)
+
       this.loading = false
       await redirect('/pages/menu/menu')
     } finally {

@@ -28,7 +28,10 @@ const createOptionRow = (label: string, key: string, options: readonly Option[])
 /** Creates a card row that shows the field `nameKey`, followed by the field `detailKey` in brackets. */
 export const createNameRow = (label: string, nameKey: string, detailKey: string): DocumentCardRow => ({
   label,
-  text: row => [row[nameKey], row[detailKey] && `（${row[detailKey]}）`].filter(Boolean).join(' '),
+  text(row) {
+    const detail = row[detailKey] ? `（${row[detailKey]}）` : ''
+    return [row[nameKey], detail].filter(Boolean).join(' ')
+  },
 })
 
 const stateRow: DocumentCardRow = {
@@ -36,7 +39,8 @@ const stateRow: DocumentCardRow = {
   isBadge: true,
   getStatusLabels({ orderState }) {
     const text = getOptionText(orderStates, orderState)
-    return [text ? { text, tone: getEnumKey(orderState) === 'CANCELLED' ? 'danger' : 'busy' } : undefined]
+    const isCancelled = getEnumKey(orderState) === 'CANCELLED'
+    return [text ? { text, tone: isCancelled ? 'danger' : 'busy' } : undefined]
   },
 }
 

@@ -80,7 +80,12 @@ export async function completeOrderPreparation(
     page.pointedLine = unpreparedIndex
     return false
   }
-  if (!(await ask('是否确认订单全部备货成功?')) || !(await save())) return false
+
+  const isConfirmed = await ask('是否确认订单全部备货成功?')
+  if (!isConfirmed) return false
+  const isSaved = await save()
+  if (!isSaved) return false
+
   const query = { orderId: page.selectId, orgId: page.form.merchantId }
   const reply = await sendWithSpinner('加载中...', () => $http.post('wxmall/wxOrders/stockCompleted', query))
   if (!isSuccess(reply)) await showErrorAndReload(page, reply)
@@ -99,16 +104,19 @@ export function createOrderHeader(
   button: Pick<StateButton, 'label' | 'canChangeTaskState' | 'chooseTaskState'>,
 ): TaskHeader {
   const { no, orderTypeText, merchantName = '', userName, userPhone, handleState } = order
+  const recipient = [userName, userPhone && `(${userPhone})`].filter(Boolean).join(' ')
+  const isWorkOver = handleState === 'STORE_IN'
   return {
     caption: no ?? '',
     name: orderTypeText ?? '',
     facts: [
       { label: '下单机构', text: merchantName },
-      { label: '收货人', text: [userName, userPhone && `(${userPhone})`].filter(Boolean).join(' ') },
+      { label: '收货人', text: recipient },
     ],
     stateButton: {
       ...button,
-      label: handleState === 'STORE_IN' ? '' : button.label,
+      // without a label, the button is hidden
+      label: isWorkOver ? '' : button.label,
       isHighlighted: handleState === 'PICKING',
     },
   }
@@ -158,9 +166,10 @@ export class ProductCodeHandler {
 
   /** Handles a code, and returns whether any line has this code. If there is none, the user sees a message. */
   openRowByCode(code: string): boolean {
-    const found = code !== '' && this.findLineIndexes(code).length > 0
-    if (found) void this.queue.addCode(code)
-    else if (code) reportUnknownCode('未查询到商品：', code)
-    return found
+    if (!code) return false
+    const isFound = this.findLineIndexes(code).length > 0
+    if (isFound) void this.queue.addCode(code)
+    else reportUnknownCode('未查询到商品：', code)
+    return isFound
   }
 }

@@ -19,10 +19,12 @@ export async function openScreenByAddress(address: string): Promise<void> {
   const [path = '', query] = address.split('?', 2)
   const prefix = permissionPrefixes.get(path)
   if (prefix === undefined) return
+
   const id = new URLSearchParams(query).get('id')
   // an editor needs the id of its document
   if (path.endsWith('/add') && !id) return
-  const allowed = prefix === '' || [...getPermissions()].some(code => code.startsWith(prefix))
-  if (!allowed) return push('/pages/explain/explain?type=rule')
+
+  const isAllowed = prefix === '' || [...getPermissions()].some(code => code.startsWith(prefix))
+  if (!isAllowed) return push('/pages/explain/explain?type=rule')
   await push(id ? `${path}?id=${encodeURIComponent(id)}` : path)
 }

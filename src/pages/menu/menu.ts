@@ -36,6 +36,7 @@ export class Menu extends ReactiveObject {
     this.hasFinishedLoading = true
     // the user has cancelled, or another user has signed in since the request
     if (!reply || getSessionId() !== session) return
+
     const { permissions, user } = getContent(reply) ?? {}
     // if the response has no user data, keep the stored data: it contains the permissions and the kinds of prices that are hidden
     if (!user) return showFailure(reply, '请求失败')
@@ -43,6 +44,7 @@ export class Menu extends ReactiveObject {
     saveUserAndPermissions(user, permissions?.map(({ code }) => code) ?? [])
     this.hasLoadedPermissions = true
     this.current ||= 'menu'
+
     const { startAddress } = this
     this.startAddress = ''
     if (startAddress) await openScreenByAddress(startAddress)

@@ -26,23 +26,23 @@ interface TagElement {
 const PIXELS_PER_MM = 3.779676365211229
 const DOTS_PER_MM = 8
 const px2mm = (pixels: unknown) => Number(pixels ?? 0) / PIXELS_PER_MM
-const toDots = (pixels: unknown, decimals: number) =>
-  roundLikeToFixed(DOTS_PER_MM * roundLikeToFixed(px2mm(pixels), decimals), 2)
+/** Converts pixels to printed dots. The millimetres are first rounded to `decimals`. */
+function toDots(pixels: unknown, decimals: number): number {
+  const millimetres = roundLikeToFixed(px2mm(pixels), decimals)
+  return roundLikeToFixed(DOTS_PER_MM * millimetres, 2)
+}
 
 const priceFieldPattern = /^(price[1-5]?|vipPrice|specialPrice|count[1-5])$/
 
 function createElementPrintCommands(element: TagElement, line: GoodsLine): string[] {
-  const { isCode, codeType, code, pleft, ptop, codeHeight } = element
+  const { isCode, codeType, code: field, pleft, ptop, codeHeight } = element
   const position = `${toDots(pleft, 2)},${toDots(ptop, 2)}`
-  const value = line[code as keyof GoodsLine]
-  return isCode
-    ? createBarcodeCommand(position, codeType, toDots(codeHeight, 0), value)
-    : [
-        createTextCommand(
-          position,
-          priceFieldPattern.test(code) ? formatLabelPrice(value, formatTwoToFourDecimals) : value,
-        ),
-      ]
+  const value = line[field as keyof GoodsLine]
+  if (isCode) return createBarcodeCommand(position, codeType, toDots(codeHeight, 0), value)
+
+  const isPrice = priceFieldPattern.test(field)
+  const text = isPrice ? formatLabelPrice(value, formatTwoToFourDecimals) : value
+  return [createTextCommand(position, text)]
 }
 
 /** Returns the commands that print one label for a line, even if the line asks for several. */

@@ -82,12 +82,9 @@ export abstract class TagDocumentEdit extends DocumentEditMixin {
   /** The first part of the text for a missing value, as in "无条码" (no barcode). */
   protected readonly missingPrefix: string = '无'
   override getProductDetails({ no = '', code, goodsSpec, unit = '', brandName }: GoodsLine) {
-    const { missingPrefix } = this
-    return [
-      `（${no}）`,
-      code || `${missingPrefix}条码`,
-      `${goodsSpec || `${missingPrefix}规格`}/${unit}/${brandName || '-'}`,
-    ]
+    const barcode = code || `${this.missingPrefix}条码`
+    const specification = goodsSpec || `${this.missingPrefix}规格`
+    return [`（${no}）`, barcode, `${specification}/${unit}/${brandName || '-'}`]
   }
   override getUnitText(_line: GoodsLine) {
     return ''

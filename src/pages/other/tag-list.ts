@@ -7,18 +7,18 @@ import { requestPage } from '@/lists/paged-list'
 import type { SearchField } from '@/lists/search-form'
 import { createDocumentNumberField, createOrganisationField } from '@/select-model/search-fields'
 
+interface TagListOptions {
+  /** Search fields that only this kind of document has. */
+  fields: readonly SearchField[]
+  /** Returns the query parameters for these fields. */
+  getExtraQuery: (query: RequestData) => RequestData
+  rows?: readonly DocumentCardRow[]
+}
+
 /** Creates the list for a kind of price tag document. Its search parameters have special names, such as `search.title_like`. */
 export const createTagList = (
   documentKind: { title: string; voucherType: string; titlePlaceholder: string },
-  {
-    fields,
-    getExtraQuery,
-    rows = [],
-  }: {
-    fields: readonly SearchField[]
-    getExtraQuery: (query: RequestData) => RequestData
-    rows?: readonly DocumentCardRow[]
-  },
+  { fields, getExtraQuery, rows = [] }: TagListOptions,
 ): ListKind => ({
   ...documentKind,
   priceKind: null,

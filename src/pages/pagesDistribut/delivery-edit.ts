@@ -26,6 +26,7 @@ import {
   findUsedSourceDocuments,
   formatSourceNumbers,
   parseSourceDocuments,
+  type SourceRef,
   stringifySourceDocuments,
 } from '@/documents/editor/source-documents'
 import type { EditorEvent } from '@/documents/editor/voucher-protocol'
@@ -34,6 +35,7 @@ import { PricedPopup } from '@/documents/goods/priced-popup'
 import { renameStockFieldsForLine } from '@/documents/goods/warehouses'
 import { askToContinue } from '@/forms/edit'
 import { createTextCardRow, creatorRow, type DocumentCardRow, hasDeliveryOrReturn } from '@/lists/card-rows'
+import type { SearchField } from '@/lists/search-form'
 import { openDialog } from '@/platform/dialogs'
 import { parseJson } from '@/platform/storage'
 import { formatStock, getAmountOfLoadedLine } from '@/rules/amounts'
@@ -55,7 +57,7 @@ interface StoreRequestKind {
   /** The word for what the store requests: "要货" (a delivery) or "退货" (a return). */
   requestWord: string
   /** Additional lines on a request's card in the picker. */
-  rows?: readonly DocumentCardRow[]
+  extraCardRows?: readonly DocumentCardRow[]
   /** Loads all header fields for the store's warehouse. Without this function, the header gets only the warehouse's id and name. */
   loadStoreWarehouse?: (request: DocumentRow) => Promise<WarehouseFields | undefined>
   /**
@@ -82,16 +84,56 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
   override readonly titleList = ['商品信息/配送数量', '配送单价', '金额小计'] as const
   override readonly readOnlyLinesButtonLabel = '单据明细'
   override readonly numericFields = ['price', 'amount'] as const
-  protected override readonly noLinesMessage = '请添加单据明细！'
+
+  // ---- the store's requests ----
+
   override readonly sourceFields = ['applyVouchers'] as const
-  readonly saveChecks = []
+  private get chosenRequests(): SourceRef[] {
+    return parseSourceDocuments(this.form.applyVouchers)
+  }
+  override get sourceDocumentIds() {
+    return this.chosenRequests.map(({ id }) => id)
+  }
+  /**
+   * A new document has no number yet, so its draft is listed under the numbers of its requests. They distinguish it from other drafts for
+   * the same store.
+   */
+  override get draftName() {
+    return super.draftName || this.chosenRequests.map(({ no }) => no).join('、')
+  }
+
+  /** The request that the user opened in the centre's list of requests to create this document, if any. */
+  private readonly openedRequest = parseJson<DocumentRow>(this.screen.query.data)
+  override readonly initialSourceDocumentId = this.openedRequest?.id
+
+  /** Loads the document. If the user has opened the editor from a store's request, the new document is filled in from that request. */
+  override async init(event?: EditorEvent): Promise<boolean> {
+    const loaded = await super.init(event)
+
+    const isEmptyNewDocument = !this.selectId && !this.form.applyVouchers && !this.hasDraftToRestore
+    if (loaded && isEmptyNewDocument) await this.fillInFromOpenedRequest()
+
+    return loaded
+  }
+
+  private async fillInFromOpenedRequest(): Promise<void> {
+    const { openedRequest } = this
+    if (!openedRequest?.centreId || !openedRequest.merchantId) return
+
+    const change = await loadWithSpinner('加载中', () =>
+      createChangeFromStoreRequests(this, [openedRequest], this.requestKind, true),
+    )
+    if (change) await this.apply(change)
+  }
+
+  // ---- products and lines ----
+
   override readonly searchForm: RequestData = {
     returnStock: true,
     hasManageStock: true,
     hasDelivery: true,
     returnDelivery: true,
   }
-
   private get productSearchScope(): RequestData {
     const { centreWarehouseId, warehouseId, centreId, merchantId } = this.form
     return { centreWarehouseId, warehouseId, centreId, orgId: merchantId, merchantId }
@@ -99,49 +141,32 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
   protected override getProductLookupFilters() {
     return { 'page.size': 10, ...this.productSearchScope }
   }
+
+  override readonly pickerDocumentType = ''
   override getProductPickerFilters() {
     return this.productSearchScope
   }
-  override readonly pickerDocumentType = ''
   override getProductPickerProps() {
     return { goodsType: 'distribut' }
   }
+
   protected override controlGoodBefore({ item }: LineOperation) {
     return renameStockFieldsForLine(item)
   }
 
-  /** The request that the user opened in the centre's list of requests to create this document, if any. */
-  private readonly openedRequest = parseJson<DocumentRow>(this.screen.query.data)
-  override readonly initialSourceDocumentId = this.openedRequest?.id
-  override get sourceDocumentIds() {
-    return parseSourceDocuments(this.form.applyVouchers).map(({ id }) => id)
-  }
-  /**
-   * A new document has no number yet, so its draft is listed under the numbers of its requests. They distinguish it from other drafts for
-   * the same store.
-   */
-  override get draftName() {
-    const requests = parseSourceDocuments(this.form.applyVouchers)
-    return super.draftName || requests.map(({ no }) => no).join('、')
-  }
-  /** Loads the document. If the user has opened the editor from a store's request, the new document is filled in from that request. */
-  override async init(event?: EditorEvent): Promise<boolean> {
-    const loaded = await super.init(event)
-    const { selectId, form, hasDraftToRestore, openedRequest } = this
-    if (
-      loaded &&
-      !selectId &&
-      !form.applyVouchers &&
-      !hasDraftToRestore &&
-      openedRequest?.centreId &&
-      openedRequest.merchantId
-    ) {
-      const change = await loadWithSpinner('加载中', () =>
-        createChangeFromStoreRequests(this, [openedRequest], this.requestKind, true),
-      )
-      if (change) await this.apply(change)
-    }
-    return loaded
+  /** Opens the line popup. If the user has deleted a requested product and adds it again, the new line contains the requested quantity. */
+  override async toControl(operation: LineOperation): Promise<void> {
+    const { item, index } = operation
+    const isNewProduct = index < 0 && !this.isReport(item)
+    if (isNewProduct) await this.loadRequestedLinesOnce()
+    if (this.isScreenClosed) return
+
+    const isForProduct = (line: GoodsLine) => isSameId(line.goodsItemId, item.goodsItemId)
+    const requestedLine = isNewProduct ? this.requestedLines.lines.find(isForProduct) : undefined
+    if (!requestedLine) return super.toControl(operation)
+
+    const requestedFields = this.requestKind.getLineFields(requestedLine, false)
+    await super.toControl({ ...operation, item: { ...item, ...requestedFields } })
   }
 
   /**
@@ -149,23 +174,14 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
    * user may have changed or deleted them.
    */
   private requestedLines: { requestIds: string; lines: readonly GoodsLine[] } = { requestIds: '', lines: [] }
-  private async findStoreRequestLine({ goodsItemId }: GoodsLine): Promise<GoodsLine | undefined> {
-    const requests = parseSourceDocuments(this.form.applyVouchers)
-    const requestIds = requests.map(({ id }) => id).join()
-    if (requestIds !== this.requestedLines.requestIds) {
-      const lines = await loadWithSpinner('加载中', () => loadStoreRequestLines(this.form, requests))
-      if (lines) this.requestedLines = { requestIds, lines }
-    }
-    return this.requestedLines.lines.find(line => isSameId(line.goodsItemId, goodsItemId))
-  }
-  /** Opens the line popup. If the user has deleted a requested product and adds it again, the new line contains the requested quantity. */
-  override async toControl(operation: LineOperation): Promise<void> {
-    const { item, index } = operation
-    const requested = index < 0 && !this.isReport(item) ? await this.findStoreRequestLine(item) : undefined
-    if (this.isScreenClosed) return
-    await super.toControl(
-      requested ? { ...operation, item: { ...item, ...this.requestKind.getLineFields(requested, false) } } : operation,
-    )
+  /** Loads the `requestedLines`, unless they already belong to the chosen requests. */
+  private async loadRequestedLinesOnce(): Promise<void> {
+    const { chosenRequests } = this
+    const requestIds = chosenRequests.map(({ id }) => id).join()
+    if (requestIds === this.requestedLines.requestIds) return
+
+    const lines = await loadWithSpinner('加载中', () => loadStoreRequestLines(this.form, chosenRequests))
+    if (lines) this.requestedLines = { requestIds, lines }
   }
 
   /** Whether the user would lose changes if the lines were loaded from the requests again. */
@@ -177,11 +193,15 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     return this.form.applyVouchers && toNumber(line.count) === 0 ? 'missing' : ''
   }
 
-  /**
-   * The processing status that each request had when the user chose it, by request id. The user has accepted this status, so a save only
-   * asks about later changes.
-   */
-  readonly processingStatusWhenChosen = new Map<string, string>()
+  // ---- saving ----
+
+  protected override readonly noLinesMessage = '请添加单据明细！'
+  readonly saveChecks = []
+  protected override findSaveError(line: GoodsLine) {
+    if (!this.hasZeroQuantity(line)) return super.findSaveError(line)
+    return `请检查单据第${this.tableData.indexOf(line) + 1}行，直配数量不能为0！`
+  }
+
   /**
    * Asks for confirmation before the first save if products could be delivered twice:
    * - One of the requests already has a delivery or return. It may be this document, if the response to an earlier save was lost.
@@ -189,24 +209,29 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
    */
   protected override async askToSaveAgain() {
     if (this.selectId) return super.askToSaveAgain()
+
     const { label, voucherType } = this.requestKind
-    const used = await findUsedSourceDocuments(
-      parseSourceDocuments(this.form.applyVouchers),
-      voucherType,
-      (request, { id }) => {
-        const status = getProcessingStatus(request)
-        return hasDeliveryOrReturn(request)
-          ? `已有${this.title}`
-          : status !== this.processingStatusWhenChosen.get(idToString(id)) && status
-      },
+    const usedRequests = await findUsedSourceDocuments(this.chosenRequests, voucherType, (request, { id }) =>
+      this.describeNewUsage(request, id),
     )
-    if (this.isScreenClosed || !used) return false
-    return used.length > 0 ? askToContinue(label + used.join('、')) : super.askToSaveAgain()
+    if (this.isScreenClosed || !usedRequests) return false
+    if (usedRequests.length === 0) return super.askToSaveAgain()
+
+    return askToContinue(label + usedRequests.join('、'))
   }
 
-  protected override findSaveError(line: GoodsLine) {
-    if (!this.hasZeroQuantity(line)) return super.findSaveError(line)
-    return `请检查单据第${this.tableData.indexOf(line) + 1}行，直配数量不能为0！`
+  /**
+   * The processing status that each request had when the user chose it, by request id. The user has accepted this status, so a save only
+   * asks about later changes.
+   */
+  readonly processingStatusWhenChosen = new Map<string, string>()
+  /** Returns how a request has been used since the user chose it, or an empty string if it hasn't. */
+  private describeNewUsage(request: Partial<DocumentRow>, requestId: string): string {
+    if (hasDeliveryOrReturn(request)) return `已有${this.title}`
+
+    const status = getProcessingStatus(request)
+    const isAccepted = status === this.processingStatusWhenChosen.get(idToString(requestId))
+    return isAccepted ? '' : status
   }
 }
 
@@ -215,7 +240,14 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
  * this set.
  */
 const unchangedLists = new WeakSet<readonly GoodsLine[]>()
-function markAsUnchanged(lines: readonly GoodsLine[]) {
+
+/** Creates the document's lines from the lines of its requests, and marks them as unchanged. */
+function createUnchangedLines(
+  requestLines: readonly GoodsLine[],
+  { getLineFields }: StoreRequestKind,
+  isFromRequestList: boolean,
+): readonly GoodsLine[] {
+  const lines = requestLines.map(line => ({ ...line, ...getLineFields(line, isFromRequestList) }))
   unchangedLists.add(lines)
   return lines
 }
@@ -227,29 +259,33 @@ function markAsUnchanged(lines: readonly GoodsLine[]) {
 async function createChangeFromStoreRequests(
   page: Page,
   requests: readonly [DocumentRow, ...DocumentRow[]],
-  { loadStoreWarehouse, extraHeaderFields = [], getLineFields }: StoreRequestKind,
+  requestKind: StoreRequestKind,
   isFromRequestList = false,
 ): Promise<DocumentChange | undefined> {
-  const { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName } = requests[0]
-  const parties = { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName }
+  const [firstRequest] = requests
+  const { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName } = firstRequest
+  const header: Partial<VoucherHeader> = {}
+
   // if the centre changes, clear the chosen warehouse, because it belongs to the old centre
   const isSameCentre = !page.form.centreId || isSameId(page.form.centreId, centreId)
-  const lines = await loadStoreRequestLines(
-    { ...page.form, ...parties, ...(!isSameCentre && createEmptyFields(...centreWarehouseFields)) },
-    requests,
-  )
-  const storeWarehouse = lines && loadStoreWarehouse ? await loadStoreWarehouse(requests[0]) : {}
-  if (!lines || !storeWarehouse) return undefined
-  return {
-    header: {
-      ...(!isSameCentre && createEmptyFields(...centreWarehouseFields)),
-      ...parties,
-      ...storeWarehouse,
-      ...(isFromRequestList && Object.fromEntries(extraHeaderFields.map(field => [field, requests[0][field]]))),
-      applyVouchers: stringifySourceDocuments(requests),
-    },
-    lines: markAsUnchanged(lines.map(line => ({ ...line, ...getLineFields(line, isFromRequestList) }))),
+  if (!isSameCentre) Object.assign(header, createEmptyFields(...centreWarehouseFields))
+  Object.assign(header, { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName })
+
+  const requestLines = await loadStoreRequestLines({ ...page.form, ...header }, requests)
+  if (!requestLines) return undefined
+
+  const { loadStoreWarehouse, extraHeaderFields = [] } = requestKind
+  if (loadStoreWarehouse) {
+    const storeWarehouse = await loadStoreWarehouse(firstRequest)
+    if (!storeWarehouse) return undefined
+    Object.assign(header, storeWarehouse)
   }
+
+  if (isFromRequestList) {
+    for (const field of extraHeaderFields) Object.assign(header, { [field]: firstRequest[field] })
+  }
+  header.applyVouchers = stringifySourceDocuments(requests)
+  return { header, lines: createUnchangedLines(requestLines, requestKind, isFromRequestList) }
 }
 
 /**
@@ -275,16 +311,22 @@ export const createStoreRequestsRow = (requestKind: StoreRequestKind): HeaderRow
     must: true,
     getSources: ({ applyVouchers }) => parseSourceDocuments(applyVouchers),
     async chooseSourceDocuments(page) {
-      const picked = await openStoreRequestPicker(page.form, requestKind)
-      if (page instanceof DeliveryEdit)
-        for (const row of picked ?? [])
-          page.processingStatusWhenChosen.set(idToString(row.id), getProcessingStatus(row))
-      return picked
+      const requests = await openStoreRequestPicker(page.form, requestKind)
+      if (requests && page instanceof DeliveryEdit) {
+        for (const request of requests)
+          page.processingStatusWhenChosen.set(idToString(request.id), getProcessingStatus(request))
+      }
+      return requests
     },
     loadContentFromSourceDocuments: (chosen, page) => createChangeFromStoreRequests(page, chosen, requestKind),
   })
 
-function openStoreRequestPicker(form: VoucherHeader, { voucherType, requestWord, rows = [] }: StoreRequestKind) {
+/**
+ * Lets the user choose requests that have no delivery or return yet. If the header already has a centre, a store or a warehouse, the user
+ * can't search for another one.
+ */
+function openStoreRequestPicker(form: VoucherHeader, requestKind: StoreRequestKind) {
+  const { voucherType, requestWord, extraCardRows = [] } = requestKind
   const {
     centreId = '',
     centreName = '',
@@ -293,7 +335,17 @@ function openStoreRequestPicker(form: VoucherHeader, { voucherType, requestWord,
     warehouseId = '',
     warehouseName = '',
   } = form
+
+  const storeField: SearchField = {
+    ...createStoreField(`${requestWord}机构`),
+    folded: false,
+    isEnabled: values => Boolean(values.centreId) && !merchantId,
+  }
+
+  // the picker may no longer list the chosen requests, so fill in their missing fields from the header
   const parties = { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName }
+  const chosen = parseSourceDocuments(form.applyVouchers).map(request => ({ ...parties, ...request }))
+
   return openDialog(SelectDocuments, {
     voucherType,
     priceKind: 'DELIVERY_PRICE',
@@ -302,11 +354,7 @@ function openStoreRequestPicker(form: VoucherHeader, { voucherType, requestWord,
     fields: [
       createDocumentNumberField('keyword'),
       { ...centreField, isEnabled: () => !centreId },
-      {
-        ...createStoreField(`${requestWord}机构`),
-        folded: false,
-        isEnabled: values => Boolean(values.centreId) && !merchantId,
-      },
+      storeField,
       createWarehouseField(`${requestWord}仓库`, { isEnabled: () => !warehouseId }),
     ],
     values: { centreId, centreName, orgId: merchantId, orgName: merchantName, warehouseId, warehouseName },
@@ -315,10 +363,10 @@ function openStoreRequestPicker(form: VoucherHeader, { voucherType, requestWord,
       createTextCardRow(`${requestWord}机构`, 'merchantName'),
       createTextCardRow(`${requestWord}仓库`, 'warehouseName'),
       { label: '单据', text: (row, kind) => `${money(row.count)}（${formatAmount(row.amount, kind)}）` },
-      ...rows,
+      ...extraCardRows,
       creatorRow,
     ],
-    chosen: parseSourceDocuments(form.applyVouchers).map(request => ({ ...parties, ...request })),
+    chosen,
     // deselects requests that another delivery has used in the meantime: the picker no longer lists them, so the user couldn't untick them
     complete: true,
     many: true,
@@ -372,19 +420,21 @@ const centreWarehouseRow: HeaderRow = {
     const change = await plainWarehouseRow.openPicker?.(page)
     const requests = parseSourceDocuments(page.form.applyVouchers)
     if (!change || requests.length === 0 || !(page instanceof DeliveryEdit)) return change
-    const lines = await loadWithSpinner('加载中', () =>
+
+    const requestLines = await loadWithSpinner('加载中', () =>
       loadStoreRequestLines({ ...page.form, ...change.header }, requests),
     )
-    if (!lines || (page.tableData.length > 0 && !checkLinesFound(lines, formatSourceNumbers(requests))))
-      return undefined
+    if (!requestLines) return undefined
+    // an empty response must not delete the document's lines
+    const hasLines = page.tableData.length > 0
+    if (hasLines && !checkLinesFound(requestLines, formatSourceNumbers(requests))) return undefined
+
     const isFromRequestList = page.tableData.some(line => toNumber(line.applyCount) > 0)
     return {
       ...change,
       question: page.wouldReloadLoseChanges && '切换仓库会重新获取获取,并清除已选择库位,是否确认切换？',
       danger: true,
-      lines: markAsUnchanged(
-        lines.map(line => ({ ...line, ...page.requestKind.getLineFields(line, isFromRequestList) })),
-      ),
+      lines: createUnchangedLines(requestLines, page.requestKind, isFromRequestList),
     }
   },
 }
@@ -419,8 +469,8 @@ export abstract class DeliveryLinePopup<Page extends DeliveryEdit = DeliveryEdit
 
   override getChoiceFields() {
     // hide the markup if purchase or cost prices are hidden: together with the delivery price, it would reveal what the centre has paid
-    const hidden = this.isPriceHidden || isPriceHidden('PURCHASE_PRICE') || isPriceHidden('COST_PRICE')
-    const rate = hidden ? HIDDEN_PRICE : `${toNumber(this.goodMsg.markupRate)}%`
-    return [{ label: '加价率', text: rate }, ...super.getChoiceFields()]
+    const isMarkupHidden = this.isPriceHidden || isPriceHidden('PURCHASE_PRICE') || isPriceHidden('COST_PRICE')
+    const markup = isMarkupHidden ? HIDDEN_PRICE : `${toNumber(this.goodMsg.markupRate)}%`
+    return [{ label: '加价率', text: markup }, ...super.getChoiceFields()]
   }
 }

@@ -1,5 +1,5 @@
 import { DateHelper } from '@/common/date-helper'
-import { $http, catchNoResponseError, getContent, loadWithSpinner } from '@/common/http'
+import { $http, catchNoResponseError, getContent, loadWithSpinner, type RequestData } from '@/common/http'
 import { countFormat, toNumber } from '@/common/number-format'
 import type { DocumentAction, GoodsLine, VoucherHeader } from '@/common/voucher'
 import { type Check, type DocumentChange, DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -50,6 +50,12 @@ export abstract class RequestEdit extends DocumentEditMixin {
   }
   override readonly hasLocations = false
 
+  /** Sends the state that came from the server instead of the usual "NOAUDIT", because only the server may change the document's state. */
+  protected override getExtraHeaderFields(): Partial<VoucherHeader> {
+    const { state, orderTime } = this.form
+    return { state, orderTime: new DateHelper(orderTime).format('YYYY-MM-DD 00:00:00') }
+  }
+
   // ---- the centre's delivery scheme ----
 
   private canExceedLimit: boolean | undefined
@@ -63,24 +69,22 @@ export abstract class RequestEdit extends DocumentEditMixin {
    */
   private loadDeliveryScheme(): void {
     const { centreId, merchantId } = this.form
-    const parties = `${centreId} ${merchantId}`
+    const partyIds = `${centreId} ${merchantId}`
     // the last response only applies to its own centre and store. If both are still the same, keep its rule in case this request fails
-    if (parties !== this.schemePartyIds) this.canExceedLimit = undefined
-    this.schemePartyIds = parties
+    if (partyIds !== this.schemePartyIds) this.canExceedLimit = undefined
+    this.schemePartyIds = partyIds
+
     this.pendingSchemeRequest = undefined
     if (!centreId || !merchantId) return
+
     const query = { voucherType: this.voucherType, centreId, merchantId }
-    type Scheme = { scheme?: { settings?: string } }
-    const scheme = catchNoResponseError(
-      $http.get<Scheme>('delivery/deliverySchemes/getMerchantCanRequire', query),
-    ).then(reply => {
-      if (this.pendingSchemeRequest !== scheme) return
+    const request = fetchCanExceedLimit(query).then(canExceedLimit => {
+      const isOutdated = this.pendingSchemeRequest !== request
+      if (isOutdated) return
       this.pendingSchemeRequest = undefined
-      const settings = getContent(reply)?.scheme?.settings
-      const rules = parseJson<Record<string, unknown>>(settings)
-      if (rules) this.canExceedLimit = Boolean(parseSettings(rules).validStockCountSubmitRequireOrder)
+      if (canExceedLimit !== undefined) this.canExceedLimit = canExceedLimit
     })
-    this.pendingSchemeRequest = scheme
+    this.pendingSchemeRequest = request
   }
 
   /**
@@ -88,29 +92,34 @@ export abstract class RequestEdit extends DocumentEditMixin {
    * confirm the line or save the document.
    */
   private async waitForDeliveryScheme(): Promise<boolean> {
-    const { pendingSchemeRequest } = this
-    if (!pendingSchemeRequest) return true
-    const isLoaded = await loadWithSpinner('加载中', () => pendingSchemeRequest.then(() => true))
-    if (!isLoaded && this.pendingSchemeRequest === pendingSchemeRequest) this.pendingSchemeRequest = undefined
-    return Boolean(isLoaded) && !this.isScreenClosed
+    const request = this.pendingSchemeRequest
+    if (!request) return true
+
+    const isCancelled = !(await loadWithSpinner('加载中', () => request.then(() => true)))
+    if (isCancelled && this.pendingSchemeRequest === request) this.pendingSchemeRequest = undefined
+    return !isCancelled && !this.isScreenClosed
   }
 
   override async init(event?: EditorEvent) {
     const loaded = await super.init(event)
-    if (loaded && this.selectId && !this.readonly) this.loadDeliveryScheme()
+    const isEditingSavedRequest = this.selectId && !this.readonly
+    if (loaded && isEditingSavedRequest) this.loadDeliveryScheme()
     return loaded
   }
 
-  override restoreDraft(...kept: Parameters<DocumentEditMixin['restoreDraft']>) {
-    super.restoreDraft(...kept)
+  override restoreDraft(...draft: Parameters<DocumentEditMixin['restoreDraft']>) {
+    super.restoreDraft(...draft)
     this.loadDeliveryScheme()
   }
 
   override async apply(change: DocumentChange) {
     const applied = await super.apply(change)
-    if (applied && (change.header?.centreId || change.header?.merchantId)) this.loadDeliveryScheme()
+    const hasChosenParty = change.header?.centreId || change.header?.merchantId
+    if (applied && hasChosenParty) this.loadDeliveryScheme()
     return applied
   }
+
+  // ---- quantity limit ----
 
   /** Whether the quantity of a line is above the limit. The scheme may allow that. */
   private exceedsQuantityLimit(line: GoodsLine): boolean {
@@ -118,7 +127,8 @@ export abstract class RequestEdit extends DocumentEditMixin {
     return limit !== undefined && toNumber(line.count) > limit
   }
   private isQuantityInvalid(line: GoodsLine): boolean {
-    return !(this.canExceedLimit ?? this.canExceedLimitByDefault) && this.exceedsQuantityLimit(line)
+    const canExceedLimit = this.canExceedLimit ?? this.canExceedLimitByDefault
+    return !canExceedLimit && this.exceedsQuantityLimit(line)
   }
 
   protected override validateLine(line: GoodsLine) {
@@ -130,17 +140,13 @@ export abstract class RequestEdit extends DocumentEditMixin {
       : super.findSaveError(line)
   }
   override async confirmEdit(line: GoodsLine, index: number) {
-    return (!this.exceedsQuantityLimit(line) || (await this.waitForDeliveryScheme())) && super.confirmEdit(line, index)
+    if (this.exceedsQuantityLimit(line) && !(await this.waitForDeliveryScheme())) return false
+    return super.confirmEdit(line, index)
   }
   override async saveOrder(action: DocumentAction) {
     const isAnyAboveLimit = this.tableData.some(line => this.exceedsQuantityLimit(line))
-    if (!isAnyAboveLimit || (await this.waitForDeliveryScheme())) await super.saveOrder(action)
-  }
-
-  /** Sends the state that came from the server instead of the usual "NOAUDIT", because only the server may change the document's state. */
-  protected override getExtraHeaderFields(): Partial<VoucherHeader> {
-    const { state, orderTime } = this.form
-    return { state, orderTime: new DateHelper(orderTime).format('YYYY-MM-DD 00:00:00') }
+    if (isAnyAboveLimit && !(await this.waitForDeliveryScheme())) return
+    await super.saveOrder(action)
   }
 
   // ---- lines ----
@@ -152,14 +158,26 @@ export abstract class RequestEdit extends DocumentEditMixin {
 }
 
 /**
+ * Fetches whether a store can exceed the quantity limit, according to its centre's delivery scheme. Returns undefined if the request fails
+ * or there is no scheme.
+ */
+async function fetchCanExceedLimit(query: RequestData): Promise<boolean | undefined> {
+  const path = 'delivery/deliverySchemes/getMerchantCanRequire'
+  const reply = await catchNoResponseError($http.get<{ scheme?: { settings?: string } }>(path, query))
+  const settings = parseJson<Record<string, unknown>>(getContent(reply)?.scheme?.settings)
+  if (!settings) return undefined
+  return Boolean(parseSettings(settings).validStockCountSubmitRequireOrder)
+}
+
+/**
  * Creates the header rows: centre, store, warehouse, expiry date and so on, with `extraRows` before the expiry date. While there are no
- * lines, the user can change the centre without having to confirm, and the store stays if `skipsCentreQuestion` is "keeps". In all other
- * cases, changing the centre clears the store.
+ * lines, the user can change the centre without having to confirm, and the store stays if `keepsStore` is true. In all other cases,
+ * changing the centre clears the store.
  */
 export function createStoreRequestHeaderRows(
   labelPrefix: string,
   extraRows: readonly HeaderRow[] = [],
-  skipsCentreQuestion: true | 'keeps' = true,
+  { keepsStore = false }: { keepsStore?: boolean } = {},
 ): HeaderRow[] {
   const dependentFields = ['merchantId', 'merchantName', ...warehouseFields] as const
   // if a store is already chosen, only offer the centres of this store, so that the store is still valid after the centre changes
@@ -167,12 +185,13 @@ export function createStoreRequestHeaderRows(
     ...centreRole,
     getPickerProps: form => ({ ...centreRole.getPickerProps(form), merchantId: form.merchantId }),
   }
+
   return [
     createOrganisationRow('配送中心', {
       role: centreOfStore,
       dependentFields,
       question: '切换配送中心将清空单据明细,您确定切换吗?',
-      shouldSkipQuestion: skipsCentreQuestion,
+      shouldSkipQuestion: keepsStore ? 'keeps' : true,
     }),
     createOrganisationRow(`${labelPrefix}门店`, {
       role: createStoreRoleInDocument('组织机构'),
@@ -189,7 +208,10 @@ export function createStoreRequestHeaderRows(
     createDateHeaderRow('有效期至', 'validTime', { must: true }),
     createReadOnlyRow('配送状态', 'state', {
       must: true,
-      getValue: ({ form }) => (form.deliveryState !== 'NO' && form.deliveryStateText) || '待配送',
+      getValue: ({ form }) => {
+        const hasStarted = form.deliveryState !== 'NO'
+        return (hasStarted && form.deliveryStateText) || '待配送'
+      },
       isShown: ({ form }) => form.state === 'AUDIT',
     }),
     createEmployeeRow(),

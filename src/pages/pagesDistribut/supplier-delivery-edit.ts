@@ -3,6 +3,7 @@ import { formatAmount, money, toNumber } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { AgreedPrices } from '@/documents/editor/agreement'
 import { PurchaseLinePopup } from '@/documents/editor/purchase-line'
+import type { SourceRef } from '@/documents/editor/source-documents'
 import { SupplierDocumentEdit } from '@/documents/editor/supplier-edit'
 import { createAmountField, createPriceField } from '@/documents/goods/line-popup'
 import { createTextCardRow, creatorRow, type DocumentCardRow, supplierRow } from '@/lists/card-rows'
@@ -46,15 +47,12 @@ export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
   abstract get hasSourceDocument(): boolean
   /** The prices from the source document, which may not contain the centre's price. */
   override readonly agreedPrices = new AgreedPrices(line => {
+    if (!this.hasSourceDocument) return undefined
+
+    const prices: Partial<GoodsLine> = { price: getExactPrice(line), oldPrice: line.oldPrice }
     const deliveryPrice = getExactPrice(line, DELIVERY_AMOUNT_FIELDS)
-    const { oldPrice } = line
-    return (
-      this.hasSourceDocument && {
-        price: getExactPrice(line),
-        oldPrice,
-        ...(toNumber(deliveryPrice) && { deliveryPrice }),
-      }
-    )
+    if (toNumber(deliveryPrice)) prices.deliveryPrice = deliveryPrice
+    return prices
   })
 
   /**
@@ -62,7 +60,8 @@ export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
    * from a source document.
    */
   protected override async canAddProductAgain(goods: GoodsLine, scanned = false) {
-    return (scanned && this.hasSourceDocument) || super.canAddProductAgain(goods)
+    if (scanned && this.hasSourceDocument) return true
+    return super.canAddProductAgain(goods)
   }
 
   override getLineColourClass(line: GoodsLine) {
@@ -110,24 +109,24 @@ export abstract class SupplierDeliveryPopup extends PurchaseLinePopup<SupplierDe
   ]
 }
 
+interface SupplierDocumentPickerOptions {
+  voucherType: string
+  /** The name of the search parameter for the store. */
+  storeParameter: 'orgId' | 'merchantId'
+  /** The documents that the user has already chosen. */
+  chosen: readonly SourceRef[]
+  /** Additional lines on each document's card. */
+  extraCardRows?: readonly DocumentCardRow[]
+  wholeDays?: boolean
+}
+
 /** Lets the user choose an approved document for the supplier, store and warehouse in the header. */
 export const chooseSupplierDocument = (
   header: VoucherHeader,
-  {
-    storeParameter,
-    rows = [],
-    chosen,
-    ...kind
-  }: {
-    voucherType: string
-    storeParameter: 'orgId' | 'merchantId'
-    chosen: readonly { id: string; no: string }[]
-    rows?: readonly DocumentCardRow[]
-    wholeDays?: boolean
-  },
+  { storeParameter, chosen, extraCardRows = [], ...pickerProps }: SupplierDocumentPickerOptions,
 ) =>
   openDialog(SelectDocuments, {
-    ...kind,
+    ...pickerProps,
     priceKind: 'DELIVERY_PRICE',
     none: '请选择订货单据',
     query: {
@@ -140,7 +139,7 @@ export const chooseSupplierDocument = (
     chosen: chosen.map(source => ({ ...header, ...source })),
     fields: [createDocumentNumberField('keyword')],
     rows: [
-      ...rows,
+      ...extraCardRows,
       supplierRow,
       createTextCardRow('仓库', 'warehouseName'),
       { label: '单据数量', text: row => money(row.count) },

@@ -70,8 +70,9 @@ export async function fetchMemberCardData<T>(
   successRule = successByContent,
 ): Promise<ResponseEnvelope<T> | undefined> {
   const reply = await catchNoResponseError(successRule(successBy200($http.get<T>(path, query))))
-  const hasContent = reply && reply.content != null && !isFailure(reply)
-  if (!reply || isSuccess(reply) || hasContent) return reply
+  if (!reply) return undefined
+  const hasContent = reply.content != null && !isFailure(reply)
+  if (isSuccess(reply) || hasContent) return reply
   showFailure(reply, '查询失败')
   return undefined
 }
@@ -83,7 +84,8 @@ async function fetchList<T>(
   successRule?: SuccessRule,
 ): Promise<readonly T[] | undefined> {
   const reply = await fetchMemberCardData<T[]>(path, query, successRule)
-  return reply && (Array.isArray(reply.content) ? reply.content : [])
+  if (!reply) return undefined
+  return Array.isArray(reply.content) ? reply.content : []
 }
 
 /**
@@ -98,12 +100,12 @@ export const fetchCardTypes = () => fetchList<NamedRow>('member/member/queryCard
 /** Lets the user choose a store. Returns undefined if they close the picker without a choice. */
 export async function chooseStore() {
   const row = await openDialog(SelectMerchant, { title: '门店', orgType: '1' })
-  return row && { merchantId: row.id, merchantName: row.name }
+  return row ? { merchantId: row.id, merchantName: row.name } : undefined
 }
 
 export async function choosePayType(types: readonly PayType[], chosen: unknown) {
   const type = await openDialog(SelectCustomer, { title: '付款方式', valueList: types, labelProp: 'name', chosen })
-  return type && { payNo: (type as PayType).no, payName: type.name }
+  return type ? { payNo: (type as PayType).no, payName: type.name } : undefined
 }
 
 export async function chooseBirthday(value: DateValue) {
@@ -121,5 +123,5 @@ export const getGenderKey = (text: unknown) => genders.find(gender => gender.tex
 
 export async function chooseGender(chosen: unknown) {
   const option = await openDialog(SelectCustomer, { title: '性别', valueList: genders, chosen })
-  return option && { gender: option.text }
+  return option ? { gender: option.text } : undefined
 }

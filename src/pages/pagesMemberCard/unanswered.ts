@@ -19,9 +19,8 @@ export async function readUnansweredTimestamps(requestKey: string): Promise<stri
   const storageKey = getStorageKey(requestKey)
   const readSavedTimestamps = () => keptTexts.read(storageKey)
   // Try twice, because the database sometimes fails to open the first time.
-  const storedTexts = await runWithSpinner('加载中', () => readSavedTimestamps().catch(readSavedTimestamps)).catch(
-    () => new Map<string, string>(),
-  )
+  const reading = runWithSpinner('加载中', () => readSavedTimestamps().catch(readSavedTimestamps))
+  const storedTexts = await reading.catch(() => new Map<string, string>())
   return storedTexts.get(storageKey) ?? storage.get(storageKey)
 }
 
@@ -45,10 +44,11 @@ function restoreEarlierTimestamps(requestKey: string, earlierTimestamps: string)
  */
 export async function saveTimestampOrAskToSend(requestKey: string, earlierTimestamps: string): Promise<boolean> {
   const now = new DateHelper().format('YYYY-MM-DD HH:mm')
-  const isStored = await runWithSpinner('加载中', () =>
-    saveTimestamps(getStorageKey(requestKey), earlierTimestamps ? `${earlierTimestamps}、${now}` : now),
-  )
-  const shouldSend = isStored || (await ask('本机存储不可用，若保存没有收到结果，重新打开后将无法提醒。是否继续保存?'))
+  const timestamps = earlierTimestamps ? `${earlierTimestamps}、${now}` : now
+  const isStored = await runWithSpinner('加载中', () => saveTimestamps(getStorageKey(requestKey), timestamps))
+  if (isStored) return true
+
+  const shouldSend = await ask('本机存储不可用，若保存没有收到结果，重新打开后将无法提醒。是否继续保存?')
   if (!shouldSend) restoreEarlierTimestamps(requestKey, earlierTimestamps)
   return shouldSend
 }

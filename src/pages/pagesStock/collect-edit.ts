@@ -66,26 +66,24 @@ export abstract class CollectEdit extends DocumentEditMixin {
    */
   override priceKind(line?: GoodsLine) {
     const supplierPriceKind = super.priceKind(line)
-    if (findDeliveryMode(line?.goodsDeliveryMode)?.value !== BY_CENTRE) return supplierPriceKind
-    const isEither = line && !findDeliveryMode(line.deliveryMode)
-    return isEither && isPriceHidden(supplierPriceKind) ? supplierPriceKind : 'DELIVERY_PRICE'
+    if (!line || !isForCentre(line)) return supplierPriceKind
+
+    const canSupplierDeliver = !findDeliveryMode(line.deliveryMode)
+    return canSupplierDeliver && isPriceHidden(supplierPriceKind) ? supplierPriceKind : 'DELIVERY_PRICE'
   }
 
   override getLineNotes(line: GoodsLine): LabelledText[][] {
     const mode = findDeliveryMode(line.goodsDeliveryMode)
     if (!mode) return []
-    const partner =
-      mode.value === BY_CENTRE
-        ? { icon: 'iconcangkumianji', colour: '#3f5cdb', text: line.centreName || '--' }
-        : { icon: 'iconkehu2', colour: 'var(--background-deep)', text: line.supplierName || '--' }
-    return [[{ label: mode.text, ...partner }]]
+
+    const centreNote = { icon: 'iconcangkumianji', colour: '#3f5cdb', text: line.centreName || '--' }
+    const supplierNote = { icon: 'iconkehu2', colour: 'var(--background-deep)', text: line.supplierName || '--' }
+    return [[{ label: mode.text, ...(isForCentre(line) ? centreNote : supplierNote) }]]
   }
 
   /** The total amount without the lines for a distribution centre, because these aren't paid through this document. */
   override get totalAmount() {
-    return sum(this.tableData, line =>
-      findDeliveryMode(line.goodsDeliveryMode)?.value === BY_CENTRE ? 0 : this.getLineAmount(line),
-    )
+    return sum(this.tableData, line => (isForCentre(line) ? 0 : this.getLineAmount(line)))
   }
 
   /** Adds missing amounts. Lines without a quantity are also sent, with an amount of 0. */
@@ -98,6 +96,10 @@ export abstract class CollectEdit extends DocumentEditMixin {
     return { platform: 'XCX', state: this.form.state, count: this.totalCount, amount: this.totalAmount }
   }
 }
+
+/** Whether a line goes to a distribution centre, and not to a supplier. */
+const isForCentre = ({ goodsDeliveryMode }: GoodsLine): boolean =>
+  findDeliveryMode(goodsDeliveryMode)?.value === BY_CENTRE
 
 /** Creates the header rows that the editors for orders and for returns have in common. */
 export const createCommonHeaderRows = (whenToClearLines: 'another' | 'never') => [
@@ -120,44 +122,41 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   readonly title = '设定采集商品'
   override readonly shouldCalculateMissingCount = true
 
-  /** The distribution centres that deliver the product to the organisation. Undefined if they couldn't be loaded. */
-  private distributionCentres: Promise<readonly DistributionCentre[] | undefined> | undefined
-
-  private get distributionCentreQuery(): RequestData {
-    return { orgId: this.page.form.merchantId, goodsId: this.goodMsg.goodsItemId }
-  }
-
   override setInitialValues() {
     const line = this.goodMsg
+    // start to load the distribution centres, so that their picker can open without a delay
     this.distributionCentres = catchNoResponseError(
       $http.get<readonly DistributionCentre[]>(CENTRES_PATH, this.distributionCentreQuery),
     ).then(reply => getContent(reply, []))
-    if (this.isAddingLine)
-      Object.assign(line, getDeliveryModeAndPrice(line, this.page.getSetting('DeliveryModeSetting')))
-    const productMode = findDeliveryMode(line.deliveryMode)
-    // the delivery mode of the product may have changed since the line was saved
-    if (productMode) this.changeDeliveryMode(productMode.value)
-  }
 
-  private get chosenDeliveryMode() {
-    return findDeliveryMode(this.goodMsg.goodsDeliveryMode)
+    if (this.isAddingLine) {
+      const defaultMode = this.page.getSetting('DeliveryModeSetting')
+      Object.assign(line, getDeliveryModeAndPrice(line, defaultMode))
+    }
+
+    // the delivery mode of the product may have changed since the line was saved
+    const productMode = findDeliveryMode(line.deliveryMode)
+    if (productMode) this.changeDeliveryMode(productMode.value)
   }
 
   getNumberFields() {
     const { page, chosenDeliveryMode } = this
     const word = page.quantityWord
     const isFromSupplier = chosenDeliveryMode?.value === BY_STORE
-    const hiddenValue = { format: () => HIDDEN_PRICE }
+
+    const priceField = createPriceField(`${word}单价`, 'price', {
+      isEditable: isFromSupplier && Boolean(page.getSetting('UpdatePrice')),
+    })
+    const amountField = createAmountField('金额小计', 'amount', {
+      isEditable: isFromSupplier && Boolean(page.getSetting('UpdateAmount')),
+    })
+    if (!isFromSupplier) priceField.format = () => HIDDEN_PRICE
+    if (!chosenDeliveryMode) amountField.format = () => HIDDEN_PRICE
+
     return [
       createQuantityField(`${word}数量`),
-      createPriceField(`${word}单价`, 'price', {
-        isEditable: isFromSupplier && Boolean(page.getSetting('UpdatePrice')),
-        ...(!isFromSupplier && hiddenValue),
-      }),
-      createAmountField('金额小计', 'amount', {
-        isEditable: isFromSupplier && Boolean(page.getSetting('UpdateAmount')),
-        ...(!chosenDeliveryMode && hiddenValue),
-      }),
+      priceField,
+      amountField,
       createStockField('库存数量', 'stockCount', this.goodMsg),
     ]
   }
@@ -173,6 +172,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
         openPicker: productMode ? undefined : () => this.chooseDeliveryMode(),
       },
     ]
+
     if (chosenDeliveryMode?.value === BY_CENTRE) {
       choices.push({
         label: '供货机构',
@@ -185,26 +185,47 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     return choices
   }
 
-  /** The supplier, price and typed values that the line had with each earlier delivery mode. */
-  private readonly earlierModes = new Map<number, { known: GoodsLine; typed: Readonly<GoodsLine> }>()
+  protected override validateLineValues(): string | undefined {
+    if (!this.chosenDeliveryMode) return '请选择采集配送模式'
+    const isMissingSupplier = this.chosenDeliveryMode.value === BY_STORE && !this.goodMsg.supplierName
+    return isMissingSupplier ? '请选择供应商' : undefined
+  }
+
+  // ---- delivery mode ----
+
+  private get chosenDeliveryMode() {
+    return findDeliveryMode(this.goodMsg.goodsDeliveryMode)
+  }
 
   private async chooseDeliveryMode(): Promise<void> {
     const mode = await openItemPicker('采集配送模式', deliveryModes, ({ text }) => text, this.chosenDeliveryMode?.text)
     if (mode) this.changeDeliveryMode(mode.value)
   }
 
+  /** What the line contained with each earlier delivery mode. */
+  private readonly earlierModes = new Map<number, { supplierAndPrice: GoodsLine; typedValues: Readonly<GoodsLine> }>()
+
   /** Changes the delivery mode. If the line had the new mode before, it gets back the supplier, price and typed values from that time. */
   private changeDeliveryMode(newMode: number): void {
-    const { goodMsg: line, typedValues: typed } = this
+    const { goodMsg: line } = this
     // a new line without a delivery mode has the supplier's price, as in the mode `BY_STORE` (see `getDeliveryModeAndPrice`)
     const oldMode = this.chosenDeliveryMode?.value ?? BY_STORE
     line.goodsDeliveryMode = newMode
     if (newMode === oldMode) return
+
     const { supplierId, supplierName, price, ownPrice } = line
-    this.earlierModes.set(oldMode, { known: { supplierId, supplierName, price, ownPrice }, typed })
-    const modeValues = this.earlierModes.get(newMode) ?? { known: this.getInitialSupplierAndPrice(newMode), typed: {} }
-    this.typedValues = modeValues.typed
-    Object.assign(line, { ownPrice: undefined, ...modeValues.known, amount: modeValues.typed.amount ?? 0 })
+    this.earlierModes.set(oldMode, {
+      supplierAndPrice: { supplierId, supplierName, price, ownPrice },
+      typedValues: this.typedValues,
+    })
+
+    const newValues = this.earlierModes.get(newMode) ?? {
+      supplierAndPrice: this.getInitialSupplierAndPrice(newMode),
+      typedValues: {},
+    }
+    this.typedValues = newValues.typedValues
+    const amount = newValues.typedValues.amount ?? 0
+    Object.assign(line, { ownPrice: undefined, ...newValues.supplierAndPrice, amount })
     if (toNumber(line.count) > 0) this.recalculateFields('count')
   }
 
@@ -215,26 +236,40 @@ class CollectPopup extends PricedPopup<CollectEdit> {
    */
   private getInitialSupplierAndPrice(deliveryMode: number): GoodsLine {
     const { deliveryPrice, ownPrice, price } = this.goodMsg
-    if (deliveryMode === BY_CENTRE) return { price: toNumber(deliveryPrice) ? deliveryPrice : (ownPrice ?? price) }
-    const isHidden = isPriceHidden('DELIVERY_PRICE') || isPriceHidden(this.page.priceKind())
-    return { supplierId: '', supplierName: '', ...(isHidden && { price: 0 }) }
+    if (deliveryMode === BY_CENTRE) {
+      const oldPrice = ownPrice ?? price
+      return { price: toNumber(deliveryPrice) ? deliveryPrice : oldPrice }
+    }
+
+    const noSupplier = { supplierId: '', supplierName: '' }
+    const isOldPriceHidden = isPriceHidden('DELIVERY_PRICE') || isPriceHidden(this.page.priceKind())
+    return isOldPriceHidden ? { ...noSupplier, price: 0 } : noSupplier
+  }
+
+  // ---- distribution centre or supplier ----
+
+  private get distributionCentreQuery(): RequestData {
+    return { orgId: this.page.form.merchantId, goodsId: this.goodMsg.goodsItemId }
+  }
+  /** The distribution centres that deliver the product to the organisation. Undefined if they couldn't be loaded. */
+  private distributionCentres: Promise<readonly DistributionCentre[] | undefined> | undefined
+  /** Loads the distribution centres again. Unlike the first request, this one shows an error if it fails. */
+  private reloadDistributionCentres() {
+    const query = this.distributionCentreQuery
+    return loadResponseContent<readonly DistributionCentre[]>(CENTRES_PATH, query, successByStatus, [])
   }
 
   private async chooseDistributionCentre(): Promise<void> {
-    const loadDistributionCentres = () =>
-      loadResponseContent<readonly DistributionCentre[]>(
-        CENTRES_PATH,
-        this.distributionCentreQuery,
-        successByStatus,
-        [],
-      )
     const centres = await loadWithSpinner(
       '加载中',
-      async () => (await this.distributionCentres) ?? loadDistributionCentres(),
+      async () => (await this.distributionCentres) ?? this.reloadDistributionCentres(),
     )
-    const centre =
-      centres && (await openItemPicker('配送中心', centres, ({ centreName }) => centreName, this.goodMsg.centreName))
+    if (!centres) return
+
+    const getName = ({ centreName }: DistributionCentre) => centreName
+    const centre = await openItemPicker('配送中心', centres, getName, this.goodMsg.centreName)
     if (!centre) return
+
     const { centreId, centreNo, centreName, deliveryPrice } = centre
     this.setSupplyingOrganisation({ centreId, centreNo, centreName }, deliveryPrice)
   }
@@ -249,11 +284,14 @@ class CollectPopup extends PricedPopup<CollectEdit> {
       warehouseId,
     })
     if (!row) return
-    const { goodMsg: line, typedValues: typed } = this
-    const { supplierId, supplierName, purchasePrice } = row
+
     // `ownPrice` is used if the supplier has no price for the product. Set it to the purchase price, because the line's current price may
     // be missing or come from a distribution centre
-    if (!line.supplierName && isMissing(typed.price ?? typed.amount)) line.ownPrice = getPurchasePrice(line)
+    const { goodMsg: line, typedValues } = this
+    const hasTypedPrice = !isMissing(typedValues.price ?? typedValues.amount)
+    if (!line.supplierName && !hasTypedPrice) line.ownPrice = getPurchasePrice(line)
+
+    const { supplierId, supplierName, purchasePrice } = row
     this.setSupplyingOrganisation({ supplierId, supplierName }, purchasePrice)
   }
 
@@ -265,19 +303,20 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     const { goodMsg: line } = this
     const priceBefore = line.ownPrice ?? line.price ?? 0
     Object.assign(line, organisationFields)
-    if (!toNumber(offeredPrice) && toNumber(priceBefore) === toNumber(line.price)) return
-    line.price = toNumber(offeredPrice) ? offeredPrice : priceBefore
+
+    const hasOfferedPrice = Boolean(toNumber(offeredPrice))
+    const isUnchanged = !hasOfferedPrice && toNumber(priceBefore) === toNumber(line.price)
+    if (isUnchanged) return
+
+    line.price = hasOfferedPrice ? offeredPrice : priceBefore
     if (this.chosenDeliveryMode?.value === BY_CENTRE) line.deliveryPrice = line.price
     this.recalculateFields('price')
+    // set this last, because `recalculateFields` clears it
     line.ownPrice = priceBefore
-  }
-
-  protected override validateLineValues(): string | undefined {
-    if (!this.chosenDeliveryMode) return '请选择采集配送模式'
-    return this.chosenDeliveryMode.value === BY_STORE && !this.goodMsg.supplierName ? '请选择供应商' : undefined
   }
 }
 
+/** Lets the user choose one of the items by its name. */
 async function openItemPicker<T>(
   title: string,
   items: readonly T[],

@@ -23,7 +23,7 @@ import {
   printLabels,
 } from '@/printing/label-template'
 import { RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
-import { getCoveredArea, getDistanceToArea, type Point, testValue } from './drawing'
+import { type CoveredArea, getCoveredArea, getDistanceToArea, type Point, testValue } from './drawing'
 import SettingSheet from './SettingSheet.vue'
 import { codeSetting, pageSetting, textSetting } from './settings'
 
@@ -49,6 +49,17 @@ interface TemplateForm {
 const TOUCH_TOLERANCE = 12
 
 const clamp = (least: number, value: number, most: number) => Math.max(least, Math.min(value, most))
+
+/**
+ * Limits the position of an element in one direction, so that a part of the element stays on the label. The element covers the area from
+ * `start` to `end`, relative to its position.
+ */
+function limitPosition(position: number, start: number, end: number, labelSize: number): number {
+  const visibleSize = Math.min(TOUCH_TOLERANCE, (end - start) / 2)
+  const smallestPosition = Math.ceil(visibleSize - end)
+  const largestPosition = Math.floor(labelSize - visibleSize - start)
+  return clamp(smallestPosition, position, largestPosition)
+}
 
 /** The editor for a label template. The positions of the elements are in pixels (see `PIXELS_PER_MM`), not in printed dots. */
 export class LabelDesigner extends RecordEdit<TemplateForm> {
@@ -82,11 +93,16 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
 
   /** Loads the template. A new one starts as a copy of the default template for its kind of label, if there is one. */
   override async getData(): Promise<void> {
-    if (!this.isNew) {
-      await super.getData()
-      if (this.loading === 'done' && this.modules.length === 0) toast('打印模板没有内容')
+    if (this.isNew) {
+      await this.loadDefaultTemplate()
       return
     }
+    await super.getData()
+    const isEmpty = this.loading === 'done' && this.modules.length === 0
+    if (isEmpty) toast('打印模板没有内容')
+  }
+
+  private async loadDefaultTemplate(): Promise<void> {
     this.loading = 'running'
     const query = { type: this.form.type }
     const request = () => successByContent($http.get<StoredTemplate>(`${this.recordsPath}/getDefaultTemplate`, query))
@@ -134,11 +150,8 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   /** Returns the element, moved so that at least a part of it is on the label. The user couldn't select an element far outside. */
   private moveOntoLabel(element: LabelElement): LabelElement {
     const { width, height } = this.printableArea
+    // A rotated element also covers an area to the left of its position or above it, so `left` and `top` can be negative.
     const { left, right, top, bottom } = getCoveredArea({ ...element, x: 0, y: 0 }, this.paperForm)
-    const limitPosition = (position: number, start: number, end: number, labelSize: number) => {
-      const visibleSize = Math.min(TOUCH_TOLERANCE, (end - start) / 2)
-      return clamp(Math.ceil(visibleSize - end), position, Math.floor(labelSize - visibleSize - start))
-    }
     return {
       ...element,
       x: limitPosition(element.x, left, right, width),
@@ -156,13 +169,18 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
 
   /** Returns the topmost position at the label's left edge where a new element doesn't cover another one, or 0 if there is no room. */
   private findFreeVerticalPosition(element: LabelElement): number {
-    const boxes = this.modules.map(other => getCoveredArea(other, this.paperForm))
+    const usedAreas = this.modules.map(other => getCoveredArea(other, this.paperForm))
     const { right, bottom } = getCoveredArea(element, this.paperForm)
-    const isFreePosition = (y: number) =>
-      y + bottom <= this.printableArea.height &&
-      boxes.every(box => box.left >= right || box.right <= 0 || box.top >= y + bottom || box.bottom <= y)
-    const below = boxes.map(box => Math.ceil(box.bottom + PIXELS_PER_MM)).sort((a, b) => a - b)
-    return [0, ...below].find(isFreePosition) ?? 0
+    const isFreePosition = (y: number) => {
+      const isBeside = (area: CoveredArea) => area.left >= right || area.right <= 0
+      const isAboveOrBelow = (area: CoveredArea) => area.bottom <= y || area.top >= y + bottom
+      const fitsOnLabel = y + bottom <= this.printableArea.height
+      return fitsOnLabel && usedAreas.every(area => isBeside(area) || isAboveOrBelow(area))
+    }
+
+    // Try the top edge first, and then the positions one millimetre below each element.
+    const positionsBelow = usedAreas.map(area => Math.ceil(area.bottom + PIXELS_PER_MM)).sort((a, b) => a - b)
+    return [0, ...positionsBelow].find(isFreePosition) ?? 0
   }
 
   addModules(type: string): void {
@@ -185,21 +203,28 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
    * element nearby keeps the selection and returns false. If several elements have the same position, the first one is selected.
    */
   selectElementAt(point: Point): boolean {
+    const touched = this.findNearestElement(point)
     const { width, height } = this.printableArea
-    let shortestDistance = TOUCH_TOLERANCE
-    let touched: LabelElement | undefined
-    for (const element of this.modules) {
-      const distance = getDistanceToArea(getCoveredArea(element, this.paperForm), point)
-      if (distance > shortestDistance) continue
-      shortestDistance = distance
-      touched = element
-    }
     const isOutside = point.x < 0 || point.y < 0 || point.x > width || point.y > height
     if (!touched && isOutside) return false
+
     this.selectIndex = this.modules.findIndex(({ x, y }) => x === touched?.x && y === touched.y)
     const { x = 0, y = 0 } = this.selectItem ?? {}
     this.startPos = { x: point.x, y: point.y, moduleX: x, moduleY: y }
     return true
+  }
+
+  /** Returns the element that is nearest to a touch. With equal distances, this is the topmost one. */
+  private findNearestElement(point: Point): LabelElement | undefined {
+    let nearest: LabelElement | undefined
+    let shortestDistance = TOUCH_TOLERANCE
+    for (const element of this.modules) {
+      const distance = getDistanceToArea(getCoveredArea(element, this.paperForm), point)
+      if (distance > shortestDistance) continue
+      shortestDistance = distance
+      nearest = element
+    }
+    return nearest
   }
 
   dragSelectedElement(point: Point): void {
@@ -207,7 +232,9 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     if (!selectItem) return
     const x = startPos.moduleX + Math.round(point.x - startPos.x)
     const y = startPos.moduleY + Math.round(point.y - startPos.y)
-    if (x === selectItem.x && y === selectItem.y) return
+    const hasMoved = x !== selectItem.x || y !== selectItem.y
+    if (!hasMoved) return
+
     this.originalPositions = this.originalPositions.map((place, at) => (at === this.selectIndex ? undefined : place))
     this.replaceSelectedElement({ ...selectItem, x, y })
   }
@@ -217,8 +244,10 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   /** Opens the settings of the selected element: those for barcodes (0), or those for texts (1). */
   async editDetail(settingKind: 0 | 1): Promise<void> {
     const { selectItem } = this
-    if (!selectItem || (settingKind === 0 && selectItem.type !== 'code')) return
-    const setting = settingKind === 0 ? codeSetting : textSetting
+    const isForBarcode = settingKind === 0
+    if (!selectItem || (isForBarcode && selectItem.type !== 'code')) return
+
+    const setting = isForBarcode ? codeSetting : textSetting
     const edited = await openDialog(SettingSheet, { setting, value: selectItem })
     if (edited) this.replaceSelectedElement(edited as unknown as LabelElement)
   }
@@ -226,6 +255,8 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   async editPaperSettings(): Promise<void> {
     const edited = await openDialog(SettingSheet, { setting: pageSetting, value: this.paperForm })
     if (!edited) return
+
+    // Remember the positions before `setLabelElements` moves the elements to fit on the new paper.
     this.originalPositions = this.modules.map(({ x, y }, at) => this.originalPositions[at] ?? { x, y })
     this.setFields({ paperTemp: edited as unknown as PaperTemp })
     this.setLabelElements(this.modules.map((element, at) => ({ ...element, ...this.originalPositions[at] })))
@@ -240,20 +271,24 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   protected override findFormError(): ValidationError | undefined {
     return this.modules.length === 0 ? ['请添加模板内容'] : undefined
   }
+
+  /** Saves the template. The response doesn't contain the id of a new template, so the ids before and after the save are compared. */
+  protected override async sendRecord(body: RequestData): Promise<ResponseEnvelope> {
+    const idsBefore = this.isNew ? await this.loadTemplateIds() : undefined
+    const reply = await $http.postJSON(this.requestPath, body)
+    if (!idsBefore || !isSuccess(reply)) return reply
+
+    const idsAfter = (await this.loadTemplateIds()) ?? []
+    const newIds = idsAfter.filter(id => !idsBefore.includes(id))
+    // With several new ids, a colleague has created a template at the same time.
+    if (newIds.length === 1) this.selectId = newIds[0]!
+    return reply
+  }
   private async loadTemplateIds(): Promise<string[] | undefined> {
     const reply = await catchNoResponseError(successByContent($http.get<{ id: string }[]>('app/print/queryList')))
     return getContent(reply, [])?.map(({ id }) => idToString(id))
   }
-  /** Saves the template. The response doesn't contain the id of a new template, so the ids before and after the save are compared. */
-  protected override async sendRecord(body: RequestData): Promise<ResponseEnvelope> {
-    const oldIds = this.isNew ? await this.loadTemplateIds() : undefined
-    const reply = await $http.postJSON(this.requestPath, body)
-    if (oldIds && isSuccess(reply)) {
-      const newIds = (await this.loadTemplateIds())?.filter(id => !oldIds.includes(id)) ?? []
-      if (newIds.length === 1) this.selectId = newIds[0]!
-    }
-    return reply
-  }
+
   /**
    * Keeps the designer open, because a test print may show that the template needs another change. But closes it if the id of a new
    * template wasn't found, because another save would create a duplicate.
@@ -262,8 +297,10 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     const { originalPositions, modules } = this
     this.hasUnsavedChanges = false
     if (!this.isNew) await this.getData()
+
     // `getData` has cleared the original positions. Restore them, so that the elements can return there on larger paper.
-    if (this.modules.every(({ type }, at) => type === modules[at]?.type)) this.originalPositions = originalPositions
+    const hasSameElements = this.modules.every(({ type }, at) => type === modules[at]?.type)
+    if (hasSameElements) this.originalPositions = originalPositions
     // If `getData` has failed, the user can continue with the values that were just saved.
     this.loading = 'done'
     toastSuccess('保存成功')

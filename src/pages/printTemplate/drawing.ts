@@ -45,11 +45,16 @@ export function measureElement(element: LabelElement, { dpi }: PaperTemp) {
   const dotSize = (PIXELS_PER_MM * 25.4) / Number(dpi)
   const lineHeight = CHARACTER_DOTS * dotSize
   const isCode = isBarcode(element)
+
   const text = isCode ? String(testValue.symbol) : getLabelElementText(element, testValue.fields)
   const textWidth = getTextWidth(text) * lineHeight
+  // The text of a barcode can't be enlarged.
   const { scaleX, scaleY } = isCode ? { scaleX: 1, scaleY: 1 } : element
+
   const bars = isCode ? createBarcodeSvgPath(element) : undefined
+  const barsWidth = (bars?.dots ?? 0) * dotSize
   const barHeight = isCode ? Number(element.bcHeight) * PIXELS_PER_MM : 0
+
   return {
     text,
     textWidth,
@@ -59,7 +64,7 @@ export function measureElement(element: LabelElement, { dpi }: PaperTemp) {
     dotSize,
     bars: bars?.path,
     barHeight,
-    width: Math.max(textWidth * scaleX, (bars?.dots ?? 0) * dotSize, lineHeight),
+    width: Math.max(textWidth * scaleX, barsWidth, lineHeight),
     height: barHeight + lineHeight * scaleY,
   }
 }
@@ -82,11 +87,13 @@ export function getCoveredArea(element: LabelElement, paper: PaperTemp) {
   return { left: Math.min(...xs), right: Math.max(...xs), top: Math.min(...ys), bottom: Math.max(...ys) }
 }
 
-type CoveredArea = ReturnType<typeof getCoveredArea>
+export type CoveredArea = ReturnType<typeof getCoveredArea>
 
 /** Returns the distance from a point to the area that an element covers, or 0 if the point is inside. */
 export function getDistanceToArea({ left, right, top, bottom }: CoveredArea, { x, y }: Point): number {
-  return Math.hypot(Math.max(left - x, 0, x - right), Math.max(top - y, 0, y - bottom))
+  const horizontalDistance = Math.max(left - x, 0, x - right)
+  const verticalDistance = Math.max(top - y, 0, y - bottom)
+  return Math.hypot(horizontalDistance, verticalDistance)
 }
 
 /**
@@ -94,23 +101,28 @@ export function getDistanceToArea({ left, right, top, bottom }: CoveredArea, { x
  * this type of barcode can't contain the sample's code.
  */
 export function createBarcodeSvgPath({ codeType = '', dwh }: LabelElement): { path: string; dots: number } | undefined {
-  const code: { encodings?: { data: string }[] } = {}
-  try {
-    JsBarcode(code, String(testValue.symbol), { format: codeType.replace('_', ''), ean128: true, flat: true })
-  } catch {
-    return undefined
-  }
+  const barsAndGaps = encodeSampleCode(codeType)
+  if (!barsAndGaps) return undefined
+
   const [narrow = 1, wide = 1] = dwh.split(':').map(Number)
   let path = ''
   let dots = 0
-  for (const [run] of (code.encodings ?? [])
-    .map(({ data }) => data)
-    .join('')
-    .matchAll(/1+|0+/g)) {
+  for (const [run] of barsAndGaps.matchAll(/1+|0+/g)) {
     // A bar or gap in CODE_39 is either narrow or wide. In all other types, its width is a multiple of the narrow width.
     const width = codeType === 'CODE_39' && run.length > 1 ? wide : run.length * narrow
     if (run.startsWith('1')) path += `M${dots} 0h${width}v1h${-width}z`
     dots += width
   }
   return dots > 0 ? { path, dots } : undefined
+}
+
+/** Returns the bars (1) and gaps (0) of the sample barcode, such as "1101". Empty if this type of barcode can't contain the code. */
+function encodeSampleCode(codeType: string): string {
+  const barcode: { encodings?: { data: string }[] } = {}
+  try {
+    JsBarcode(barcode, String(testValue.symbol), { format: codeType.replace('_', ''), ean128: true, flat: true })
+  } catch {
+    return ''
+  }
+  return (barcode.encodings ?? []).map(({ data }) => data).join('')
 }

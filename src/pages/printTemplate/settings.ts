@@ -42,7 +42,8 @@ export class SettingEdit extends ReactiveObject {
     const value = this.settingForm[field]
     if (typeof value !== 'string') return
     const text = type === 'num' ? value.replace(/\.$/, '') : value
-    this.settingForm[field] = text.trim() === '' ? (this.originalValues as SettingForm)[field] : text
+    const isEmpty = text.trim() === ''
+    this.settingForm[field] = isEmpty ? (this.originalValues as SettingForm)[field] : text
   }
 
   get validationError(): string | undefined {
@@ -50,7 +51,11 @@ export class SettingEdit extends ReactiveObject {
     const hasForbiddenZero = ({ type, field }: Row) =>
       type === 'num' && field !== 'paperGap' && toNumber(settingForm[field]) <= 0
     const zeroRow = setting.rows.find(hasForbiddenZero)
-    return zeroRow ? `${zeroRow.label.replace(/[(：].*/, '')}不能为0` : setting.findValidationError?.(settingForm)
+    if (!zeroRow) return setting.findValidationError?.(settingForm)
+
+    // "宽度(mm)：" becomes "宽度".
+    const name = zeroRow.label.replace(/[(：].*/, '')
+    return `${name}不能为0`
   }
 }
 
@@ -65,7 +70,7 @@ const createPickerRow = (label: string, field: string, title: string, values: re
   async openPicker({ form }) {
     const valueList = values.map(value => ({ text: String(value) }))
     const option = await openDialog(SelectCustomer, { title, valueList, chosen: String(form[field]) })
-    return option && { [field]: values.find(value => String(value) === option.text) }
+    return option ? { [field]: values.find(value => String(value) === option.text) } : undefined
   },
 })
 

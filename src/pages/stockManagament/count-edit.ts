@@ -34,7 +34,8 @@ class CountedBatches extends Batches {
   }
   /** Whether a line shows its batch. A line of a saved document can have a batch even if the settings don't let the user choose one. */
   override isBatchShown(line?: GoodsLine): boolean {
-    return Boolean(this.owner.form.hasBatch && (!line || line.batchNo))
+    if (!this.owner.form.hasBatch) return false
+    return !line || Boolean(line.batchNo)
   }
 }
 

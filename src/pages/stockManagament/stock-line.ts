@@ -12,9 +12,11 @@ abstract class StockPopup extends PricedPopup<DocumentEditMixin & { readonly cou
   override readonly baseUnitField: 'adjustCount' | 'totalCount' = 'adjustCount'
 
   override setInitialValues() {
-    const { goodMsg: line, baseUnitField: smallUnit } = this
+    const { goodMsg: line, baseUnitField } = this
     this.setInitialPrice(line.stockCost)
-    if (toNumber(line.count) && !toNumber(line[smallUnit])) line[smallUnit] = toBaseUnits(line.count, line.ratio)
+
+    const areBaseUnitsMissing = toNumber(line.count) && !toNumber(line[baseUnitField])
+    if (areBaseUnitsMissing) line[baseUnitField] = toBaseUnits(line.count, line.ratio)
   }
 }
 

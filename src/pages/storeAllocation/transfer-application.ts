@@ -45,15 +45,27 @@ const schemeRow: HeaderRow = {
   field: 'schemeName',
   must: true,
   isEnabled: ({ form }) => Boolean(form.merchantId),
-  async openPicker({ form: { merchantId: inOrgId, outMerchantId: outOrgId, schemeName: chosen } }) {
-    const path = 'delivery/deliveryTransferSchemes/getMerchantSchemes'
-    const request = () => loadResponseContent<TransferScheme[]>(path, { inOrgId, outOrgId }, successByStatus, [])
-    const schemes = inOrgId && outOrgId ? await loadWithSpinner('加载中', request) : []
-    const valueList = schemes?.map(({ id, name }) => ({ value: id, text: name }))
-    const option = valueList && (await openDialog(SelectCustomer, { title: '调拨分组', valueList, chosen }))
+  async openPicker({ form }) {
+    const { merchantId, outMerchantId, schemeName: chosen } = form
+    const areStoresChosen = merchantId && outMerchantId
+    const schemes = areStoresChosen ? await loadTransferSchemes(merchantId, outMerchantId) : []
+    if (!schemes) return undefined
+
+    const valueList = schemes.map(({ id, name }) => ({ value: id, text: name }))
+    const option = await openDialog(SelectCustomer, { title: '调拨分组', valueList, chosen })
     return option && { header: { schemeId: option.value, schemeName: option.text } }
   },
 }
+
+const loadTransferSchemes = (receivingStoreId: string, sendingStoreId: string) =>
+  loadWithSpinner('加载中', () =>
+    loadResponseContent<TransferScheme[]>(
+      'delivery/deliveryTransferSchemes/getMerchantSchemes',
+      { inOrgId: receivingStoreId, outOrgId: sendingStoreId },
+      successByStatus,
+      [],
+    ),
+  )
 
 /** Creates the header rows of a transfer application. The row for the receiving store differs between the editors. */
 export const createTransferApplicationHeaderRows = (receivingStoreRow: HeaderRow): readonly HeaderRow[] => [

@@ -51,11 +51,11 @@ declare module '@/common/voucher' {
  * Returns the part of the line's amount that corresponds to the accepted quantity: half the amount if half the quantity was accepted.
  * Multiplying by the price would be less exact, because the price can be rounded.
  */
-export const calculateAmountForAcceptedCount = ({ count, price, amount }: GoodsLine, acceptedCount: unknown) =>
-  roundHalfUp(
-    $calculate.chu($calculate.cheng(acceptedCount, amount), count) || $calculate.cheng(acceptedCount, price),
-    2,
-  )
+export function calculateAmountForAcceptedCount({ count, price, amount }: GoodsLine, acceptedCount: unknown): number {
+  const partOfAmount = $calculate.chu($calculate.cheng(acceptedCount, amount), count)
+  // use the price after all if the line has no amount or no quantity
+  return roundHalfUp(partOfAmount || $calculate.cheng(acceptedCount, price), 2)
+}
 
 /** Returns the amount that the receiving store pays for a line. A missing amount is calculated from the accepted quantity. */
 export const getAcceptedAmount = (line: GoodsLine) =>
@@ -75,10 +75,7 @@ export const getTransferSearchParameters = (header: VoucherHeader): RequestData 
   return { transferSchemeId, merchantId, warehouseId, outMerchantId, outWarehouseId }
 }
 
-/**
- * The header fields that are required before the user goes to the lines. Keep the scheme last, because the editor for acceptances removes
- * the last check.
- */
+/** The header fields that are required before the user goes to the lines. */
 export const transferHeaderChecks: readonly Check[] = [
   ['merchantId', '请选择调入机构'],
   ['warehouseId', '请选择调入仓库'],
@@ -87,7 +84,7 @@ export const transferHeaderChecks: readonly Check[] = [
   ['purchaseId', '请选择经手人'],
   ['schemeId', '请先选择门店调拨分组方案'],
 ]
-/** The header fields that are required for a save. Keep the scheme last, because the editor for acceptances removes the last check. */
+/** The header fields that are required for a save. */
 export const transferSaveChecks: readonly Check[] = [
   ['merchantId', '请先选择调入门店'],
   ['warehouseId', '请选择调入仓库'],

@@ -31,15 +31,17 @@ const createStoreSearchFields = (first: StoreSide, second: StoreSide): SearchFie
   const firstStoreId = `${first.storeKey}Id`
   const createStoreWarehouseField = ({ labelPrefix, storeKey, warehouseKey }: StoreSide) =>
     createWarehouseField(`${labelPrefix}仓库`, { title: `${labelPrefix}仓库`, name: warehouseKey }, `${storeKey}Id`)
+  const secondStoreField = createOrganisationField(
+    `${second.labelPrefix}机构`,
+    { name: second.storeKey, folded: true, isEnabled: values => Boolean(values[firstStoreId]) },
+    values => ({ superiorOrg: 2, searchable: { orgId: values[firstStoreId], hasTransfer: true } }),
+  )
+
   return [
     createDocumentNumberField(),
     createOrganisationField(`${first.labelPrefix}机构`, { name: first.storeKey }),
     createStoreWarehouseField(first),
-    createOrganisationField(
-      `${second.labelPrefix}机构`,
-      { name: second.storeKey, folded: true, isEnabled: values => Boolean(values[firstStoreId]) },
-      values => ({ superiorOrg: 2, searchable: { orgId: values[firstStoreId], hasTransfer: true } }),
-    ),
+    secondStoreField,
     createStoreWarehouseField(second),
   ]
 }
@@ -85,9 +87,10 @@ const progressTones: Record<string, Tone> = {
 export const createProgressRow = (key: 'deliveryState' | 'confirmState'): DocumentCardRow => ({
   label: '配送状态',
   isShown: row => isApproved(row) && Boolean(row[key]),
-  getStatusLabels: ({ [key]: state }) => [
-    { text: (state as EnumValue).text, tone: progressTones[getEnumKey(state)] ?? 'faint' },
-  ],
+  getStatusLabels: row => {
+    const state = row[key] as EnumValue
+    return [{ text: state.text, tone: progressTones[getEnumKey(state)] ?? 'faint' }]
+  },
 })
 
 export const processedByRow = hideRowIfEmpty(

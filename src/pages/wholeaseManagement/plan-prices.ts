@@ -84,16 +84,16 @@ type ServerPlanRule = Omit<PlanRule, 'point'> & { type?: string; pointType?: str
 
 export function createPricePlanFromReply({ customer, plan }: PricePlanReply): CustomerPricePlan {
   const { type, appoint, pointType, ladder, calcValue, addPriceType, wipeType } = plan ?? {}
-  const rows = parseJson<ServerPlanRule[]>(ladder)
+  const serverRules = parseJson<ServerPlanRule[]>(ladder)
   return {
     // 0 means that nobody has entered a discount
     discount: toNumber(customer?.discount) || 100,
     type: getEnumKey(type),
     defaultRule: { price: getEnumKey(appoint), point: getEnumKey(pointType), calcValue, addPriceType, wipeType },
-    rules: (Array.isArray(rows) ? rows : []).map(row => ({
-      ...row,
-      price: row.price || row.type || '',
-      point: row.pointType ?? '',
+    rules: (Array.isArray(serverRules) ? serverRules : []).map(rule => ({
+      ...rule,
+      price: rule.price || rule.type || '',
+      point: rule.pointType ?? '',
     })),
   }
 }
@@ -117,15 +117,19 @@ const roundingDecimals: Record<string, number> = { FEN_ROUND: 2, JIAO_ROUND: 1, 
 
 /** Adds the rule's surcharge to a price, and rounds the result if `wipeType` says so. Without a surcharge, the price isn't rounded. */
 function addSurcharge(price: number, { calcValue, addPriceType, wipeType = '' }: PriceRule): number {
-  const added = toNumber(calcValue)
-  if (added === 0) return price
-  let sum = price
-  if (addPriceType === 'ADD') sum = $calculate.jia(price, added)
-  if (addPriceType === 'RATE') sum = $calculate.cheng(price, $calculate.jia(1, $calculate.chu(added, 100)))
+  const surcharge = toNumber(calcValue)
+  if (surcharge === 0) return price
+
+  let newPrice = price
+  if (addPriceType === 'ADD') newPrice = $calculate.jia(price, surcharge)
+  // a surcharge of 5 % multiplies the price by 1.05
+  if (addPriceType === 'RATE') newPrice = $calculate.cheng(price, $calculate.jia(1, $calculate.chu(surcharge, 100)))
+  newPrice = Math.max(0, newPrice)
+
   const decimals = roundingDecimals[wipeType]
-  const whole = Math.max(0, sum)
+  if (decimals === undefined) return newPrice
   // don't let rounding make a product free
-  return decimals === undefined ? whole : roundHalfUp(whole, decimals) || whole
+  return roundHalfUp(newPrice, decimals) || newPrice
 }
 
 /**
@@ -133,31 +137,36 @@ function addSurcharge(price: number, { calcValue, addPriceType, wipeType = '' }:
  * "from 10", belongs to the lower tier. Quantities below or above all tiers have none. The highest tier may have no end.
  */
 function findTier(tiers: readonly PlanRule[], quantity: number): PlanRule | undefined {
-  const getTierUpperLimit = ({ end }: PlanRule) => toNumber(end) || Number.POSITIVE_INFINITY
-  const lastFirst = [...tiers].reverse()
+  const getUpperLimit = ({ end }: PlanRule) => toNumber(end) || Number.POSITIVE_INFINITY
+  const lastTierFirst = [...tiers].reverse()
   const findTierAt = (count: number) =>
-    lastFirst.find(tier => toNumber(tier.start) <= count && count <= getTierUpperLimit(tier))
-  const isBelowOne = tiers.some(({ start }) => quantity < toNumber(start))
-  const lowerEnds = tiers.map(getTierUpperLimit).filter(end => end < quantity)
-  return findTierAt(quantity) ?? (isBelowOne ? findTierAt(Math.max(...lowerEnds)) : undefined)
+    lastTierFirst.find(tier => toNumber(tier.start) <= count && count <= getUpperLimit(tier))
+
+  const tier = findTierAt(quantity)
+  const isBelowAnotherTier = tiers.some(({ start }) => quantity < toNumber(start))
+  if (tier || !isBelowAnotherTier) return tier
+
+  // the quantity may lie between two tiers: find the lower one at its upper limit
+  const lowerLimits = tiers.map(getUpperLimit).filter(limit => limit < quantity)
+  return findTierAt(Math.max(...lowerLimits))
 }
 
 /**
  * Returns the rule for a product: the one for its quantity or brand, or else the general rule of the price plan. Without `count`, for
  * example because the user hasn't entered a quantity yet, quantity tiers are ignored.
  */
-function getPriceRule(
-  { type, defaultRule, rules }: CustomerPricePlan,
+function getPriceRule(plan: CustomerPricePlan, product: GoodsLine, count?: Numeric): PriceRule {
+  const rule = findTierOrBrandRule(plan, product, count)
+  return rule?.price ? rule : plan.defaultRule
+}
+function findTierOrBrandRule(
+  { type, rules }: CustomerPricePlan,
   { brandId }: GoodsLine,
   count?: Numeric,
-): PriceRule {
-  const rule =
-    type === 'LADDER' && count !== undefined
-      ? findTier(rules, toNumber(count))
-      : type === 'BRAND' && brandId
-        ? rules.find(({ id }) => isSameId(id, brandId))
-        : undefined
-  return rule?.price ? rule : defaultRule
+): PlanRule | undefined {
+  if (type === 'LADDER' && count !== undefined) return findTier(rules, toNumber(count))
+  if (type === 'BRAND' && brandId) return rules.find(({ id }) => isSameId(id, brandId))
+  return undefined
 }
 
 /**
@@ -167,16 +176,19 @@ function getPriceRule(
 export function calculatePlanPrices(plan: CustomerPricePlan, goods: GoodsLine, count?: Numeric): Partial<GoodsLine> {
   const rule = getPriceRule(plan, goods, count)
   if (!rule.price) return {}
+
   const deductionRate = {
     pointType: rule.point,
     pointVal: getFirstNonZeroValue(goods, deductionRateFields[rule.point]),
   }
   const planPrice = getFirstNonZeroValue(goods, priceFields[rule.price])
   if (planPrice === 0) return deductionRate
+
   const { discount } = plan
   const referPrice = addSurcharge(planPrice, rule)
-  const price = $calculate.cheng(referPrice, $calculate.chu(discount, 100))
-  return { referPrice, price: count === undefined ? price : roundHalfUp(price, 2) || price, discount, ...deductionRate }
+  const exactPrice = $calculate.cheng(referPrice, $calculate.chu(discount, 100))
+  const price = count === undefined ? exactPrice : roundHalfUp(exactPrice, 2) || exactPrice
+  return { referPrice, price, discount, ...deductionRate }
 }
 
 /**

@@ -26,20 +26,18 @@ const FEED_LINES = 5
 /** Returns the printed lines of a product: barcode and name, shortened to the paper's width, and below them the numbers in columns. */
 function createPrintedProductLines(line: GoodsLine): string[] {
   const { code, name, count, giftCount, price } = line
-  const amount = money(getLineAmount(line))
   const [barcode = ''] = removeUnprintableCharacters(code).split(',')
-  const maxNameLength = Math.floor((WIDTH - barcode.length - 2) / 2) - 1
+  // a barcode with 13 digits leaves space for 15 characters, because a Chinese character is two columns wide
+  const maxNameLength = Math.max(0, Math.floor((WIDTH - barcode.length - 2) / 2) - 1)
+  const shortName = [...removeUnprintableCharacters(name)].slice(0, maxNameLength).join('')
+
   const columns = [
     formatTwoToFourDecimals(count).padEnd(14),
     formatTwoToFourDecimals(giftCount).padEnd(11),
     formatTwoToFourDecimals(price).padEnd(11),
-    amount,
+    money(getLineAmount(line)),
   ]
-  return [
-    `[${barcode}]${[...removeUnprintableCharacters(name)].slice(0, Math.max(0, maxNameLength)).join('')}`,
-    columns.join(''),
-    SEPARATOR,
-  ]
+  return [`[${barcode}]${shortName}`, columns.join(''), SEPARATOR]
 }
 
 export function createReceiptBytes(texts: ReceiptTexts, form: VoucherHeader, lines: readonly GoodsLine[]): Uint8Array {

@@ -14,6 +14,9 @@ const rows: readonly DocumentCardRow[] = [
   { label: '制单', text: ({ operatorName, operatorTime }) => `${operatorName ?? ''}( ${operatorTime ?? ''} )` },
 ]
 
+/** The value of `hasUsed` with which the server returns only unused documents. */
+const UNUSED = 2
+
 /**
  * Lets the user choose from the approved, unused source documents of the header's organisation and customer. If some documents are already
  * chosen, the picker searches all dates, because it deselects documents that aren't in the results.
@@ -27,7 +30,7 @@ export function chooseUnusedSourceDocuments(
   return openDialog(SelectDocuments, {
     voucherType,
     priceKind: null,
-    query: { merchantId, customerId, state: 'AUDIT', hasUsed: 2 },
+    query: { merchantId, customerId, state: 'AUDIT', hasUsed: UNUSED },
     pageNames: ['pageNum', 'pageSize'],
     ...orderSearch('showTime,showInput'),
     ...(hasEarlierChoice && { preset: NO_DATE_RANGE, complete: true }),

@@ -88,20 +88,21 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
     const { content, ...reply } = await super.fetchVoucher()
     if (!content) return reply
+
     const { tableData } = this
     // the server doesn't store `pricedFor`, so keep it when the document is reloaded after a save
-    const details = content.details?.map((line, index) => {
+    const details = content.details?.map((loadedLine, index) => {
       const { goodsItemId, pricedFor } = tableData[index] ?? {}
-      return pricedFor && isSameId(goodsItemId, line.goodsItemId) ? { ...line, pricedFor } : line
+      const isSameProduct = isSameId(goodsItemId, loadedLine.goodsItemId)
+      return isSameProduct && pricedFor ? { ...loadedLine, pricedFor } : loadedLine
     })
-    return {
-      ...reply,
-      content: { ...content, details, voucher: content.voucher && standardiseHeaderState(content.voucher) },
-    }
+    const voucher = content.voucher && standardiseHeaderState(content.voucher)
+    return { ...reply, content: { ...content, details, voucher } }
   }
   protected override auditClose(progress: WholesaleProgress | undefined, action: DocumentAction, isOwnTask?: boolean) {
     const order = progress?.wholesaleOrder
-    return super.auditClose(order ? { ...progress, order: standardiseHeaderState(order) } : progress, action, isOwnTask)
+    const standardProgress = order ? { ...progress, order: standardiseHeaderState(order) } : progress
+    return super.auditClose(standardProgress, action, isOwnTask)
   }
   protected override getExtraHeaderFields(): Partial<VoucherHeader> {
     return { state: 'NORMAL' }
@@ -136,25 +137,41 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   /** Loads the price plan before a line opens. Without the plan, only existing lines can open, because they already have a price. */
   override async toControl(operation: LineOperation) {
     const { customerId } = this.form
-    if (customerId && !this.currentPricePlan && !(await this.loadPricePlan(customerId)) && operation.index < 0) return
+    if (customerId && !this.currentPricePlan) {
+      const plan = await this.loadPricePlan(customerId)
+      const isNewLine = operation.index < 0
+      if (isNewLine && !plan) return
+    }
     if (!this.isScreenClosed) await super.toControl(operation)
   }
 
+  /** Returns the line for a product, with the agreed price or, if there is none, the price from the price plan or the catalogue. */
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
-    const empty = { count: 0, giftCount: 0, amount: 0, stockCount: 0, remark: '' }
-    const { pointType, pointVal } = item
-    return {
-      ...empty,
-      ...item,
-      goodsId: item.goodsId ?? item.id,
-      ...getFallbackPriceFields(item),
-      ...(this.currentPricePlan && calculatePlanPrices(this.currentPricePlan, item)),
-      // a deduction rate from the catalogue replaces the one from the price plan; 0 means that nobody has entered one
-      ...(!isMissing(pointType) && { pointType }),
-      ...(toNumber(pointVal) !== 0 && { pointVal }),
-      ...this.agreedPrices.findPrices(item),
-    }
+    const emptyLine = { count: 0, giftCount: 0, amount: 0, stockCount: 0, remark: '' }
+    const line: GoodsLine = { ...emptyLine, ...item, goodsId: item.goodsId ?? item.id }
+
+    // each step replaces the prices of the steps before
+    Object.assign(line, getFallbackPriceFields(item))
+    if (this.currentPricePlan) Object.assign(line, calculatePlanPrices(this.currentPricePlan, item))
+    // a deduction rate from the catalogue replaces the one from the price plan; 0 means that nobody has entered one
+    if (!isMissing(item.pointType)) line.pointType = item.pointType
+    if (toNumber(item.pointVal) !== 0) line.pointVal = item.pointVal
+    Object.assign(line, this.agreedPrices.findPrices(item))
+    return line
   }
+
+  /**
+   * Returns the prices and the deduction rate that the price plan has for the line's quantity. Returns an empty object if the plan has no
+   * quantity tiers, or if the price was agreed in a source document.
+   */
+  getTierPrices(line: GoodsLine): Partial<GoodsLine> {
+    const { currentPricePlan } = this
+    if (currentPricePlan?.type !== 'LADDER') return {}
+    if (this.hasAgreedPrice(line) || this.agreedPrices.findPrices(line)) return {}
+    return calculatePlanPrices(currentPricePlan, line, line.count)
+  }
+
+  // ---- prices from source documents ----
 
   /**
    * The line field that contains the quantity from the source document. Lines with such a quantity keep the price from the source document.
@@ -171,18 +188,22 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   }
   /** The prices from the source documents. They no longer apply after the user has chosen another customer. */
   override readonly agreedPrices = new AgreedPrices(line => {
+    if (!this.hasSourceDocuments || !this.hasAgreedPrice(line)) return undefined
+
     const { referPrice, discount, pointType, pointVal } = line
-    const points = !isMissing(pointVal) && { pointType, pointVal }
-    return (
-      this.hasSourceDocuments &&
-      this.hasAgreedPrice(line) && { price: getExactPrice(line), referPrice, discount, ...points }
-    )
+    const prices = { price: getExactPrice(line), referPrice, discount }
+    return isMissing(pointVal) ? prices : { ...prices, pointType, pointVal }
   })
+  protected override isAgreedPriceNeeded() {
+    return this.currentPricePlan?.type === 'LADDER'
+  }
   /** Makes all lines keep their prices if the server doesn't say which lines come from the source documents. */
   protected override initFormTable(_content: VoucherLoadReply) {
-    const { sourceCountField, hasSourceDocuments, tableData } = this
-    if (!sourceCountField || !hasSourceDocuments || tableData.some(line => this.hasAgreedPrice(line))) return
-    this.tableData = tableData.map(line => ({ ...line, [sourceCountField]: line.count }))
+    const { sourceCountField, tableData } = this
+    if (!sourceCountField || !this.hasSourceDocuments) return
+
+    const areSourceLinesKnown = tableData.some(line => this.hasAgreedPrice(line))
+    if (!areSourceLinesKnown) this.tableData = tableData.map(line => ({ ...line, [sourceCountField]: line.count }))
   }
   /** Whether the price of a line was set for the current customer. True if `pricedFor` is missing. */
   hasPriceForCurrentCustomer({ pricedFor }: GoodsLine): boolean {
@@ -194,33 +215,21 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
    */
   getLinesAfterCustomerChange(_plan: CustomerPricePlan): readonly GoodsLine[] {
     const { customerId } = this.form
-    return this.tableData.map(line => ({
-      ...line,
-      pricedFor: line.pricedFor ?? customerId,
-      ...(this.sourceCountField && this.hasAgreedPrice(line) && { [this.sourceCountField]: 0 }),
-    }))
-  }
-  protected override isAgreedPriceNeeded() {
-    return this.currentPricePlan?.type === 'LADDER'
-  }
-  /**
-   * Returns the prices and the deduction rate that the price plan has for the line's quantity. Returns an empty object if the plan has no
-   * quantity tiers, or if the price was agreed in a source document.
-   */
-  getTierPrices(line: GoodsLine): Partial<GoodsLine> {
-    const { currentPricePlan } = this
-    if (currentPricePlan?.type !== 'LADDER' || this.hasAgreedPrice(line) || this.agreedPrices.findPrices(line))
-      return {}
-    return calculatePlanPrices(currentPricePlan, line, line.count)
-  }
-
-  control(operation: LineOperation): WholesaleLinePopup {
-    return new WholesaleLinePopup(this, operation)
+    return this.tableData.map(line => {
+      const newLine: GoodsLine = { ...line, pricedFor: line.pricedFor ?? customerId }
+      if (this.sourceCountField && this.hasAgreedPrice(line)) newLine[this.sourceCountField] = 0
+      return newLine
+    })
   }
 
   // ---- lines ----
 
+  control(operation: LineOperation): WholesaleLinePopup {
+    return new WholesaleLinePopup(this, operation)
+  }
   protected override readonly getLineQuantity = getQuantityWithGifts
+
+  // ---- printing ----
 
   /** Returns the texts for the printed receipt, or undefined if documents of this kind have no receipt. */
   protected getTextsForPrintedReceipt(): Omit<ReceiptTexts, 'title'> | undefined {
@@ -229,15 +238,17 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
 
   override getFooterButtons() {
     const { title, form, tableData } = this
-    const bar: BarButton[] = [this.backButton]
-    const others = super.getFooterButtons().slice(1)
-    const receipt = this.getTextsForPrintedReceipt()
-    if (form.no && receipt) {
+    const otherButtons = super.getFooterButtons().slice(1)
+    const receiptTexts = this.getTextsForPrintedReceipt()
+    if (!form.no || !receiptTexts) return [this.backButton, ...otherButtons]
+
+    const printButton: BarButton = {
+      text: '打印',
       // make printing the main button if no other buttons are left after the approval
-      const isMain = others.length === 0 && this.isClosed(form)
-      bar.push({ text: '打印', isMain, run: () => printReceipt({ title, ...receipt }, form, tableData) })
+      isMain: otherButtons.length === 0 && this.isClosed(form),
+      run: () => printReceipt({ title, ...receiptTexts }, form, tableData),
     }
-    return [...bar, ...others]
+    return [this.backButton, printButton, ...otherButtons]
   }
 }
 
@@ -268,23 +279,24 @@ export const createCustomerRow = (searchForm: RequestData = { state: 'NORMAL' })
   async openPicker(page) {
     if (!(page instanceof WholesaleEdit)) return undefined
     const { merchantId } = page.form
-    const row = await openDialog(SelectClientele, { merchantId, searchForm })
-    const reply = row && (await page.loadPricePlan(row.id))
-    if (!row || !reply || isSameId(row.id, page.form.customerId)) return undefined
-    const { plan } = reply
+    const customer = await openDialog(SelectClientele, { merchantId, searchForm })
+    if (!customer) return undefined
+    const reply = await page.loadPricePlan(customer.id)
+    if (!reply || isSameId(customer.id, page.form.customerId)) return undefined
+
     const lines = page.getLinesAfterCustomerChange(page.createPricePlan(reply))
-    const loss = describeLostData(page, lines)
+    const lostData = describeLostData(page, lines)
     return {
       // contains the customer's name, so that the user notices if they have tapped the wrong one
-      question: loss !== '' && `切换大客户为【${row.name}】会${loss}，是否确认切换？`,
+      question: lostData !== '' && `切换大客户为【${customer.name}】会${lostData}，是否确认切换？`,
       ...(lines.length > 0 && { lines }),
       header: {
         ...page.createEmptySourceDocumentFields(),
-        customerId: row.id,
-        customerName: row.name,
-        customerNo: row.no,
-        planId: plan?.id ?? '',
-        planName: plan?.name ?? '',
+        customerId: customer.id,
+        customerName: customer.name,
+        customerNo: customer.no,
+        planId: reply.plan?.id ?? '',
+        planName: reply.plan?.name ?? '',
         ...getSalesmanFields(reply),
       },
     }

@@ -1,7 +1,9 @@
 import { $calculate, roundHalfUp } from '@/common/calculate'
 import { money, priceFormat, toNumber } from '@/common/number-format'
 import { toComparableString } from '@/common/values'
+import type { GoodsLine } from '@/common/voucher'
 import {
+  type ChoiceField,
   createAmountField,
   createPriceField,
   createQuantityField,
@@ -23,6 +25,7 @@ const createPercentField = (label: string, key: LineField, kind?: NumberField['p
 
 /** The fields that determine the price. The one that the user typed last applies. */
 const pricingFields = ['price', 'discount', 'amount'] as const
+type PricingField = (typeof pricingFields)[number]
 
 export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> extends PricedPopup<Page> {
   override readonly canClearToZero = false
@@ -54,9 +57,10 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
 
   override getChoiceFields() {
     const { referPrice, pointVal } = this.goodMsg
-    const rate =
-      this.hasDeductionRate && !this.canEditDeductionRate ? [{ label: '扣点率(%)', text: money(pointVal) }] : []
-    return [{ label: '参考价', text: priceFormat(referPrice, 'WHOLESALE_PRICE') }, ...rate, ...super.getChoiceFields()]
+    const fields: ChoiceField[] = [{ label: '参考价', text: priceFormat(referPrice, 'WHOLESALE_PRICE') }]
+    const isDeductionRateReadOnly = this.hasDeductionRate && !this.canEditDeductionRate
+    if (isDeductionRateReadOnly) fields.push({ label: '扣点率(%)', text: money(pointVal) })
+    return [...fields, ...super.getChoiceFields()]
   }
 
   /** Calculates the amount if there is none yet, for example because the line is new. */
@@ -74,43 +78,57 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
 
   /** Recalculates the other fields. They depend on the quantity, and on what the user typed last: the price, the discount or the amount. */
   protected override recalculateFields(changed: LineField) {
+    if (changed === 'count') this.recalculateAfterQuantityChange()
+    else if (changed === 'price' || changed === 'discount' || changed === 'amount') {
+      this.recalculateAfterPricingChange(changed)
+    }
+  }
+
+  private recalculateAfterQuantityChange() {
     const line = this.goodMsg
-    if (changed === 'giftCount' || changed === 'pointVal') return
+    const isUnchanged = isSameNumber(line.count, this.lineBeforeInput.count)
+    if (isUnchanged && !this.wasQuantityMissingBeforeInput) return
+
+    this.setPricesForQuantityTier()
+    line.pricedFor = undefined
+    this.recalculatePriceOrAmount(this.quantityPriceAmountFields[0]!, 'count')
+    this.updateDiscount()
+  }
+
+  /** Lets the changed field determine the price from now on, and recalculates the other fields. */
+  private recalculateAfterPricingChange(changed: PricingField) {
+    const line = this.goodMsg
     // a discount needs a reference price, so ignore it without one
-    if (changed === 'discount' && toNumber(line.referPrice) === 0) return this.forgetTypedValue(changed)
-    const isQuantityChange = changed === 'count'
-    if (!isQuantityChange) {
-      for (const field of pricingFields) if (field !== changed) this.forgetTypedValue(field)
-      line.pricedFor = undefined
-    }
-    // a typed price, discount or amount of 0 makes the product free, even if the field already contained 0
-    const isFree = !isQuantityChange && toNumber(line[changed]) === 0
-    const wasQuantityMissing = this.wasQuantityMissingBeforeInput
-    if (
-      !isFree &&
-      !(isQuantityChange && wasQuantityMissing) &&
-      isSameNumber(line[changed], this.lineBeforeInput[changed])
-    )
+    if (changed === 'discount' && toNumber(line.referPrice) === 0) {
+      this.forgetTypedValue(changed)
       return
-    if (!isQuantityChange && wasQuantityMissing) line.count = 0
-    if (isQuantityChange) {
-      this.setPricesForQuantityTier()
-      line.pricedFor = undefined
     }
+
+    for (const field of pricingFields) if (field !== changed) this.forgetTypedValue(field)
+    line.pricedFor = undefined
+    // a typed price, discount or amount of 0 makes the product free, even if the field already contained 0
+    const isFree = toNumber(line[changed]) === 0
+    if (!isFree && isSameNumber(line[changed], this.lineBeforeInput[changed])) return
+
+    if (this.wasQuantityMissingBeforeInput) line.count = 0
     if (changed === 'discount') this.setPriceFromDiscount()
     this.recalculatePriceOrAmount(this.quantityPriceAmountFields[0]!, changed === 'discount' ? 'price' : changed)
     // if there is a price but no quantity, the amount determines the quantity
-    if (!isQuantityChange && toNumber(line.count) === 0 && toNumber(line.price) > 0) {
+    if (toNumber(line.count) === 0 && toNumber(line.price) > 0) {
       line.count = roundHalfUp($calculate.chu(line.amount, line.price), this.decimals)
     }
-    if (!('discount' in this.typedValues) && toNumber(line.referPrice) !== 0) {
-      line.discount = calculateDiscountPercentage(line.price, line.referPrice)
-    }
+    this.updateDiscount()
   }
 
   private setPriceFromDiscount() {
     const { referPrice, discount } = this.goodMsg
     this.goodMsg.price = roundHalfUp($calculate.cheng(referPrice, $calculate.chu(discount, 100)), this.decimals)
+  }
+  /** Calculates the discount from the price, unless the user has typed the discount. */
+  private updateDiscount() {
+    const line = this.goodMsg
+    if ('discount' in this.typedValues || toNumber(line.referPrice) === 0) return
+    line.discount = calculateDiscountPercentage(line.price, line.referPrice)
   }
 
   /**
@@ -119,17 +137,17 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
    */
   private setPricesForQuantityTier() {
     const { goodMsg: line, typedValues, page } = this
-    const { item } = this.operation
+    const oldLine = this.operation.item
     const tierPrices = page.getTierPrices(line)
     if (!tierPrices.referPrice) return
-    const isSameTier =
-      toNumber(item.count) > 0 &&
-      page.hasPriceForCurrentCustomer(item) &&
-      toComparableString(tierPrices) === toComparableString(page.getTierPrices(item))
+
+    const hasOldPrices = toNumber(oldLine.count) > 0 && page.hasPriceForCurrentCustomer(oldLine)
+    const isSameTier = toComparableString(tierPrices) === toComparableString(page.getTierPrices(oldLine))
+    const oldPrices: GoodsLine = hasOldPrices && isSameTier ? oldLine : {}
     const isFree = isFreeProduct(line)
     for (const field of Object.keys(tierPrices) as LineField[]) {
-      if (field in typedValues || (isFree && field === 'price')) continue
-      Object.assign(line, { [field]: (isSameTier ? item[field] : undefined) ?? tierPrices[field] })
+      const shouldKeepValue = field in typedValues || (isFree && field === 'price')
+      if (!shouldKeepValue) Object.assign(line, { [field]: oldPrices[field] ?? tierPrices[field] })
     }
     if ('discount' in typedValues) this.setPriceFromDiscount()
   }

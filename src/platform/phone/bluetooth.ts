@@ -1,5 +1,5 @@
 import { BleClient } from '@capacitor-community/bluetooth-le'
-import { type BluetoothCentral, NoAnswer, reportConnectionChange } from '../bluetooth'
+import { type BluetoothCentral, describeService, NoAnswer, reportConnectionChange } from '../bluetooth'
 import { NotAvailableError } from '../not-available'
 import { toast } from '../overlay'
 
@@ -16,10 +16,10 @@ let bluetoothStart: Promise<void> | undefined
 function ensureBluetoothStarted(): Promise<void> {
   bluetoothStart ??= startBluetooth().catch(error => {
     bluetoothStart = undefined
+    const isDenied = /denied/i.test(String(error))
     // the permission is called 蓝牙 on iPhones, 附近的设备 on Android since version 12, and 位置信息 before: each phone shows only one of these names
-    throw /denied/i.test(String(error))
-      ? new NotAvailableError('请在系统设置中允许蓝牙、附近的设备或位置信息权限')
-      : error
+    if (isDenied) throw new NotAvailableError('请在系统设置中允许蓝牙、附近的设备或位置信息权限')
+    throw error
   })
   return bluetoothStart
 }
@@ -33,9 +33,12 @@ async function startBluetooth(): Promise<void> {
     () => true,
     () => false,
   )
+
   // Don't start Bluetooth a second time: an iPhone could then no longer connect to the devices that it has already found. But stop any
   // search that was started before the page was reloaded, because the next search would fail.
-  await (wasStartedEarlier ? BleClient.stopLEScan() : BleClient.initialize({ androidNeverForLocation: true }))
+  if (wasStartedEarlier) await BleClient.stopLEScan()
+  else await BleClient.initialize({ androidNeverForLocation: true })
+
   // switching Bluetooth off ends all connections, but some phones don't report that
   await BleClient.startEnabledNotifications(on => {
     if (!on) for (const deviceId of [...connectedIds]) handleDisconnection(deviceId)
@@ -48,7 +51,8 @@ let noResultTimer: ReturnType<typeof setTimeout> | undefined
 
 /** Tells the user if location services are off. Up to Android 11, a search then finds nothing, without an error. */
 async function warnIfLocationServicesOff(): Promise<void> {
-  if (!(await BleClient.isLocationEnabled().catch(() => true))) toast('未搜索到设备，请打开手机的定位服务')
+  const isEnabled = await BleClient.isLocationEnabled().catch(() => true)
+  if (!isEnabled) toast('未搜索到设备，请打开手机的定位服务')
 }
 
 export const phoneBluetooth: Partial<BluetoothCentral> = {
@@ -77,6 +81,7 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
     await ensureBluetoothStarted()
     // fail at once, because the plugin would wait ten seconds for a connection
     if (!(await BleClient.isEnabled())) throw new Error('Bluetooth is off')
+
     // pause the search: an iPhone that finds the device again while connecting doesn't notice that the connection is open
     const paused = restartSearch
     if (paused) await BleClient.stopLEScan()
@@ -90,6 +95,7 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
       // resume the search, unless it was stopped or replaced in the meantime
       if (restartSearch === paused) void paused?.().catch(() => {})
     }
+
     connectedIds.add(deviceId)
     reportConnectionChange(deviceId, true)
   },
@@ -99,16 +105,15 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
   },
   connectedDevices: async () => [...connectedIds],
   async getServices(deviceId) {
-    return (await BleClient.getServices(deviceId)).map(({ uuid, characteristics }) => ({
-      uuid,
-      characteristics: characteristics.map(({ uuid, properties: { write, notify } }) => ({ uuid, write, notify })),
-    }))
+    const services = await BleClient.getServices(deviceId)
+    return services.map(({ uuid, characteristics }) => describeService(uuid, characteristics))
   },
   async write(deviceId, service, characteristic, bytes) {
     if (!connectedIds.has(deviceId)) throw new Error(`no link to ${deviceId}`)
     const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.length)
     await BleClient.write(deviceId, service, characteristic, view).catch(error => {
-      throw /timeout/i.test(String(error)) ? new NoAnswer() : error
+      const isTimeout = /timeout/i.test(String(error))
+      throw isTimeout ? new NoAnswer() : error
     })
   },
 }

@@ -26,38 +26,40 @@ const pictureSettings = { width: 1920, quality: 85 }
  * because pictures that are read at the same time would otherwise have the same name.
  */
 async function readPictureAsFile({ webPath, format }: Pick<Photo, 'webPath' | 'format'>, at = 0): Promise<File> {
-  const picture = await (await fetch(String(webPath))).blob()
+  const response = await fetch(String(webPath))
+  const picture = await response.blob()
   // the name only contains Latin letters and digits, because uploads from the phone drop other characters
   const time = new Date().toISOString().replace(/\D/g, '').slice(0, 14)
-  const name = `IMG_${time}${at > 0 ? `_${at + 1}` : ''}.${format}`
-  return new File([picture], name, { type: picture.type || `image/${format}` })
+  const number = at > 0 ? `_${at + 1}` : ''
+  return new File([picture], `IMG_${time}${number}.${format}`, { type: picture.type || `image/${format}` })
 }
 
 /** Waits for pictures from the camera or album. Returns undefined if the user cancels. */
-async function getPhotosUnlessCancelled<T>(photos: () => Promise<T>): Promise<T | undefined> {
+async function getPhotosUnlessCancelled<T>(getPhotos: () => Promise<T>): Promise<T | undefined> {
   try {
-    return await photos()
+    return await getPhotos()
   } catch (error) {
-    if (/cancel/i.test(String(error))) return undefined
-    if (/denied access to photos/i.test(String(error))) throw new NotAvailableError('无法访问相册')
-    throw /denied/i.test(String(error)) ? new NotAvailableError('无法使用相机') : error
+    const reason = String(error)
+    if (/cancel/i.test(reason)) return undefined
+    if (/denied access to photos/i.test(reason)) throw new NotAvailableError('无法访问相册')
+    if (/denied/i.test(reason)) throw new NotAvailableError('无法使用相机')
+    throw error
   }
 }
 
 const takeOrChoosePhoto = (source: CameraSource) =>
-  getPhotosUnlessCancelled(async () =>
-    readPictureAsFile(
-      await Camera.getPhoto({
-        ...pictureSettings,
-        source,
-        resultType: CameraResultType.Uri,
-        promptLabelHeader: '上传附件',
-        promptLabelPhoto: '从相册选择',
-        promptLabelPicture: '拍照',
-        promptLabelCancel: '取消',
-      }),
-    ),
-  )
+  getPhotosUnlessCancelled(async () => {
+    const photo = await Camera.getPhoto({
+      ...pictureSettings,
+      source,
+      resultType: CameraResultType.Uri,
+      promptLabelHeader: '上传附件',
+      promptLabelPhoto: '从相册选择',
+      promptLabelPicture: '拍照',
+      promptLabelCancel: '取消',
+    })
+    return readPictureAsFile(photo)
+  })
 
 export const phonePictures: typeof pictures = {
   takeOrChoosePicture: () => takeOrChoosePhoto(CameraSource.Prompt),
@@ -65,7 +67,8 @@ export const phonePictures: typeof pictures = {
   async choosePictures(limit) {
     const chosen = await getPhotosUnlessCancelled(() => Camera.pickImages({ ...pictureSettings, limit }))
     // Older Android versions ignore the limit. One extra picture tells the caller that there were too many, so don't read the rest.
-    return Promise.all((chosen?.photos ?? []).slice(0, limit + 1).map(readPictureAsFile))
+    const photos = chosen?.photos ?? []
+    return Promise.all(photos.slice(0, limit + 1).map(readPictureAsFile))
   },
 
   async saveToAlbum(address, name) {

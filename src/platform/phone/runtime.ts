@@ -13,46 +13,63 @@ const UPDATE = { path: 'update.apk', directory: Directory.Cache }
 const PART_SIZE = 1024 * 1024
 const STALL_TIMEOUT = 60_000
 
-/** Downloads an update, and saves it to a file part by part. Rejects if the download stalls or is incomplete. */
+/** Downloads an update to a file, and returns the address of the file. Rejects if the download stalls or is incomplete. */
 async function downloadAppUpdate(
   address: string,
   onProgress: (loaded: number, total: number) => void,
 ): Promise<string> {
   const stop = new AbortController()
-  let stalled: ReturnType<typeof setTimeout> | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
   const restartTimeout = () => {
-    clearTimeout(stalled)
-    stalled = setTimeout(() => stop.abort(), STALL_TIMEOUT)
+    clearTimeout(timer)
+    timer = setTimeout(() => stop.abort(), STALL_TIMEOUT)
   }
+
   restartTimeout()
   try {
     const reply = await fetch(address, { signal: stop.signal })
     if (!reply.ok || !reply.body) throw new Error(`no package at ${address}`)
     const total = Number(reply.headers.get('content-length'))
-    let loaded = 0
-    let written = 0
-    let part: Uint8Array<ArrayBuffer>[] = []
-    const writeNextPart = async () => {
-      const data = (await toDataUrl(new Blob(part))).split(',')[1] ?? ''
-      await (written === 0 ? Filesystem.writeFile({ ...UPDATE, data }) : Filesystem.appendFile({ ...UPDATE, data }))
-      written = loaded
-      part = []
-    }
-
-    const reader = reply.body.getReader()
-    for (let next = await reader.read(); !next.done; next = await reader.read()) {
+    await saveUpdatePartByPart(reply.body, total, loaded => {
       restartTimeout()
-      part.push(next.value)
-      loaded += next.value.length
       onProgress(loaded, total)
-      if (loaded - written >= PART_SIZE) await writeNextPart()
-    }
-    if (loaded === 0 || (total > 0 && loaded !== total)) throw new Error(`${loaded} of ${total} bytes arrived`)
-    if (loaded > written) await writeNextPart()
-    return (await Filesystem.getUri(UPDATE)).uri
+    })
+    const file = await Filesystem.getUri(UPDATE)
+    return file.uri
   } finally {
-    clearTimeout(stalled)
+    clearTimeout(timer)
   }
+}
+
+/** Writes downloaded data to the file of the update. Rejects if there are fewer or more than `total` bytes, unless `total` is 0. */
+async function saveUpdatePartByPart(
+  data: ReadableStream<Uint8Array<ArrayBuffer>>,
+  total: number,
+  onLoaded: (loaded: number) => void,
+): Promise<void> {
+  let loaded = 0
+  let written = 0
+  let part: Uint8Array<ArrayBuffer>[] = []
+  const writePart = async () => {
+    const dataUrl = await toDataUrl(new Blob(part))
+    const content = { ...UPDATE, data: dataUrl.split(',')[1] ?? '' }
+    if (written === 0) await Filesystem.writeFile(content)
+    else await Filesystem.appendFile(content)
+    written = loaded
+    part = []
+  }
+
+  const reader = data.getReader()
+  for (let next = await reader.read(); !next.done; next = await reader.read()) {
+    part.push(next.value)
+    loaded += next.value.length
+    onLoaded(loaded)
+    if (loaded - written >= PART_SIZE) await writePart()
+  }
+
+  const isIncomplete = loaded === 0 || (total > 0 && loaded !== total)
+  if (isIncomplete) throw new Error(`${loaded} of ${total} bytes arrived`)
+  if (loaded > written) await writePart()
 }
 
 /**
@@ -60,7 +77,8 @@ async function downloadAppUpdate(
  * colleagues from using the printers.
  */
 async function disconnectPrintersAndExit(): Promise<void> {
-  const disconnections = (await bluetooth.connectedDevices()).map(deviceId => bluetooth.disconnect(deviceId))
+  const deviceIds = await bluetooth.connectedDevices()
+  const disconnections = deviceIds.map(deviceId => bluetooth.disconnect(deviceId))
   // don't wait for a device that doesn't disconnect
   await Promise.race([Promise.allSettled(disconnections), new Promise(resolve => setTimeout(resolve, 1000))])
   await App.exitApp()

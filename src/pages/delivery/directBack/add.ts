@@ -48,8 +48,9 @@ export default class DirectReturn extends DirectEdit {
    * the user chooses must be saved in the `centre…` fields.
    */
   protected override getLocationWarehouses() {
-    return super
-      .getLocationWarehouses()
-      .map(side => (side.title ? { ...side, title: 'out' as const, saveTitle: side.title } : side))
+    return super.getLocationWarehouses().map(warehouse => {
+      if (warehouse.title !== 'centre') return warehouse
+      return { ...warehouse, title: 'out' as const, saveTitle: warehouse.title }
+    })
   }
 }

@@ -21,10 +21,17 @@ const createWeightField = (label: string, key: LineField, isEditable = true): Nu
   createQuantityField(label, key, { isEditable, format: formatTwoToFourDecimals })
 
 const purchaseFields = {
-  ...({ unitCount: 'unitCount', unitPrice: 'unitPrice', amount: 'amount', ratio: 'purchaseRatio' } as const),
-  ...({ gross: 'grossWeight', tare: 'tareWeight', count: 'count', price: 'price' } as const),
-  ...({ totalGross: 'totalGrossWeight', totalTare: 'totalTareWeight' } as const),
-}
+  containerCount: 'unitCount',
+  containerPrice: 'unitPrice',
+  amount: 'amount',
+  quantityPerContainer: 'purchaseRatio',
+  grossWeight: 'grossWeight',
+  tareWeight: 'tareWeight',
+  totalQuantity: 'count',
+  pricePerUnit: 'price',
+  totalGrossWeight: 'totalGrossWeight',
+  totalTareWeight: 'totalTareWeight',
+} as const
 
 /** The popup in which a buyer enters how much of a product they have bought, from which supplier and in which container. */
 export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
@@ -45,15 +52,17 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
       const price = getPurchasePrice(line)
       Object.assign(line, { purchaseRatio: 1, unitPrice: price, price })
     }
+
     line.purchaseUnit ||= line.unit
-    if (!toNumber(line.purchaseRatio)) line.purchaseRatio = this.quantityPerContainer
+    if (!toNumber(line.purchaseRatio)) line.purchaseRatio = this.initialQuantityPerContainer
     line.grossWeight = toNumber(line.grossWeight) || this.defaultQuantityPerContainer
     line.tareWeight ||= 0
     if (isMissing(line.totalGrossWeight)) this.calculateTotalWeights()
+
     this.copyExpectedPriceFromLine()
     // calculate the price of a container from the expected price of one piece
     if (!toNumber(line.unitPrice) && toNumber(line.price)) {
-      this.setRoundedValue('unitPrice', $calculate.cheng(line.price, line.purchaseRatio), this.decimals)
+      this.setRoundedValue('containerPrice', $calculate.cheng(line.price, line.purchaseRatio), this.decimals)
     }
   }
 
@@ -63,12 +72,18 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
    */
   private resetWeightAndPrice(): void {
     this.goodMsg.grossWeight = 0
-    if ('unitPrice' in this.typedValues)
-      this.expectedPurchasePrice = $calculate.chu(this.getRawValue('unitPrice'), this.defaultQuantityPerContainer)
-    else if (toNumber(this.operation.item.amount)) this.markFieldAsTyped('amount')
+
+    const hasTypedPrice = 'unitPrice' in this.typedValues
+    const hadAmount = toNumber(this.operation.item.amount) !== 0
+    if (hasTypedPrice) {
+      this.expectedPurchasePrice = $calculate.chu(this.getRawValue('containerPrice'), this.defaultQuantityPerContainer)
+    } else if (hadAmount) {
+      this.markFieldAsTyped('amount')
+    }
+
     this.forgetTypedValue('unitPrice')
     if ('amount' in this.typedValues) return
-    this.setFieldValue('unitPrice', 0)
+    this.setFieldValue('containerPrice', 0)
     this.setFieldValue('amount', this.calculateAmount())
   }
 
@@ -87,10 +102,11 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
         createWeightField('净重合计', 'count', false),
       ]
     }
-    const isOwn = purchaseUnit === unit
+
+    const isOwnUnit = purchaseUnit === unit
     return [
-      createQuantityField(isOwn ? '采购数量' : `采购（${purchaseUnit}）数`, 'unitCount'),
-      ...(isOwn ? [] : [createWeightField(`包含（${unit}）数`, 'purchaseRatio')]),
+      createQuantityField(isOwnUnit ? '采购数量' : `采购（${purchaseUnit}）数`, 'unitCount'),
+      ...(isOwnUnit ? [] : [createWeightField(`包含（${unit}）数`, 'purchaseRatio')]),
       createPriceField('采购单价', 'unitPrice'),
       createQuantityField(`采购数量（${unit}）`, 'count', { isEditable: false }),
       createAmountField('采购金额', 'amount', { isEditable: true }),
@@ -99,22 +115,29 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
 
   override getChoiceFields(): ChoiceField[] {
     const { adviceCount, unit = '', supplierName, purchaseUnit = '', remark = '' } = this.goodMsg
-    const { item } = this.operation
-    const advice = {
-      label: `建议采购${getQuantityLabel(item.purchaseUnit || item.unit)}`,
-      text: `${money(adviceCount)}${unit}`,
+    const fields: ChoiceField[] = []
+
+    if (!this.isAddingLine) {
+      const { item } = this.operation
+      const label = `建议采购${getQuantityLabel(item.purchaseUnit || item.unit)}`
+      fields.push({ label, text: `${money(adviceCount)}${unit}` })
     }
-    const supplier = { label: '供应商', text: supplierName ?? '', placeholder: '请选择供应商' }
-    const container = { label: '采购容器', text: purchaseUnit, openPicker: () => this.chooseContainer() }
-    const setRemark = (text: string) => {
+
+    fields.push({
+      label: '供应商',
+      text: supplierName ?? '',
+      placeholder: '请选择供应商',
+      openPicker: () => this.chooseSupplier(),
+    })
+    if (isWeighed(this.goodMsg)) {
+      fields.push({ label: '采购容器', text: purchaseUnit, openPicker: () => this.chooseContainer() })
+    }
+
+    const setText = (text: string) => {
       this.goodMsg.remark = text
     }
-    return [
-      ...(this.isAddingLine ? [] : [advice]),
-      { ...supplier, openPicker: () => this.chooseSupplier() },
-      ...(isWeighed(this.goodMsg) ? [container] : []),
-      { label: '备注', text: remark, placeholder: '请输入备注', setText: setRemark, isBelowNumbers: true },
-    ]
+    fields.push({ label: '备注', text: remark, placeholder: '请输入备注', setText, isBelowNumbers: true })
+    return fields
   }
 
   private async chooseSupplier(): Promise<void> {
@@ -127,11 +150,15 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
   private async chooseContainer(): Promise<void> {
     const container = await openDialog(SelectContainer, {})
     if (!container) return
-    const each = getKilogramsPerUnit(this.goodMsg.unit)
-    const tareWeight = each ? roundHalfUp($calculate.chu(container.weight, each), 4) : 0
+
+    const kilogramsPerUnit = getKilogramsPerUnit(this.goodMsg.unit)
+    const tareWeight = kilogramsPerUnit ? roundHalfUp($calculate.chu(container.weight, kilogramsPerUnit), 4) : 0
+
     // the default weight is only meant for loose products, so reset it. A weight that the user has typed is kept: it is a string, so it
     // never equals the default, which is a number
-    if (this.isBoughtLoose && this.goodMsg.grossWeight === this.defaultQuantityPerContainer) this.resetWeightAndPrice()
+    const hasDefaultWeight = this.goodMsg.grossWeight === this.defaultQuantityPerContainer
+    if (this.isBoughtLoose && hasDefaultWeight) this.resetWeightAndPrice()
+
     Object.assign(this.goodMsg, { purchaseUnit: container.name, tareWeight })
     this.calculateQuantityPerContainer()
     this.calculateTotals()

@@ -30,8 +30,10 @@ declare module '@/common/voucher' {
  * Returns the bought quantity in the product's own unit. If it isn't known how much a container holds, the container counts as one piece,
  * or as 0 if the product is weighed.
  */
-const getBoughtQuantity = (line: GoodsLine): number =>
-  $calculate.cheng(line.unitCount, toNumber(line.purchaseRatio) || (isWeighed(line) ? 0 : 1))
+function getBoughtQuantity(line: GoodsLine): number {
+  const defaultQuantityPerContainer = isWeighed(line) ? 0 : 1
+  return $calculate.cheng(line.unitCount, toNumber(line.purchaseRatio) || defaultQuantityPerContainer)
+}
 
 /**
  * The screen of a purchase task, which lists the products that a buyer has to buy. Each save sends the whole list, and the buyer can save
@@ -79,8 +81,12 @@ export class PurchaseTask extends DocumentTask {
   protected override async checkStillEditable(task?: VoucherHeader): Promise<boolean> {
     if (task) Object.assign(this.form, { handleState: task.handleState, handleStateText: task.handleStateText })
     if (!task || !this.handling.canChangeTaskState) return super.checkStillEditable(task)
+    if (this.handling.canWorkOnTask) return true
+
     // the user can mark a task as finished even if nobody has started it, so "not started" isn't an error
-    if (this.handling.canWorkOnTask || (this.handling.taskState === 'NO' && !this.hasUnsavedChanges)) return true
+    const isNotStarted = this.handling.taskState === 'NO'
+    if (isNotStarted && !this.hasUnsavedChanges) return true
+
     // the colleague who finished the task may also have changed its lines
     if (!this.hasUnsavedChanges) await super.init()
     toastFailure(`单据${task.handleStateText}`, 3000)
@@ -132,26 +138,30 @@ export class PurchaseTask extends DocumentTask {
 
   override get rows() {
     // in a read-only task, a scanned code becomes the search text. If a line has exactly this code, show only that line
-    const exactMatches =
-      this.show && this.search ? this.tableData.filter(line => hasCode(line, this.search.trim())) : []
-    return exactMatches.length > 0 ? exactMatches : filterRows(this.tableData, this.search, 'spell')
+    if (this.show && this.search) {
+      const exactMatches = this.tableData.filter(line => hasCode(line, this.search.trim()))
+      if (exactMatches.length > 0) return exactMatches
+    }
+    return filterRows(this.tableData, this.search, 'spell')
   }
 
   readonly valueLineCount = 2
   describeRow(line: GoodsLine): RowDescription {
     const kind = this.priceKind()
     const weighed = isWeighed(line)
+    const boughtQuantity = getBoughtQuantity(line)
+    const canDelete = !this.readonly && this.settingForm.purchaseTaskDelGoods
     return {
       name: line.name ?? '',
       note: line.no,
       values: [
         { label: weighed ? '建议重量' : '建议数量', text: countFormat(line.adviceCount) },
-        { label: weighed ? '采购净重' : '采购数量', text: countFormat(getBoughtQuantity(line)) },
+        { label: weighed ? '采购净重' : '采购数量', text: countFormat(boughtQuantity) },
         { label: '采购单价', text: priceFormat(line.price, kind) },
         { label: '采购金额', text: formatAmount(line.amount, kind) },
       ],
-      tint: getProgressTint(getBoughtQuantity(line), line.adviceCount),
-      remove: !this.readonly && this.settingForm.purchaseTaskDelGoods ? () => this.deleteOne(line) : undefined,
+      tint: getProgressTint(boughtQuantity, line.adviceCount),
+      remove: canDelete ? () => this.deleteOne(line) : undefined,
     }
   }
   protected override getDeleteQuestion() {
@@ -172,17 +182,20 @@ export class PurchaseTask extends DocumentTask {
    */
   openRowByCode(code: string): boolean {
     const line = this.show ? undefined : this.tableData.find(line => hasCode(line, code))
-    const { canWorkOnTask: open, isChanging } = this.handling
-    // while the start or the end of the work is being reported to the server, codes wait in the queue
-    if (line && isChanging) void this.codeQueue.addCode(code)
-    else if (line && open) void this.scanGoods(code)
-    else if (line) {
+    if (!line) return false
+
+    if (this.handling.isChanging) {
+      // while the start or the end of the work is being reported to the server, codes wait in the queue
+      void this.codeQueue.addCode(code)
+    } else if (this.handling.canWorkOnTask) {
+      void this.scanGoods(code)
+    } else {
       // The work hasn't started or is already finished, so `openOrCompleteRow` shows this state instead of opening the line. Mark the code
       // as not found. If the user types a quantity next, the app then reports both as not entered, and doesn't search for the quantity.
       markAsNotFoundIfScanned(code)
       void this.openOrCompleteRow(line)
     }
-    return line !== undefined
+    return true
   }
 
   private get canAddProducts(): boolean {
@@ -222,10 +235,15 @@ export class PurchaseTask extends DocumentTask {
   }
 
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
-    const { unit: purchaseUnit, sellWay, goodsType, state } = item
-    const hasWeigh = item.hasWeigh ?? (getEnumKey(goodsType) === 'WEIGH' ? 1 : 0)
-    const keys = { goodsType: getEnumKey(goodsType), state: getEnumKey(state), sellWay: getEnumKey(sellWay) }
-    return { ...item, ...keys, purchaseUnit, hasWeigh }
+    const goodsType = getEnumKey(item.goodsType)
+    return {
+      ...item,
+      goodsType,
+      state: getEnumKey(item.state),
+      sellWay: getEnumKey(item.sellWay),
+      purchaseUnit: item.unit,
+      hasWeigh: item.hasWeigh ?? (goodsType === 'WEIGH' ? 1 : 0),
+    }
   }
   control(operation: LineOperation) {
     return new PurchaseTaskPopup(this, operation)

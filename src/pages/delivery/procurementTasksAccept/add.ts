@@ -51,9 +51,13 @@ const getQuantityPerContainer = (line: GoodsLine) =>
   !isWeighed(line) && line.purchaseUnit === line.unit ? 1 : line.purchaseRatio
 
 /** Returns the price of one container: what was paid or, if that is unknown, the expected price of what the container holds. */
-const getContainerPrice = (line: GoodsLine) =>
-  toNumber(getPricePaidPerContainer(line)) ||
-  $calculate.cheng(line.price, toNumber(getQuantityPerContainer(line)) || getDefaultQuantityPerContainer(line))
+function getContainerPrice(line: GoodsLine): number {
+  const paidPrice = toNumber(getPricePaidPerContainer(line))
+  if (paidPrice) return paidPrice
+
+  const quantityPerContainer = toNumber(getQuantityPerContainer(line)) || getDefaultQuantityPerContainer(line)
+  return $calculate.cheng(line.price, quantityPerContainer)
+}
 
 /** Creates a line whose accepted values are prefilled with what the buyer has entered. The user only has to enter the accepted quantity. */
 const createAcceptanceLine = (line: GoodsLine): GoodsLine => ({
@@ -73,24 +77,24 @@ const tasksRow = createSourceDocumentsRow({
   isEnabled: page => !page.selectId,
   chooseSourceDocuments: ({ form }) => choosePurchaseTasks(form, parsePurchaseTasks(form.purchaseTaskVouchers)),
   async loadContentFromSourceDocuments(tasks, { tableData }): Promise<DocumentChange | undefined> {
-    const [first] = tasks
-    const { merchantId, merchantName } = first
-    const query = { orgId: merchantId, voucherIds: tasks.map(({ id }) => id).join(',') }
-    const [lines, place] = await Promise.all([
+    // all tasks have the same organisation and warehouse, so take them from the first one
+    const [firstTask] = tasks
+    const query = { orgId: firstTask.merchantId, voucherIds: tasks.map(({ id }) => id).join(',') }
+    const [lines, loadedWarehouse] = await Promise.all([
       loadResponseContent<GoodsLine[]>(summaryAddress, query, successByContent),
-      loadWarehouse(first),
+      loadWarehouse(firstTask),
     ])
     if (!Array.isArray(lines)) return undefined
-    const { warehouseId, warehouseName, locationManage } = first
+
     return {
       question: tableData.some(hasAcceptedQuantity) && '切换采购任务单会清空单据明细，是否确认切换？',
       header: {
-        merchantId,
-        merchantName,
-        warehouseId,
-        warehouseName,
-        locationManage,
-        ...place,
+        merchantId: firstTask.merchantId,
+        merchantName: firstTask.merchantName,
+        warehouseId: firstTask.warehouseId,
+        warehouseName: firstTask.warehouseName,
+        locationManage: firstTask.locationManage,
+        ...loadedWarehouse,
         purchaseTaskVouchers: stringifySourceDocuments(tasks),
       },
       lines: lines.map(createAcceptanceLine),
@@ -140,8 +144,9 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
    * these products can't be accepted later.
    */
   protected override async confirmSave({ details }: VoucherSaveBody, action: DocumentAction) {
-    const notAccepted = details.filter(line => toNumber(line.purchaseCount) > 0 && !hasAcceptedQuantity(line))
-    return action === 'NOAUDIT' || this.askToKeepZeroLines(notAccepted, '验收')
+    if (action === 'NOAUDIT') return true
+    const linesNotAccepted = details.filter(line => toNumber(line.purchaseCount) > 0 && !hasAcceptedQuantity(line))
+    return this.askToKeepZeroLines(linesNotAccepted, '验收')
   }
 
   /**
@@ -150,6 +155,7 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
    */
   protected override async askToSaveAgain() {
     if (this.selectId) return super.askToSaveAgain()
+
     const tasks = parsePurchaseTasks(this.form.purchaseTaskVouchers)
     const usedTasks = await findUsedSourceDocuments(
       tasks,
@@ -157,10 +163,13 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
       ({ handleState }) => getEnumKey(handleState) === 'STORE_IN' && '已验收',
     )
     if (this.isScreenClosed || !usedTasks) return false
+    if (usedTasks.length > 0) {
+      const isConfirmed = await askToContinue(`采购任务单${usedTasks.join('、')}`)
+      if (!isConfirmed) return false
+    }
+
     // an earlier save may have succeeded although its response was lost: `super` asks about that
-    return (
-      (usedTasks.length === 0 || (await askToContinue(`采购任务单${usedTasks.join('、')}`))) && super.askToSaveAgain()
-    )
+    return super.askToSaveAgain()
   }
 
   // ---- lines ----

@@ -40,17 +40,23 @@ declare module '@/common/voucher' {
  * Returns the price that was paid for one container. The price in the purchase task may be rounded: if it doesn't match the paid amount,
  * returns amount ÷ quantity instead.
  */
-export const getPricePaidPerContainer = ({ unitCount, unitPrice, amount }: GoodsLine): Numeric => {
-  const isRounded = toNumber(unitCount) && toNumber(amount) && !isMatchingAmount(amount, unitCount, unitPrice)
-  return isRounded ? $calculate.chu(amount, unitCount) : unitPrice
+export function getPricePaidPerContainer({ unitCount, unitPrice, amount }: GoodsLine): Numeric {
+  if (!toNumber(unitCount) || !toNumber(amount)) return unitPrice
+  return isMatchingAmount(amount, unitCount, unitPrice) ? unitPrice : $calculate.chu(amount, unitCount)
 }
 
 const acceptanceFields = {
-  ...({ unitCount: 'confirmUnitCount', unitPrice: 'confirmUnitPrice', amount: 'confirmAmount' } as const),
-  ...({ ratio: 'confirmPurchaseRatio', gross: 'confirmGrossWeight', tare: 'confirmTareWeight' } as const),
-  ...({ count: 'confirmCount', price: 'confirmPrice' } as const),
-  ...({ totalGross: 'confirmTotalGrossWeight', totalTare: 'confirmTotalTareWeight' } as const),
-}
+  containerCount: 'confirmUnitCount',
+  containerPrice: 'confirmUnitPrice',
+  amount: 'confirmAmount',
+  quantityPerContainer: 'confirmPurchaseRatio',
+  grossWeight: 'confirmGrossWeight',
+  tareWeight: 'confirmTareWeight',
+  totalQuantity: 'confirmCount',
+  pricePerUnit: 'confirmPrice',
+  totalGrossWeight: 'confirmTotalGrossWeight',
+  totalTareWeight: 'confirmTotalTareWeight',
+} as const
 
 /** The popup in which the user enters how much of a product has arrived. */
 export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
@@ -63,9 +69,11 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
   /** Fills in missing values. A product without a purchase unit is accepted in its own unit. */
   override setInitialValues(): void {
     const line = this.goodMsg
-    if (!toNumber(line.confirmPurchaseRatio))
-      line.confirmPurchaseRatio = toNumber(line.purchaseRatio) || this.quantityPerContainer
+    if (!toNumber(line.confirmPurchaseRatio)) {
+      line.confirmPurchaseRatio = toNumber(line.purchaseRatio) || this.initialQuantityPerContainer
+    }
     if (isMissing(line.confirmTotalGrossWeight)) this.calculateTotalWeights()
+
     if (!toNumber(line.confirmUnitCount)) this.copyExpectedPriceFromLine()
     // calculate a missing container price, if it is already known how much the container holds
     if (!toNumber(line.confirmUnitPrice)) this.calculateContainerPrice()
@@ -102,28 +110,26 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
    * decimals, so quantity × price would give a different amount.
    */
   private restoreExactPaidPrice(line: GoodsLine): GoodsLine {
-    const paid = getPricePaidPerContainer(line)
-    const isPaid =
-      toNumber(paid) > 0 && isSameNumber(calculateUnitPrice(line.confirmUnitPrice, 1), calculateUnitPrice(paid, 1))
-    return isPaid ? { ...line, confirmUnitPrice: paid } : line
+    const paidPrice = getPricePaidPerContainer(line)
+    if (toNumber(paidPrice) <= 0) return line
+
+    const isUnchanged = isSameNumber(calculateUnitPrice(line.confirmUnitPrice, 1), calculateUnitPrice(paidPrice, 1))
+    return isUnchanged ? { ...line, confirmUnitPrice: paidPrice } : line
   }
+
   /**
    * The line as it was when this popup opened. If nothing had been accepted yet, the buyer's quantity and amount replace the accepted ones.
    * The accepted amount is then calculated in proportion to the buyer's amount.
    */
   protected override get originalLine(): GoodsLine {
     const { item } = this.operation
-    const isBought = !toNumber(item.confirmUnitCount)
-    return isBought ? { ...item, confirmUnitCount: item.unitCount, confirmAmount: item.amount } : item
+    const hasAcceptedQuantity = toNumber(item.confirmUnitCount) !== 0
+    return hasAcceptedQuantity ? item : { ...item, confirmUnitCount: item.unitCount, confirmAmount: item.amount }
   }
   protected override calculateAmount(fields = this.quantityPriceAmountFields[0]): string {
-    return roundToCents(
-      calculateEditedAmount(
-        this.restoreExactPaidPrice(this.goodMsg),
-        this.restoreExactPaidPrice(this.originalLine),
-        fields,
-      ),
-    )
+    const line = this.restoreExactPaidPrice(this.goodMsg)
+    const originalLine = this.restoreExactPaidPrice(this.originalLine)
+    return roundToCents(calculateEditedAmount(line, originalLine, fields))
   }
 
   /** False even if prices are hidden from the user, because an accepted product has no earlier price to keep. */
@@ -140,33 +146,38 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
    * Calculates the price from the amount if the user has entered a quantity. Otherwise, the quantity is calculated from amount and price.
    */
   protected override setPriceFromAmount(fields: AmountFields): void {
-    if (this.hasEnteredQuantity || !this.getFieldAsNumber('unitPrice') || !this.getFieldAsNumber('amount'))
+    const hasPriceAndAmount = this.getFieldAsNumber('containerPrice') !== 0 && this.getFieldAsNumber('amount') !== 0
+    if (this.hasEnteredQuantity || !hasPriceAndAmount) {
       super.setPriceFromAmount(fields)
-    else
-      this.setRoundedValue(
-        'unitCount',
-        $calculate.chu(this.getRawValue('amount'), this.restoreExactPaidPrice(this.goodMsg).confirmUnitPrice),
-      )
+      return
+    }
+
+    const { confirmUnitPrice } = this.restoreExactPaidPrice(this.goodMsg)
+    this.setRoundedValue('containerCount', $calculate.chu(this.getRawValue('amount'), confirmUnitPrice))
   }
 
   /** If the quantity was calculated from the amount, a new price changes the quantity, and the amount stays. */
   protected override recalculatePriceOrAmount(fields: AmountFields, changed: LineField): void {
-    const isQuantityCalculated =
-      !this.hasEnteredQuantity && toNumber(this.typedValues.confirmAmount) > 0 && this.getFieldAsNumber('unitPrice') > 0
-    if (changed === 'confirmUnitPrice' && isQuantityCalculated) {
+    const isQuantityCalculated = !this.hasEnteredQuantity && toNumber(this.typedValues.confirmAmount) > 0
+    const isNewPrice = changed === 'confirmUnitPrice' && this.getFieldAsNumber('containerPrice') > 0
+    if (isQuantityCalculated && isNewPrice) {
       this.setPriceFromAmount(fields)
       this.forgetTypedValue('confirmAmount')
-    } else super.recalculatePriceOrAmount(fields, changed)
+    } else {
+      super.recalculatePriceOrAmount(fields, changed)
+    }
   }
 
   /** Does nothing while the tare is above the gross weight, because the user is probably still typing one of the two. */
   protected override calculateQuantityPerContainer(): void {
-    if (this.getFieldAsNumber('tare') <= this.getFieldAsNumber('gross')) super.calculateQuantityPerContainer()
+    const isTareTooHigh = this.getFieldAsNumber('tareWeight') > this.getFieldAsNumber('grossWeight')
+    if (!isTareTooHigh) super.calculateQuantityPerContainer()
   }
 
   protected override calculateTotals(changed?: LineField): void {
-    if (changed === acceptanceFields.ratio) this.calculateContainerPrice()
+    if (changed === acceptanceFields.quantityPerContainer) this.calculateContainerPrice()
     super.calculateTotals(changed)
+    // the quantity in base units, such as bottles instead of boxes
     const { confirmCount, ratio } = this.goodMsg
     this.goodMsg.confirmTotalCount = formatTwoToFourDecimals($calculate.cheng(confirmCount, toNumber(ratio) || 1))
   }

@@ -67,11 +67,11 @@ const priceBasisNumbers: Record<string, number> = { NEW_PURCHASE_PRICE: 1, STOCK
 function replaceLinePrice(line: GoodsLine, priceBasis: string): GoodsLine {
   const basisPrice = toNumber(getBasisPrice(line, priceBasis, 'eachBaseUnit'))
   if (!basisPrice) return line
+
   const price = calculateUnitPrice(basisPrice, 1, basisPrice < 1 ? 4 : 2)
-  const amounts = toNumber(line.count)
-    ? { amount: calculateAmount(line.count, price), ...calculateAmountChargedByCentre(line) }
-    : {}
-  return { ...line, price, priceType: priceBasisNumbers[priceBasis], ...amounts }
+  const newLine = { ...line, price, priceType: priceBasisNumbers[priceBasis] }
+  if (!toNumber(line.count)) return newLine
+  return { ...newLine, amount: calculateAmount(line.count, price), ...calculateAmountChargedByCentre(line) }
 }
 
 const basisRow = createPriceSettingRow('订货单价')
@@ -82,6 +82,7 @@ const priceBasisRow: HeaderRow = {
     const change = await basisRow.openPicker?.(page)
     const basis = change?.settings?.supPriceSetting
     if (!basis) return undefined
+
     const lines = page.tableData.map(line => replaceLinePrice(line, basis))
     const question = `切换后是否改变已选择商品的订货单价为${getPriceBasisText(basis)}?`
     return { ...change, question, ...(lines.length > 0 && { lines }) }
@@ -192,7 +193,8 @@ class SupplierOrderPopup extends PurchaseLinePopup<SupplierOrder> {
   /** Also updates the amount that the centre will charge, and converts the price to a number: typed and calculated prices are strings. */
   override correctInconsistentValues() {
     super.correctInconsistentValues()
-    const { goodMsg: line, originalLine } = this
-    Object.assign(line, { price: toNumber(line.price), ...calculateAmountChargedByCentre(line, originalLine) })
+    const line = this.goodMsg
+    line.price = toNumber(line.price)
+    Object.assign(line, calculateAmountChargedByCentre(line, this.originalLine))
   }
 }

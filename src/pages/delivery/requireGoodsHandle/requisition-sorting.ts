@@ -3,6 +3,7 @@ import { countFormat } from '@/common/number-format'
 import type { HeaderInfo, RowDescription, TaskHeader } from '@/documents/tasks/task'
 import type { PickRow, SummaryMethod } from '../sorting/pick-row'
 import { SortingTask } from '../sorting/sorting-task'
+import { getApprovalInfos } from '../task-fields'
 
 /** The screen on which a worker picks the products for a single store's request, without a separate sorting task. */
 export class RequisitionSorting extends SortingTask {
@@ -23,21 +24,23 @@ export class RequisitionSorting extends SortingTask {
     return { ...super.header, caption: '' }
   }
   protected override get headerInfos(): HeaderInfo[] {
-    const [warehouse, ...checked] = this.warehouseAndApprovalInfos
     const { no, handleStateText } = this.form
     return [
       { label: '单据编号', text: no ?? '' },
-      warehouse!,
+      this.warehouseInfo,
       { label: '分拣状态', text: handleStateText ?? '' },
-      ...checked,
+      ...getApprovalInfos(this.form),
       ...this.editableHeaderInfos,
     ]
   }
 
   override readonly valueLineCount = 2
   override describeRow(row: PickRow): RowDescription {
-    const word = this.summaryMethod === 'BRANCH' ? '总量' : String(row.hasWeigh) === '0' ? '数量' : '重量'
-    const createRowValue = (label: string, value: unknown) => ({ label: label + word, text: countFormat(value) })
+    const quantityWord = this.getQuantityWord(row)
+    const createRowValue = (label: string, value: unknown) => ({
+      label: label + quantityWord,
+      text: countFormat(value),
+    })
     return {
       ...super.describeRow(row),
       tint: '',
@@ -48,6 +51,10 @@ export class RequisitionSorting extends SortingTask {
         createRowValue('未拣货', row.noPickingCount),
       ],
     }
+  }
+  private getQuantityWord({ hasWeigh }: PickRow): string {
+    if (this.hasStoreRows) return '总量'
+    return String(hasWeigh) === '0' ? '数量' : '重量'
   }
 
   override get totals() {

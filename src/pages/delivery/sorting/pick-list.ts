@@ -41,10 +41,22 @@ const wrapInBrackets = (text: unknown) => (text ? `（${text}）` : '')
 
 /** The line fields that are sent unchanged when the user saves how much of a product they have picked. */
 const unchangedFields = [
-  ...(['merchantId', 'customerId', 'warehouseId', 'purchaseUnit'] as const),
-  ...(['batchStockCount', 'batchStockCost', 'batchVoucherId', 'batchVoucherNo', 'batchVoucherType'] as const),
-  ...(['batchNo', 'batchId', 'productTime', 'locationName', 'locationNo', 'locationId'] as const),
-]
+  'merchantId',
+  'customerId',
+  'warehouseId',
+  'purchaseUnit',
+  'batchStockCount',
+  'batchStockCost',
+  'batchVoucherId',
+  'batchVoucherNo',
+  'batchVoucherType',
+  'batchNo',
+  'batchId',
+  'productTime',
+  'locationName',
+  'locationNo',
+  'locationId',
+] as const
 const numberFields = ['unitCount', 'purchaseRatio', 'grossWeight', 'tareWeight'] as const
 const totalFields = ['totalCount', 'totalGrossWeight', 'totalTareWeight'] as const
 
@@ -74,39 +86,50 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   private setRowAndLines(row: PickRow): void {
     this.row = row
     this.lines = (row.details ?? []).map(line => fillInMissingLineFields(line, row))
-    // the number of values in a line depends only on the three properties below, so count the values once for each combination
-    const kinds = new Map(
-      this.lines.map(line => [
-        [isWeighed(line), hasGrossWeightAndTare(line), line.unit === line.purchaseUnit].join(),
-        line,
-      ]),
-    )
-    this.valueLineCount = Math.max(1, ...[...kinds.values()].map(line => countTextLines(this.getLineValues(line))))
+    this.valueLineCount = this.getHighestValueLineCount()
+  }
+  /** Returns how many lines of text the values of a line take up at most. */
+  private getHighestValueLineCount(): number {
+    // the number of values depends only on the three properties below, so count the values once for each combination
+    const exampleLines = new Map<string, PickLine>()
+    for (const line of this.lines) {
+      const combination = [isWeighed(line), hasGrossWeightAndTare(line), line.unit === line.purchaseUnit].join()
+      exampleLines.set(combination, line)
+    }
+    const counts = [...exampleLines.values()].map(line => countTextLines(this.getLineValues(line)))
+    return Math.max(1, ...counts)
   }
 
+  /** Whether the lines are the products for one store. Otherwise, they are the stores that need one product. */
   private get isForOneStore(): boolean {
-    return this.task.summaryMethod === 'BRANCH'
+    return this.task.hasStoreRows
   }
 
   // ---- what the screen shows ----
 
   get header(): TaskHeader {
+    return this.isForOneStore ? this.storeHeader : this.productHeader
+  }
+  private get storeHeader(): TaskHeader {
     const { row } = this
-    if (this.isForOneStore) {
-      const facts = [
+    return {
+      caption: wrapInBrackets(row.merchantNo),
+      name: getStoreOrCustomerName(row),
+      facts: [
         { label: '联系人', text: row.merchantLinker || '暂无联系人' },
         { label: '电话', text: row.merchantPhone || '--' },
-      ]
-      return { caption: wrapInBrackets(row.merchantNo), name: getStoreOrCustomerName(row), facts }
+      ],
     }
-    const facts = [
-      { label: '条码', text: row.code || '暂无条码' },
-      { label: '单位', text: row.unit ?? '' },
-    ]
+  }
+  private get productHeader(): TaskHeader {
+    const { row } = this
     return {
       caption: `${wrapInBrackets(row.no)}${isWeighed(row) ? '称重商品' : '非称重商品'}`,
       name: row.name ?? '',
-      facts,
+      facts: [
+        { label: '条码', text: row.code || '暂无条码' },
+        { label: '单位', text: row.unit ?? '' },
+      ],
     }
   }
 
@@ -117,52 +140,32 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     return this.isForOneStore ? [{ icon: 'iconsaoma', label: '摄像头扫码', run: () => this.scanWithCamera() }] : []
   }
   get rows(): readonly PickLine[] {
-    return filterRows(this.lines, this.search, ...(this.isForOneStore ? (['no', 'code'] as const) : receiverFields))
+    const searchedFields = this.isForOneStore ? (['no', 'code'] as const) : receiverFields
+    return filterRows(this.lines, this.search, ...searchedFields)
   }
   readonly totals = []
 
-  private getLineValues(line: PickLine): RowValue[] {
-    const { unit = '', purchaseUnit = '' } = line
-    const createRowValue = (label: string, value: unknown): RowValue => ({
-      label,
-      text: `${formatTwoToFourDecimals(value)}${unit}`,
-    })
-    const places = [
-      ...(this.batches.canUserChooseBatch(line) ? [{ label: '批次', text: line.batchNo || '--' }] : []),
-      ...(this.requiredLocations.length > 0 ? [{ label: '库位', text: line.locationName || '--' }] : []),
-    ]
-    if (isWeighed(line)) {
-      const weights = hasGrossWeightAndTare(line)
-      return [
-        { label: `分拣${getQuantityLabel(purchaseUnit)}`, text: `${toNumber(line.unitCount)}${purchaseUnit}` },
-        createRowValue(`要货${getQuantityLabel(unit)}`, line.adviceCount),
-        ...(weights ? [createRowValue('毛重', line.grossWeight), createRowValue('皮重', line.tareWeight)] : []),
-        ...(weights ? [createRowValue('净重', line.purchaseRatio)] : []),
-        ...(weights
-          ? [createRowValue('毛重合计', line.totalGrossWeight), createRowValue('皮重合计', line.totalTareWeight)]
-          : []),
-        createRowValue('净重合计', line.totalCount),
-        ...places,
-      ]
-    }
-    const ratio = { ...createRowValue(`每(${purchaseUnit})含(${unit})的数量`, line.purchaseRatio), wide: true }
-    return [
-      { label: '分拣数量', text: `${money(line.unitCount)}${purchaseUnit}` },
-      createRowValue('要货数量', line.adviceCount),
-      ...places,
-      ...(purchaseUnit === unit ? [] : [{ ...ratio, text: `${ratio.text}/${purchaseUnit}` }]),
-      { ...createRowValue('本次分拣数量合计', line.totalCount), wide: true },
-    ]
-  }
-
   describeRow(line: PickLine): RowDescription {
-    const { merchantNo, customerNo } = line
+    const productNote = wrapInBrackets(line.no)
+    const receiverNote = wrapInBrackets(line.merchantNo) + wrapInBrackets(line.customerNo)
     return {
       name: this.isForOneStore ? (line.name ?? '') : getStoreOrCustomerName(line),
-      note: this.isForOneStore ? wrapInBrackets(line.no) : wrapInBrackets(merchantNo) + wrapInBrackets(customerNo),
+      note: this.isForOneStore ? productNote : receiverNote,
       values: this.getLineValues(line),
       tint: getProgressTint(line.totalCount, line.adviceCount),
     }
+  }
+
+  private getLineValues(line: PickLine): RowValue[] {
+    const batchAndLocation: RowValue[] = []
+    if (this.batches.canUserChooseBatch(line)) {
+      batchAndLocation.push({ label: '批次', text: line.batchNo || '--' })
+    }
+    if (this.requiredLocations.length > 0) {
+      batchAndLocation.push({ label: '库位', text: line.locationName || '--' })
+    }
+
+    return isWeighed(line) ? getWeighedLineValues(line, batchAndLocation) : getCountedLineValues(line, batchAndLocation)
   }
 
   // ---- finding a line ----
@@ -170,27 +173,33 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   /** Opens a line that the user has tapped or scanned. */
   async openOrCompleteRow(line: PickLine, isScanned = false): Promise<void> {
     const { handling, show, form } = this.task
-    // the user may not know that the work has to be started or resumed first: show its state
-    if (!handling.canWorkOnTask && !show) toast(form.handleStateText)
-    if (!handling.canWorkOnTask || !(await this.reloadLinesIfOutdated())) return
+    if (!handling.canWorkOnTask) {
+      // the user may not know that the work has to be started or resumed first: show its state
+      if (!show) toast(form.handleStateText)
+      return
+    }
+
+    const isUpToDate = await this.reloadLinesIfOutdated()
+    if (!isUpToDate) return
     const index = this.findLineIndex(line)
-    const item = this.lines[index]
-    if (!item) return
+    const currentLine = this.lines[index]
+    if (!currentLine) return
+
     this.chosenLocation = {}
-    const shownItem = this.task.showsBoxSize ? item : { ...item, boxedNum: '' }
-    const isRescan = isScanned && toNumber(item.unitCount) > 0
-    await openDialog(ControlGood, { popup: new PickPopup(this, { item: shownItem, type: 'edit', index, isRescan }) })
+    const item = this.task.showsBoxSize ? currentLine : { ...currentLine, boxedNum: '' }
+    const isRescan = isScanned && toNumber(currentLine.unitCount) > 0
+    await openDialog(ControlGood, { popup: new PickPopup(this, { item, type: 'edit', index, isRescan }) })
+
     // if the response to the last pick was lost and the user has closed the popup, show whether the pick was saved
     if (this.task.openedRow === this) await this.reloadLinesIfOutdated()
   }
 
   /** Returns the current index of a line, or -1. Tries the previous index first, but a reload may have moved the line. */
   private findLineIndex(line: PickLine, previousIndex = this.lines.indexOf(line)): number {
-    const candidate = this.lines[previousIndex]
     const key = getLineKey(line)
-    return candidate && getLineKey(candidate) === key
-      ? previousIndex
-      : this.lines.findIndex(other => getLineKey(other) === key)
+    const lineAtPreviousIndex = this.lines[previousIndex]
+    if (lineAtPreviousIndex && getLineKey(lineAtPreviousIndex) === key) return previousIndex
+    return this.lines.findIndex(other => getLineKey(other) === key)
   }
 
   private readonly codeQueue = new CodeQueue(async code => {
@@ -207,10 +216,13 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
       void this.codeQueue.addCode(code)
       return true
     }
+
     // the lines are stores. If the code matches a store, or if the task has no product with this code, the code becomes the search text
-    if (filterRows(this.lines, code, ...receiverFields).length > 0 || !this.task.findProductRow(code)) return false
+    const isStoreFound = filterRows(this.lines, code, ...receiverFields).length > 0
+    if (isStoreFound || !this.task.findProductRow(code)) return false
     // the code belongs to the product whose stores are listed, so there is nothing to open
     if (hasCode(this.row, code)) return true
+
     // the code belongs to another product: report it as not entered, because a search would find no store
     const isScanned = markAsNotFoundIfScanned(code)
     reportUnknownCode('未录入', code, '', !isScanned)
@@ -220,7 +232,11 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   /** Scans a code with the camera, and opens the product that has exactly this code. If there is none, the code becomes the search text. */
   private async scanWithCamera(): Promise<void> {
     const code = await scanCode()
-    if (code) this.search = this.lines.some(line => hasCode(line, code)) && this.openRowByCode(code) ? '' : code
+    if (!code) return
+
+    const hasExactMatch = this.lines.some(line => hasCode(line, code))
+    const isHandled = hasExactMatch && this.openRowByCode(code)
+    this.search = isHandled ? '' : code
   }
 
   // ---- picking ----
@@ -248,57 +264,102 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     return row !== undefined
   }
 
+  /** Saves how much of a product the user has picked. Asks for the location first if the warehouse requires one. */
   async confirmEdit(entered: PickLine, previousIndex: number): Promise<boolean> {
     const isRetry = this.task.mayBeOutdated
     // if the user chose a batch and then left the choice to the server, the line still contains the old batch. The popup hides it, but the
     // server would use it, so remove it
-    const picked = {
-      ...(this.batches.canUserChooseBatch(entered) ? entered : removeBatch(entered)),
-      ...this.chosenLocation,
-    }
-    if (!(await this.reloadLinesIfOutdated())) return false
+    const enteredWithValidBatch = this.batches.canUserChooseBatch(entered) ? entered : removeBatch(entered)
+    const picked = { ...enteredWithValidBatch, ...this.chosenLocation }
+
+    const isUpToDate = await this.reloadLinesIfOutdated()
+    if (!isUpToDate) return false
     const index = this.findLineIndex(picked, previousIndex)
-    const line = this.lines[index]
-    if (!line) {
+    const currentLine = this.lines[index]
+    if (!currentLine) {
       toastFailure('单据已被他人修改')
       return false
     }
     // the earlier attempt was saved, and only its response was lost: don't send the pick again
-    if (isRetry && isSamePick(line, picked)) return true
-    const placed = await confirmLocation(
-      this.lines,
-      picked,
-      this.requiredLocations,
-      this.isForOneStore ? this.codeQueue : undefined,
-    )
-    if (!placed) return false
-    const { locationId, locationName, locationNo } = placed
+    if (isRetry && isSamePick(currentLine, picked)) return true
+
+    // the queue may already contain the location's code. If the lines are stores, codes aren't queued
+    const codeQueue = this.isForOneStore ? this.codeQueue : undefined
+    const pickedWithLocation = await confirmLocation(this.lines, picked, this.requiredLocations, codeQueue)
+    if (!pickedWithLocation) return false
+    const { locationId, locationName, locationNo } = pickedWithLocation
     this.chosenLocation = { locationId, locationName, locationNo }
-    return this.savePick(placed, index)
+
+    return this.savePick(pickedWithLocation, index)
   }
 
   /** The location that the user has chosen for the open line. If the line can't be saved, the next attempt starts with this location. */
   private chosenLocation: Pick<PickLine, 'locationId' | 'locationName' | 'locationNo'> = {}
 
+  /** Sends a picked line to the server, and updates it in the list if the server has saved it. Returns whether it has. */
   private async savePick(line: PickLine, index: number): Promise<boolean> {
-    const figures = Object.fromEntries([...numberFields, ...totalFields].map(field => [field, toNumber(line[field])]))
-    const stored: PickLine = { ...line, ...figures }
-    const { selectId } = this.task
+    const pickedLine: PickLine = { ...line }
+    for (const field of [...numberFields, ...totalFields]) pickedLine[field] = toNumber(line[field])
+
+    const taskId = this.task.selectId
+    const sentFields = [...numberFields, ...unchangedFields].map(field => [field, pickedLine[field]])
     const reply = await sendWithSpinner('拣货中', () =>
-      $http.postJSON(`voucher/pickVouchers/${encodeURIComponent(selectId)}/pickingGoods`, {
-        goodsId: stored.goodsItemId,
-        voucherId: selectId,
-        ...Object.fromEntries([...numberFields, ...unchangedFields].map(field => [field, stored[field]])),
+      $http.postJSON(`voucher/pickVouchers/${encodeURIComponent(taskId)}/pickingGoods`, {
+        goodsId: pickedLine.goodsItemId,
+        voucherId: taskId,
+        ...Object.fromEntries(sentFields),
       }),
     )
+
     if (isSuccess(reply)) {
-      this.lines = this.lines.map((other, at) => (at === index ? stored : other))
-      this.valueLineCount = Math.max(this.valueLineCount, countTextLines(this.getLineValues(stored)))
+      this.lines = this.lines.map((other, otherIndex) => (otherIndex === index ? pickedLine : other))
+      this.valueLineCount = Math.max(this.valueLineCount, countTextLines(this.getLineValues(pickedLine)))
       return true
     }
+
+    // without a clear response, the server may have saved the pick
     const isRejected = isFailure(reply)
     if (!isRejected) this.task.mayBeOutdated = true
     showFailure(reply, isRejected ? '拣货失败' : '拣货没有收到结果', 3000)
     return false
   }
 }
+
+/** Returns the values that are shown for a weighed product: the weight of each crate and of all crates, if it is picked in crates. */
+function getWeighedLineValues(line: PickLine, batchAndLocation: readonly RowValue[]): RowValue[] {
+  const { unit = '', purchaseUnit = '' } = line
+  const values = [
+    { label: `分拣${getQuantityLabel(purchaseUnit)}`, text: `${toNumber(line.unitCount)}${purchaseUnit}` },
+    createQuantityValue(`要货${getQuantityLabel(unit)}`, line.adviceCount, unit),
+  ]
+  if (hasGrossWeightAndTare(line)) {
+    values.push(
+      createQuantityValue('毛重', line.grossWeight, unit),
+      createQuantityValue('皮重', line.tareWeight, unit),
+      createQuantityValue('净重', line.purchaseRatio, unit),
+      createQuantityValue('毛重合计', line.totalGrossWeight, unit),
+      createQuantityValue('皮重合计', line.totalTareWeight, unit),
+    )
+  }
+  return [...values, createQuantityValue('净重合计', line.totalCount, unit), ...batchAndLocation]
+}
+
+function getCountedLineValues(line: PickLine, batchAndLocation: readonly RowValue[]): RowValue[] {
+  const { unit = '', purchaseUnit = '' } = line
+  const values: RowValue[] = [
+    { label: '分拣数量', text: `${money(line.unitCount)}${purchaseUnit}` },
+    createQuantityValue('要货数量', line.adviceCount, unit),
+    ...batchAndLocation,
+  ]
+  if (purchaseUnit !== unit) {
+    const label = `每(${purchaseUnit})含(${unit})的数量`
+    values.push({ ...createQuantityValue(label, line.purchaseRatio, `${unit}/${purchaseUnit}`), wide: true })
+  }
+  values.push({ ...createQuantityValue('本次分拣数量合计', line.totalCount, unit), wide: true })
+  return values
+}
+
+const createQuantityValue = (label: string, quantity: unknown, unit: string): RowValue => ({
+  label,
+  text: `${formatTwoToFourDecimals(quantity)}${unit}`,
+})

@@ -45,15 +45,17 @@ export class PickPopup extends LinePopup<PickList> {
 
   protected getNumberFields(): NumberField[] {
     const { purchaseUnit, unit } = this.line
-    const word = isWeighed(this.line) ? getQuantityLabel(purchaseUnit) : '数量'
-    const picked = createQuantityField(`分拣${word}`, 'unitCount', { note: purchaseUnit })
+    const quantityWord = isWeighed(this.line) ? getQuantityLabel(purchaseUnit) : '数量'
+    const pickedField = createQuantityField(`分拣${quantityWord}`, 'unitCount', { note: purchaseUnit })
+
     if (!isWeighed(this.line)) {
-      const ratio = createWeightField(`每(${purchaseUnit})含(${unit})的数量`, 'purchaseRatio')
-      return [picked, ...(purchaseUnit === unit ? [] : [ratio])]
+      if (purchaseUnit === unit) return [pickedField]
+      return [pickedField, createWeightField(`每(${purchaseUnit})含(${unit})的数量`, 'purchaseRatio')]
     }
-    if (!hasGrossWeightAndTare(this.line)) return [picked]
+
+    if (!hasGrossWeightAndTare(this.line)) return [pickedField]
     return [
-      picked,
+      pickedField,
       createWeightField(`每（${purchaseUnit}）毛重`, 'grossWeight'),
       createWeightField(`每（${purchaseUnit}）皮重`, 'tareWeight'),
       createWeightField(`每（${purchaseUnit}）净重`, 'purchaseRatio', false),
@@ -62,24 +64,24 @@ export class PickPopup extends LinePopup<PickList> {
 
   override getChoiceFields(): ChoiceField[] {
     const { purchaseUnit, adviceCount, unit } = this.line
-    const requested = {
-      label: `要货${getQuantityLabel(purchaseUnit)}`,
-      text: `${countFormat(adviceCount)}${unit ?? ''}`,
-    }
-    const openPicker = () => this.chooseUnit()
-    return [
+    const fields: ChoiceField[] = [
       { label: '门店', text: getStoreOrCustomerName(this.line) },
-      requested,
-      ...(isWeighed(this.line) ? [{ label: '分拣单位', text: purchaseUnit ?? '', openPicker }] : []),
-      // hide the stock of the batch until a batch is chosen
-      ...super.getChoiceFields().filter(({ openPicker }) => openPicker || this.line.batchNo),
+      { label: `要货${getQuantityLabel(purchaseUnit)}`, text: `${countFormat(adviceCount)}${unit ?? ''}` },
     ]
+    if (isWeighed(this.line)) {
+      fields.push({ label: '分拣单位', text: purchaseUnit ?? '', openPicker: () => this.chooseUnit() })
+    }
+
+    // hide the stock of the batch until a batch is chosen
+    const batchFields = super.getChoiceFields().filter(({ openPicker }) => openPicker || this.line.batchNo)
+    return [...fields, ...batchFields]
   }
 
   private async chooseUnit(): Promise<void> {
     const { unit, goodsItemId, hasWeigh } = this.line
     const chosen = await openDialog(SelectUnitList, { title: '单位', unit, goodsId: goodsItemId, hasWeigh })
     if (!chosen) return
+
     const { purchaseUnit, purchaseRatio, grossWeight, tareWeight } = chosen
     Object.assign(this.goodMsg, { purchaseUnit, purchaseRatio, grossWeight, tareWeight })
     Object.assign(this.goodMsg, calculateMissingWeights(this.line))
@@ -111,14 +113,18 @@ export class PickPopup extends LinePopup<PickList> {
     const isWeightField = (key: string) => key === 'grossWeight' || key === 'tareWeight'
     const hasLeftWeights = isWeightField(this.focusKey) && !isWeightField(field.key)
     super.bindFocus(field)
-    if (hasLeftWeights && toNumber(this.line.grossWeight) && this.isTareTooHigh) toast(TARE_TOO_HIGH)
+
+    const hasGrossWeight = toNumber(this.line.grossWeight) !== 0
+    if (hasLeftWeights && hasGrossWeight && this.isTareTooHigh) toast(TARE_TOO_HIGH)
   }
 
   /** Handles a key. If Enter fails because the net weight is missing, the gross weight gets the focus. */
   override async changeValue(text: string): Promise<GoodsLine | undefined> {
     const line = await super.changeValue(text)
-    const gross = this.visibleFields.find(({ key }) => key === 'grossWeight')
-    if (text === 'enter' && gross && this.isMissingNetWeight) this.bindFocus(gross)
+    if (text !== 'enter' || !this.isMissingNetWeight) return line
+
+    const grossWeightField = this.visibleFields.find(({ key }) => key === 'grossWeight')
+    if (grossWeightField) this.bindFocus(grossWeightField)
     return line
   }
 

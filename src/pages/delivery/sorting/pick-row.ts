@@ -54,22 +54,23 @@ export const getStoreOrCustomerNumber = ({ merchantNo, customerNo }: Receiver): 
 
 /** Fills in the missing fields that picking needs: product fields are copied from the row, units and weights get default values. */
 export function fillInMissingLineFields(line: PickLine, row: PickRow): PickLine {
-  const full: PickLine = { ...line }
-  const fill = <Field extends keyof PickLine>(field: Field, value: PickLine[Field]) => {
-    if (isMissing(full[field])) full[field] = value
+  const completeLine: PickLine = { ...line }
+  const fillIfMissing = <Field extends keyof PickLine>(field: Field, value: PickLine[Field]) => {
+    if (isMissing(completeLine[field])) completeLine[field] = value
   }
-  for (const field of productFields) fill(field, row[field])
-  fill('purchaseUnit', full.unit)
-  if (!isWeighed(full)) {
+  for (const field of productFields) fillIfMissing(field, row[field])
+  fillIfMissing('purchaseUnit', completeLine.unit)
+
+  if (isWeighed(completeLine)) {
+    fillIfMissing('unitCount', 0)
+    Object.assign(completeLine, calculateMissingWeights(completeLine))
+    fillIfMissing('grossWeight', 1)
+    fillIfMissing('tareWeight', 1)
+  } else if (!toNumber(completeLine.purchaseRatio)) {
     // the server may send 0 until something has been picked
-    if (!toNumber(full.purchaseRatio)) full.purchaseRatio = 1
-  } else {
-    fill('unitCount', 0)
-    Object.assign(full, calculateMissingWeights(full))
-    fill('grossWeight', 1)
-    fill('tareWeight', 1)
+    completeLine.purchaseRatio = 1
   }
-  return full
+  return completeLine
 }
 
 /**
@@ -81,12 +82,14 @@ export const hasGrossWeightAndTare = (line: PickLine): boolean =>
 
 /** Calculates the missing gross weight or tare of a crate from its net weight, which the server sends as `purchaseRatio`. */
 export function calculateMissingWeights(line: PickLine): Partial<PickLine> {
-  const { purchaseRatio, grossWeight, tareWeight } = line
-  if (!hasGrossWeightAndTare(line) || !toNumber(purchaseRatio)) return {}
+  const { purchaseRatio: netWeight, grossWeight, tareWeight } = line
+  if (!hasGrossWeightAndTare(line) || !toNumber(netWeight)) return {}
+
   if (!toNumber(grossWeight)) {
-    return { grossWeight: $calculate.jia(purchaseRatio, tareWeight), tareWeight: toNumber(tareWeight) }
+    return { grossWeight: $calculate.jia(netWeight, tareWeight), tareWeight: toNumber(tareWeight) }
   }
-  return toNumber(tareWeight) ? {} : { tareWeight: Math.max($calculate.jian(grossWeight, purchaseRatio), 0) }
+  if (!toNumber(tareWeight)) return { tareWeight: Math.max($calculate.jian(grossWeight, netWeight), 0) }
+  return {}
 }
 
 /**
@@ -97,14 +100,17 @@ export function calculatePickTotals(line: PickLine): Partial<PickLine> {
   const { unitCount, unit, purchaseUnit, purchaseRatio, grossWeight, tareWeight } = line
   const multiplyByCount = (value: unknown) => roundLikeToFixed($calculate.cheng(value, unitCount), 4)
   if (!isWeighed(line)) return { totalCount: multiplyByCount(purchaseRatio) }
-  if (!hasGrossWeightAndTare(line)) {
+
+  const isBetweenWeightUnits = !hasGrossWeightAndTare(line)
+  if (isBetweenWeightUnits) {
     const ratio = $calculate.chu(getKilogramsPerUnit(unit), getKilogramsPerUnit(purchaseUnit))
     return { purchaseRatio: ratio, totalCount: roundLikeToFixed($calculate.chu(unitCount, ratio), 4) }
   }
-  const net = $calculate.jian(grossWeight, tareWeight)
+
+  const netWeight = $calculate.jian(grossWeight, tareWeight)
   return {
-    purchaseRatio: net,
-    totalCount: multiplyByCount(net),
+    purchaseRatio: netWeight,
+    totalCount: multiplyByCount(netWeight),
     totalGrossWeight: multiplyByCount(grossWeight),
     totalTareWeight: multiplyByCount(tareWeight),
   }

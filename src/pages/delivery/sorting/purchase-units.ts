@@ -58,8 +58,10 @@ export class PurchaseUnits extends ReactiveObject {
   get selectableUnits(): readonly PurchaseUnit[] {
     const { savedUnits = [], goods } = this
     if (savedUnits.some(unit => this.isProductsOwnUnit(unit))) return savedUnits
-    const weights = isWeighed(goods) && { grossWeight: 0, tareWeight: 0 }
-    return [...savedUnits, { purchaseUnit: goods.unit, purchaseRatio: 1, ...weights }]
+
+    const ownUnit: PurchaseUnit = { purchaseUnit: goods.unit, purchaseRatio: 1 }
+    if (isWeighed(goods)) Object.assign(ownUnit, { grossWeight: 0, tareWeight: 0 })
+    return [...savedUnits, ownUnit]
   }
 
   async loadUnits(): Promise<readonly PurchaseUnit[] | undefined> {
@@ -75,20 +77,26 @@ export class PurchaseUnits extends ReactiveObject {
   /** Adds a unit, by saving the product's whole list of units. Returns whether the server has saved it. */
   async addUnit(unit: PurchaseUnit): Promise<boolean> {
     // a colleague may have added another unit in the meantime
-    const stored = await this.loadUnits()
-    if (!stored) return false
+    const currentUnits = await this.loadUnits()
+    if (!currentUnits) return false
+
     // if this unit was already saved but the response was lost, replace it instead of adding it twice
     const isNamedLikeNewUnit = (one: PurchaseUnit) => one.purchaseUnit === unit.purchaseUnit
     const isFromUnconfirmedSave = (one: PurchaseUnit) =>
       isNamedLikeNewUnit(one) && this.unconfirmedUnits.some(other => isSameUnit(one, other))
-    const unitList = [...stored.filter(one => !this.isProductsOwnUnit(one) && !isFromUnconfirmedSave(one)), unit]
-    const { goodsId } = this.goods
-    const reply = await sendWithSpinner('加载中', () => $http.postJSON(`${PATH}/create`, { goodsId, unitList }))
-    if (isSuccess(reply)) toastSuccess('保存成功')
-    else showWhyChangeFailed(reply, '保存失败')
-    if (isSuccess(reply)) this.unconfirmedUnits = this.unconfirmedUnits.filter(one => !isNamedLikeNewUnit(one))
-    else if (!isFailure(reply)) this.unconfirmedUnits = [...this.unconfirmedUnits, unit]
-    return isSuccess(reply)
+    const otherUnits = currentUnits.filter(one => !this.isProductsOwnUnit(one) && !isFromUnconfirmedSave(one))
+
+    const body = { goodsId: this.goods.goodsId, unitList: [...otherUnits, unit] }
+    const reply = await sendWithSpinner('加载中', () => $http.postJSON(`${PATH}/create`, body))
+    if (isSuccess(reply)) {
+      toastSuccess('保存成功')
+      this.unconfirmedUnits = this.unconfirmedUnits.filter(one => !isNamedLikeNewUnit(one))
+      return true
+    }
+
+    showWhyChangeFailed(reply, '保存失败')
+    if (!isFailure(reply)) this.unconfirmedUnits = [...this.unconfirmedUnits, unit]
+    return false
   }
 }
 
@@ -115,25 +123,32 @@ export class NewUnitForm extends ReactiveObject {
     }
     this.grossWeight = formatTwoToFourDecimals(this.grossWeight)
     this.tareWeight = formatTwoToFourDecimals(this.tareWeight)
-    if (!this.isTareTooHigh)
-      this.purchaseRatio = formatTwoToFourDecimals($calculate.jian(this.grossWeight, this.tareWeight))
+
+    if (this.isTareTooHigh) return
+    this.purchaseRatio = formatTwoToFourDecimals($calculate.jian(this.grossWeight, this.tareWeight))
   }
 
-  /** Returns whether the server has saved the unit. */
+  /** Validates and saves the unit. Returns whether the server has saved it. */
   async save(): Promise<boolean> {
     const purchaseUnit = this.purchaseUnit.trim()
-    if (!purchaseUnit) toast('请输入包装单位')
-    else if (this.isTareTooHigh) toast('皮重不能大于等于毛重')
-    if (!purchaseUnit || this.isTareTooHigh || this.isSaving) return false
+    if (!purchaseUnit) {
+      toast('请输入包装单位')
+      return false
+    }
+    if (this.isTareTooHigh) {
+      toast('皮重不能大于等于毛重')
+      return false
+    }
+    if (this.isSaving) return false
+
     this.isSaving = true
-    const { purchaseRatio, grossWeight, tareWeight } = this
-    const stored = await this.units.addUnit({
+    const isSaved = await this.units.addUnit({
       purchaseUnit,
-      purchaseRatio: toNumber(purchaseRatio),
-      grossWeight: toNumber(grossWeight),
-      tareWeight: toNumber(tareWeight),
+      purchaseRatio: toNumber(this.purchaseRatio),
+      grossWeight: toNumber(this.grossWeight),
+      tareWeight: toNumber(this.tareWeight),
     })
     this.isSaving = false
-    return stored
+    return isSaved
   }
 }

@@ -73,6 +73,10 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
   form: VoucherHeader = {}
   settingForm: VoucherSettings = {}
   summaryMethod: SummaryMethod = 'GOODS'
+  /** Whether each row is a store. Otherwise, each row is a product. */
+  get hasStoreRows(): boolean {
+    return this.summaryMethod === 'BRANCH'
+  }
   tableData: readonly PickRow[] = shallowField([])
   search = ''
   openedRow: PickList | undefined = undefined
@@ -117,9 +121,11 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     })
   }
 
+  /** Loads the task. If that fails, the user sees the reason, and the result is undefined. */
   private async loadSortingTask(method: SummaryMethod): Promise<TaskReply | undefined> {
     const reply = await loadWithSpinner('加载中', () => this.fetchSortingTask(method))
     if (this.isScreenClosed) return undefined
+
     const content = getContent(reply)
     // a response without a list of rows is an error: even a task without products has an empty list
     if (content && Array.isArray(getRowsFromReply(content, method))) return content
@@ -129,17 +135,19 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
 
   async init(): Promise<void> {
     this.loading = 'running'
-    const { settings, voucher } = (await this.loadSortingTask(this.summaryMethod)) ?? {}
-    this.loading = voucher ? 'done' : 'failed'
-    if (!voucher) return
-    const { goodsDetails, branchDetails, ...header } = voucher
-    this.settingForm = parseSettings(settings)
-    const { batchOut } = this.form
-    this.form = flattenEnums(header)
+    const reply = await this.loadSortingTask(this.summaryMethod)
+    this.loading = reply?.voucher ? 'done' : 'failed'
+    if (!reply?.voucher) return
+
+    this.settingForm = parseSettings(reply.settings)
+    const { goodsDetails, branchDetails, ...header } = reply.voucher
     // The user can change on this screen whether they or the server choose the batches. This choice isn't saved on the server, so keep it
     // when the task is loaded again.
-    Object.assign(this.form, this.batches.getBatchSelectionFields(batchOut))
-    this.tableData = getRowsFromReply({ voucher }, this.summaryMethod) ?? []
+    const batchSelectionMethod = this.form.batchOut
+    this.form = flattenEnums(header)
+    Object.assign(this.form, this.batches.getBatchSelectionFields(batchSelectionMethod))
+
+    this.tableData = getRowsFromReply(reply, this.summaryMethod) ?? []
     void this.handling.reportWorkStart()
   }
 
@@ -151,8 +159,10 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     const reply = await this.loadSortingTask(method)
     this.mayBeOutdated = !reply
     if (!reply) return false
+
     const { handleState, handleStateText } = flattenEnums(reply.voucher ?? {})
     if (handleState) Object.assign(this.form, { handleState, handleStateText })
+
     this.summaryMethod = method
     this.tableData = getRowsFromReply(reply, method) ?? []
     return true
@@ -161,12 +171,14 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
   /** Returns the current version of a row: after a lost response, reloads it first. Returns undefined if that fails or the row is gone. */
   async reloadRowIfOutdated(row: PickRow): Promise<PickRow | undefined> {
     if (!this.mayBeOutdated) return row
-    if (!(await this.reloadRows())) return undefined
+    const isReloaded = await this.reloadRows()
+    if (!isReloaded) return undefined
+
     // rows may have no id, so find the one that contains the same lines
-    const keys = new Set(row.details?.map(getLineKey))
-    const found = this.tableData.find(({ details }) => details?.some(line => keys.has(getLineKey(line))))
-    if (!found) toastFailure('单据已被他人修改')
-    return found
+    const lineKeys = new Set(row.details?.map(getLineKey))
+    const currentRow = this.tableData.find(({ details }) => details?.some(line => lineKeys.has(getLineKey(line))))
+    if (!currentRow) toastFailure('单据已被他人修改')
+    return currentRow
   }
 
   // ---- header ----
@@ -180,31 +192,39 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     }
   }
 
+  protected get headerInfos(): HeaderInfo[] {
+    const readOnlyInfos = [this.warehouseInfo, ...getApprovalInfos(this.form)]
+    return [...this.editableHeaderInfos, ...readOnlyInfos.map(info => ({ ...info, folded: true }))]
+  }
+  protected get warehouseInfo(): HeaderInfo {
+    return { label: '分拣仓库', text: this.form.warehouseName ?? '' }
+  }
   protected get editableHeaderInfos(): HeaderInfo[] {
-    const method: HeaderInfo = {
+    const sortingMethod: HeaderInfo = {
       label: '分拣方式',
-      text: methods.find(({ key }) => key === this.summaryMethod)?.text ?? '',
+      text: this.sortingMethodName ?? '',
       openPicker: () => this.chooseSortingMethod(),
     }
-    const batchMethod: HeaderInfo = {
+    const canChooseBatchSelectionMethod = this.settingForm.settingBatchOut === 'XZ'
+    if (!canChooseBatchSelectionMethod) return [sortingMethod]
+
+    const batchSelectionMethod: HeaderInfo = {
       label: '出库方式',
       text: this.batches.batchSelectionMethodName ?? '',
       openPicker: () => this.chooseBatchSelectionMethod(),
     }
-    return this.settingForm.settingBatchOut === 'XZ' ? [method, batchMethod] : [method]
+    return [sortingMethod, batchSelectionMethod]
   }
 
-  protected get headerInfos(): HeaderInfo[] {
-    return [...this.editableHeaderInfos, ...this.warehouseAndApprovalInfos.map(fact => ({ ...fact, folded: true }))]
+  private get sortingMethodName(): string | undefined {
+    return methods.find(({ key }) => key === this.summaryMethod)?.text
   }
-  protected get warehouseAndApprovalInfos(): HeaderInfo[] {
-    return [{ label: '分拣仓库', text: this.form.warehouseName ?? '' }, ...getApprovalInfos(this.form)]
-  }
-
   private async chooseSortingMethod(): Promise<void> {
-    const chosen = methods.find(({ key }) => key === this.summaryMethod)?.text
+    const chosen = this.sortingMethodName
     const option = await openDialog(SelectCustomer, { title: '分拣方式', valueList: methods, chosen })
-    if (option && (await this.reloadRows(option.key as SummaryMethod))) this.search = ''
+    if (!option) return
+    const isReloaded = await this.reloadRows(option.key as SummaryMethod)
+    if (isReloaded) this.search = ''
   }
   private async chooseBatchSelectionMethod(): Promise<void> {
     const { batchSelectionMethodName: methodName } = this.batches
@@ -215,19 +235,16 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
   // ---- the rows ----
 
   get searchHint(): string {
-    return this.summaryMethod === 'BRANCH' ? '请输入门店编号/名称' : '请输入商品简码搜索'
+    return this.hasStoreRows ? '请输入门店编号/名称' : '请输入商品简码搜索'
   }
   get rows(): readonly PickRow[] {
-    return filterRows(
-      this.tableData,
-      this.search,
-      ...(this.summaryMethod === 'BRANCH' ? receiverFields : (['spell'] as const)),
-    )
+    const searchedFields = this.hasStoreRows ? receiverFields : (['spell'] as const)
+    return filterRows(this.tableData, this.search, ...searchedFields)
   }
 
   /** Returns the row of the product with exactly this code. Returns undefined if the rows are stores. */
   findProductRow(code: string): PickRow | undefined {
-    return this.summaryMethod === 'GOODS' ? this.tableData.find(goods => hasCode(goods, code)) : undefined
+    return this.hasStoreRows ? undefined : this.tableData.find(product => hasCode(product, code))
   }
   private readonly codeQueue = new CodeQueue(async code => {
     const row = this.findProductRow(code)
@@ -236,9 +253,9 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     return row !== undefined && this.openedRow?.row.no === row.no
   })
   openRowByCode(code: string): boolean {
-    const isFound = this.findProductRow(code) !== undefined
-    if (isFound) void this.codeQueue.addCode(code)
-    return isFound
+    if (!this.findProductRow(code)) return false
+    void this.codeQueue.addCode(code)
+    return true
   }
 
   readonly valueLineCount: number = 1
@@ -250,30 +267,28 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     ]
   }
   describeRow(row: PickRow): RowDescription {
-    const [name = '', note] =
-      this.summaryMethod === 'BRANCH'
-        ? [getStoreOrCustomerName(row), getStoreOrCustomerNumber(row)]
-        : [row.name, row.no]
+    const { name = '', no } = row
     return {
-      name,
-      note,
+      name: this.hasStoreRows ? getStoreOrCustomerName(row) : name,
+      note: this.hasStoreRows ? getStoreOrCustomerNumber(row) : no,
       values: this.getPickedAndRemainingQuantities(row),
       tint: getProgressTint(row.count, row.adviceCount),
     }
   }
 
   async openOrCompleteRow(row: PickRow): Promise<void> {
-    const current = await this.reloadRowIfOutdated(row)
-    if (current && !this.isScreenClosed) this.openedRow = new PickList(this, current)
+    const currentRow = await this.reloadRowIfOutdated(row)
+    if (currentRow && !this.isScreenClosed) this.openedRow = new PickList(this, currentRow)
   }
 
   get totals() {
     const { rows } = this
-    const done = rows.filter(({ noPickingCount }) => isMissing(noPickingCount) || Number(noPickingCount) === 0).length
+    const isCompleted = ({ noPickingCount }: PickRow) => isMissing(noPickingCount) || Number(noPickingCount) === 0
+    const completedCount = rows.filter(isCompleted).length
     return [
-      { label: this.summaryMethod === 'BRANCH' ? '门店数量' : '商品数量', text: String(rows.length) },
-      { label: '完成数量', text: String(done) },
-      { label: '未完数量', text: String(rows.length - done) },
+      { label: this.hasStoreRows ? '门店数量' : '商品数量', text: String(rows.length) },
+      { label: '完成数量', text: String(completedCount) },
+      { label: '未完数量', text: String(rows.length - completedCount) },
     ]
   }
 

@@ -22,10 +22,12 @@ const pickStates = shallowReactive<Option[]>([])
 
 const sourceRow: DocumentCardRow = {
   label: '任务来源',
-  text: ({ summaryVoucherNo, applyVoucherNo }) =>
-    [summaryVoucherNo && `要货汇总单（${summaryVoucherNo}）`, applyVoucherNo && `要货单（${applyVoucherNo}）`]
-      .filter(Boolean)
-      .join(' '),
+  text({ summaryVoucherNo, applyVoucherNo }) {
+    const sources: string[] = []
+    if (summaryVoucherNo) sources.push(`要货汇总单（${summaryVoucherNo}）`)
+    if (applyVoucherNo) sources.push(`要货单（${applyVoucherNo}）`)
+    return sources.join(' ')
+  },
   showsWholeText: true,
 }
 

@@ -61,11 +61,12 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
       this.nolength = this.categoryNo.no1
       return
     }
-    const replaceEnumWithKey = (value: unknown) =>
-      value && typeof value === 'object' && 'key' in value ? getEnumKey(value) : value
-    const form: CategoryRecord = Object.fromEntries(
-      Object.entries(formData ?? {}).map(([field, value]) => [field, replaceEnumWithKey(value)]),
-    )
+
+    const form: CategoryRecord = {}
+    for (const [field, value] of Object.entries(formData ?? {})) {
+      const isEnum = value && typeof value === 'object' && 'key' in value
+      form[field] = isEnum ? getEnumKey(value) : value
+    }
     if (toNumber(form.parentId as Numeric) === 0) form.parentId = ROOT_ID
     form.parentName ||= ROOT_NAME
     this.form = form
@@ -76,8 +77,12 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
     // Leave out this category and everything below it, because a category can't be its own ancestor.
     const parent = await openDialog(SelectCategory, { top: rootCategory, except: this.selectId })
     if (!parent) return undefined
+
     const { no1, no2, no3, no4 } = this.categoryNo
-    this.nolength = parent.level === undefined ? no1 : ([no2, no3, no4][parent.level] ?? this.nolength)
+    const lengthsByParentLevel = [no2, no3, no4]
+    // The root category has no level.
+    if (parent.level === undefined) this.nolength = no1
+    else this.nolength = lengthsByParentLevel[parent.level] ?? this.nolength
     return { parentId: parent.id, parentName: parent.name }
   }
 

@@ -13,8 +13,8 @@ const deductionRates: readonly (readonly [rate: AdjustableField, caption: string
   ['vipPointVal', '会员价扣率1'],
   ['vipPointVal2', '会员价扣率2'],
   ['vipPointVal3', '会员价扣率3'],
-  ...getLevelFields('ladderPoint', 3).map((rate, at) => [rate, `阶梯扣率${at + 1}`] as const),
-  ...getLevelFields('wholesalePointVal', 3).map((rate, at) => [rate, `批发价扣率${at + 1}`] as const),
+  ...getLevelFields('ladderPoint', 3).map((rate, index) => [rate, `阶梯扣率${index + 1}`] as const),
+  ...getLevelFields('wholesalePointVal', 3).map((rate, index) => [rate, `批发价扣率${index + 1}`] as const),
 ]
 
 /**

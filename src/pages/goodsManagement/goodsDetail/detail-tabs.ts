@@ -158,7 +158,8 @@ const purchaseSections: readonly InfoSection[] = Object.entries({
     {
       label: '采购日期',
       wide: true,
-      text({ [`${which}PurchaseDate`]: date }) {
+      text(row) {
+        const date = row[`${which}PurchaseDate`]
         return date ? new DateHelper(date as DateValue).format('YYYY-MM-DD HH:mm:ss') : ''
       },
     },
@@ -208,7 +209,10 @@ export const detailTabs: readonly DetailTab[] = [
           {
             label: '仓库',
             wide: true,
-            text: ({ warehouseNo, warehouseName }) => `${warehouseNo ? `(${warehouseNo})` : ''}${warehouseName ?? ''}`,
+            text({ warehouseNo, warehouseName }) {
+              const number = warehouseNo ? `(${warehouseNo})` : ''
+              return `${number}${warehouseName ?? ''}`
+            },
           },
         ],
       },

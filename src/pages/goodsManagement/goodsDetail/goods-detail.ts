@@ -18,6 +18,7 @@ import { createOrganisationField, createSupplierField, createWarehouseField } fr
 import { type DetailRow, type DetailTab, detailTabs } from './detail-tabs'
 
 const LOADING_TEXT = '加载中...'
+const NO_ROW = -1
 
 interface DetailResponse {
   goods?: DetailRow
@@ -31,7 +32,7 @@ export class GoodsDetail extends ReactiveObject {
   tabLists: readonly PagedList<DetailRow>[] = []
   tabIndex = 0
   /** Index of the expanded row, the same on every tab; -1 if none is expanded. */
-  expandedIndex = -1
+  expandedIndex = NO_ROW
   readonly searchForm = new SearchForm(this.createSearchFields(), { preset: null })
   private lastRequestId = 0
 
@@ -66,15 +67,18 @@ export class GoodsDetail extends ReactiveObject {
       showFailure(reply, '请求失败')
       return reply !== undefined
     }
-    const rows = reply?.content?.content ?? []
-    const row = rows[Math.max(0, findBestMatchIndex(rows, code))]
-    if (!row) {
+
+    const products = reply?.content?.content ?? []
+    // If no number or barcode matches, take the first product that the server has found.
+    const product = products[Math.max(0, findBestMatchIndex(products, code))]
+    if (!product) {
       this.goods = undefined
       this.tabLists = []
       toastFailure(`暂无此商品：${code}`)
       return true
     }
-    const isShown = await this.showProduct(row.id)
+
+    const isShown = await this.showProduct(product.id)
     if (isShown) toastSuccess(reply?.message, 1000)
     return isShown !== undefined
   }
@@ -93,17 +97,19 @@ export class GoodsDetail extends ReactiveObject {
     const reply = await loadWithSpinner(LOADING_TEXT, () => $http.get<DetailResponse>(detailTabs[0]!.path, { goodsId }))
     if (requestId !== this.lastRequestId) return false
     if (!reply) return undefined
-    const { goods, extendList } = reply.content ?? {}
+    const { goods, extendList: firstTabRows = [] } = reply.content ?? {}
     if (!isSuccess(reply) || !goods) {
       showFailure(reply, '请求失败')
       return false
     }
+
     this.goods = goods
-    this.expandRowIfOnlyOne(extendList ?? [])
-    this.tabLists = detailTabs.map(view => this.createTabList(view, goodsId))
-    const first = this.tabLists[0]!
-    first.rows = extendList ?? []
-    first.status = 'nomore'
+    this.expandRowIfOnlyOne(firstTabRows)
+    this.tabLists = detailTabs.map(tab => this.createTabList(tab, goodsId))
+    const firstTabList = this.tabLists[0]!
+    firstTabList.rows = firstTabRows
+    firstTabList.status = 'nomore'
+
     // The response contains the rows of the first tab for all organisations. If the user has opened another tab or searches for an
     // organisation, load the rows that they want to see.
     if (this.tabIndex !== 0 || this.searchForm.values.orgId) void this.activeList?.reload()
@@ -111,16 +117,18 @@ export class GoodsDetail extends ReactiveObject {
   }
 
   private createTabList({ path, filters }: DetailTab, goodsId: string): PagedList<DetailRow> {
-    const fetchAllDetailRows = async (): Promise<PageReply<DetailRow>> => {
+    const fetchRowsAndExpandOnlyOne = async (): Promise<PageReply<DetailRow>> => {
       const query = Object.fromEntries(filters.map(filter => [filter, this.searchForm.values[filter]]))
       const reply = await catchNoResponseError($http.get<DetailRow[] | DetailResponse>(path, { goodsId, ...query }))
       if (!isSuccess(reply)) return { failure: reply?.message || '请求失败' }
+
+      // only the response for the first tab is an object that contains the rows
       const content = reply?.content
       const rows = (Array.isArray(content) ? content : content?.extendList) ?? []
       this.expandRowIfOnlyOne(rows)
       return { rows, last: true }
     }
-    return new PagedList(fetchAllDetailRows, 0, LOADING_TEXT)
+    return new PagedList(fetchRowsAndExpandOnlyOne, 0, LOADING_TEXT)
   }
 
   /** Opens a tab and always reloads its rows, filtered by the current search. */
@@ -134,6 +142,6 @@ export class GoodsDetail extends ReactiveObject {
   }
 
   toggleRowExpansion(index: number): void {
-    this.expandedIndex = this.expandedIndex === index ? -1 : index
+    this.expandedIndex = this.expandedIndex === index ? NO_ROW : index
   }
 }

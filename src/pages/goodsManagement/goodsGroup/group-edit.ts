@@ -33,13 +33,15 @@ interface CollectionForm extends VoucherHeader, TierValues {
   details?: readonly GoodsLine[]
 }
 
+/** The fields for a product's own prices and deduction rates in the quantity tiers. */
+const productPriceFields = [...getLevelFields('ladderPrice', 3), ...getLevelFields('ladderPoint', 3)]
+
 /** The popup for the prices of a single product in a collection. */
 class ProductPricesPopup extends PricePopup {
   /** Sets the prices of a newly added product to 0. The product's `id` stays in the line, unlike in the base class. */
   override setInitialValues(): void {
     if (!this.isAddingLine) return
-    for (const field of [...getLevelFields('ladderPrice', 3), ...getLevelFields('ladderPoint', 3)])
-      this.goodMsg[field] = 0
+    for (const field of productPriceFields) this.goodMsg[field] = 0
   }
 
   override getChoiceFields() {
@@ -76,10 +78,8 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
    * each product has its own. All other values of a line come from the product's master data.
    */
   protected override get valuesCheckedForChanges(): object {
-    const ladder = this.hasPricePerProduct
-      ? [...getLevelFields('ladderPrice', 3), ...getLevelFields('ladderPoint', 3)]
-      : []
-    const tableData = this.tableData.map(line => [line.goodsItemId, ...ladder.map(field => line[field])])
+    const priceFields = this.hasPricePerProduct ? productPriceFields : []
+    const tableData = this.tableData.map(line => [line.goodsItemId, ...priceFields.map(field => line[field])])
     return { ...super.valuesCheckedForChanges, tableData }
   }
   get tiers(): TierNumber[] {
@@ -118,7 +118,8 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
 
   /** Returns the validation error to show below a field. There is none until the user has left the field or tried to save. */
   findVisibleTierError(field: TierField): string | undefined {
-    return this.visitedFields.includes(field) ? this.tierErrors.find(error => error.field === field)?.text : undefined
+    if (!this.visitedFields.includes(field)) return undefined
+    return this.tierErrors.find(error => error.field === field)?.text
   }
   markFieldAsVisited(field: TierField): void {
     this.visitedFields = [...this.visitedFields, field]
@@ -126,19 +127,26 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
 
   // ---- choices ----
 
+  /** Removes the products and the prices if the user chooses another type, because each type has other prices. */
   async changeType({ key, text }: Option): Promise<Partial<CollectionForm> | undefined> {
     // A form without a type already shows the fields for "LADDER", so choosing that type changes nothing else.
-    if (key === (this.form.type || 'LADDER')) return { type: key, typeText: text }
-    const question = '切换集合类型将清空集合档案明细,是否继续?'
-    if (this.tableData.length > 0 && !(await ask(question, { danger: true }))) return undefined
-    const fieldsSetToZero = ([1, 2, 3] as const).flatMap(tier => [
-      [`ladderCount${tier}`, 0],
-      [`ladderPrice${tier}`, 0],
-      [`ladderPoint${tier}`, 0],
-    ])
+    const currentType = this.form.type || 'LADDER'
+    if (key === currentType) return { type: key, typeText: text }
+
+    if (this.tableData.length > 0) {
+      const isConfirmed = await ask('切换集合类型将清空集合档案明细,是否继续?', { danger: true })
+      if (!isConfirmed) return undefined
+    }
     this.tableData = []
     this.visitedFields = []
-    return { type: key, typeText: text, minCount: 0, ...Object.fromEntries(fieldsSetToZero) }
+
+    const changes: Partial<CollectionForm> = { type: key, typeText: text, minCount: 0 }
+    for (const tier of getTierNumbers(3)) {
+      changes[`ladderCount${tier}`] = 0
+      changes[`ladderPrice${tier}`] = 0
+      changes[`ladderPoint${tier}`] = 0
+    }
+    return changes
   }
 
   toggleStoreGroupSelection(id: string): void {
@@ -202,14 +210,17 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
     })
   }
 
+  /** Stores a product in the collection. With a negative `index`, the product is new. */
   async confirmEdit(line: GoodsLine, index: number): Promise<boolean> {
     const lines = [...this.tableData]
+    let targetIndex = index
     // A product can only have one set of own prices in a collection. If the user adds the product again, replace its prices.
-    const existingIndex = this.hasPricePerProduct
-      ? lines.findIndex(other => isSameId(other.goodsItemId, line.goodsItemId))
-      : -1
-    const targetIndex = index < 0 ? existingIndex : index
-    lines[targetIndex < 0 ? lines.length : targetIndex] = line
+    if (index < 0 && this.hasPricePerProduct) {
+      targetIndex = lines.findIndex(other => isSameId(other.goodsItemId, line.goodsItemId))
+    }
+
+    if (targetIndex < 0) lines.push(line)
+    else lines[targetIndex] = line
     this.tableData = lines
     this.hasUnsavedChanges = true
     return true
@@ -223,21 +234,20 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
 
   // ---- saving ----
 
+  /** Returns the first validation error. The errors of the quantity tiers are also shown below their fields from then on. */
   protected override findFormError(): ValidationError | undefined {
-    const { form } = this
-    const checks: [unknown, ...ValidationError][] = [
-      [form.no, '请输入集合编号', 'no'],
-      [form.name, '请输入集合名称', 'name'],
-      [form.type, '请选择集合类型', 'typeText'],
-      [form.state, '请选择集合状态', 'stateText'],
-      [!this.isNew || this.chosenGroups.length > 0, '请选择该商品适用的门店分组', '经营范围'],
-      [!this.isNew || this.hasEnabledTier, '至少选择一条阶梯价格', 'hasLadder1'],
-    ]
-    this.visitedFields = this.tierErrors.map(({ field }) => field)
-    const [error] = this.tierErrors
-    if (error) return [error.text, error.field]
-    const [, ...missing] = checks.find(([isFilled]) => !isFilled) ?? []
-    return missing[0] ? (missing as ValidationError) : this.firstProductPriceError
+    const { form, isNew, tierErrors } = this
+    this.visitedFields = tierErrors.map(({ field }) => field)
+    const [tierError] = tierErrors
+    if (tierError) return [tierError.text, tierError.field]
+
+    if (!form.no) return ['请输入集合编号', 'no']
+    if (!form.name) return ['请输入集合名称', 'name']
+    if (!form.type) return ['请选择集合类型', 'typeText']
+    if (!form.state) return ['请选择集合状态', 'stateText']
+    if (isNew && this.chosenGroups.length === 0) return ['请选择该商品适用的门店分组', '经营范围']
+    if (isNew && !this.hasEnabledTier) return ['至少选择一条阶梯价格', 'hasLadder1']
+    return this.firstProductPriceError
   }
 
   /**
@@ -246,13 +256,18 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
    */
   private get firstProductPriceError(): ValidationError | undefined {
     if (!this.isNew || !this.hasPricePerProduct) return undefined
-    const line = this.tableData.find(line => this.findProductPriceError(line))
-    return line && [`${line.name}：${this.findProductPriceError(line)}`, '集合明细']
+    for (const line of this.tableData) {
+      const error = this.findProductPriceError(line)
+      if (error) return [`${line.name}：${error}`, '集合明细']
+    }
+    return undefined
   }
 
   protected override createRequestBody(): RequestData {
-    const { form, options, chosenGroups } = this
-    const chosenStoreGroups = (options.groupList ?? []).filter(({ id }) => chosenGroups.includes(idToString(id)))
-    return { ...form, details: this.tableData, groupList: this.isNew ? chosenStoreGroups : form.groupList }
+    const { form, tableData, chosenGroups } = this
+    if (!this.isNew) return { ...form, details: tableData, groupList: form.groupList }
+    const storeGroups = this.options.groupList ?? []
+    const groupList = storeGroups.filter(({ id }) => chosenGroups.includes(idToString(id)))
+    return { ...form, details: tableData, groupList }
   }
 }

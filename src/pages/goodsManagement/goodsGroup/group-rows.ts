@@ -1,6 +1,6 @@
 import { createChoiceRow } from '@/forms/choice-row'
 import { createNumberRow, createTextRow, type FormRow, yesNoOptions } from '@/forms/form-row'
-import type { FormTab } from '@/records/record-edit'
+import type { FormSection, FormTab } from '@/records/record-edit'
 import type { Option } from '@/select-model'
 import type { TierNumber } from '../priceAdjustment/ladder-groups'
 import type { ProductCollectionEdit } from './group-edit'
@@ -52,21 +52,10 @@ const basicRows: readonly Row[] = [
   createTextRow('备注', 'remark', { max: 200 }),
 ]
 
+/** Creates the rows for a quantity tier: its switch, its minimum quantity, and the price and deduction rate if the tier has them. */
 function createTierRows(tier: TierNumber, type: string | undefined): Row[] {
   const captions = getTierCaptions(type)
-  const isTierEditable = ({ isNew, form }: ProductCollectionEdit) => isNew && Boolean(form[`hasLadder${tier}`])
-  const createTierValueRows = (name: string | undefined, field: TierField): Row[] =>
-    name
-      ? [
-          createNumberRow(`${name}-${tier}`, field, {
-            decimals: 2,
-            isEnabled: isTierEditable,
-            onLeave: page => page.markFieldAsVisited(field),
-            getValidationError: page => page.findVisibleTierError(field),
-          }),
-        ]
-      : []
-  return [
+  const rows: Row[] = [
     {
       label: `${captions.tier}-${tier}`,
       field: `hasLadder${tier}`,
@@ -74,26 +63,31 @@ function createTierRows(tier: TierNumber, type: string | undefined): Row[] {
       isEnabled: isNewProductCollection,
       getValue: ({ form }) => Boolean(form[`hasLadder${tier}`]),
     },
-    ...createTierValueRows(captions.from, `ladderCount${tier}`),
-    ...createTierValueRows(captions.value, `ladderPrice${tier}`),
-    ...createTierValueRows(captions.point, `ladderPoint${tier}`),
+    createTierValueRow(tier, `ladderCount${tier}`, captions.from),
   ]
+  if (captions.value) rows.push(createTierValueRow(tier, `ladderPrice${tier}`, captions.value))
+  if (captions.point) rows.push(createTierValueRow(tier, `ladderPoint${tier}`, captions.point))
+  return rows
 }
+const createTierValueRow = (tier: TierNumber, field: TierField, caption: string): Row =>
+  createNumberRow(`${caption}-${tier}`, field, {
+    decimals: 2,
+    isEnabled: ({ isNew, form }) => isNew && Boolean(form[`hasLadder${tier}`]),
+    onLeave: page => page.markFieldAsVisited(field),
+    getValidationError: page => page.findVisibleTierError(field),
+  })
 
-export const createProductCollectionTabs = ({
-  isNew,
-  tiers,
-  form: { type },
-}: ProductCollectionEdit): FormTab<ProductCollectionEdit>[] => [
-  {
-    text: '基础信息',
-    sections: [
-      { rows: basicRows },
-      ...(tiers.length > 0
-        ? [{ title: getTierCaptions(type).heading, rows: tiers.flatMap(tier => createTierRows(tier, type)) }]
-        : []),
-    ],
-  },
-  { text: '集合明细' },
-  ...(isNew ? [{ text: '经营范围' }] : []),
-]
+export function createProductCollectionTabs(page: ProductCollectionEdit): FormTab<ProductCollectionEdit>[] {
+  const { isNew, tiers, form } = page
+  const sections: FormSection<ProductCollectionEdit>[] = [{ rows: basicRows }]
+  if (tiers.length > 0) {
+    sections.push({
+      title: getTierCaptions(form.type).heading,
+      rows: tiers.flatMap(tier => createTierRows(tier, form.type)),
+    })
+  }
+
+  const tabs: FormTab<ProductCollectionEdit>[] = [{ text: '基础信息', sections }, { text: '集合明细' }]
+  if (isNew) tabs.push({ text: '经营范围' })
+  return tabs
+}

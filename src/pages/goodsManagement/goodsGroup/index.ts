@@ -37,8 +37,10 @@ export default {
     { label: '商品数量', text: row => toNumber(row.count) || '-' },
     {
       label: '制单',
-      text: ({ operatorName, createAt }) =>
-        `${operatorName ?? ''}${createAt ? `（${new DateHelper(createAt as DateValue).format('YYYY-MM-DD HH:mm:ss')}）` : ''}`,
+      text({ operatorName, createAt }) {
+        const time = createAt ? new DateHelper(createAt as DateValue).format('YYYY-MM-DD HH:mm:ss') : ''
+        return `${operatorName ?? ''}${time && `（${time}）`}`
+      },
     },
   ],
   footerRow: null,

@@ -9,20 +9,28 @@ export const collectionTypeNames: Record<string, string> = {
   AMOUNT_LADDER: '金额阶梯价格',
 }
 
+interface TierCaptions {
+  heading: string
+  tier: string
+  /** Caption of the minimum quantity or amount. */
+  from: string
+  /** Caption of the price or discount. Missing if the tier has none. */
+  value?: string
+  /** Caption of the deduction rate. Missing if the tier has none. */
+  point?: string
+}
+const priceTierCaptions = { heading: '阶梯价设置', tier: '阶梯价', from: '阶梯数量' }
+const discountTierCaptions = { heading: '阶梯折扣设置', tier: '阶梯折扣', value: '阶梯折扣率', point: '阶梯扣率' }
+
 /**
  * Returns the captions for the fields of a quantity tier. If each product has its own prices ("SINGLE_LADDER"), the tier itself only has a
  * minimum quantity.
  */
-export function getTierCaptions(type = 'LADDER') {
-  const isDiscount = type === 'COUNT_LADDER' || type === 'AMOUNT_LADDER'
-  const from = { COUNT_LADDER: '满足件数', AMOUNT_LADDER: '满足金额' }[type] ?? '阶梯数量'
-  return {
-    heading: isDiscount ? '阶梯折扣设置' : '阶梯价设置',
-    tier: isDiscount ? '阶梯折扣' : '阶梯价',
-    from,
-    value: type === 'SINGLE_LADDER' ? undefined : isDiscount ? '阶梯折扣率' : '阶梯价格',
-    point: type === 'SINGLE_LADDER' ? undefined : '阶梯扣率',
-  }
+export function getTierCaptions(type?: string): TierCaptions {
+  if (type === 'COUNT_LADDER') return { ...discountTierCaptions, from: '满足件数' }
+  if (type === 'AMOUNT_LADDER') return { ...discountTierCaptions, from: '满足金额' }
+  if (type === 'SINGLE_LADDER') return priceTierCaptions
+  return { ...priceTierCaptions, value: '阶梯价格', point: '阶梯扣率' }
 }
 
 export type TierField = `ladder${'Count' | 'Price' | 'Point'}${TierNumber}`
@@ -40,32 +48,53 @@ export interface TierError {
  * previous one, and have a lower price. No two tiers can have the same deduction rate, except 0.
  */
 export function findTierErrors(values: TierValues, tiers: readonly TierNumber[], type?: string): TierError[] {
-  const { from, value, point } = getTierCaptions(type)
   const enabledTiers = tiers.filter(tier => values[`hasLadder${tier}`])
-  const getFieldAsNumber = (field: TierField) => toNumber(values[field])
-  const counts = enabledTiers.flatMap((tier, index): TierError[] => {
-    const [field, previous] = [`ladderCount${tier}` as const, enabledTiers[index - 1]]
-    if (getFieldAsNumber(field) === 0) return [{ field, text: `${from}${tier}不能为0` }]
-    const isHigher = !previous || getFieldAsNumber(field) > getFieldAsNumber(`ladderCount${previous}`)
-    return isHigher ? [] : [{ field, text: `${from}${tier}要大于${from}${previous}` }]
-  })
-  const prices = enabledTiers.flatMap((tier, index): TierError[] => {
-    const [field, previous] = [`ladderPrice${tier}` as const, enabledTiers[index - 1]]
-    if (!value) return []
-    if (getFieldAsNumber(field) === 0) return [{ field, text: `${value}${tier}不能为0` }]
-    const isLower = !previous || getFieldAsNumber(field) < getFieldAsNumber(`ladderPrice${previous}`)
-    return isLower ? [] : [{ field, text: `${value}${tier}要小于${value}${previous}` }]
-  })
-  const points = enabledTiers.flatMap((tier, index): TierError[] => {
+  const captions = getTierCaptions(type)
+  const errors = findOrderErrors(values, enabledTiers, 'ladderCount', captions.from)
+  if (captions.value) errors.push(...findOrderErrors(values, enabledTiers, 'ladderPrice', captions.value))
+  if (captions.point) errors.push(...findRepeatedRateErrors(values, enabledTiers, captions.point))
+  return errors
+}
+
+/** Returns an error for each value that is 0, or that isn't higher (`ladderCount`) or lower (`ladderPrice`) than in the previous tier. */
+function findOrderErrors(
+  values: TierValues,
+  enabledTiers: readonly TierNumber[],
+  valueName: 'ladderCount' | 'ladderPrice',
+  caption: string,
+): TierError[] {
+  const errors: TierError[] = []
+  for (const [index, tier] of enabledTiers.entries()) {
+    const field = `${valueName}${tier}` as const
+    const value = toNumber(values[field])
+    if (value === 0) {
+      errors.push({ field, text: `${caption}${tier}不能为0` })
+      continue
+    }
+
+    const previousTier = enabledTiers[index - 1]
+    if (!previousTier) continue
+    const previousValue = toNumber(values[`${valueName}${previousTier}`])
+    if (valueName === 'ladderCount' && value <= previousValue) {
+      errors.push({ field, text: `${caption}${tier}要大于${caption}${previousTier}` })
+    }
+    if (valueName === 'ladderPrice' && value >= previousValue) {
+      errors.push({ field, text: `${caption}${tier}要小于${caption}${previousTier}` })
+    }
+  }
+  return errors
+}
+
+/** Returns an error for each tier that has the same deduction rate as an earlier one. */
+function findRepeatedRateErrors(values: TierValues, enabledTiers: readonly TierNumber[], caption: string): TierError[] {
+  const errors: TierError[] = []
+  for (const [index, tier] of enabledTiers.entries()) {
     const field = `ladderPoint${tier}` as const
-    const tierWithSameRate = enabledTiers
-      .slice(0, index)
-      .find(
-        other => getFieldAsNumber(field) !== 0 && getFieldAsNumber(`ladderPoint${other}`) === getFieldAsNumber(field),
-      )
-    return point && tierWithSameRate
-      ? [{ field, text: `${point}${tierWithSameRate}与${point}${tier}的值不能相同` }]
-      : []
-  })
-  return [...counts, ...prices, ...points]
+    const rate = toNumber(values[field])
+    if (rate === 0) continue
+    const earlierTiers = enabledTiers.slice(0, index)
+    const tierWithSameRate = earlierTiers.find(other => toNumber(values[`ladderPoint${other}`]) === rate)
+    if (tierWithSameRate) errors.push({ field, text: `${caption}${tierWithSameRate}与${caption}${tier}的值不能相同` })
+  }
+  return errors
 }

@@ -49,12 +49,17 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
     this.setBarcode(index, code)
     this.prefilledFields.add(getBarcodeFieldName(index))
   }
+  /** Replaces the first barcode with a new one from the server. Asks the user first if the old barcode was already saved. */
   async reSetCode(): Promise<void> {
     const [currentCode] = this.codeList
     const storedCodes = String(this.form.code ?? '').split(',')
+
     // A stored barcode is printed on the products. If it is replaced, the tills no longer recognise them.
-    const isStored = currentCode && storedCodes.includes(currentCode)
-    if (isStored && !(await ask(`是否生成新条码，替换原条码${currentCode}?`, { danger: true }))) return
+    if (currentCode && storedCodes.includes(currentCode)) {
+      const isConfirmed = await ask(`是否生成新条码，替换原条码${currentCode}?`, { danger: true })
+      if (!isConfirmed) return
+    }
+
     const reply = await loadWithSpinner('加载中', () => $http.get<string>('goods/goods/autoGenCode'))
     const code = getContent(reply)
     if (code) this.fillInBarcode(0, String(code))
@@ -80,10 +85,10 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
   }
   /** The invalid barcodes. If `barcodeRuleValidationFailed` is set, they prevent a save. Otherwise, the user is asked whether to save. */
   private get invalidBarcodes(): { code: string; index: number }[] {
-    const isInvalidBarcode = ({ code, index }: { code: string; index: number }) =>
-      !this.isBarcodeLocked(index) && !this.checkValiData(code)
-    return this.settings.goodsCodeValid ? this.filledBarcodes.filter(isInvalidBarcode) : []
+    if (!this.settings.goodsCodeValid) return []
+    return this.filledBarcodes.filter(({ code, index }) => !this.isBarcodeLocked(index) && !this.checkValiData(code))
   }
+  /** The positions of the invalid barcodes in the form, such as "1,3". Empty if all barcodes are valid. */
   private get invalidBarcodePositions(): string {
     return this.invalidBarcodes.map(({ index }) => index + 1).join()
   }
@@ -93,19 +98,21 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
    */
   protected readonly shouldListInvalidPositions: boolean = false
   protected findBarcodeError(): ValidationError | undefined {
-    const [wrong] = this.settings.barcodeRuleValidationFailed ? this.invalidBarcodes : []
-    if (!wrong) return undefined
-    const nameInMessage = wrong.index === this.filledBarcodes[0]?.index ? '' : wrong.code
-    return [
-      `条码${this.shouldListInvalidPositions ? this.invalidBarcodePositions : nameInMessage}校验失败`,
-      getBarcodeFieldName(wrong.index),
-    ]
+    if (!this.settings.barcodeRuleValidationFailed) return undefined
+    const [firstInvalid] = this.invalidBarcodes
+    if (!firstInvalid) return undefined
+
+    let barcodesInMessage = this.invalidBarcodePositions
+    if (!this.shouldListInvalidPositions) {
+      const isFirstInForm = firstInvalid.index === this.filledBarcodes[0]?.index
+      barcodesInMessage = isFirstInForm ? '' : firstInvalid.code
+    }
+    return [`条码${barcodesInMessage}校验失败`, getBarcodeFieldName(firstInvalid.index)]
   }
   protected async askToSaveInvalidBarcodes(): Promise<boolean> {
     const { invalidBarcodePositions } = this
-    return (
-      !invalidBarcodePositions || ask(`条码${invalidBarcodePositions}校验失败,是否确认保存`, { title: '条码校验失败' })
-    )
+    if (!invalidBarcodePositions) return true
+    return ask(`条码${invalidBarcodePositions}校验失败,是否确认保存`, { title: '条码校验失败' })
   }
 
   // ---- prices ----
@@ -116,14 +123,14 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
   protected abstract get rulesForMissingPrices(): PriceRules
   protected fillInMissingPrices(form: Form): Form {
     const { rulesForMissingPrices } = this
-    // If the user may not see the purchase price, don't copy it to a price that they see. A later rule may copy the retail price instead.
-    const revealsPurchasePrice = ([field, source, percent]: PriceRules[number]) =>
+    if (!isPriceHidden('PURCHASE_PRICE')) return fillInPrices(form, rulesForMissingPrices)
+
+    // The user may not see the purchase price, so don't copy it to a price that they see. A later rule may copy the retail price instead.
+    const copiesPurchasePriceToVisiblePrice = ([field, source, percent]: PriceRules[number]) =>
       source === 'purchasePrice' && !percent && !isPriceHidden(getPriceKind(field))
     return fillInPrices(
       form,
-      isPriceHidden('PURCHASE_PRICE')
-        ? rulesForMissingPrices.filter(rule => !revealsPurchasePrice(rule))
-        : rulesForMissingPrices,
+      rulesForMissingPrices.filter(rule => !copiesPurchasePriceToVisiblePrice(rule)),
     )
   }
   /** The record to save, with the missing prices filled in. `form` itself doesn't contain these calculated prices. */
@@ -132,7 +139,8 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
   }
   /** Returns the price to show in a field: the typed text while the user is typing in the field, otherwise the price to save. */
   getShownPrice(field: PriceField): Numeric {
-    return (this.fieldBeingTyped === field ? this.form : this.recordToSave)[field]
+    const isTyping = this.fieldBeingTyped === field
+    return isTyping ? this.form[field] : this.recordToSave[field]
   }
 }
 

@@ -88,36 +88,48 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   protected fillForm({ formData = {}, settings, optionData }: RecordReply<GoodsRecord>): void {
     this.settings = parseSettings(settings)
     this.options = (optionData ?? {}) as GoodsEdit['options']
-    const { goodsInputTax, goodsOutputTax, goodsAttachRemarkName } = this.settings
-    const { groupList = [], groupIds = [] } = this.options
-    const form = normaliseMissingPrices(formData, priceFields)
     this.oldGoods = { ...formData, goodsType: getEnumKey(formData.goodsType), sellWay: getEnumKey(formData.sellWay) }
-    for (const [field, text] of Object.entries({
-      goodsType: 'goodTypeName',
-      sellWay: 'sellWayText',
-      state: 'stateText',
-      status: '',
-    })) {
-      const value = formData[field]
-      if (text) form[text] = (value as Option | undefined)?.text ?? ''
-      form[field] = getEnumKey(value)
+
+    const form = normaliseMissingPrices(formData, priceFields)
+    // The server sends these fields as objects. The form has one field for the key, and another one for the text.
+    const textFields = { goodsType: 'goodTypeName', sellWay: 'sellWayText', state: 'stateText' }
+    for (const [field, textField] of Object.entries(textFields)) {
+      const option = formData[field] as Option | undefined
+      form[textField] = option?.text ?? ''
+      form[field] = getEnumKey(option)
     }
-    if (this.isNew) {
-      Object.assign(form, { taxCode: '', taxName: '', taxRate: 0, hasManageStock: canHaveStock(form) })
-      if (toNumber(goodsInputTax)) form.inputTax = goodsInputTax
-      if (toNumber(goodsOutputTax)) form.outputTax = goodsOutputTax
-    }
-    const storedRemarks = parseJson<AttachRemark[]>(formData.attachRemark)
-    form.attachRemark = (Array.isArray(goodsAttachRemarkName) ? goodsAttachRemarkName : []).map(({ name }) => ({
-      key: name,
-      remark: (Array.isArray(storedRemarks) && storedRemarks.find(({ key }) => key === name)?.remark) || '',
-    }))
+    form.status = getEnumKey(formData.status)
+    if (this.isNew) Object.assign(form, this.getInitialValues(form))
+    form.attachRemark = this.createAdditionalRemarks(formData.attachRemark)
     this.form = form
+
     this.covered = []
     this.enteredWith = {}
     this.codeList = this.isNew ? [''] : String(formData.code ?? '').split(',')
+
+    const { groupList = [], groupIds = [] } = this.options
+    const allGroupIds = groupList.map(({ id }) => idToString(id))
     const sellingGroupIds = groupIds.map(idToString)
-    this.selGroup = groupList.map(({ id }) => idToString(id)).filter(id => this.isNew || sellingGroupIds.includes(id))
+    this.selGroup = this.isNew ? allGroupIds : allGroupIds.filter(id => sellingGroupIds.includes(id))
+  }
+  /** Returns the values with which a new product starts, in addition to those in the server's response (`form`). */
+  private getInitialValues(form: GoodsRecord): Partial<GoodsRecord> {
+    const { goodsInputTax, goodsOutputTax } = this.settings
+    const values: Partial<GoodsRecord> = { taxCode: '', taxName: '', taxRate: 0, hasManageStock: canHaveStock(form) }
+    if (toNumber(goodsInputTax)) values.inputTax = goodsInputTax
+    if (toNumber(goodsOutputTax)) values.outputTax = goodsOutputTax
+    return values
+  }
+  /** Returns the additional remarks that the settings define, with their texts from the stored product. */
+  private createAdditionalRemarks(storedJson: unknown): AttachRemark[] {
+    const definitions = this.settings.goodsAttachRemarkName
+    if (!Array.isArray(definitions)) return []
+    const parsed = parseJson<AttachRemark[]>(storedJson)
+    const storedRemarks = Array.isArray(parsed) ? parsed : []
+    return definitions.map(({ name }) => ({
+      key: name,
+      remark: storedRemarks.find(({ key }) => key === name)?.remark || '',
+    }))
   }
 
   // ---- what may be changed ----
@@ -125,10 +137,11 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   get isChangePrice(): boolean {
     return this.show || !this.isNew
   }
+  /** Whether the switch for stock management is read-only. */
   get checkStock(): boolean {
     return this.isChangePrice || this.isStockManagementLocked
   }
-  /** Whether the switch for stock management is read-only, because its value follows from the product type or supplier type. */
+  /** Whether the product type or the supplier type determines whether the product has a stock. */
   protected get isStockManagementLocked(): boolean {
     return isSoldByThirdParty(this.form.sellWay) || isMadeFromOtherProducts(this.form.goodsType)
   }
@@ -166,10 +179,11 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
    * changed in the meantime, or if the user cancels the wait.
    */
   protected async waitForRunningChecks(): Promise<boolean> {
-    const { codeList, form } = this
-    const { no } = form
+    const barcodesBefore = this.codeList
+    const numberBefore = this.form.no
     const areChecksDone = await loadWithSpinner('加载中', () => this.runningChecks.then(() => true))
-    return areChecksDone === true && this.codeList === codeList && this.form.no === no
+    const isUnchanged = this.codeList === barcodesBefore && this.form.no === numberBefore
+    return areChecksDone === true && isUnchanged
   }
 
   /** Removes a number or barcode from the form if it belongs to a deleted product in the recycle bin, because it can't be used again. */
@@ -182,8 +196,13 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   private async clearCodeOfDeletedProduct(key: string, kind: '编号' | '条码'): Promise<void> {
     const reply = await catchNoResponseError($http.get('goods/goods/getRestoreGoodsByNo', { key }))
     if (!reply || this.isScreenClosed) return
-    if (!isSuccess(reply)) showFailure(reply, '操作失败', 3000)
-    else if (reply.content) {
+    if (!isSuccess(reply)) {
+      showFailure(reply, '操作失败', 3000)
+      return
+    }
+
+    const isInRecycleBin = Boolean(reply.content)
+    if (isInRecycleBin) {
       this.removeCodeFromForm(key, kind)
       this.showRecycleBinMessage(`当前${kind}在回收站中已存在`)
     }
@@ -198,7 +217,9 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   // ---- the cloud catalogue ----
 
+  /** The barcode to look up in the cloud catalogue. */
   searchCloundCode = ''
+  /** The entry of the cloud catalogue that the form was filled in from. Empty if there is none. */
   private cloudGoods: CloudGoods = {}
 
   async scanCloundGoods(): Promise<void> {
@@ -207,9 +228,11 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     this.searchCloundCode = code
     await this.cloudMethod()
   }
+  /** Looks up the typed barcode in the cloud catalogue, and fills in the form from the entry that it finds. */
   async cloudMethod(): Promise<void> {
     const keyword = this.searchCloundCode.trim()
     if (!keyword) return
+
     const reply = await loadWithSpinner('加载中', () =>
       $http.get<CloudGoods>('goods/goods/searchGoodsClouds', { keyword }),
     )
@@ -221,20 +244,28 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
       toastFailure(`未查询到该商品：${keyword}`)
       return
     }
+
     toastSuccess('查询成功')
     await this.selectCloud(normaliseMissingPrices(reply.content, ['price']))
   }
+  /** Fills in the form from an entry of the cloud catalogue. */
   private async selectCloud(cloud: CloudGoods): Promise<void> {
     const hadCloudProduct = Boolean(this.cloudGoods.barcode)
     this.cloudGoods = cloud
     this.fillInBarcode(0, cloud.barcode ?? '')
-    const { goodsName: name, spec: goodsSpec, image: img, minSalesUnit: unit, price, brand } = cloud
-    // If the cloud product has no value for a field, keep the user's value. But if the form was filled in from another cloud product
-    // before, clear the field, because its value may belong to that product.
-    const newValues = Object.entries({ name, goodsSpec, img, unit, price, brand }).filter(
-      ([, value]) => value || hadCloudProduct,
-    )
-    for (const [field, value] of newValues) {
+
+    const cloudValues = {
+      name: cloud.goodsName,
+      goodsSpec: cloud.spec,
+      img: cloud.image,
+      unit: cloud.minSalesUnit,
+      price: cloud.price,
+      brand: cloud.brand,
+    }
+    for (const [field, value] of Object.entries(cloudValues)) {
+      // If the cloud product has no value for a field, keep the user's value. But if the form was filled in from another cloud product
+      // before, clear the field, because its value may belong to that product.
+      if (!value && !hadCloudProduct) continue
       this.setFields({ [field]: value ?? '' })
       this.markFieldAsEntered(field)
     }
@@ -243,7 +274,9 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   /** Completes an entry of the cloud catalogue with values from the form, if the new product was filled in from that entry. */
   private updateCloud(): void {
     const { cloudGoods, form } = this
-    if (!this.isNew || !cloudGoods.barcode || cloudGoods.barcode !== this.codeList[0]) return
+    const wasFilledInFromCloud = Boolean(cloudGoods.barcode) && cloudGoods.barcode === this.codeList[0]
+    if (!this.isNew || !wasFilledInFromCloud) return
+
     const goodsCloud = {
       ...cloudGoods,
       price: cloudGoods.price || this.recordToSave.price,
@@ -266,8 +299,10 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     // Stop treating the name as prefilled, because this method runs again when the user first leaves a prefilled name. That would overwrite
     // a short code that the user has typed.
     this.prefilledFields.delete('name')
+
     const { pinyin } = await import('pinyin-pro').catch(() => ({ pinyin: undefined }))
     if (!pinyin || this.form.name !== name) return
+
     const getPinyinOfName = (pattern: 'pinyin' | 'first') =>
       pinyin(name, { pattern, toneType: 'none', nonZh: 'consecutive' }).replace(/\s/g, '')
     this.setFields({ name, pinyin: getPinyinOfName('pinyin'), spell: getPinyinOfName('first') })
@@ -307,8 +342,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
    */
   private markFieldAsEntered(field: string): void {
     this.covered = this.covered.filter(([other]) => other !== field)
-    const basis = getProductTypeDefiningDefault(field, { ...this.form, ...this.valuesBeforeTypeChange })
-    if (basis) this.enteredWith = { ...this.enteredWith, [field]: basis }
+    const productType = getProductTypeDefiningDefault(field, { ...this.form, ...this.valuesBeforeTypeChange })
+    if (productType) this.enteredWith = { ...this.enteredWith, [field]: productType }
   }
   override enterValue(row: FormRow<this>, value: unknown): void {
     super.enterValue(row, value)
@@ -321,23 +356,31 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
   /**
    * Returns all fields that change when the user chooses another product type or supplier. Fields that the previous types had overridden
-   * get their earlier values back, unless the new types override them as well.
+   * get their earlier values back, unless the new types override them as well. Remembers the values that the new types override.
    */
   goodsTypeChange(changed: Partial<GoodsRecord>): Partial<GoodsRecord> {
-    const { form, valuesBeforeTypeChange, enteredWith, oldGoods } = this
+    const { form, valuesBeforeTypeChange, oldGoods } = this
     const before: GoodsRecord = { ...form, ...valuesBeforeTypeChange }
     const next: GoodsRecord = { ...before, ...changed }
-    const isAlike = next.goodsType === before.goodsType && next.sellWay === before.sellWay
-    if (isAlike) return { ...changed, sellWay: form.sellWay }
-    const typeFields = getValuesForProductType(next, oldGoods)
-    if (!this.shouldKeepTypedProductNumber(next.goodsType)) typeFields.no = oldGoods.no
-    const isEnteredValueKept = (field: string) =>
-      field in enteredWith && enteredWith[field] === getProductTypeDefiningDefault(field, next)
-    const overriddenFields = Object.entries(typeFields).filter(
-      ([field, value]) => value !== next[field] && !isEnteredValueKept(field),
+    const isSameType = next.goodsType === before.goodsType && next.sellWay === before.sellWay
+    if (isSameType) return { ...changed, sellWay: form.sellWay }
+
+    const prescribedValues = getValuesForProductType(next, oldGoods)
+    if (!this.shouldKeepTypedProductNumber(next.goodsType)) prescribedValues.no = oldGoods.no
+    const overriddenFields = Object.keys(prescribedValues).filter(
+      field => prescribedValues[field] !== next[field] && !this.isEnteredValueKept(field, next),
     )
-    this.covered = overriddenFields.map(([field]) => (next[field] === oldGoods[field] ? [field] : [field, next[field]]))
-    return { ...valuesBeforeTypeChange, ...changed, ...Object.fromEntries(overriddenFields) }
+
+    this.covered = overriddenFields.map(field => {
+      const isServerValue = next[field] === oldGoods[field]
+      return isServerValue ? [field] : [field, next[field]]
+    })
+    const newValues = Object.fromEntries(overriddenFields.map(field => [field, prescribedValues[field]]))
+    return { ...valuesBeforeTypeChange, ...changed, ...newValues }
+  }
+  /** Whether the user has filled in this field for the same product type as in `next`. The field then keeps the user's value. */
+  private isEnteredValueKept(field: string, next: GoodsRecord): boolean {
+    return field in this.enteredWith && this.enteredWith[field] === getProductTypeDefiningDefault(field, next)
   }
   private changeSellWay({ id, name, type }: SupplierRow): Partial<GoodsRecord> {
     return this.goodsTypeChange({ supplierId: id, supplierName: name, sellWay: getEnumKey(type) })
@@ -356,16 +399,15 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
    */
   protected override fillInMissingPrices(form: GoodsRecord): GoodsRecord {
     const { price } = super.fillInMissingPrices({ ...form, ...this.valuesBeforeTypeChange })
-    return {
-      ...super.fillInMissingPrices({ ...form, price }),
-      ...(!isPurchasedFromSupplier(form) && zeroDeliveryPrices),
-    }
+    const filledForm = super.fillInMissingPrices({ ...form, price })
+    return isPurchasedFromSupplier(form) ? filledForm : { ...filledForm, ...zeroDeliveryPrices }
   }
   /** Clears levels 2 and 3 of a price after level 1 has changed. Empty levels then get the price of level 1. */
   changeOtherPrice(first: PriceField): void {
     const [, ...otherLevels] = getPriceLevelFields(first)
     this.setFields(Object.fromEntries(otherLevels.map(field => [field, ''])))
   }
+  /** Tells the user if a price is above the retail price. The price stays as it is. */
   async validateAmount(field: PriceField, label: string): Promise<void> {
     if (toNumber(this.getShownPrice('price')) < toNumber(this.getShownPrice(field))) {
       await ask(`检测到${label}大于零售价,建议小于零售价！`, { noCancel: true })
@@ -377,25 +419,29 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
    */
   getLiRun(field: PriceField): string {
     const { sellWay = '', purchasePrice } = this.form
-    if (!['NORMAL', 'CONSIGNMENT'].includes(sellWay) || isPriceHidden('PURCHASE_PRICE')) return ''
-    const ofPrice = this.settings.goodsShowRate === 'profit'
-    const rate = money(calculateProfitRate(this.getShownPrice(field), purchasePrice, ofPrice))
-    return ofPrice ? `(${rate}%)` : `[${rate}%]`
+    const hasFixedPurchasePrice = ['NORMAL', 'CONSIGNMENT'].includes(sellWay)
+    if (!hasFixedPurchasePrice || isPriceHidden('PURCHASE_PRICE')) return ''
+
+    const isPercentOfPrice = this.settings.goodsShowRate === 'profit'
+    const rate = money(calculateProfitRate(this.getShownPrice(field), purchasePrice, isPercentOfPrice))
+    return isPercentOfPrice ? `(${rate}%)` : `[${rate}%]`
   }
 
+  // ---- shelf life, picture, remarks, stores ----
+
+  /** Tells the user if the reminder (`expireDay`, in days) is longer than the shelf life, and resets it to 0. */
   async changeQualityPeriod(): Promise<void> {
     if (toNumber(this.form.expireDay) <= toNumber(this.form.qualityPeriod)) return
     await ask('检测到提醒到期天数大于有效期，已自动清零', { noCancel: true })
     this.setFields({ expireDay: 0 })
   }
 
-  // ---- picture, remarks, stores ----
-
   get pictureUrl(): string {
     return this.form.img ?? ''
   }
   async chooseImg(): Promise<void> {
-    const material = this.readonly ? undefined : await openDialog(Materials, {})
+    if (this.readonly) return
+    const material = await openDialog(Materials, {})
     if (material) this.setFields({ img: material.path })
   }
   deleteImg(): void {
@@ -430,37 +476,48 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
 
   protected override findFormError(): ValidationError | undefined {
-    const { no = '', name, unit, goodsType = '' } = this.form
-    const { minLength, maxLength } = this.productNumberFieldRules
-    if (this.shouldValidateProductNumber) {
-      if (no.includes('_')) return ['编号不允许存在下划线', 'no']
-      if (no.length < minLength || no.length > maxLength)
-        return [`请输入最小长度为${minLength},最大长度为${maxLength}的编号`, 'no']
-    }
+    const numberError = this.shouldValidateProductNumber ? this.findProductNumberError() : undefined
+    if (numberError) return numberError
+
+    const { name, unit, goodsType = '' } = this.form
     if (!name) return ['商品名称不能为空', 'name']
     if (!unit) return ['商品单位不能为空', 'unit']
-    if (['WEIGH', 'SPLIT'].includes(goodsType) && !isWeightUnit(unit) && !this.isUnitUnchanged) {
+    const isWeighed = ['WEIGH', 'SPLIT'].includes(goodsType)
+    if (isWeighed && !isWeightUnit(unit) && !this.isUnitUnchanged) {
       return ['称重商品的单位只能是（公斤、斤、KG、kg、千克，市斤、克、G、g、500克、500G、500g）', 'unit']
     }
+
     const duplicate = this.filledBarcodes.find(({ code, index }) => this.codeList.indexOf(code) !== index)
     if (duplicate) return ['条码不能重复', getBarcodeFieldName(duplicate.index)]
     return this.findBarcodeError()
   }
-  private findPriceOrSupplierError(): ValidationError | undefined {
-    const { purchasePrice, price, goodsType, supplierId } = this.recordToSave
-    const isLow = toNumber(purchasePrice) > toNumber(price)
-    if (!this.isChangePrice && this.settings.goodsValidPrice && isLow) {
-      return ['零售价不能小于进货价', 'price']
+  private findProductNumberError(): ValidationError | undefined {
+    const { no = '' } = this.form
+    const { minLength, maxLength } = this.productNumberFieldRules
+    if (no.includes('_')) return ['编号不允许存在下划线', 'no']
+    if (no.length < minLength || no.length > maxLength) {
+      return [`请输入最小长度为${minLength},最大长度为${maxLength}的编号`, 'no']
     }
-    if (goodsType !== 'COMBINATION' && !isIdSet(supplierId)) return ['请选择供应商', 'supplierName']
     return undefined
   }
 
   protected override async askBeforeSave(): Promise<boolean> {
-    if (!(await this.waitForRunningChecks()) || !(await this.askToSaveInvalidBarcodes())) return false
+    if (!(await this.waitForRunningChecks())) return false
+    if (!(await this.askToSaveInvalidBarcodes())) return false
+
     const error = this.findPriceOrSupplierError()
-    if (error) this.showError(error)
-    return !error && this.replaceRemovedSupplier()
+    if (error) {
+      this.showError(error)
+      return false
+    }
+    return this.replaceRemovedSupplier()
+  }
+  private findPriceOrSupplierError(): ValidationError | undefined {
+    const { purchasePrice, price, goodsType, supplierId } = this.recordToSave
+    const isPriceChecked = !this.isChangePrice && this.settings.goodsValidPrice
+    if (isPriceChecked && toNumber(purchasePrice) > toNumber(price)) return ['零售价不能小于进货价', 'price']
+    if (goodsType !== 'COMBINATION' && !isIdSet(supplierId)) return ['请选择供应商', 'supplierName']
+    return undefined
   }
 
   /**
@@ -468,19 +525,21 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
    * suppliers, the user must confirm the save without one. The result is false if the save must not continue.
    */
   private async replaceRemovedSupplier(): Promise<boolean> {
-    const { id: goodsId, supplierId, sellWay } = this.form
-    const { oldGoods } = this
-    const isSupplierLost = !this.isNew && !isIdSet(supplierId) && isIdSet(oldGoods.supplierId)
-    if (!isSupplierLost || sellWay !== oldGoods.sellWay) return true
+    const { form, oldGoods } = this
+    const isSupplierRemoved = !this.isNew && !isIdSet(form.supplierId) && isIdSet(oldGoods.supplierId)
+    if (!isSupplierRemoved || form.sellWay !== oldGoods.sellWay) return true
+
     const address = 'goods/getGoodsMerchantOtherSuppliers'
-    const others = await loadWithSpinner('加载中', () =>
-      loadResponseContent<OtherSupplier[]>(address, { goodsId }, successByStatus, []),
+    const otherSuppliers = await loadWithSpinner('加载中', () =>
+      loadResponseContent<OtherSupplier[]>(address, { goodsId: form.id }, successByStatus, []),
     )
-    if (!others) return false
-    if (others.length === 0) return ask('当前供应商为此商品最后供应商，您确定删除吗?')
-    const chosen = await openDialog(DelSupplier, { supplier: others })
-    if (chosen) this.selectDefSupplier(chosen)
-    return chosen !== undefined
+    if (!otherSuppliers) return false
+    if (otherSuppliers.length === 0) return ask('当前供应商为此商品最后供应商，您确定删除吗?')
+
+    const chosen = await openDialog(DelSupplier, { supplier: otherSuppliers })
+    if (!chosen) return false
+    this.selectDefSupplier(chosen)
+    return true
   }
   private selectDefSupplier({ id, supplierName, type }: OtherSupplier): void {
     // If the save fails and the user changes the product type back, the original supplier is restored. Make sure that its supplier type is
@@ -494,12 +553,13 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     await super.confirmSave()
   }
   protected override createRequestBody(): RequestData {
-    const { form, options, selGroup } = this
+    const barcodes = this.filledBarcodes.map(({ code }) => code)
+    const storeGroups = this.options.groupList ?? []
     return {
       ...this.recordToSave,
-      code: JSON.stringify(this.filledBarcodes.map(({ code }) => code)),
-      attachRemark: JSON.stringify(form.attachRemark ?? []),
-      groupList: (options.groupList ?? []).filter(({ id }) => selGroup.includes(idToString(id))),
+      code: JSON.stringify(barcodes),
+      attachRemark: JSON.stringify(this.form.attachRemark ?? []),
+      groupList: storeGroups.filter(({ id }) => this.selGroup.includes(idToString(id))),
     }
   }
 
@@ -518,8 +578,6 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 /** Whether suppliers of the type `sellWay` can't supply products of this type. */
 export function isProductTypeExcluded(goodsType = '', sellWay = ''): boolean {
   if (sellWay === 'NORMAL') return false
-  return (
-    isMadeFromOtherProducts(goodsType) ||
-    (goodsType === 'CODE' && !['CONSIGNMENT', 'CONSIGNMENT_POINT'].includes(sellWay))
-  )
+  if (isMadeFromOtherProducts(goodsType)) return true
+  return goodsType === 'CODE' && !['CONSIGNMENT', 'CONSIGNMENT_POINT'].includes(sellWay)
 }

@@ -73,8 +73,13 @@ export const isSoldByThirdParty = (sellWay = ''): boolean => ['JOINT_VENTURE', '
 
 export const isWeightUnit = (unit = ''): boolean => weightUnits.includes(unit)
 
+/** Who sets the product numbers, as the setting `goodsNo.auto` says. */
+export const numberingModes = { byServer: '0', byUser: '1', byUserIfWeighedOrCounted: '2' }
+
 /** Maximum length of a product number (`no`) if the settings don't limit it. */
 export const MAX_NUMBER_LENGTH = 16
+/** Length of the numbers of weighed, counted and split products if the setting `goodsNo.weight` is on. */
+export const FIXED_NUMBER_LENGTH = 5
 
 /**
  * Determines whether the user or the server sets the product number (`no`), and how long it may be. `loaded` is the record from the server.
@@ -84,18 +89,25 @@ export function getProductNumberFieldRules(
   goodsType: string | undefined,
   loaded: GoodsRecord,
 ) {
-  const mode = goodsNo.auto === true ? '1' : String(goodsNo.auto ?? '')
-  const [minLength, maxLength] =
-    goodsNo.weight && isWeighedOrCountedType(goodsType) ? [5, 5] : [1, toNumber(goodsNo.len) || MAX_NUMBER_LENGTH]
-  // In mode "1", users type the number of a new product, but can't change the number of a stored one. The server may suggest a number for a
-  // new product. If `auto` is the number 1 (not "1" or true), a valid suggestion is final, too.
+  const isWeighedOrCounted = isWeighedOrCountedType(goodsType)
+  const mode = goodsNo.auto === true ? numberingModes.byUser : String(goodsNo.auto ?? '')
+  const isSetByUserForAllTypes = mode === numberingModes.byUser
+  const isSetByUser = isSetByUserForAllTypes || (mode === numberingModes.byUserIfWeighedOrCounted && isWeighedOrCounted)
+
+  const hasFixedLength = goodsNo.weight && isWeighedOrCounted
+  const minLength = hasFixedLength ? FIXED_NUMBER_LENGTH : 1
+  const maxLength = hasFixedLength ? FIXED_NUMBER_LENGTH : toNumber(goodsNo.len) || MAX_NUMBER_LENGTH
+
+  // If users set the numbers of all products, they can't change the number of a stored one. The server may suggest a number for a new
+  // product. If `auto` is the number 1 (not "1" or true), a valid suggestion is final, too.
   const { length } = String(loaded.no ?? '')
-  const isFinal = loaded.id ? length > 0 : goodsNo.auto === 1 && length >= minLength && length <= maxLength
-  const isTypedByUser = mode === '1' ? !isFinal : mode === '2' && isWeighedOrCountedType(goodsType)
+  const isSuggestionFinal = goodsNo.auto === 1 && length >= minLength && length <= maxLength
+  const isNumberFinal = loaded.id ? length > 0 : isSuggestionFinal
+
   return {
-    isShown: ['0', '1', '2'].includes(mode),
-    isValidated: mode === '1' || (mode === '2' && isWeighedOrCountedType(goodsType)),
-    isTypedByUser,
+    isShown: Object.values(numberingModes).includes(mode),
+    isValidated: isSetByUser,
+    isTypedByUser: isSetByUserForAllTypes ? !isNumberFinal : isSetByUser,
     minLength,
     maxLength,
   }
@@ -111,6 +123,16 @@ export const isPurchasedFromSupplier = ({ goodsType, sellWay }: GoodsRecord): bo
 
 export const zeroDeliveryPrices = { deliveryPrice1: 0, deliveryPrice2: 0, deliveryPrice3: 0 }
 const zeroPrices = { purchasePrice: 0, ...zeroDeliveryPrices }
+/** The values of fields that combination products don't have. */
+const valuesOfCombinationProducts = {
+  ...zeroPrices,
+  season: false,
+  hasBigPack: false,
+  supplierId: '',
+  supplierName: '',
+  brandId: '',
+  brandName: '',
+}
 
 /**
  * Returns the product type if the field's default value depends on it, otherwise undefined. The default of `hasManageStock` also depends on
@@ -130,23 +152,23 @@ export function getValuesForProductType(form: GoodsRecord, loaded: GoodsRecord):
   const isNew = !loaded.id
   const isOtherType = goodsType !== loaded.goodsType
   const isOtherSellWay = sellWay !== loaded.sellWay
+  const values: GoodsRecord = {}
+
   const isDry = ['NORMAL', 'COMBINATION', 'SPLIT', 'MIXED', 'CODE'].includes(goodsType)
-  const stock = canHaveStock(form) ? { hasManageStock: true } : { hasManageStock: false, minStock: 0, maxStock: 0 }
-  return {
-    ...(isDry && (isNew || isOtherType) && { hasFresh: false }),
-    ...((isOtherType || isOtherSellWay) && stock),
-    ...(isSoldByThirdParty(sellWay) && isOtherSellWay && zeroPrices),
-    ...(isMadeFromOtherProducts(goodsType) && { sellWay: 'NORMAL' }),
-    ...(goodsType === 'COMBINATION' && {
-      ...zeroPrices,
-      season: false,
-      hasBigPack: false,
-      supplierId: '',
-      supplierName: '',
-      brandId: '',
-      brandName: '',
-    }),
-    // If a store has requested the new product (`applyGoodsId`), keep the unit that the store has entered.
-    ...(goodsType === 'WEIGH' && isNew && !applyGoodsId && !isWeightUnit(unit.trim().toUpperCase()) && { unit: 'KG' }),
+  if (isDry && (isNew || isOtherType)) values.hasFresh = false
+
+  if (isOtherType || isOtherSellWay) {
+    values.hasManageStock = canHaveStock(form)
+    if (!values.hasManageStock) Object.assign(values, { minStock: 0, maxStock: 0 })
   }
+
+  if (isSoldByThirdParty(sellWay) && isOtherSellWay) Object.assign(values, zeroPrices)
+  if (isMadeFromOtherProducts(goodsType)) values.sellWay = 'NORMAL'
+  if (goodsType === 'COMBINATION') Object.assign(values, valuesOfCombinationProducts)
+
+  // If a store has requested the new product (`applyGoodsId`), keep the unit that the store has entered.
+  const needsWeightUnit = goodsType === 'WEIGH' && isNew && !applyGoodsId
+  if (needsWeightUnit && !isWeightUnit(unit.trim().toUpperCase())) values.unit = 'KG'
+
+  return values
 }

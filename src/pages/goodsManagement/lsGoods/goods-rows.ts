@@ -78,9 +78,9 @@ const cloudSearchSection: FormSection<GoodsEdit> = {
   ],
 }
 
-function createProductNumberRows({
-  productNumberFieldRules: { isShown, isTypedByUser, isValidated, maxLength },
-}: GoodsEdit): Row[] {
+/** Creates the row for the product number, or none if the settings hide it. */
+function createProductNumberRows({ productNumberFieldRules }: GoodsEdit): Row[] {
+  const { isShown, isTypedByUser, isValidated, maxLength } = productNumberFieldRules
   if (!isShown) return []
   const row: Row = { label: '编号', field: 'no', must: isValidated, isEnabled: () => isTypedByUser }
   if (!isTypedByUser) return [{ ...row, hint: '编号自动生成' }]
@@ -180,27 +180,28 @@ const priceLevelSection: FormSection<GoodsEdit> = {
   ],
 }
 
-/**
- * Creates the section for quantity tiers: prices that apply from a minimum quantity. A tier can only be switched on or off for a new
- * product.
- */
+const MAX_QUANTITY_TIERS = 3
+
+/** Creates the section for quantity tiers: prices that apply from a minimum quantity. There is none if the settings allow no tiers. */
 function createQuantityTierSections(levelCount: Numeric): FormSection<GoodsEdit>[] {
-  const count = Math.min(Number(levelCount) || 0, 3)
-  if (count <= 0) return []
-  const rows = Array.from({ length: count }, (_, i) => i + 1).flatMap((levelNumber): Row[] => {
-    const isTierEnabled = ({ form }: GoodsEdit) => Boolean(form[`hasLadder${levelNumber}`])
-    const getTierFieldProperties = (name: string) => ({ hint: `请输入${name}${levelNumber}`, isEnabled: isTierEnabled })
-    return [
-      createSwitchRow(`阶梯价-${levelNumber}`, `hasLadder${levelNumber}`, yesNoOptions, arePricesEditable),
-      createDecimalRow(`阶梯数量-${levelNumber}`, `ladderCount${levelNumber}`, '', getTierFieldProperties('阶梯数量')),
-      createDecimalRow(`阶梯价格-${levelNumber}`, `ladderPrice${levelNumber}`, '', getTierFieldProperties('阶梯价格')),
-      createDecimalRow(`阶梯扣率-${levelNumber}`, `ladderPoint${levelNumber}`, '%', {
-        ...getTierFieldProperties('阶梯扣率'),
-        isEnabled: page => isTierEnabled(page) && page.form.sellWay === 'JOINT_VENTURE',
-      }),
-    ]
-  })
-  return [{ title: '阶梯价设置', rows }]
+  const tierCount = Math.min(Number(levelCount) || 0, MAX_QUANTITY_TIERS)
+  if (tierCount <= 0) return []
+  const tierNumbers = Array.from({ length: tierCount }, (_, index) => index + 1)
+  return [{ title: '阶梯价设置', rows: tierNumbers.flatMap(createQuantityTierRows) }]
+}
+/** Creates the rows for a quantity tier. It can only be switched on or off for a new product. */
+function createQuantityTierRows(tier: number): Row[] {
+  const isTierEnabled = ({ form }: GoodsEdit) => Boolean(form[`hasLadder${tier}`])
+  const getTierFieldProperties = (name: string) => ({ hint: `请输入${name}${tier}`, isEnabled: isTierEnabled })
+  return [
+    createSwitchRow(`阶梯价-${tier}`, `hasLadder${tier}`, yesNoOptions, arePricesEditable),
+    createDecimalRow(`阶梯数量-${tier}`, `ladderCount${tier}`, '', getTierFieldProperties('阶梯数量')),
+    createDecimalRow(`阶梯价格-${tier}`, `ladderPrice${tier}`, '', getTierFieldProperties('阶梯价格')),
+    createDecimalRow(`阶梯扣率-${tier}`, `ladderPoint${tier}`, '%', {
+      ...getTierFieldProperties('阶梯扣率'),
+      isEnabled: page => isTierEnabled(page) && page.form.sellWay === 'JOINT_VENTURE',
+    }),
+  ]
 }
 
 const exchangePointsSection: FormSection<GoodsEdit> = {
@@ -283,48 +284,46 @@ const weightRow: Row = createNumberRow('重量', 'goodsWeight', {
 })
 
 export function createGoodsTabs(page: GoodsEdit): readonly FormTab<GoodsEdit>[] {
-  const { settings, codeList, form, isNew } = page
-  const [first, ...others] = codeList.map((_, index) => createProductBarcodeRow(index))
-  const remarks = settings.goodsAttachRemark ? (form.attachRemark ?? []).map(({ key }) => createRemarkRow(key)) : []
-  const basics = [
-    ...createProductNumberRows(page),
-    first!,
-    ...nameAndTypeRows,
-    ...firstPriceRows,
-    newBarcodeRow,
-    ...others,
-  ]
-  return [
-    {
-      text: '基本信息',
-      sections: [
-        ...(page.canSearchCloudCatalogue ? [cloudSearchSection] : []),
-        { title: '基本信息', rows: basics },
-        stockSection,
-      ],
-    },
+  const { settings, isNew } = page
+  const basicSections = [createBasicSection(page), stockSection]
+  if (page.canSearchCloudCatalogue) basicSections.unshift(cloudSearchSection)
+
+  const tabs: FormTab<GoodsEdit>[] = [
+    { text: '基本信息', sections: basicSections },
     {
       text: '价格管理',
       sections: [priceLevelSection, ...createQuantityTierSections(settings.goodsLadderLevel), exchangePointsSection],
     },
-    {
-      text: '其他信息',
-      sections: [
-        switchSection,
-        manufacturerSection,
-        taxSection,
-        {
-          title: '其他信息',
-          rows: [
-            ...descriptionRows,
-            ...remarks,
-            weightRow,
-            createTextRow('备注', 'spare4', { max: 100, hint: '请输入商品备注' }),
-          ],
-        },
-      ],
-    },
+    { text: '其他信息', sections: [switchSection, manufacturerSection, taxSection, createDescriptionSection(page)] },
     { text: '商品图片', fields: ['img'] },
-    ...(isNew ? [{ text: '经营范围' }] : []),
   ]
+  if (isNew) tabs.push({ text: '经营范围' })
+  return tabs
+}
+/** Creates the section with the number, the barcodes, the name, the type and the first prices. Only the first barcode is at the top. */
+function createBasicSection(page: GoodsEdit): FormSection<GoodsEdit> {
+  const [firstBarcodeRow, ...otherBarcodeRows] = page.codeList.map((_, index) => createProductBarcodeRow(index))
+  return {
+    title: '基本信息',
+    rows: [
+      ...createProductNumberRows(page),
+      firstBarcodeRow!,
+      ...nameAndTypeRows,
+      ...firstPriceRows,
+      newBarcodeRow,
+      ...otherBarcodeRows,
+    ],
+  }
+}
+function createDescriptionSection({ settings, form }: GoodsEdit): FormSection<GoodsEdit> {
+  const remarks = settings.goodsAttachRemark ? (form.attachRemark ?? []) : []
+  return {
+    title: '其他信息',
+    rows: [
+      ...descriptionRows,
+      ...remarks.map(({ key }) => createRemarkRow(key)),
+      weightRow,
+      createTextRow('备注', 'spare4', { max: 100, hint: '请输入商品备注' }),
+    ],
+  }
 }

@@ -47,21 +47,24 @@ export class ApplicationEdit extends RecordEdit<GoodsApplication> {
     return row && { categoryId: row.id, categoryName: row.name }
   }
   async pickSupplier(): Promise<Partial<GoodsApplication> | undefined> {
-    const row = await openDialog(SelectSupplier, { errorState: 'DJ_BUSINESS' })
-    if (!row) return undefined
-    const supplierType = getEnumKey(row.type)
-    const supplierTypeText =
-      (row.type as Option | undefined)?.text ?? getOptionText(this.options.supplierType, supplierType)
-    return { supplierId: row.id, supplierName: row.name, supplierType, supplierTypeText }
+    const supplier = await openDialog(SelectSupplier, { errorState: 'DJ_BUSINESS' })
+    if (!supplier) return undefined
+    const supplierType = getEnumKey(supplier.type)
+    const sentTypeText = (supplier.type as Option | undefined)?.text
+    return {
+      supplierId: supplier.id,
+      supplierName: supplier.name,
+      supplierType,
+      supplierTypeText: sentTypeText ?? getOptionText(this.options.supplierType, supplierType),
+    }
   }
 
   get pictureUrl(): string {
     return this.form.img ? getFileUrl('uploadAliyun/showImage', { filePath: this.form.img }) : ''
   }
   async chooseImg(): Promise<void> {
-    const file = this.readonly
-      ? undefined
-      : await chooseAndUploadPicture<{ path: string }>('uploadAliyun/uploadFile', MAX_BYTES)
+    if (this.readonly) return
+    const file = await chooseAndUploadPicture<{ path: string }>('uploadAliyun/uploadFile', MAX_BYTES)
     if (file) this.setFields({ img: file.path })
   }
   deleteImg(): void {
@@ -72,7 +75,8 @@ export class ApplicationEdit extends RecordEdit<GoodsApplication> {
 
   protected override async askBeforeSave(): Promise<boolean> {
     const { code } = this.form
-    return !code || checkEAN13(code) || ask(`条码${code}校验失败,是否继续保存`)
+    if (!code || checkEAN13(code)) return true
+    return ask(`条码${code}校验失败,是否继续保存`)
   }
 
   protected override sendRecord(body: RequestData): Promise<ResponseEnvelope> {

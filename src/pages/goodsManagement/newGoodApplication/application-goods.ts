@@ -20,7 +20,7 @@ import { calculateCheckDigit, checkEAN13 } from '@/rules/barcodes'
 import { normaliseMissingPrices } from '@/rules/goods-prices'
 import { getBarcodeFieldName } from '../lsGoods/barcode-edit'
 import { GoodsEdit } from '../lsGoods/goods-edit'
-import type { GoodsRecord } from '../lsGoods/goods-record'
+import { FIXED_NUMBER_LENGTH, type GoodsRecord } from '../lsGoods/goods-record'
 import { chooseAndUploadPicture } from '../upload-picture'
 import {
   type GoodsApplication,
@@ -46,7 +46,8 @@ export class ApplicationGoods extends GoodsEdit {
   override readonly neverFreshTypes = ['COMBINATION', 'MIXED', 'CODE', 'SPLIT']
   protected override readonly shouldFillPricesWithoutMarkup = true
 
-  constructor({ path, query: { obj = '', draft = '' }, onLeave }: Pick<Screen, 'path' | 'query' | 'onLeave'>) {
+  constructor({ path, query, onLeave }: Pick<Screen, 'path' | 'query' | 'onLeave'>) {
+    const { obj = '', draft = '' } = query
     const application = parseJson<GoodsApplication>(obj) ?? {}
     super({ query: { isEdit: application.isEdit ? '1' : '', draft }, onLeave })
     this.application = application
@@ -56,45 +57,53 @@ export class ApplicationGoods extends GoodsEdit {
 
   /**
    * Loads the data for the form. When the user continues a draft, the store's request to add the product is also loaded again, because the
-   * store may have changed it. The supplier that was created for this request stays, unless the store has changed the supplier.
+   * store may have changed it.
    */
   protected override async fetchRecord(): Promise<ResponseEnvelope<RecordReply<GoodsRecord>>> {
     const { application } = this
-    const now = this.hasDraftToRestore ? await loadProductApplication(application) : undefined
-    // Without permission to open product applications, the user only has the data from the list: `now` is then `application` itself.
-    if (now && now !== application) {
-      const { id, supplierId, supplierName, supplierType, askedSupplier = now.supplierName } = application
-      const isSameSupplier = toNumber(now.addSupplierType) !== 0 && askedSupplier === now.supplierName
-      const supplier = isSameSupplier ? { supplierId, supplierName, supplierType } : { supplierId: now.supplierId }
-      Object.assign(application, now, { id }, supplier)
+    const currentApplication = this.hasDraftToRestore ? await loadProductApplication(application) : undefined
+    if (currentApplication) {
+      this.updateApplication(currentApplication)
+      this.lastSeenValues = getValuesRequestedByStore(currentApplication)
+    } else {
+      this.lastSeenValues = application.asked ?? {}
     }
-    this.lastSeenValues = now ? getValuesRequestedByStore(now) : (application.asked ?? {})
     return successByFlag(super.fetchRecord())
+  }
+  /** Adds the store's changes to `application`. The supplier that was created for it stays, unless the store has changed the supplier. */
+  private updateApplication(current: GoodsApplication): void {
+    const { application } = this
+    // Without permission to open product applications, the user only has the data from the list, which is `application` itself.
+    if (current === application) return
+
+    const { id, supplierId, supplierName, supplierType, askedSupplier = current.supplierName } = application
+    const isSupplierRequested = toNumber(current.addSupplierType) !== 0
+    const isSameSupplier = isSupplierRequested && askedSupplier === current.supplierName
+    const supplier = isSameSupplier ? { supplierId, supplierName, supplierType } : { supplierId: current.supplierId }
+    Object.assign(application, current, { id }, supplier)
   }
 
   protected override fillForm(content: RecordReply<GoodsRecord>): void {
     super.fillForm(content)
     const { application, form } = this
-    const { id, code } = application
-    const [goodsType, sellWay] = [getEnumKey(application.goodsType), getEnumKey(application.supplierType)]
+    const { code, name, categoryId, categoryName, goodsSpec, unit, qualityPeriod, supplierId, pointVal } = application
     this.codeList = [code ?? '']
+    this.prefilledFields.add(getBarcodeFieldName(0))
     this.selGroup = []
-    const { name, categoryId, categoryName, goodsSpec, unit, qualityPeriod } = application
+
     const { purchasePrice, price } = normaliseMissingPrices(application, ['purchasePrice', 'price'])
     Object.assign(form, { code, name, categoryId, categoryName, goodsSpec, unit, qualityPeriod, purchasePrice, price })
-    const { supplierId, supplierName, pointVal } = application
-    Object.assign(form, {
-      applyGoodsId: id,
-      supplierId,
-      supplierName: isIdSet(supplierId) ? supplierName : '',
-      pointVal,
-    })
+    const supplierName = isIdSet(supplierId) ? application.supplierName : ''
+    Object.assign(form, { applyGoodsId: application.id, supplierId, supplierName, pointVal })
+
+    const goodsType = getEnumKey(application.goodsType)
     if (goodsType) Object.assign(form, { goodsType, goodTypeName: getOptionText(this.options.goodsType, goodsType) })
     // Treat the requested product type as the loaded one. Without this, some fields would not be restored when the user switches to another
     // type and back.
     this.oldGoods.goodsType = form.goodsType
-    this.prefilledFields.add(getBarcodeFieldName(0))
+
     // Set the fields that depend on the supplier's type. The user can't always do this: for some types, the stock switch is disabled.
+    const sellWay = getEnumKey(application.supplierType)
     if (sellWay) Object.assign(form, this.goodsTypeChange({ sellWay }))
   }
 
@@ -104,8 +113,9 @@ export class ApplicationGoods extends GoodsEdit {
     return false
   }
   override get productNumberFieldRules() {
-    const given = super.productNumberFieldRules
-    return { ...given, maxLength: given.minLength === 5 ? 5 : 15 }
+    const rules = super.productNumberFieldRules
+    const hasFixedLength = rules.minLength === FIXED_NUMBER_LENGTH
+    return { ...rules, maxLength: hasFixedLength ? FIXED_NUMBER_LENGTH : 15 }
   }
   protected override get shouldValidateProductNumber(): boolean {
     return false
@@ -116,12 +126,13 @@ export class ApplicationGoods extends GoodsEdit {
    * numbers for weighed, counted and split products, and each number is meant for one type.
    */
   protected override shouldKeepTypedProductNumber(goodsType: string | undefined): boolean {
-    return Number(this.settings.goodsNo?.auto) !== 2 && super.shouldKeepTypedProductNumber(goodsType)
+    const isTypedForSomeTypesOnly = Number(this.settings.goodsNo?.auto) === 2
+    return !isTypedForSomeTypesOnly && super.shouldKeepTypedProductNumber(goodsType)
   }
 
   override async chooseImg(): Promise<void> {
-    const address = 'fileupload/qiniu/image'
-    const file = this.readonly ? undefined : await chooseAndUploadPicture<{ accessUrl: string }>(address, MAX_BYTES)
+    if (this.readonly) return
+    const file = await chooseAndUploadPicture<{ accessUrl: string }>('fileupload/qiniu/image', MAX_BYTES)
     if (file) this.setFields({ img: file.accessUrl })
   }
 
@@ -132,34 +143,45 @@ export class ApplicationGoods extends GoodsEdit {
   override checkValiData(code: string): boolean {
     return checkEAN13(code)
   }
-  override async codeValiData(at: number): Promise<void> {
-    this.runningChecks = Promise.all([this.runningChecks, this.validateBarcode(at)])
+  override async codeValiData(index: number): Promise<void> {
+    this.runningChecks = Promise.all([this.runningChecks, this.validateBarcode(index)])
     await this.runningChecks
   }
   /**
-   * Removes the barcode if another product uses it. If the barcode is free and the setting `goodsCodeValid` is on, the app offers to
-   * correct a wrong check digit.
+   * Removes the barcode if another product uses it. If the barcode is free and the setting `goodsCodeValid` is on, also checks its digits,
+   * and whether it belongs to a deleted product.
    */
-  private async validateBarcode(at: number): Promise<void> {
-    const code = this.codeList[at]
+  private async validateBarcode(index: number): Promise<void> {
+    const code = this.codeList[index]
     if (!code) return
     const reply = await catchNoResponseError($http.get('goods/validGoodsCode', { goodsId: this.application.id, code }))
-    if (!reply || this.codeList[at] !== code) return
-    if (!isSuccess(reply)) showFailure(reply, '操作失败', 3000)
-    else if (reply.content) {
+    if (!reply || this.codeList[index] !== code) return
+    if (!isSuccess(reply)) {
+      showFailure(reply, '操作失败', 3000)
+      return
+    }
+
+    const isUsedByOtherProduct = Boolean(reply.content)
+    if (isUsedByOtherProduct) {
       toastFailure('此条码已绑定对应商品')
-      this.setBarcode(at, '')
-    } else if (this.settings.goodsCodeValid) await this.offerBarcodeCorrection(at, code)
-  }
-  private async offerBarcodeCorrection(at: number, code: string): Promise<void> {
+      this.setBarcode(index, '')
+      return
+    }
+
+    if (!this.settings.goodsCodeValid) return
     if (!/^\d{13}$/.test(code)) {
       toast('请输入13位正确条码')
       return
     }
+    await this.offerToCorrectCheckDigit(index, code)
+    await this.checkHasRecycle(this.codeList[index], '条码')
+  }
+  /** Asks whether to correct the last digit of a barcode, if it is wrong. */
+  private async offerToCorrectCheckDigit(index: number, code: string): Promise<void> {
     const correctCode = code.slice(0, 12) + calculateCheckDigit(code)
-    const isAccepted = code !== correctCode && (await ask('条码校验位错误，是否自动改为正确校验码?'))
-    if (isAccepted && this.codeList[at] === code) this.setBarcode(at, correctCode)
-    await this.checkHasRecycle(this.codeList[at], '条码')
+    if (code === correctCode) return
+    const isAccepted = await ask('条码校验位错误，是否自动改为正确校验码?')
+    if (isAccepted && this.codeList[index] === code) this.setBarcode(index, correctCode)
   }
   protected override showRecycleBinMessage(message: string): void {
     void ask(message)
@@ -172,27 +194,32 @@ export class ApplicationGoods extends GoodsEdit {
    * response was lost may also have approved it.
    */
   protected override async findColleagueChanges(): Promise<ColleagueChanges | undefined> {
-    const now = await loadProductApplication(this.application)
-    if (!now) return undefined
-    const isHandled = warnIfProductApplicationProcessed(now)
-    // If the product application is approved, its product already exists, so the draft is no longer needed.
-    if (isHandled && getEnumKey(now.checkState) === 'SUCCESS') this.hasUnsavedChanges = false
-    if (isHandled) return undefined
+    const currentApplication = await loadProductApplication(this.application)
+    if (!currentApplication) return undefined
+    const isProcessed = warnIfProductApplicationProcessed(currentApplication)
+    if (isProcessed) {
+      // If the product application is approved, its product already exists, so the draft is no longer needed.
+      if (getEnumKey(currentApplication.checkState) === 'SUCCESS') this.hasUnsavedChanges = false
+      return undefined
+    }
+
     // Without permission to open product applications, the user only has the data from the list, so there is nothing to compare.
-    if (now === this.application) return {}
+    if (currentApplication === this.application) return {}
     // The product application isn't approved yet, so an earlier save whose response was lost can't have created the product.
     this.isCreationUnconfirmed = false
-    const asked = getValuesRequestedByStore(now)
-    const updateLastSeenValues = () => {
-      this.lastSeenValues = asked
-    }
+
+    const requestedValues = getValuesRequestedByStore(currentApplication)
     return {
-      needsQuestion: hasColleagueChange(Object.keys(asked), asked, [this.lastSeenValues]),
-      applyToForm: updateLastSeenValues,
+      needsQuestion: hasColleagueChange(Object.keys(requestedValues), requestedValues, [this.lastSeenValues]),
+      applyToForm: () => {
+        this.lastSeenValues = requestedValues
+      },
     }
   }
   protected override createRequestBody(): RequestData {
-    return { ...super.createRequestBody(), ...(this.filledBarcodes.length === 0 && { code: '' }) }
+    const body = super.createRequestBody()
+    if (this.filledBarcodes.length === 0) body.code = ''
+    return body
   }
   protected override async finishSuccessfulSave(reply: ResponseEnvelope): Promise<void> {
     await super.finishSuccessfulSave(reply)

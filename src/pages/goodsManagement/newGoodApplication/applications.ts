@@ -68,16 +68,20 @@ export async function loadProductApplication(listed: GoodsApplication): Promise<
 }
 
 /** Returns the values that the store has requested, so that the app can tell whether the store has changed them. */
-export function getValuesRequestedByStore({ goodsType, supplierType, ...application }: GoodsApplication): FieldTexts {
-  const { code, name, categoryId, goodsSpec, unit, qualityPeriod, purchasePrice, price } = application
-  const { supplierName, pointVal } = application
-  const goods = { code, name, categoryId, goodsSpec, unit, qualityPeriod, purchasePrice, price }
+export function getValuesRequestedByStore(application: GoodsApplication): FieldTexts {
   return convertFieldsToTexts({
-    ...goods,
-    supplierName,
-    pointVal,
-    goodsType: getEnumKey(goodsType),
-    supplierType: getEnumKey(supplierType),
+    code: application.code,
+    name: application.name,
+    categoryId: application.categoryId,
+    goodsSpec: application.goodsSpec,
+    unit: application.unit,
+    qualityPeriod: application.qualityPeriod,
+    purchasePrice: application.purchasePrice,
+    price: application.price,
+    supplierName: application.supplierName,
+    pointVal: application.pointVal,
+    goodsType: getEnumKey(application.goodsType),
+    supplierType: getEnumKey(application.supplierType),
   })
 }
 

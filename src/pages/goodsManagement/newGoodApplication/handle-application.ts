@@ -32,30 +32,38 @@ import {
 async function findOrCreateSupplier(application: GoodsApplication): Promise<ChosenSupplier | undefined> {
   const storedSupplier = await requestedSuppliers.loadStoredSupplier(application)
   const name = storedSupplier.name ?? application.supplierName
-  const rows = name ? await findSuppliersByName(name) : []
-  if (!rows) return undefined
-  const created = rows.find(({ id }) => isSameId(id, storedSupplier.id))
+  const suppliers = name ? await findSuppliersByName(name) : []
+  if (!suppliers) return undefined
+
+  const created = suppliers.find(({ id }) => isSameId(id, storedSupplier.id))
   if (created) return toChosenSupplier(created)
-  const [existing] = rows
+
+  const [existing] = suppliers
   if (existing && (await askToUseExistingSupplier(existing.name))) return toChosenSupplier(existing)
+
   return openDialog(SupplierAdd, { application })
 }
 
 /** Opens the form to create the product that a store has requested. If the supplier is new as well, the user creates the supplier first. */
 export async function openFormForRequestedProduct(page: DocumentListMixin, row: DocumentRow): Promise<void> {
-  const now = await loadProductApplication(row)
-  if (!now || warnIfProductApplicationProcessed(now)) {
+  const currentApplication = await loadProductApplication(row)
+  if (!currentApplication || warnIfProductApplicationProcessed(currentApplication)) {
     await page.list.reload(true)
     return
   }
-  const application: GoodsApplication = { ...row, ...now, id: row.id }
-  const isNew = toNumber(application.addSupplierType) !== 0
-  const supplier = isNew ? await findOrCreateSupplier(application) : {}
+
+  const application: GoodsApplication = { ...row, ...currentApplication, id: row.id }
+  const isSupplierNew = toNumber(application.addSupplierType) !== 0
+  const supplier = isSupplierNew ? await findOrCreateSupplier(application) : {}
   if (!supplier) return
-  const askedSupplier = application.supplierName
-  const obj = encodeURIComponent(
-    JSON.stringify({ ...application, ...supplier, askedSupplier, asked: getValuesRequestedByStore(now) }),
-  )
+
+  const formData: GoodsApplication = {
+    ...application,
+    ...supplier,
+    askedSupplier: application.supplierName,
+    asked: getValuesRequestedByStore(currentApplication),
+  }
+  const obj = encodeURIComponent(JSON.stringify(formData))
   await push(`/pages/goodsManagement/newGoodApplication/goodsAdd?obj=${obj}`)
 }
 
@@ -64,12 +72,14 @@ export async function rejectOrder(page: DocumentListMixin, { id: ids }: Document
     title: '驳回原因',
     label: '驳回',
     must: true,
-    submitReason: async rejectReason =>
-      (await page.confirmAndSend('是否确认驳回该新品？', {
+    submitReason: async rejectReason => {
+      const isRejected = await page.confirmAndSend('是否确认驳回该新品？', {
         danger: true,
         request: () => $http.get(`${APPLICATIONS_PATH}/reject`, { ids, rejectReason }),
         onSuccess: () => toastSuccess('驳回成功'),
         failureMessage: '驳回失败',
-      })) || !page.isActionStillAvailable(ids, '驳回'),
+      })
+      return isRejected || !page.isActionStillAvailable(ids, '驳回')
+    },
   })
 }

@@ -47,11 +47,20 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
   }
 
   protected fillForm({ formData, optionData }: RecordReply<SupplierRecord>): void {
-    const { supplierName, supplierType, supplierLinker, supplierPhone, supplierAddress } = this.application
+    const { application } = this
     this.options = parseSettings(optionData)
+
     const form: SupplierRecord = flattenEnums({ ...formData }) as SupplierRecord
-    Object.assign(form, { spell: '', state: 'NORMAL', name: supplierName, type: getEnumKey(supplierType) || form.type })
-    Object.assign(form, { linker: supplierLinker, phone: supplierPhone, address: supplierAddress })
+    Object.assign(form, {
+      spell: '',
+      state: 'NORMAL',
+      name: application.supplierName,
+      type: getEnumKey(application.supplierType) || form.type,
+      linker: application.supplierLinker,
+      phone: application.supplierPhone,
+      address: application.supplierAddress,
+    })
+
     for (const field of ['purchasePrice', 'storeInPrice', 'storeOutPrice']) {
       form[`${field}Text`] = getOptionText(priceBases, form[field])
     }
@@ -60,7 +69,9 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
     form.typeText = getOptionText(types, form.type)
     form.stateText = getOptionText(states, form.state)
     this.form = form
-    const { typed } = requestedSuppliers.getStoredSupplier(this.application)
+
+    // Restore what the user has typed before, without storing it again.
+    const { typed } = requestedSuppliers.getStoredSupplier(application)
     if (typed) super.setFields(typed)
   }
 
@@ -79,12 +90,9 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
    */
   changeType({ key, text }: Option): Partial<SupplierRecord> {
     const mustPayWeekly = isPaidBySalesShare(key) && this.form.balanceMode === 'CASH'
-    const weeklyPayment = {
-      balanceMode: 'WEEK',
-      balanceModeName: getOptionText(this.options.settleTypes, 'WEEK'),
-      settlePeriod: 7,
-    }
-    return { type: key, typeText: text, ...(mustPayWeekly && weeklyPayment) }
+    if (!mustPayWeekly) return { type: key, typeText: text }
+    const balanceModeName = getOptionText(this.options.settleTypes, 'WEEK')
+    return { type: key, typeText: text, balanceMode: 'WEEK', balanceModeName, settlePeriod: 7 }
   }
   changeBalanceMode({ key = '', text }: Option): Partial<SupplierRecord> {
     return { balanceMode: key, balanceModeName: text, settlePeriod: paymentPeriodsInDays[key] ?? '1' }
@@ -101,9 +109,11 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
     return undefined
   }
 
+  /** Loads the product application again, because a colleague may have approved or rejected it. The supplier isn't needed then. */
   protected override async askBeforeSave(): Promise<boolean> {
-    const now = await loadProductApplication(this.application)
-    return now !== undefined && !warnIfProductApplicationProcessed(now)
+    const currentApplication = await loadProductApplication(this.application)
+    if (!currentApplication) return false
+    return !warnIfProductApplicationProcessed(currentApplication)
   }
 
   /**
@@ -114,15 +124,17 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
     const name = this.form.name ?? ''
     if (this.isCreationUnconfirmed) {
       const sentName = requestedSuppliers.getStoredSupplier(this.application).name ?? name
-      const rows = await findSuppliersByName(sentName)
-      if (!rows) return
-      const [created] = rows
-      if (created && (sentName === name || (await askToUseExistingSupplier(sentName)))) {
+      const suppliers = await findSuppliersByName(sentName)
+      if (!suppliers) return
+      const [created] = suppliers
+      const isCreatedUsed = created && (sentName === name || (await askToUseExistingSupplier(sentName)))
+      if (isCreatedUsed) {
         this.closeWithSupplier(toChosenSupplier(created))
         return
       }
       this.isCreationUnconfirmed = false
     }
+
     requestedSuppliers.updateStoredSupplier(this.application, { name })
     await super.confirmSave()
   }
@@ -131,21 +143,27 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
     return successByFlag($http.post(this.requestPath, body))
   }
 
+  /** Closes the form with the created supplier. If the response lacks the supplier's id, the app looks up the supplier by name. */
   protected override async finishSuccessfulSave({ message, content }: ResponseEnvelope): Promise<void> {
-    const { name = '', type: key = '', typeText: text = '' } = this.form
+    const { name = '', type = '', typeText = '' } = this.form
     const { id } = (content ?? {}) as { id?: string }
-    const [found] = id ? [] : ((await findSuppliersByName(name)) ?? [])
-    this.isCreationUnconfirmed = !id && !found
-    if (this.isCreationUnconfirmed) return
+    let supplier: ChosenSupplier | undefined
+    if (id) {
+      supplier = { supplierId: id, supplierName: name, supplierType: { key: type, text: typeText } }
+    } else {
+      const [found] = (await findSuppliersByName(name)) ?? []
+      if (found) supplier = toChosenSupplier(found)
+    }
+
+    this.isCreationUnconfirmed = !supplier
+    if (!supplier) return
     toastSuccess(message)
-    this.closeWithSupplier(
-      found ? toChosenSupplier(found) : { supplierId: id, supplierName: name, supplierType: { key, text } },
-    )
+    this.closeWithSupplier(supplier)
   }
 
   private closeWithSupplier(supplier: ChosenSupplier): void {
-    const { supplierId: id, supplierName: name = '' } = supplier
-    requestedSuppliers.updateStoredSupplier(this.application, { id, name, typed: undefined })
+    const { supplierId, supplierName = '' } = supplier
+    requestedSuppliers.updateStoredSupplier(this.application, { id: supplierId, name: supplierName, typed: undefined })
     this.onClose(supplier)
   }
 

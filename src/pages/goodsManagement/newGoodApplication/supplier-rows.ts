@@ -43,53 +43,51 @@ const createSupplierNumberRow = ({ options }: SupplierEdit): Row =>
     ? { label: '编号', field: 'no', hint: '自动生成编号', isEnabled: () => false }
     : createTextRow('编号', 'no', { max: 8 })
 
-export const createSupplierTabs = (page: SupplierEdit): readonly FormTab<SupplierEdit>[] => [
-  {
-    text: '供应商管理',
-    sections: [
-      {
-        title: '基础信息',
-        rows: [
-          createSupplierNumberRow(page),
-          createTextRow('名称', 'name', { must: true, hint: '请输入供应商名称' }),
-          createTextRow('快捷码', 'spell', { max: 100 }),
-          createTextRow('简称', 'fullName', { max: 50 }),
-          createChoiceRow('类型', ['type', 'typeText'], page => page.options.types, {
-            title: '供应商类型',
-            must: true,
-            hint: '点击选择供应商类型',
-            getChanges: (page, option) => page.changeType(option),
-          }),
-          createSalesShareRow('零售价扣率', 'pointVal'),
-          createSalesShareRow('活动扣率', 'specialPointVal'),
-          createSalesShareRow('会员价扣率', 'vipPointVal'),
-          createSalesShareRow('批发价扣率', 'wholesalePointVal1'),
-          createChoiceRow('结算方式', ['balanceMode', 'balanceModeName'], page => page.options.settleTypes, {
-            must: true,
-            getChanges: (page, option) => page.changeBalanceMode(option),
-          }),
-          createPaymentPeriodRow('结算周期', '请输入结算周期1-1000/天', '天', false),
-          createPaymentPeriodRow('结算日期', '请输入结算日期1-28/天', '日/月', true),
-          createNumberRowWithUnit('送货周期', 'deliveryPeriod', '天', {
-            decimals: 0,
-            isShown: hasSupplierType('NORMAL', 'CONSIGNMENT'),
-          }),
-          createNumberRowWithUnit('租赁金额', 'leaseAmount', '天', { decimals: 2, isShown: hasSupplierType('LEASE') }),
-          createChoiceRow('区域', ['areaId', 'areaName'], page => page.options.areaList, {
-            must: true,
-            isOptionDisabled: (_, area: SupplierArea) => hasOneOfStates(area, 'DISABLED'),
-          }),
-          createTextRow('开户行', 'bankName', { max: 50 }),
-          createTextRow('银行账号', 'bankNo', { max: 30 }),
-          createTextRow('信用代码', 'creditNo', { max: 30 }),
-          createTextRow('联系人', 'linker', { max: 30 }),
-          createTextRow('联系电话', 'phone', { max: 36 }),
-          createChoiceRow('状态', ['state', 'stateText'], page => page.options.states),
-          createTextRow('联系地址', 'address', { max: 100 }),
-          createTextRow('备注', 'remark', { max: 500 }),
-        ],
-      },
-      ...(isPaidBySalesShare(page.form.type) || page.form.type === 'LEASE' ? [] : [priceBasisSection]),
-    ],
-  },
+const supplierRows: readonly Row[] = [
+  createTextRow('名称', 'name', { must: true, hint: '请输入供应商名称' }),
+  createTextRow('快捷码', 'spell', { max: 100 }),
+  createTextRow('简称', 'fullName', { max: 50 }),
+  createChoiceRow('类型', ['type', 'typeText'], page => page.options.types, {
+    title: '供应商类型',
+    must: true,
+    hint: '点击选择供应商类型',
+    getChanges: (page, option) => page.changeType(option),
+  }),
+  createSalesShareRow('零售价扣率', 'pointVal'),
+  createSalesShareRow('活动扣率', 'specialPointVal'),
+  createSalesShareRow('会员价扣率', 'vipPointVal'),
+  createSalesShareRow('批发价扣率', 'wholesalePointVal1'),
+  createChoiceRow('结算方式', ['balanceMode', 'balanceModeName'], page => page.options.settleTypes, {
+    must: true,
+    getChanges: (page, option) => page.changeBalanceMode(option),
+  }),
+  createPaymentPeriodRow('结算周期', '请输入结算周期1-1000/天', '天', false),
+  createPaymentPeriodRow('结算日期', '请输入结算日期1-28/天', '日/月', true),
+  createNumberRowWithUnit('送货周期', 'deliveryPeriod', '天', {
+    decimals: 0,
+    isShown: hasSupplierType('NORMAL', 'CONSIGNMENT'),
+  }),
+  createNumberRowWithUnit('租赁金额', 'leaseAmount', '天', { decimals: 2, isShown: hasSupplierType('LEASE') }),
+  createChoiceRow('区域', ['areaId', 'areaName'], page => page.options.areaList, {
+    must: true,
+    isOptionDisabled: (_, area: SupplierArea) => hasOneOfStates(area, 'DISABLED'),
+  }),
+  createTextRow('开户行', 'bankName', { max: 50 }),
+  createTextRow('银行账号', 'bankNo', { max: 30 }),
+  createTextRow('信用代码', 'creditNo', { max: 30 }),
+  createTextRow('联系人', 'linker', { max: 30 }),
+  createTextRow('联系电话', 'phone', { max: 36 }),
+  createChoiceRow('状态', ['state', 'stateText'], page => page.options.states),
+  createTextRow('联系地址', 'address', { max: 100 }),
+  createTextRow('备注', 'remark', { max: 500 }),
 ]
+
+export function createSupplierTabs(page: SupplierEdit): readonly FormTab<SupplierEdit>[] {
+  const { type } = page.form
+  const sections: FormSection<SupplierEdit>[] = [
+    { title: '基础信息', rows: [createSupplierNumberRow(page), ...supplierRows] },
+  ]
+  const hasFixedPurchasePrices = !isPaidBySalesShare(type) && type !== 'LEASE'
+  if (hasFixedPurchasePrices) sections.push(priceBasisSection)
+  return [{ text: '供应商管理', sections }]
+}

@@ -67,6 +67,8 @@ const getApplicationKeyForUser = ({ id }: GoodsApplication) => `${getCurrentUser
 const getStorageKey = (application: GoodsApplication) => `${STORAGE_KEY}/${getApplicationKeyForUser(application)}`
 /** Returns the entries of earlier app versions, which stored all of them under one key in `storage`. */
 const getSuppliersFromEarlierVersions = () => storage.getJson<Record<string, RequestedSupplier>>(STORAGE_KEY)
+const getSupplierFromEarlierVersions = (application: GoodsApplication) =>
+  getSuppliersFromEarlierVersions()?.[getApplicationKeyForUser(application)]
 /** The entries that have been read or changed since the app was started. */
 const loadedSuppliers = new Map<string, RequestedSupplier>()
 
@@ -82,33 +84,31 @@ export const requestedSuppliers = {
   async loadStoredSupplier(application: GoodsApplication): Promise<RequestedSupplier> {
     const storageKey = getStorageKey(application)
     const storedTexts = await runWithSpinner('加载中', () => keptTexts.read(storageKey)).catch(() => undefined)
-    if (storedTexts)
-      loadedSuppliers.set(
-        storageKey,
-        parseJson<RequestedSupplier>(storedTexts.get(storageKey)) ??
-          getSuppliersFromEarlierVersions()?.[getApplicationKeyForUser(application)] ??
-          {},
-      )
-    const { asked = application.supplierName } = this.getStoredSupplier(application)
-    if (asked !== application.supplierName) this.removeStoredSupplier(application)
+    if (storedTexts) {
+      const storedSupplier = parseJson<RequestedSupplier>(storedTexts.get(storageKey))
+      loadedSuppliers.set(storageKey, storedSupplier ?? getSupplierFromEarlierVersions(application) ?? {})
+    }
+
+    const { asked } = this.getStoredSupplier(application)
+    const isOutdated = asked !== undefined && asked !== application.supplierName
+    if (isOutdated) this.removeStoredSupplier(application)
     return this.getStoredSupplier(application)
   },
   getStoredSupplier: (application: GoodsApplication): RequestedSupplier =>
     loadedSuppliers.get(getStorageKey(application)) ?? {},
   updateStoredSupplier(application: GoodsApplication, changed: RequestedSupplier): void {
     const storageKey = getStorageKey(application)
-    const now = { ...this.getStoredSupplier(application), ...changed, asked: application.supplierName }
-    loadedSuppliers.set(storageKey, now)
-    void keptTexts.write([[storageKey, JSON.stringify(now)]]).catch(() => {})
+    const updated = { ...this.getStoredSupplier(application), ...changed, asked: application.supplierName }
+    loadedSuppliers.set(storageKey, updated)
+    void keptTexts.write([[storageKey, JSON.stringify(updated)]]).catch(() => {})
   },
   removeStoredSupplier(application: GoodsApplication): void {
     const storageKey = getStorageKey(application)
     loadedSuppliers.delete(storageKey)
-    if (getSuppliersFromEarlierVersions())
-      storage.setJson(STORAGE_KEY, {
-        ...getSuppliersFromEarlierVersions(),
-        [getApplicationKeyForUser(application)]: undefined,
-      })
+    const earlierSuppliers = getSuppliersFromEarlierVersions()
+    if (earlierSuppliers) {
+      storage.setJson(STORAGE_KEY, { ...earlierSuppliers, [getApplicationKeyForUser(application)]: undefined })
+    }
     void keptTexts.write([], [storageKey]).catch(() => {})
   },
 }

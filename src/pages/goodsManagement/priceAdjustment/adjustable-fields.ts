@@ -11,6 +11,10 @@ export const effectiveModes = [
   { value: 'DELAYED', text: '延时生效' },
 ] as const satisfies Option[]
 
+/** Values of the header field `orgRange`: the document applies either to chosen organisations or to all. */
+export const CHOSEN_ORGANISATIONS = 1
+export const ALL_ORGANISATIONS = 2
+
 type MultiLevelValue =
   'wholesalePrice' | 'wholesalePointVal' | 'deliveryPrice' | 'ladderCount' | 'ladderPrice' | 'ladderPoint'
 
@@ -43,8 +47,10 @@ export const getLevelFields = <Field extends MultiLevelValue>(field: Field, coun
  * Whether the product's supplier gets a share of the sales instead of a fixed price. Always false for packages and grades (see
  * `smallGoodsId`).
  */
-export const hasDeductionRate = ({ sellWay, smallGoodsId }: GoodsLine) =>
-  toNumber(smallGoodsId) === 0 && ['JOINT_VENTURE', 'CONSIGNMENT_POINT'].includes(getEnumKey(sellWay))
+export function hasDeductionRate({ sellWay, smallGoodsId }: GoodsLine): boolean {
+  const isPackageOrGrade = toNumber(smallGoodsId) !== 0
+  return !isPackageOrGrade && ['JOINT_VENTURE', 'CONSIGNMENT_POINT'].includes(getEnumKey(sellWay))
+}
 
 declare module '@/common/voucher' {
   interface GoodsLine extends Partial<Record<AdjustableField | OldField<AdjustableField>, Numeric>> {

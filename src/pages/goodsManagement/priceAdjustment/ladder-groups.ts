@@ -21,12 +21,12 @@ interface ProductCollectionType extends Option {
   /** The caption in the list of lines, if it isn't `thresholdLabel`. */
   listLabel?: string
   /** What customers get in a tier: one price for all products, a discount, or a separate price for each product. */
-  benefit: 'price' | 'discount' | 'own'
+  benefit: 'price' | 'discount' | 'pricePerProduct'
 }
 
 export const collectionTypes: readonly ProductCollectionType[] = [
   { value: 'LADDER', text: '统一阶梯价格', thresholdLabel: '阶梯数量', benefit: 'price' },
-  { value: 'SINGLE_LADDER', text: '独立阶梯价格', thresholdLabel: '阶梯数量', benefit: 'own' },
+  { value: 'SINGLE_LADDER', text: '独立阶梯价格', thresholdLabel: '阶梯数量', benefit: 'pricePerProduct' },
   { value: 'COUNT_LADDER', text: '件数阶梯折扣', thresholdLabel: '阶梯件数', benefit: 'discount' },
   {
     value: 'AMOUNT_LADDER',
@@ -44,8 +44,11 @@ export type TierNumber = 1 | 2 | 3
 export const getTierNumbers = (count: unknown): TierNumber[] => ([1, 2, 3] as const).slice(0, toNumber(count))
 
 /** Formats the price and deduction rate that a product has in a quantity tier, such as "3.50 11.00%". */
-export const formatPriceInTier = (line: GoodsLine, tier: TierNumber): string =>
-  `${formatTwoToFourDecimals(line[`ladderPrice${tier}`])}\u00a0${formatTwoToFourDecimals(line[`ladderPoint${tier}`])}%`
+export function formatPriceInTier(line: GoodsLine, tier: TierNumber): string {
+  const price = formatTwoToFourDecimals(line[`ladderPrice${tier}`])
+  const deductionRate = formatTwoToFourDecimals(line[`ladderPoint${tier}`])
+  return `${price}\u00a0${deductionRate}%`
+}
 
 /** Lets the user tick collections of one type. `chosen` contains the collections that are already in the document. */
 export const SelectCollections = definePickerWithCheckboxes(

@@ -21,7 +21,14 @@ import { isMissing, isSameNumber } from '@/rules/amounts'
 import { normaliseMissingPrices } from '@/rules/goods-prices'
 import { type OrganisationRow, SelectOrganisations } from '@/select-model'
 import { toOrganisationRow } from '@/select-model/rows'
-import { type AdjustableField, effectiveModes, getOldField, hasDeductionRate } from './adjustable-fields'
+import {
+  type AdjustableField,
+  ALL_ORGANISATIONS,
+  CHOSEN_ORGANISATIONS,
+  effectiveModes,
+  getOldField,
+  hasDeductionRate,
+} from './adjustable-fields'
 import { type PriceFieldDefinition, PricePopup } from './price-popup'
 
 const [atOnce, later] = effectiveModes
@@ -72,8 +79,11 @@ export const lowRetailPriceCheck: MistakeCheck = {
 
 /** Returns the warning about all lines that a check finds, such as "第2、5行商品零售价为0". Empty if the check finds none. */
 function describeLinesWithMistake(lines: readonly GoodsLine[], { matches, text }: MistakeCheck): string {
-  const numbers = lines.flatMap((line, at) => (matches(line) ? at + 1 : []))
-  return numbers.length > 0 ? `第${numbers.join('、')}行商品${text}` : ''
+  const lineNumbers: number[] = []
+  for (const [index, line] of lines.entries()) {
+    if (matches(line)) lineNumbers.push(index + 1)
+  }
+  return lineNumbers.length > 0 ? `第${lineNumbers.join('、')}行商品${text}` : ''
 }
 
 const checkTexts = [missingPurchasePriceCheck, missingRetailPriceCheck, lowRetailPriceCheck]
@@ -164,8 +174,10 @@ export abstract class PriceAdjustment extends TermsEdit {
         { text: '部分机构', value: false },
       ],
       isEnabled: () => this.isOrganisationRangeEditable,
-      getNotes: () =>
-        this.form.hasAll && !this.alwaysListsOrganisations ? [] : formatNumberedList(this.headerOrganisations),
+      getNotes: () => {
+        const areListed = !this.form.hasAll || this.alwaysListsOrganisations
+        return areListed ? formatNumberedList(this.headerOrganisations) : []
+      },
       buttons: [
         {
           icon: 'iconcangkumianji',
@@ -205,12 +217,14 @@ export abstract class PriceAdjustment extends TermsEdit {
   readonly headerChecks = [this.organisationCheck, ...this.effectiveDateChecks]
   readonly saveChecks: readonly Check[] = [...this.effectiveDateChecks, this.organisationCheck]
 
+  /** Lets the user choose the organisations, once the document has an effective date. */
   private async toSelectMore(): Promise<void> {
-    const missing = this.findFailedCheck(this.effectiveDateChecks)
-    if (missing) {
-      this.showFailedCheck(missing)
+    const failedCheck = this.findFailedCheck(this.effectiveDateChecks)
+    if (failedCheck) {
+      this.showFailedCheck(failedCheck)
       return
     }
+
     const merchants = await openDialog(SelectOrganisations, {
       formSupplierId: this.form.supplierId,
       chosen: this.headerOrganisations,
@@ -222,33 +236,39 @@ export abstract class PriceAdjustment extends TermsEdit {
   protected getOrganisationIds({ hasAll, merchants = [] }: VoucherHeader): readonly string[] {
     return hasAll ? [''] : merchants.map(row => idToString(toOrganisationRow(row).id)).sort()
   }
-  /** Whether a line has a price or deduction rate that the user hasn't changed. Ignores deduction rates that the product doesn't have. */
-  private hasUnchangedPriceOrRate(line: GoodsLine): boolean {
-    return (this.editableLineFields as readonly AdjustableField[]).some(field => {
-      const isMissingRate = this.cappedRates.includes(field) && !(hasDeductionRate(line) && toNumber(line[field]))
-      return !isMissingRate && (isMissing(line[field]) || isSameNumber(line[field], line[getOldField(field)]))
-    })
-  }
   /**
-   * Asks for confirmation if the organisations change while lines contain prices that the user hasn't changed. Such a price was looked up
-   * for one organisation, and would then apply to others, too.
+   * Asks for confirmation before a change of the organisations that could apply prices to the wrong ones: because all organisations replace
+   * the chosen ones, or because lines contain prices that were looked up for another organisation.
    */
   override async apply(change: DocumentChange): Promise<boolean> {
-    const { header, lines = this.tableData } = change
+    const warnings: string[] = []
+    // Without this question, a single wrong tap could apply prices for a few stores to all stores.
+    const switchesToAll = change.header?.hasAll && !this.form.hasAll
+    if (switchesToAll && this.headerOrganisations.length > 0) {
+      warnings.push(getAllOrganisationsWarning(this.headerOrganisations))
+    }
+    if (this.appliesPricesToOtherOrganisations(change)) warnings.push('明细中没有改过的价格仍是原机构的价格')
+
+    if (warnings.length === 0) return super.apply(change)
+    return super.apply({ question: `${warnings.join('，')}，是否继续?`, ...change })
+  }
+  /**
+   * Whether the organisations change while lines contain prices that the user hasn't changed. Such a price was looked up for one
+   * organisation, and would then apply to others, too.
+   */
+  private appliesPricesToOtherOrganisations({ header, lines = this.tableData }: DocumentChange): boolean {
     const newIds = this.getOrganisationIds({ ...this.form, ...header })
-    const hasPricesFromOtherOrganisation = (line: GoodsLine) =>
-      newIds.some(id => id !== line.pricedFor) && this.hasUnchangedPriceOrRate(line)
-    const spreadsPrices =
-      String(newIds) !== String(this.getOrganisationIds(this.form)) && lines.some(hasPricesFromOtherOrganisation)
-    const warnings = [
-      // Without this question, a single wrong tap could apply prices for a few stores to all stores.
-      header?.hasAll &&
-        !this.form.hasAll &&
-        this.headerOrganisations.length > 0 &&
-        getAllOrganisationsWarning(this.headerOrganisations),
-      spreadsPrices && '明细中没有改过的价格仍是原机构的价格',
-    ].filter(Boolean)
-    return super.apply(warnings.length > 0 ? { question: `${warnings.join('，')}，是否继续?`, ...change } : change)
+    const areOrganisationsUnchanged = String(newIds) === String(this.getOrganisationIds(this.form))
+    if (areOrganisationsUnchanged) return false
+    return lines.some(line => newIds.some(id => id !== line.pricedFor) && this.hasUnchangedPriceOrRate(line))
+  }
+  private hasUnchangedPriceOrRate(line: GoodsLine): boolean {
+    return (this.editableLineFields as readonly AdjustableField[]).some(field => {
+      // ignore deduction rates that the product doesn't have
+      const isRate = this.cappedRates.includes(field)
+      if (isRate && !(hasDeductionRate(line) && toNumber(line[field]))) return false
+      return isMissing(line[field]) || isSameNumber(line[field], line[getOldField(field)])
+    })
   }
   protected override createOperationForChosenProduct(item: GoodsLine): LineOperation {
     return super.createOperationForChosenProduct({
@@ -265,25 +285,31 @@ export abstract class PriceAdjustment extends TermsEdit {
 
   protected override initFormTable(): void {
     const { form, settingForm } = this
-    if (!this.selectId) {
+    const isNew = !this.selectId
+    if (isNew) {
       form.updateGoods = Boolean(settingForm.hasUpdateGoodsDef)
       form.effectiveMode = atOnce.value
     }
-    form.effectiveModeText = (form.effectiveMode === atOnce.value ? atOnce : later).text
+    form.effectiveModeText = form.effectiveMode === atOnce.value ? atOnce.text : later.text
     this.loadedEffectiveDate = form.effectiveMode === later.value ? form.effectiveTime : ''
+
     // In a new document, "all organisations" is only preselected if the user is allowed to choose it.
-    form.hasAll = Number(form.orgRange) === 2 && (this.selectId !== '' || this.canChooseAllOrganisations)
+    const canApplyToAll = !isNew || this.canChooseAllOrganisations
+    form.hasAll = Number(form.orgRange) === ALL_ORGANISATIONS && canApplyToAll
     if (this.priceKindField) Object.assign(form, { havePurchasePrice: false, [this.priceKindField]: true })
+
     // If the document applies to several organisations, there is no way to tell for which of them an old price was looked up.
-    const [pricedFor, ...others] = this.getOrganisationIds(form)
-    const known = others.length === 0 ? { pricedFor } : {}
-    this.tableData = this.tableData.map(line => ({
-      ...normaliseMissingPrices(line, this.fieldsWithOldValue),
-      ...known,
-    }))
+    const [pricedFor, ...otherIds] = this.getOrganisationIds(form)
+    const isOrganisationKnown = otherIds.length === 0
+    this.tableData = this.tableData.map(line => {
+      const newLine = normaliseMissingPrices(line, this.fieldsWithOldValue)
+      return isOrganisationKnown ? { ...newLine, pricedFor } : newLine
+    })
+
     // Don't turn `showsMargin` into a getter: the first save can set `selectId` without loading `options`, so the getter would read options
     // that aren't there yet.
-    this.showsMargin = (this.selectId ? this.options : settingForm).goodsShowRate === 'profit'
+    const { goodsShowRate } = isNew ? settingForm : this.options
+    this.showsMargin = goodsShowRate === 'profit'
   }
 
   protected override getExtraHeaderFields() {
@@ -291,7 +317,7 @@ export abstract class PriceAdjustment extends TermsEdit {
     const orderInfos = headerOrganisations.map(({ id, no }) => ({ id, no }))
     return {
       merchants: headerOrganisations,
-      orgRange: this.form.hasAll ? 2 : 1,
+      orgRange: this.form.hasAll ? ALL_ORGANISATIONS : CHOSEN_ORGANISATIONS,
       ...(orderInfos.length > 0 && { orderInfos }),
     }
   }
@@ -312,18 +338,26 @@ export abstract class PriceAdjustment extends TermsEdit {
     action: DocumentAction,
   ): Promise<boolean> {
     if (action === 'AUDIT') return true
-    const found = this.mistakeChecks
-      .map(check => ({ check, text: describeLinesWithMistake(details, check) }))
-      .filter(({ text }) => text)
-    const forbidden = found.find(({ check }) => check.canPreventSave)
-    if (forbidden && this.settingForm.goodsValidPrice) {
-      toastFailure(forbidden.text, 3000)
+
+    const warnings = this.mistakeChecks
+      .map(check => ({ text: describeLinesWithMistake(details, check), canPreventSave: check.canPreventSave }))
+      .filter(({ text }) => text !== '')
+    const seriousWarning = warnings.find(({ canPreventSave }) => canPreventSave)
+    if (seriousWarning && this.settingForm.goodsValidPrice) {
+      toastFailure(seriousWarning.text, 3000)
       return false
     }
-    const message = found.map(({ text }) => text).join('，')
-    if (message && !(await ask(`${message}${this.questionSeparator}是否继续保存？`))) return false
+
+    const warningText = warnings.map(({ text }) => text).join('，')
+    if (warningText) {
+      const isConfirmed = await ask(`${warningText}${this.questionSeparator}是否继续保存？`)
+      if (!isConfirmed) return false
+    }
+
+    // Replace the warnings of an earlier save in the remark.
     const typedRemark = voucher.remark?.replace(savedWarningsPattern, '')
-    voucher.remark = message && typedRemark ? `${message}，${typedRemark}` : message || typedRemark
+    if (warningText && typedRemark) voucher.remark = `${warningText}，${typedRemark}`
+    else voucher.remark = warningText || typedRemark
     return true
   }
   protected readonly questionSeparator: string = '，'
@@ -332,17 +366,18 @@ export abstract class PriceAdjustment extends TermsEdit {
   protected readonly updatesDevicesOnApproval: boolean = false
   protected override auditConfirm(): void {
     const { adjustPriceAuditSyncElecBalance, adjustPriceAuditSyncElecGoods } = this.settingForm
-    const isWanted = adjustPriceAuditSyncElecBalance || adjustPriceAuditSyncElecGoods
-    if (this.updatesDevicesOnApproval && isWanted) void sendPricesToStoreDevices(this.selectId, 'start')
+    const isUpdateEnabled = adjustPriceAuditSyncElecBalance || adjustPriceAuditSyncElecGoods
+    if (this.updatesDevicesOnApproval && isUpdateEnabled) void sendPricesToStoreDevices(this.selectId, 'start')
   }
 
   // ---- line popup ----
 
+  /** Whether the popup shows the margin next to each price. Otherwise, it shows the markup. */
+  showsMargin = false
+
   control(operation: LineOperation): PricePopup {
     return new PricePopup(this, operation)
   }
-
-  showsMargin = false
 
   // ---- lines on the screen ----
 
@@ -355,9 +390,15 @@ export abstract class PriceAdjustment extends TermsEdit {
   }
   /** Returns the caption, the old price and the new price. If a price depends on the quantity, the minimum quantity follows in brackets. */
   private formatPriceRow(line: GoodsLine, caption: string, price: AdjustableField): readonly [string, string, string] {
-    const [before, now] = [formatTwoToFourDecimals(line[getOldField(price)]), formatTwoToFourDecimals(line[price])]
-    if (!price.startsWith('ladderPrice')) return [caption, before, now]
-    const from = price.replace('Price', 'Count') as 'ladderCount1'
-    return [caption, `${before}（${toNumber(line[getOldField(from)])}）`, `${now}（${toNumber(line[from]) || ''}）`]
+    const oldPrice = formatTwoToFourDecimals(line[getOldField(price)])
+    const newPrice = formatTwoToFourDecimals(line[price])
+    const dependsOnQuantity = price.startsWith('ladderPrice')
+    if (!dependsOnQuantity) return [caption, oldPrice, newPrice]
+
+    // `ladderPrice2` applies from the quantity `ladderCount2`.
+    const quantityField = price.replace('Price', 'Count') as 'ladderCount1'
+    const oldQuantity = toNumber(line[getOldField(quantityField)])
+    const newQuantity = toNumber(line[quantityField]) || ''
+    return [caption, `${oldPrice}（${oldQuantity}）`, `${newPrice}（${newQuantity}）`]
   }
 }

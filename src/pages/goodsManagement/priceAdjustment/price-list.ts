@@ -11,7 +11,7 @@ import {
 import { sendPricesToStoreDevices } from '@/documents/sync/offer-sync'
 import { createTextCardRow } from '@/lists/card-rows'
 import { createDocumentNumberField, createOptionField, createOrganisationField } from '@/select-model/search-fields'
-import { effectiveModes } from './adjustable-fields'
+import { CHOSEN_ORGANISATIONS, effectiveModes } from './adjustable-fields'
 
 /** Creates the options for the list of one kind of price adjustment. `overrides` contains what is different for this kind. */
 export const createPriceAdjustmentList = (
@@ -28,14 +28,15 @@ export const createPriceAdjustmentList = (
     createOptionField('生效状态', effectiveModes, { placeholder: '请选择生效方式', name: 'effectiveMode' }),
   ],
   states: [unapprovedState, approvedState, inReviewState],
-  getCardTitle: row => (Number(row.orgRange) === 1 ? String(row.merchantNames ?? '') : '全部机构'),
+  getCardTitle: row => (Number(row.orgRange) === CHOSEN_ORGANISATIONS ? String(row.merchantNames ?? '') : '全部机构'),
   rows: [
     createTextCardRow('单据编号', 'no'),
     {
       label: '生效方式',
       text: ({ effectiveMode, effectStatus }) => {
         const mode = effectiveModes.find(({ value }) => value === getEnumKey(effectiveMode))
-        return `${mode?.text ?? ''}（${Number(effectStatus ?? 1) === 0 ? '未生效' : '已生效'}）`
+        const isInEffect = Number(effectStatus ?? 1) !== 0
+        return `${mode?.text ?? ''}（${isInEffect ? '已生效' : '未生效'}）`
       },
     },
     createTextCardRow('生效日期', 'effectiveTime'),

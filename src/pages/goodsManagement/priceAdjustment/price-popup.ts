@@ -43,9 +43,10 @@ export const defineNewValueField =
 /** Defines an editable field with the old value in its caption, such as "现兑换积分1（ 20.00）". */
 export const defineComparedValueField =
   (label: string, field: AdjustableField): PriceFieldDefinition =>
-  popup => ({
-    ...defineNewValueField(`${label}${formatTwoToFourDecimals(popup.goodMsg[getOldField(field)])}）`, field)(popup),
-  })
+  popup => {
+    const oldValue = formatTwoToFourDecimals(popup.goodMsg[getOldField(field)])
+    return defineNewValueField(`${label}${oldValue}）`, field)(popup)
+  }
 
 /** Defines an editable field for a price, with the old price in its caption and the margin or markup next to it. */
 export const defineComparedPriceField =
@@ -102,11 +103,12 @@ export class PricePopup extends LinePopup<PricePopupOwner> {
     return this.page.settingForm
   }
 
-  /** In a new line, stores the product's current values as the old values. */
+  /** Turns a chosen product into a new line, which stores the product's current values as the old values. */
   override setInitialValues(): void {
     const { goodMsg: line } = this
     line.giftCount ||= 0
     if (!this.isAddingLine) return
+
     for (const field of this.page.fieldsWithOldValue) line[getOldField(field)] = line[field]
     line.sellWay = getEnumKey(line.sellWay)
     line.goodsId = line.id ?? line.goodsId
@@ -137,9 +139,11 @@ export class PricePopup extends LinePopup<PricePopupOwner> {
    * the rates are only shown for products whose supplier gets a share of the sales.
    */
   get showsDeductionRates(): boolean {
+    const isPackageOrGrade = toNumber(this.goodMsg.smallGoodsId) !== 0
+    if (isPackageOrGrade) return false
     const { hasAll, merchants = [] } = this.page.form
-    if (toNumber(this.goodMsg.smallGoodsId) !== 0) return false
-    return Boolean(hasAll) || merchants.length > 1 || (merchants.length === 1 && hasDeductionRate(this.goodMsg))
+    if (hasAll || merchants.length > 1) return true
+    return merchants.length === 1 && hasDeductionRate(this.goodMsg)
   }
 
   /**
@@ -147,10 +151,10 @@ export class PricePopup extends LinePopup<PricePopupOwner> {
    * purchase price from the percentage.
    */
   formatProfitPercent(field: AdjustableField, profitKind: 'margin' | 'markup'): string {
-    return isPriceHidden('PURCHASE_PRICE')
-      ? HIDDEN_PRICE
-      : `${calculateProfitPercent(this.goodMsg, field, profitKind)}%`
+    if (isPriceHidden('PURCHASE_PRICE')) return HIDDEN_PRICE
+    return `${calculateProfitPercent(this.goodMsg, field, profitKind)}%`
   }
+  /** Returns the note next to a price: its margin, such as "（20%）", or its markup, such as "[25%]". */
   getProfitNote(field: AdjustableField): string {
     return this.page.showsMargin
       ? `（${this.formatProfitPercent(field, 'margin')}）`

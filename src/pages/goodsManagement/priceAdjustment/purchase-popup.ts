@@ -6,27 +6,37 @@ import type { ChoiceField, LineField } from '@/documents/goods/line-popup'
 import { openDialog } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { SelectSupplier } from '@/select-model'
+import { ALL_ORGANISATIONS, CHOSEN_ORGANISATIONS } from './adjustable-fields'
 import { type PriceFieldDefinition, PricePopup } from './price-popup'
 
-/**
- * Returns the settings for a product's purchase price: whether users can type it, and by how many percent they can raise it. With 0
- * percent, they can raise it without a limit. Fresh products have their own settings.
- */
-const getPurchasePriceRule = ({ hasFresh }: GoodsLine, settings: VoucherSettings) =>
-  hasFresh
-    ? { typed: Boolean(settings.improveAdjustEnable), rise: toNumber(settings.improveAdjustPrice) }
-    : { typed: Boolean(settings.improveNormalAdjustEnable), rise: toNumber(settings.improveNormalAdjustPrice) }
+interface PurchasePriceRule {
+  /** Whether users can type the purchase price. */
+  isTypingAllowed: boolean
+  /** By how many percent users can raise the price. With 0 percent, there is no limit. */
+  maxIncrease: number
+}
+
+/** Returns the rule for a product's purchase price. The settings contain one rule for fresh products, and one for all others. */
+function getPurchasePriceRule({ hasFresh }: GoodsLine, settings: VoucherSettings): PurchasePriceRule {
+  const { improveAdjustEnable, improveAdjustPrice, improveNormalAdjustEnable, improveNormalAdjustPrice } = settings
+  if (hasFresh) return { isTypingAllowed: Boolean(improveAdjustEnable), maxIncrease: toNumber(improveAdjustPrice) }
+  return { isTypingAllowed: Boolean(improveNormalAdjustEnable), maxIncrease: toNumber(improveNormalAdjustPrice) }
+}
 
 /** Whether users can type purchase prices at all: for fresh products, other products, or both. */
 export const canTypePurchasePrices = (settings: VoucherSettings): boolean =>
-  [true, false].some(hasFresh => getPurchasePriceRule({ hasFresh }, settings).typed)
+  [true, false].some(hasFresh => getPurchasePriceRule({ hasFresh }, settings).isTypingAllowed)
 
 /** Returns the allowed price increase in percent if the line's purchase price has risen by more. Otherwise, the result is undefined. */
 export function getExceededPriceIncreaseLimit(line: GoodsLine, settings: VoucherSettings): number | undefined {
-  const { rise } = getPurchasePriceRule(line, settings)
-  const [price, old] = [toNumber(line.purchasePrice), toNumber(line.oldPurchasePrice)]
-  const highest = $calculate.jia(old, $calculate.cheng(old, rise / 100))
-  return rise > 0 && old !== 0 && price > old && price > highest ? rise : undefined
+  const { maxIncrease } = getPurchasePriceRule(line, settings)
+  const oldPrice = toNumber(line.oldPurchasePrice)
+  const newPrice = toNumber(line.purchasePrice)
+  const hasLimit = maxIncrease > 0 && oldPrice !== 0
+  if (!hasLimit || newPrice <= oldPrice) return undefined
+
+  const highestPrice = $calculate.jia(oldPrice, $calculate.cheng(oldPrice, maxIncrease / 100))
+  return newPrice > highestPrice ? maxIncrease : undefined
 }
 
 /**
@@ -40,7 +50,8 @@ export const definePurchasePriceField =
   ): PriceFieldDefinition =>
   popup => {
     const { goodMsg: line, settings } = popup
-    const isEditable = isPurchasable(line) && getPurchasePriceRule(line, settings).typed && !isPriceHidden(priceKind)
+    const { isTypingAllowed } = getPurchasePriceRule(line, settings)
+    const isEditable = isPurchasable(line) && isTypingAllowed && !isPriceHidden(priceKind)
     const label = isEditable ? `现进货价（  ${formatTwoToFourDecimals(line.oldPurchasePrice)}）` : '现进货价'
     return { key: 'purchasePrice', label, format: formatTwoToFourDecimals, isEditable, priceKind }
   }
@@ -58,45 +69,50 @@ export class PurchasePopup extends PricePopup {
     if (changed === 'purchasePrice') this.goodMsg.ownPrice = null
   }
 
+  /** Returns the validation error if the user has raised the purchase price too far. Also restores the old price. */
   protected override validateLineValues(): string | undefined {
-    const typed = toNumber(this.goodMsg.purchasePrice) !== toNumber(this.untypedPrice)
-    const rise = typed ? getExceededPriceIncreaseLimit(this.goodMsg, this.settings) : undefined
-    if (rise === undefined) return undefined
+    const isTyped = toNumber(this.goodMsg.purchasePrice) !== toNumber(this.untypedPrice)
+    if (!isTyped) return undefined
+    const exceededLimit = getExceededPriceIncreaseLimit(this.goodMsg, this.settings)
+    if (exceededLimit === undefined) return undefined
+
     this.goodMsg.purchasePrice = this.goodMsg.oldPurchasePrice
-    return `该商品的采购单价高于进货价调整比例${rise}%`
+    return `该商品的采购单价高于进货价调整比例${exceededLimit}%`
   }
 
   override getChoiceFields(): ChoiceField[] {
     if (!this.page.form.havePurchasePrice) return super.getChoiceFields()
     const { supplierName, goodsType, sellWay } = this.goodMsg
-    const bought = getEnumKey(goodsType) !== 'COMBINATION' && getEnumKey(sellWay) === 'NORMAL'
-    const openPicker = bought && !this.isReadOnly ? () => this.pickSupplier() : undefined
+    const isPurchased = getEnumKey(goodsType) !== 'COMBINATION' && getEnumKey(sellWay) === 'NORMAL'
+    const openPicker = isPurchased && !this.isReadOnly ? () => this.pickSupplier() : undefined
     return [...super.getChoiceFields(), { label: '供应商', text: supplierName ?? '', openPicker }]
   }
 
+  /** Lets the user choose the line's supplier. The supplier's price for the product becomes the purchase price. */
   private async pickSupplier(): Promise<void> {
     const { hasAll, merchants = [] } = this.page.form
-    const row = await openDialog(SelectSupplier, {
+    const supplier = await openDialog(SelectSupplier, {
       type: 'tiaojia',
       goodId: this.goodMsg.goodsId,
-      orgRange: hasAll ? 2 : 1,
+      orgRange: hasAll ? ALL_ORGANISATIONS : CHOSEN_ORGANISATIONS,
       orgId: hasAll ? '' : merchants.map(({ merchantId }) => merchantId).join(','),
     })
-    if (!row) return
-    const { supplierId = row.id, supplierNo = row.no, supplierName = row.name, purchasePrice } = row
-    const supplierType = getEnumKey(row.supplierType ?? row.type)
-    const { goodMsg: line } = this
+    if (!supplier) return
+    const hasPrice = toNumber(supplier.purchasePrice) !== 0
+
     // `validateLineValues` also resets a typed price that has risen too far, so that it isn't stored in `ownPrice` below.
     const error = this.validateLineValues()
-    if (error && !toNumber(purchasePrice)) toast(error)
+    if (error && !hasPrice) toast(error)
+
     // If this supplier has no price, restore the price that the line had before a supplier's price replaced it.
+    const { goodMsg: line } = this
     const ownPrice = line.ownPrice ?? line.purchasePrice ?? 0
-    this.untypedPrice = toNumber(purchasePrice) ? purchasePrice : ownPrice
+    this.untypedPrice = hasPrice ? supplier.purchasePrice : ownPrice
     Object.assign(line, {
-      supplierId,
-      supplierNo,
-      supplierName,
-      supplierType,
+      supplierId: supplier.supplierId ?? supplier.id,
+      supplierNo: supplier.supplierNo ?? supplier.no,
+      supplierName: supplier.supplierName ?? supplier.name,
+      supplierType: getEnumKey(supplier.supplierType ?? supplier.type),
       purchasePrice: this.untypedPrice,
       ownPrice,
     })

@@ -8,7 +8,7 @@ import { createOrganisationRow } from '@/documents/editor/organisation-rows'
 import { yesNoOptions } from '@/forms/form-row'
 import { openDialog } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
-import { printLabels } from '@/printing/label-template'
+import { type LabelRecord, printLabels } from '@/printing/label-template'
 import { purchaseSupplierOptions } from '@/select-model'
 import { DiscountCodePopup } from './controlGood'
 import PrintTemplate from './PrintTemplate.vue'
@@ -95,8 +95,13 @@ export default class GoodsCode extends DocumentEditMixin {
     const { form } = this
     if (form.targetType) form.targetTypeText = discountRangeTexts[form.targetType] ?? ''
     if (form.discountType) form.discountTypeText = discountTypeTexts[form.discountType] ?? ''
-    if (this.selectId) form.foundTime = [form.startTime, form.endTime].flatMap(time => time || [])
-    else Object.assign(form, { expireAt: '', foundTime: ['00:00', '23:59'] })
+
+    if (this.selectId) {
+      form.foundTime = [form.startTime, form.endTime].filter(Boolean) as string[]
+    } else {
+      form.expireAt = ''
+      form.foundTime = ['00:00', '23:59']
+    }
   }
   protected override getExtraHeaderFields() {
     return { platform: 'XCX', expireAt: this.discountEndDate }
@@ -145,29 +150,37 @@ export default class GoodsCode extends DocumentEditMixin {
   // ---- codes ----
 
   override getFooterButtons(): BarButton[] {
-    const bar = super.getFooterButtons()
-    if (this.state !== '3') return bar
-    const others = bar.slice(1)
-    const print = { text: '打印', isMain: others.length === 0 && this.isClosed(this.form), run: () => this.toPrint() }
-    return [this.backButton, ...(this.form.no ? [print] : []), ...others]
+    const buttons = super.getFooterButtons()
+    const isReadOnly = this.state === '3'
+    if (!isReadOnly) return buttons
+
+    const otherButtons = buttons.slice(1)
+    if (!this.form.no) return [this.backButton, ...otherButtons]
+    const isMain = otherButtons.length === 0 && this.isClosed(this.form)
+    return [this.backButton, { text: '打印', isMain, run: () => this.toPrint() }, ...otherButtons]
   }
 
   /** Loads the document again after a server task has approved it, because the task's result doesn't contain the discount codes. */
   protected override async auditClose(...args: Parameters<DocumentEditMixin['auditClose']>): Promise<boolean> {
     const hasSucceeded = await super.auditClose(...args)
-    return hasSucceeded && this.isClosed(this.form) ? this.init('saved') : hasSucceeded
+    if (!hasSucceeded || !this.isClosed(this.form)) return hasSucceeded
+    return this.init('saved')
   }
 
   /** Lets the user choose a label template, and prints a label for each discount code. */
   async toPrint(): Promise<void> {
     const { expireAt } = this.form
-    const labels = this.tableData.flatMap(line =>
-      (line.codeItems ?? []).map(({ discountCode }) => ({ fields: { ...line, expireAt }, symbol: discountCode })),
-    )
+    const labels: LabelRecord[] = []
+    for (const line of this.tableData) {
+      for (const { discountCode } of line.codeItems ?? []) {
+        labels.push({ fields: { ...line, expireAt }, symbol: discountCode })
+      }
+    }
     if (labels.length === 0) {
       toast('暂无数据')
       return
     }
+
     const template = await openDialog(PrintTemplate, {})
     if (template) await printLabels(template, labels)
   }

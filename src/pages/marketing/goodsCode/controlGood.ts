@@ -1,6 +1,6 @@
 import { countFormat, formatAmount, money, toNumber } from '@/common/number-format'
 import { getEnumKey } from '@/common/voucher'
-import { type LineField, LinePopup } from '@/documents/goods/line-popup'
+import { type ChoiceField, type LineField, LinePopup } from '@/documents/goods/line-popup'
 import { getDiscountedPrice } from '../discounted'
 
 /** The popup in which the user enters a product's discount rate and the number of pieces that get a discount code. */
@@ -9,11 +9,13 @@ export class DiscountCodePopup extends LinePopup {
   override readonly canClearToZero = false
 
   override setInitialValues(): void {
-    const { goodMsg: line } = this
     if (!this.isAddingLine) return
-    const { sellWay, state, price } = line
-    Object.assign(line, { sellWay: getEnumKey(sellWay), state: getEnumKey(state) })
-    Object.assign(line, { oldPrice: price, discountRate: 0, discountCount: 1 })
+    const line = this.goodMsg
+    line.sellWay = getEnumKey(line.sellWay)
+    line.state = getEnumKey(line.state)
+    line.oldPrice = line.price
+    line.discountRate = 0
+    line.discountCount = 1
   }
 
   getNumberFields() {
@@ -33,8 +35,11 @@ export class DiscountCodePopup extends LinePopup {
   override getChoiceFields() {
     const { customBar, count, total } = this.goodMsg
     if (!customBar) return []
-    const weighed = toNumber(count) ? [{ label: '数量', text: countFormat(count) }] : []
-    return toNumber(total) ? [...weighed, { label: '金额', text: formatAmount(total, null) }] : weighed
+
+    const fields: ChoiceField[] = []
+    if (toNumber(count)) fields.push({ label: '数量', text: countFormat(count) })
+    if (toNumber(total)) fields.push({ label: '金额', text: formatAmount(total, null) })
+    return fields
   }
 
   protected override recalculateFields(changed: LineField): void {
@@ -42,9 +47,12 @@ export class DiscountCodePopup extends LinePopup {
     if (changed === 'discountRate') this.goodMsg.price = getDiscountedPrice(oldPrice, discountRate)
   }
 
+  /** Returns an error if the rate isn't above 0 and at most 100. A higher rate is reset to 100. */
   protected override validateLineValues(): string | undefined {
     const rate = toNumber(this.goodMsg.discountRate)
-    if (rate <= 100) return rate > 0 ? undefined : '折扣必须大于0'
+    if (rate <= 0) return '折扣必须大于0'
+    if (rate <= 100) return undefined
+
     this.goodMsg.discountRate = 100
     this.recalculateFields('discountRate')
     return '折扣率不能大于100%'

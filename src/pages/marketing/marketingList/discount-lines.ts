@@ -1,4 +1,4 @@
-import { formatTwoToFourDecimals } from '@/common/number-format'
+import { formatTwoToFourDecimals, type Numeric } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { DiscountRatePopup, formatDiscountedPrice, formatPercent } from './discount-popup'
 import { quantityLimitFields } from './promotion'
@@ -12,14 +12,12 @@ export abstract class LineDiscountEdit extends RangedPromotion {
     return new DiscountRatePopup(this, operation)
   }
   override getExtraColumnTexts({ oldPrice, discount, vipDiscount }: GoodsLine) {
-    const createDiscountRateRow = (label: string, rate: GoodsLine['discount']) =>
-      this.hasProductLines
-        ? ([
-            `${label}：${formatPercent(rate)}`,
-            formatTwoToFourDecimals(oldPrice),
-            formatDiscountedPrice(oldPrice, rate),
-          ] as const)
-        : ([`${label}：`, formatPercent(rate), ''] as const)
+    const createDiscountRateRow = (label: string, rate: Numeric) => {
+      // only products have a price, not groups of products
+      if (!this.hasProductLines) return [`${label}：`, formatPercent(rate), ''] as const
+      const discountedPrice = formatDiscountedPrice(oldPrice, rate)
+      return [`${label}：${formatPercent(rate)}`, formatTwoToFourDecimals(oldPrice), discountedPrice] as const
+    }
     return [createDiscountRateRow('普通折扣率', discount), createDiscountRateRow('会员折扣率', vipDiscount)]
   }
 }

@@ -24,8 +24,10 @@ export const createPercentField = (label: string, key: LineField): NumberField =
 })
 
 /** Formats the price after a discount. Returns "--" if no discount rate has been entered. */
-export const formatDiscountedPrice = (price: Numeric, rate: Numeric): string =>
-  toNumber(rate) > 0 ? getDiscountedPrice(price, Math.min(toNumber(rate), HIGHEST_RATE)) : '--'
+export function formatDiscountedPrice(price: Numeric, rate: Numeric): string {
+  if (toNumber(rate) <= 0) return '--'
+  return getDiscountedPrice(price, Math.min(toNumber(rate), HIGHEST_RATE))
+}
 
 /** Base class of the line popups in promotions. The user enters the line's prices, discount rates and quantity limits there. */
 export abstract class PromotionLinePopup<Page extends PromotionEditMixin> extends LinePopup<Page> {
@@ -41,20 +43,29 @@ export abstract class PromotionLinePopup<Page extends PromotionEditMixin> extend
     return {}
   }
   override setInitialValues(): void {
-    const { goodMsg: line } = this
-    const { goodsItemId: goodsId, price: oldPrice, sellWay } = line
+    const line = this.goodMsg
     // a line can also be a group of products, which has no price
-    if (this.isAddingLine && goodsId)
-      Object.assign(line, { goodsId, oldPrice, sellWay: getEnumKey(sellWay), ...this.getInitialValues(line) })
+    const isProduct = Boolean(line.goodsItemId)
+    if (!this.isAddingLine || !isProduct) return
+
+    Object.assign(line, {
+      goodsId: line.goodsItemId,
+      oldPrice: line.price,
+      sellWay: getEnumKey(line.sellWay),
+      ...this.getInitialValues(line),
+    })
   }
 
   /** In a read-only promotion, the popup still shows all fields, but none can be edited. */
   override get visibleFields(): NumberField[] {
-    return this.isReadOnly ? super.visibleFields.map(field => ({ ...field, isEditable: false })) : super.visibleFields
+    const fields = super.visibleFields
+    return this.isReadOnly ? fields.map(field => ({ ...field, isEditable: false })) : fields
   }
 
   protected getQuantityLimitFields(): NumberField[] {
-    return findQuantityLimitRule(this.page)?.limits.map(([key, label]) => createQuantityField(label, key)) ?? []
+    const rule = findQuantityLimitRule(this.page)
+    if (!rule) return []
+    return rule.limits.map(({ field, label }) => createQuantityField(label, field))
   }
 
   protected override commitFieldBeforeFocusChange(): void {

@@ -9,7 +9,7 @@ import { toastSuccess } from '@/platform/overlay'
 import { type OrganisationRow, SelectCustomer } from '@/select-model'
 import { toOrganisationRow } from '@/select-model/rows'
 import { createOptionField, createOrganisationField } from '@/select-model/search-fields'
-import { customerGroups, type MemberType, promotionKinds } from './promotion'
+import { CHOSEN_MEMBER_TYPES, customerGroups, type MemberType, promotionKinds } from './promotion'
 import { SelectSchedule } from './schedule'
 
 const PROMOTIONS_PATH = 'marketing/promotionActivity'
@@ -23,8 +23,11 @@ const hasState =
   (row: DocumentRow) =>
     value === getEnumKey(row.state)
 
-const findEditorPath = ({ type }: DocumentRow) =>
-  promotionKinds.some(({ value }) => value === getEnumKey(type)) && `${getEnumKey(type)}/add`
+/** Returns the path of the editor for a promotion, or undefined if the app doesn't know this kind of promotion. */
+function findEditorPath({ type }: DocumentRow): string | undefined {
+  const kind = promotionKinds.find(({ value }) => value === getEnumKey(type))
+  return kind && `${kind.value}/add`
+}
 
 /** Creates a button that opens a promotion in the editor for its kind. `query` is the editor's mode, such as `copy`. */
 const createOpenButton = (
@@ -70,14 +73,14 @@ const customersRow: DocumentCardRow = {
   label: '参与对象',
   isHalfWidth: true,
   text: row => customerGroups.find(({ value }) => value === getEnumKey(row.vipType))?.text,
-  getDetailsAction: ({ vipType, vipTypeList }) =>
-    getEnumKey(vipType) === 'K'
-      ? () =>
-          showNameList(
-            ((vipTypeList ?? []) as MemberType[]).map(({ name }) => name),
-            '会员类型',
-          )
-      : undefined,
+  getDetailsAction({ vipType, vipTypeList }) {
+    if (getEnumKey(vipType) !== CHOSEN_MEMBER_TYPES) return undefined
+    return () => {
+      const memberTypes = (vipTypeList ?? []) as MemberType[]
+      const names = memberTypes.map(({ name }) => name)
+      return showNameList(names, '会员类型')
+    }
+  },
 }
 
 const organisationsRow: DocumentCardRow = {
@@ -92,13 +95,12 @@ async function showParticipatingOrganisations(id: string): Promise<void> {
   const reply = await loadWithSpinner('加载中', () =>
     successByFlag($http.get<{ formData?: { merchants?: OrganisationRow[] } }>(`${PROMOTIONS_PATH}/${id}/update`)),
   )
-  const found = getContent(reply)
-  if (!found) return showFailure(reply, '加载失败')
-  const rows = (found.formData?.merchants ?? []).map(toOrganisationRow)
-  await showNameList(
-    rows.map(({ name, no }) => `${name}(${no})`),
-    '参与机构',
-  )
+  const promotion = getContent(reply)
+  if (!promotion) return showFailure(reply, '加载失败')
+
+  const organisations = (promotion.formData?.merchants ?? []).map(toOrganisationRow)
+  const names = organisations.map(({ name, no }) => `${name}(${no})`)
+  await showNameList(names, '参与机构')
 }
 
 /** The list of all promotions. Each kind of promotion has its own editor. */

@@ -72,7 +72,9 @@ export abstract class PromotionEditMixin extends TermsEdit {
    * or dates. The user must revise the promotion from the list instead.
    */
   protected override isClosed({ state }: VoucherHeader): boolean {
-    return ['AUDIT', 'TERMINATED'].includes(getEnumKey(state)) || (getEnumKey(state) === 'ENABLED' && !this.isRevision)
+    const stateKey = getEnumKey(state)
+    if (stateKey === 'ENABLED') return !this.isRevision
+    return stateKey === 'AUDIT' || stateKey === 'TERMINATED'
   }
   override get stateLabel() {
     return stateLabels[getEnumKey(this.form.state)] ?? (['', ''] as const)
@@ -83,10 +85,12 @@ export abstract class PromotionEditMixin extends TermsEdit {
 
   // ---- loading ----
 
+  /** Loads the promotion. An existing one counts as saved, so the save button is disabled until the user changes something. */
   override init(event = this.selectId ? ('saved' as const) : ('opened' as const)): Promise<boolean> {
     return super.init(event)
   }
 
+  /** Loads a new or an existing promotion. A copy is made from both: the original and the server's data for a new promotion. */
   protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
     const id = this.copiedPromotionId || this.selectId
     const loadPromotion = (path: string, query?: RequestData) =>
@@ -95,24 +99,22 @@ export abstract class PromotionEditMixin extends TermsEdit {
       id ? loadPromotion(`${id}/update`, { id }) : loadPromotion('create'),
       this.copiedPromotionId ? loadPromotion('create') : undefined,
     ])
+
     const { formData, ...content } = getContent(reply) ?? {}
+    if (!formData) return { ...reply, content: undefined }
     // without the data of a new promotion, the copy would keep the original's id, and a save would overwrite the original
     const newRecord = newReply && getContent(newReply)?.formData
-    if (!formData || (newReply && !newRecord)) return { ...(formData ? newReply! : reply), content: undefined }
+    if (newReply && !newRecord) return { ...newReply, content: undefined }
     if (hasInvalidJsonField(formData)) return { message: '活动规则无法读取' }
+
     const { details: innerLines = [], ...record } = formData
     const lines = innerLines.length > 0 ? innerLines : content.details
     // only a promotion for the whole store has no lines: for any other, the response is incomplete
     const isForWholeStore = parseJson<PromotionRules>(record.rules)?.range === 'ALL'
     if (id && !lines && !isForWholeStore) return { message: '加载失败' }
-    return {
-      ...reply,
-      content: {
-        ...content,
-        voucher: { ...record, ...getChangedFieldsOfCopy(record, newRecord) },
-        details: lines ?? [],
-      },
-    }
+
+    const voucher = newRecord ? { ...record, ...getChangedFieldsOfCopy(record, newRecord) } : record
+    return { ...reply, content: { ...content, voucher, details: lines ?? [] } }
   }
 
   protected override initFormTable({ details = [] }: VoucherLoadReply): void {
@@ -134,18 +136,21 @@ export abstract class PromotionEditMixin extends TermsEdit {
    *   schedule, which had set the dates.
    */
   override restoreDraft(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
-    const { rules, merchants, vipTypeList } = form
-    const { startTime, endTime } = this.form
     const hasEnded = !this.selectId && new DateHelper(form.endTime).isBefore(getToday())
+    super.restoreDraft(this.getFieldsToRestore(form, hasEnded), lines, unconfirmed)
+    if (hasEnded) Object.assign(this, { hasEntry: true, fieldToHighlight: 'startTime' })
+  }
+  private getFieldsToRestore(form: VoucherHeader, hasEnded: boolean): VoucherHeader {
+    if (this.isRevision) {
+      const { rules, merchants, vipTypeList } = form
+      return { rules, merchants, vipTypeList }
+    }
+    if (!hasEnded) return form
+
+    const { startTime, endTime } = this.form
     // without the schedule, only users who work for all organisations can choose "all organisations"
     const hasAllMerchant = form.hasAllMerchant && hasAccessToAllOrganisations()
-    const newValues = hasEnded && { startTime, endTime, scheduleId: '', scheduleName: '', hasAllMerchant }
-    super.restoreDraft(
-      this.isRevision ? { rules, merchants, vipTypeList } : { ...form, ...newValues },
-      lines,
-      unconfirmed,
-    )
-    if (hasEnded) Object.assign(this, { hasEntry: true, fieldToHighlight: 'startTime' })
+    return { ...form, startTime, endTime, scheduleId: '', scheduleName: '', hasAllMerchant }
   }
 
   // ---- header ----
@@ -158,7 +163,8 @@ export abstract class PromotionEditMixin extends TermsEdit {
   }
 
   override get chosenOrganisations(): readonly OrganisationRow[] {
-    return (!this.form.hasAllMerchant && this.form.merchants) || []
+    const { hasAllMerchant, merchants } = this.form
+    return hasAllMerchant ? [] : merchants || []
   }
 
   get headerRows(): readonly HeaderRow[] {
@@ -231,27 +237,30 @@ const isForAllOrganisationsByDefault = ({ orgRange }: { orgRange?: unknown }): b
 
 /**
  * Returns the fields in which a copied promotion differs from the original `record`. Some values come from `newRecord`, the server's data
- * for a new promotion. The result is undefined if `newRecord` is missing, because the user isn't making a copy.
+ * for a new promotion.
  */
-function getChangedFieldsOfCopy(record: RequestData, newRecord: RequestData | undefined): RequestData | undefined {
-  if (!newRecord) return undefined
-  const { operatorName, createAt, timeNo: no, state } = newRecord
-  const hasEnded = String(record.endTime ?? '').slice(0, 10) <= getToday()
-  return {
-    operatorName,
-    createAt,
-    no,
-    state,
+function getChangedFieldsOfCopy(record: RequestData, newRecord: RequestData): RequestData {
+  const changedFields: RequestData = {
+    operatorName: newRecord.operatorName,
+    createAt: newRecord.createAt,
+    no: newRecord.timeNo,
+    state: newRecord.state,
     id: '',
     name: '',
     checkName: '',
     checkTime: '',
     issueTime: '',
     terminateTime: '',
-    // also remove the copy from the schedule, because the user can't change the dates of a promotion in a schedule
-    ...(hasEnded && { startTime: '', endTime: '', scheduleId: '', scheduleName: '' }),
-    // deselect "all organisations" if the user doesn't work for all of them, unless the copy stays in a schedule, which decides this
-    ...(!isForAllOrganisationsByDefault(newRecord) &&
-      (hasEnded || !isIdSet(record.scheduleId)) && { hasAllMerchant: false }),
   }
+
+  const hasEnded = String(record.endTime ?? '').slice(0, 10) <= getToday()
+  if (hasEnded) {
+    // also remove the copy from the schedule, because the user can't change the dates of a promotion in a schedule
+    Object.assign(changedFields, { startTime: '', endTime: '', scheduleId: '', scheduleName: '' })
+  }
+
+  // deselect "all organisations" if the user doesn't work for all of them, unless the copy stays in a schedule, which decides this
+  const staysInSchedule = !hasEnded && isIdSet(record.scheduleId)
+  if (!staysInSchedule && !isForAllOrganisationsByDefault(newRecord)) changedFields.hasAllMerchant = false
+  return changedFields
 }

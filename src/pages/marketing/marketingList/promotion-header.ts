@@ -10,7 +10,7 @@ import { ask, openDialog } from '@/platform/dialogs'
 import { type OrganisationRow, SelectCustomer, SelectOrganisations } from '@/select-model'
 import { toOrganisationRow } from '@/select-model/rows'
 import { definePickerWithCheckboxes } from '@/select-model/tick-picker'
-import { customerGroups, getDefaultPromotionDates, type MemberType, WHOLE_DAY } from './promotion'
+import { CHOSEN_MEMBER_TYPES, customerGroups, getDefaultPromotionDates, type MemberType, WHOLE_DAY } from './promotion'
 import type { PromotionEditMixin } from './promotion-edit'
 import SelectDay from './SelectDay.vue'
 import SelectMonth from './SelectMonth.vue'
@@ -50,29 +50,32 @@ const SelectMemberTypes = definePickerWithCheckboxes(
 /** Loads a schedule that the user has chosen, and returns the values that it sets in the promotion, such as dates and organisations. */
 async function loadPromotionValuesFromSchedule(
   { id, name }: Schedule,
-  chosen: readonly unknown[],
+  chosenOrganisations: readonly unknown[],
 ): Promise<DocumentChange | undefined> {
   const reply = await loadWithSpinner('加载中', () =>
     successByContent($http.get<{ formData?: RequestData }>(`${SCHEDULES_PATH}/${id}/update`)),
   )
-  const found = getContent(reply)?.formData
-  if (!found) {
+  const schedule = getContent(reply)?.formData
+  if (!schedule) {
     showFailure(reply, '加载失败')
     return undefined
   }
-  const merchants = (found.merchants ?? []) as Partial<OrganisationRow>[]
-  const formatDate = (time: unknown) => (time ? new DateHelper(String(time)).format() : '')
-  return {
-    question: Boolean(found.hasAll) && chosen.length > 0 && `${getAllOrganisationsWarning(chosen)}，是否继续?`,
-    header: {
-      scheduleId: id,
-      scheduleName: name,
-      hasLongTime: false,
-      hasAllMerchant: Boolean(found.hasAll),
-      ...(!found.hasAll && { merchants: merchants.map(toOrganisationRow) }),
-      ...(found.startTime ? { startTime: formatDate(found.startTime), endTime: formatDate(found.endTime) } : {}),
-    },
+
+  const hasAllMerchant = Boolean(schedule.hasAll)
+  const header: VoucherHeader = { scheduleId: id, scheduleName: name, hasLongTime: false, hasAllMerchant }
+  if (!hasAllMerchant) {
+    const organisations = (schedule.merchants ?? []) as Partial<OrganisationRow>[]
+    header.merchants = organisations.map(toOrganisationRow)
   }
+  if (schedule.startTime) {
+    const formatDate = (time: unknown) => (time ? new DateHelper(String(time)).format() : '')
+    header.startTime = formatDate(schedule.startTime)
+    header.endTime = formatDate(schedule.endTime)
+  }
+
+  const wouldRemoveOrganisations = hasAllMerchant && chosenOrganisations.length > 0
+  const question = wouldRemoveOrganisations && `${getAllOrganisationsWarning(chosenOrganisations)}，是否继续?`
+  return { question, header }
 }
 
 const getOpenEndedPromotionDates = () => ({
@@ -82,38 +85,43 @@ const getOpenEndedPromotionDates = () => ({
 
 /** Creates the header rows for when, where and for whom a promotion applies. Most of them are read-only once the promotion has started. */
 export function createPromotionHeaderRows(page: PromotionEditMixin): HeaderRow[] {
-  const { form, isRevision, chosenOrganisations } = page
-  const { days = [], weeks = [], times = WHOLE_DAY, vipTypeList = [], scheduleId } = form
-  // hide the placeholder of a read-only row, because it asks the user to choose something
-  const lockedOnceStarted = { isEnabled: () => !isRevision, ...(isRevision && { hint: '' }) }
-  const lockedBySchedule = { isEnabled: () => !isRevision && !scheduleId }
-  const applyHeaderChange = (header: VoucherHeader) => page.apply({ header })
-  async function chooseOrganisations(): Promise<undefined> {
-    const merchants = await openDialog(SelectOrganisations, {
-      chosen: chosenOrganisations,
-      emptyMessage: '请选择参与机构',
-    })
-    if (merchants && !page.readonly) await applyHeaderChange({ merchants: merchants.map(toOrganisationRow) })
-  }
   return [
-    createTextHeaderRow('活动名称', 'name', { must: true, ...lockedOnceStarted }),
-    {
-      label: '优先级别',
-      field: 'level',
-      ...lockedOnceStarted,
-      async openPicker() {
-        const level = await openDialog(SelectCustomer, {
-          title: '优先级别',
-          valueList: levels,
-          chosen: String(form.level),
-        })
-        return level && { header: { level: Number(level.value) || '0', levelText: level.text } }
-      },
-    },
+    createTextHeaderRow('活动名称', 'name', { must: true, ...lockOnceStarted(page) }),
+    createPriorityRow(page),
+    ...createPeriodRows(page),
+    ...createCustomerRows(page),
+    createOrganisationsRow(page),
+  ]
+}
+
+/** Returns the properties that make a row read-only once the promotion has started. */
+const lockOnceStarted = ({ isRevision }: PromotionEditMixin) => ({
+  isEnabled: () => !isRevision,
+  // hide the placeholder of a read-only row, because it asks the user to choose something
+  ...(isRevision && { hint: '' }),
+})
+
+const createPriorityRow = (page: PromotionEditMixin): HeaderRow => ({
+  label: '优先级别',
+  field: 'level',
+  ...lockOnceStarted(page),
+  async openPicker({ form }) {
+    const chosen = String(form.level)
+    const level = await openDialog(SelectCustomer, { title: '优先级别', valueList: levels, chosen })
+    return level && { header: { level: Number(level.value) || '0', levelText: level.text } }
+  },
+})
+
+/** Creates the rows for the dates, weekdays and times of day at which the promotion applies. */
+function createPeriodRows(page: PromotionEditMixin): HeaderRow[] {
+  const { form, isRevision, chosenOrganisations } = page
+  const { days = [], weeks = [], times = WHOLE_DAY, scheduleId } = form
+  const canChangeDates = () => !isRevision && !scheduleId
+  return [
     {
       label: '活动档期',
       field: 'scheduleName',
-      ...lockedOnceStarted,
+      ...lockOnceStarted(page),
       async openPicker() {
         const schedule = await openDialog(SelectSchedule, {})
         return schedule && loadPromotionValuesFromSchedule(schedule, form.hasAllMerchant ? [] : chosenOrganisations)
@@ -126,7 +134,7 @@ export function createPromotionHeaderRows(page: PromotionEditMixin): HeaderRow[]
       must: true,
       hint: '请选择活动日期',
       getValue: () => form.startTime && `${form.startTime} 至 ${form.endTime ?? ''}`,
-      isEnabled: () => lockedBySchedule.isEnabled() && !form.hasLongTime,
+      isEnabled: () => canChangeDates() && !form.hasLongTime,
       async openPicker() {
         const range = await openDialog(SelectDay, { start: form.startTime, end: form.endTime })
         return range && { header: { startTime: range.start, endTime: range.end } }
@@ -137,18 +145,17 @@ export function createPromotionHeaderRows(page: PromotionEditMixin): HeaderRow[]
       field: 'hasLongTime',
       getValue: () => Boolean(form.hasLongTime),
       options: yesNoOptions,
-      ...lockedBySchedule,
-      setValue: (_, hasLongTime) =>
-        applyHeaderChange({
-          hasLongTime: Boolean(hasLongTime),
-          ...(hasLongTime ? getOpenEndedPromotionDates() : getDefaultPromotionDates()),
-        }),
+      isEnabled: canChangeDates,
+      setValue(_, hasLongTime) {
+        const dates = hasLongTime ? getOpenEndedPromotionDates() : getDefaultPromotionDates()
+        return page.apply({ header: { hasLongTime: Boolean(hasLongTime), ...dates } })
+      },
     },
     {
       label: '月有效日',
       field: 'days',
       getValue: () => (days.length > 0 ? `${days.length}个月有效日` : ''),
-      ...lockedOnceStarted,
+      ...lockOnceStarted(page),
       async openPicker() {
         const chosen = await openDialog(SelectMonth, { chosen: days })
         return chosen && { header: { days: chosen } }
@@ -158,7 +165,7 @@ export function createPromotionHeaderRows(page: PromotionEditMixin): HeaderRow[]
       label: '周有效日',
       field: 'weeks',
       getValue: () => weeks.map(day => weekdays[day - 1]?.name).join(' '),
-      ...lockedOnceStarted,
+      ...lockOnceStarted(page),
       async openPicker() {
         const rows = await openDialog(SelectWeekdays, { chosen: weeks })
         return rows && { header: { weeks: rows.map(({ value }) => value).sort((a, b) => a - b) } }
@@ -169,58 +176,80 @@ export function createPromotionHeaderRows(page: PromotionEditMixin): HeaderRow[]
       field: 'times',
       hint: '请选择有效时段',
       getValue: () => times.join(' 至 '),
-      ...lockedOnceStarted,
+      ...lockOnceStarted(page),
       async openPicker() {
         const [start, end] = times
         const range = await openDialog(SelectTimes, { title: '选择有效时段', start, end, hasSeconds: true })
         return range && { header: { times: [range.start, range.end] } }
       },
     },
-    createOptionRow('参与对象', customerGroups, { text: 'vipTypeText', value: 'vipType', ...lockedOnceStarted }),
+  ]
+}
+
+/** Creates the rows for the customers who get the promotion, such as all members or members of certain types. */
+function createCustomerRows(page: PromotionEditMixin): HeaderRow[] {
+  const { form } = page
+  const { vipTypeList = [] } = form
+  return [
+    createOptionRow('参与对象', customerGroups, { text: 'vipTypeText', value: 'vipType', ...lockOnceStarted(page) }),
     {
       label: '会员类型',
       field: 'vipTypeList',
       must: true,
       getValue: () => (vipTypeList.length > 0 ? `已选择${vipTypeList.length}个会员类型` : ''),
-      isShown: () => form.vipType === 'K',
+      isShown: () => form.vipType === CHOSEN_MEMBER_TYPES,
       async openPicker() {
-        const options = (page.options.vipTypeList ?? []) as MemberType[]
-        const rows = await openDialog(SelectMemberTypes, { options, chosen: vipTypeList })
+        const memberTypes = (page.options.vipTypeList ?? []) as MemberType[]
+        const rows = await openDialog(SelectMemberTypes, { options: memberTypes, chosen: vipTypeList })
         return rows && { header: { vipTypeList: rows.map(({ id, no, name }) => ({ id, no, name })) } }
       },
     },
-    {
-      label: '参与机构',
-      field: 'hasAllMerchant',
-      otherChangedFields: ['merchants'],
-      must: true,
-      getValue: () => Boolean(form.hasAllMerchant),
-      // "all organisations" can only be chosen after all individual organisations have been removed
-      options: [
-        {
-          text: '所有机构',
-          value: true,
-          isDisabled: isRevision || chosenOrganisations.length > 0 || !hasAccessToAllOrganisations(),
-        },
-        { text: '部分机构', value: false, isDisabled: isRevision },
-      ],
-      isEnabled: () => isRevision || !scheduleId,
-      openPicker: async () => (form.hasAllMerchant ? undefined : chooseOrganisations()),
-      getNotes: () => formatNumberedList(chosenOrganisations),
-      async removeNote(_, index) {
-        if (await ask('是否确认删除该组织机构?', { danger: true }))
-          await applyHeaderChange({
-            merchants: chosenOrganisations.filter(organisation => organisation !== chosenOrganisations[index]),
-          })
-      },
-      buttons: [
-        {
-          icon: 'iconcangkumianji',
-          label: '选择组织机构',
-          isShown: () => !form.hasAllMerchant && !scheduleId,
-          run: chooseOrganisations,
-        },
-      ],
-    },
   ]
+}
+
+function createOrganisationsRow(page: PromotionEditMixin): HeaderRow {
+  const { form, isRevision, chosenOrganisations } = page
+  const { scheduleId } = form
+  async function chooseOrganisations(): Promise<undefined> {
+    const organisations = await openDialog(SelectOrganisations, {
+      chosen: chosenOrganisations,
+      emptyMessage: '请选择参与机构',
+    })
+    if (!organisations || page.readonly) return
+    await page.apply({ header: { merchants: organisations.map(toOrganisationRow) } })
+  }
+
+  return {
+    label: '参与机构',
+    field: 'hasAllMerchant',
+    otherChangedFields: ['merchants'],
+    must: true,
+    getValue: () => Boolean(form.hasAllMerchant),
+    // "all organisations" can only be chosen after all individual organisations have been removed
+    options: [
+      {
+        text: '所有机构',
+        value: true,
+        isDisabled: isRevision || chosenOrganisations.length > 0 || !hasAccessToAllOrganisations(),
+      },
+      { text: '部分机构', value: false, isDisabled: isRevision },
+    ],
+    isEnabled: () => isRevision || !scheduleId,
+    openPicker: async () => (form.hasAllMerchant ? undefined : chooseOrganisations()),
+    getNotes: () => formatNumberedList(chosenOrganisations),
+    async removeNote(_, index) {
+      const isConfirmed = await ask('是否确认删除该组织机构?', { danger: true })
+      if (!isConfirmed) return
+      const merchants = chosenOrganisations.filter((_, otherIndex) => otherIndex !== index)
+      await page.apply({ header: { merchants } })
+    },
+    buttons: [
+      {
+        icon: 'iconcangkumianji',
+        label: '选择组织机构',
+        isShown: () => !form.hasAllMerchant && !scheduleId,
+        run: chooseOrganisations,
+      },
+    ],
+  }
 }

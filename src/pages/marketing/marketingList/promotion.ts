@@ -14,11 +14,13 @@ export const promotionKinds = [
 ] as const satisfies Option[]
 export type PromotionKind = (typeof promotionKinds)[number]['value']
 
+/** The customer group for promotions that only apply to members of certain types. */
+export const CHOSEN_MEMBER_TYPES = 'K'
 export const customerGroups: Option[] = [
   { value: 'A', text: '所有人' },
   { value: 'V', text: '所有会员' },
   { value: 'N', text: '所有非会员' },
-  { value: 'K', text: '指定类型会员' },
+  { value: CHOSEN_MEMBER_TYPES, text: '指定类型会员' },
 ]
 
 /**
@@ -44,30 +46,30 @@ export const quantityLimitRules = [
     value: 'normal',
     text: '设置每单限量',
     limits: [
-      ['normalLimit', '每单普通限量'],
-      ['vipLimit', '每单会员限量'],
+      { field: 'normalLimit', label: '每单普通限量' },
+      { field: 'vipLimit', label: '每单会员限量' },
     ],
   },
   {
     value: 'daily',
     text: '设置每日限量',
     limits: [
-      ['dailyLimit', '每日普通限量'],
-      ['vipDailyLimit', '每日会员限量'],
+      { field: 'dailyLimit', label: '每日普通限量' },
+      { field: 'vipDailyLimit', label: '每日会员限量' },
     ],
   },
   {
     value: 'shop',
     text: '设置总限量',
     limits: [
-      ['shopLimit', '总普通限量'],
-      ['vipShopLimit', '总会员限量'],
+      { field: 'shopLimit', label: '总普通限量' },
+      { field: 'vipShopLimit', label: '总会员限量' },
     ],
   },
 ] as const
-type QuantityLimitField = (typeof quantityLimitRules)[number]['limits'][number][0]
+type QuantityLimitField = (typeof quantityLimitRules)[number]['limits'][number]['field']
 export const quantityLimitFields: readonly QuantityLimitField[] = quantityLimitRules.flatMap(rule =>
-  rule.limits.map(([limit]) => limit),
+  rule.limits.map(({ field }) => field),
 )
 
 /** One step of a promotion such as "10 off if you spend 100, 25 off if you spend 200". */
@@ -174,23 +176,23 @@ function addQuantityLimitRuleText(rules: PromotionRules | undefined): PromotionR
 
 /** Converts a loaded promotion to the header that the editor uses. */
 export function parseLoadedPromotion(record: VoucherHeader): VoucherHeader {
-  const [rules, days, weeks, times] = jsonFields.map(part => parseJson(record[part]))
-  const toList = <T>(value: unknown) => (Array.isArray(value) ? (value as T[]) : [])
   const level = Number(record.level) || '0'
+  const times = toList<string>(parseJson(record.times))
   return {
     ...record,
     level,
     levelText: String(level),
-    rules: addQuantityLimitRuleText(rules as PromotionRules | undefined),
-    days: toList<number>(days),
-    weeks: toList<number>(weeks),
-    times: toList<string>(times).length === 2 ? toList<string>(times) : WHOLE_DAY,
+    rules: addQuantityLimitRuleText(parseJson<PromotionRules>(record.rules)),
+    days: toList<number>(parseJson(record.days)),
+    weeks: toList<number>(parseJson(record.weeks)),
+    times: times.length === 2 ? times : WHOLE_DAY,
     vipTypeText: customerGroups.find(({ value }) => value === record.vipType)?.text,
     vipTypeList: toList<SavedMemberType>(record.vipTypeList).map(toMemberType),
     merchants: toList<OrganisationRow>(record.merchants).map(toOrganisationRow),
     ...(!record.startTime && getDefaultPromotionDates()),
   }
 }
+const toList = <T>(value: unknown): T[] => (Array.isArray(value) ? value : [])
 
 /** The rule fields that are sent as 0 when the user has cleared them. */
 const clearableFields = ['discount', 'vipDiscount', 'maxGiftAmount']

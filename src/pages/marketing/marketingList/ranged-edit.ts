@@ -47,9 +47,10 @@ export abstract class RangedPromotion extends PromotionEditMixin {
         chosen: this.promotionRangeName,
       })
       if (!range || range.value === this.range) return undefined
+
+      const needsQuestion = this.shouldAlwaysConfirmRangeChange || this.tableData.length > 0
       return {
-        question:
-          (this.shouldAlwaysConfirmRangeChange || this.tableData.length > 0) && '切换范围将清空表格数据，是否继续?',
+        question: needsQuestion && '切换范围将清空表格数据，是否继续?',
         header: this.getHeaderWithRules({
           ...this.rulesResetByRangeChange,
           range: range.value as PromotionRange,
@@ -75,15 +76,20 @@ export abstract class RangedPromotion extends PromotionEditMixin {
   override async selectGoods(): Promise<void> {
     const openGroupPicker = groupPickers[this.range]
     if (!openGroupPicker) return super.selectGoods()
-    const row = this.canEditLines() ? await openGroupPicker() : undefined
-    if (row?.id && (await this.canAddFromPicker(row))) await this.toControl(this.createOperationForChosenProduct(row))
+    if (!this.canEditLines()) return
+
+    const group = await openGroupPicker()
+    if (!group?.id) return
+    const canAdd = await this.canAddFromPicker(group)
+    if (canAdd) await this.toControl(this.createOperationForChosenProduct(group))
   }
 
   /** Whether the promotion already has this line. Groups of products are compared by number and name, brands only by name. */
   override isReport(item: GoodsLine): boolean {
     if (this.hasProductLines) return super.isReport(item)
-    const hasNo = this.range !== 'BRAND'
-    return this.tableData.some(({ no, name }) => name === item.name && (!hasNo || no === item.no))
+    const linesWithSameName = this.tableData.filter(({ name }) => name === item.name)
+    if (this.range === 'BRAND') return linesWithSameName.length > 0
+    return linesWithSameName.some(({ no }) => no === item.no)
   }
   protected override get nounForDuplicateLine(): string {
     return this.promotionRangeName
@@ -95,17 +101,23 @@ export abstract class RangedPromotion extends PromotionEditMixin {
   }
 
   override async toControl(operation: LineOperation): Promise<void> {
-    if (this.readonly || !this.hasProductLines || (await this.askToAddProduct(operation.item)))
-      await super.toControl(operation)
+    const mayBeInOtherPromotion = !this.readonly && this.hasProductLines
+    if (mayBeInOtherPromotion) {
+      const shouldAdd = await this.askToAddProduct(operation.item)
+      if (!shouldAdd) return
+    }
+    await super.toControl(operation)
   }
   /** Returns whether to add a product. If another promotion already contains the product, the user decides. */
   private async askToAddProduct({ goodsItemId: goodsIds }: GoodsLine): Promise<boolean> {
     const query = { orderId: this.selectId, scheduleId: this.form.scheduleId, goodsIds }
     const path = `${this.httpPrefix}/validGoodsRepeat`
-    const found = await loadWithSpinner('加载中', () =>
+    const result = await loadWithSpinner('加载中', () =>
       loadResponseContent<{ repeat?: boolean }>(path, query, successByContent),
     )
-    return found !== undefined && (!found.repeat || ask('所选商品存在其他活动，是否继续添加?'))
+    if (result === undefined) return false
+    const isInOtherPromotion = Boolean(result.repeat)
+    return !isInOtherPromotion || ask('所选商品存在其他活动，是否继续添加?')
   }
 
   override getProductDetails(line: GoodsLine): string[] {

@@ -5,8 +5,8 @@ import { SelectCustomer } from '@/select-model'
 import { quantityLimitRules } from './promotion'
 import type { PromotionEditMixin } from './promotion-edit'
 
-const [{ value: orderBy, text: orderByText }] = quantityLimitRules
-export const defaultQuantityLimitRule = { orderBy, orderByText }
+const [firstRule] = quantityLimitRules
+export const defaultQuantityLimitRule = { orderBy: firstRule.value, orderByText: firstRule.text }
 
 /** Returns the promotion's quantity limit rule. Returns undefined if there is no rule, or if the app doesn't know it. */
 export const findQuantityLimitRule = ({ rules }: PromotionEditMixin) =>
@@ -31,8 +31,11 @@ export function getLinesWithQuantityLimits(page: PromotionEditMixin): readonly G
   const rule = findQuantityLimitRule(page)
   // the app can't tell which limits belong to an unknown rule, so it keeps them all
   if (!rule) return page.tableData
-  const others = quantityLimitRules
-    .filter(other => other !== rule)
-    .flatMap(({ limits }) => limits.map(([key]) => [key, 0]))
-  return page.tableData.map(line => ({ ...line, ...Object.fromEntries(others) }))
+
+  const clearedLimits: GoodsLine = {}
+  for (const otherRule of quantityLimitRules) {
+    if (otherRule === rule) continue
+    for (const { field } of otherRule.limits) clearedLimits[field] = 0
+  }
+  return page.tableData.map(line => ({ ...line, ...clearedLimits }))
 }

@@ -46,49 +46,56 @@ const createYesNoRow = (
   setValue: (_, value) => page.apply({ header: page.getHeaderWithRules({ [key]: value }) }),
 })
 
+/** Creates the row that sets whether the promotion can be combined with others. */
+export const createCombinationRow = (page: RangedPromotion): HeaderRow =>
+  createYesNoRow(page, '是否叠加', 'hasActivityOverlay')
+
 /** Creates the row that sets whether the discount repeats, for example 10 off for every 100 that the customer spends. */
 export const createDiscountPerMultipleRow = (page: RangedPromotion): HeaderRow =>
   createYesNoRow(page, '是否累计', 'hasIncrement')
 
 /**
- * Creates the header rows of a promotion with tiers. The first row sets whether the promotion can be combined with others. While the
- * discount repeats (`hasIncrement`), tiers can't be added or deleted.
+ * Creates the header rows for the tiers: what they depend on, three rows for each tier, and a row that adds a tier. While the discount
+ * repeats (`hasIncrement`), tiers can't be added or deleted.
  */
-export function createTierRows(page: RangedPromotion, { label, unit }: TierDiscountTexts): HeaderRow[] {
+export function createTierRows(page: RangedPromotion, discountTexts: TierDiscountTexts): HeaderRow[] {
   const { rules } = page
   const { discountList: tiers = [], hasIncrement } = rules
-  const createTierListChange = (discountList: readonly DiscountTier[]) => ({
-    header: page.getHeaderWithRules({ discountList }),
-  })
-  const createTierRow = (index: number, key: keyof DiscountTier, rowLabel: string, rowUnit: string): HeaderRow => ({
-    label: rowLabel,
+  const setTiers = (discountList: readonly DiscountTier[]) =>
+    page.apply({ header: page.getHeaderWithRules({ discountList }) })
+
+  const createNumberRow = (index: number, key: keyof DiscountTier, label: string, unit: string): HeaderRow => ({
+    label,
     field: getTierFieldPath(index, key),
     type: 'num',
     hasNum: true,
     decimals: 2,
     must: key !== 'maxGiftAmount',
     getValue: () => tiers[index]?.[key],
-    getSuffix: () => rowUnit,
-    setValue: (_, text) => {
+    getSuffix: () => unit,
+    setValue(_, text) {
       const value = cleanDecimal(String(text))
-      return page.apply(
-        createTierListChange(tiers.map((tier, other) => (other === index ? { ...tier, [key]: value } : tier))),
-      )
+      return setTiers(tiers.map((tier, otherIndex) => (otherIndex === index ? { ...tier, [key]: value } : tier)))
     },
-    buttons:
-      key === 'fullValue' && !hasIncrement
-        ? [
-            {
-              icon: 'iconshanchu',
-              label: `删除第${index + 1}档`,
-              danger: true,
-              run: () => page.apply(createTierListChange(tiers.filter((_, other) => other !== index))),
-            },
-          ]
-        : undefined,
   })
+  const createDeleteButton = (index: number) => ({
+    icon: 'iconshanchu',
+    label: `删除第${index + 1}档`,
+    danger: true,
+    run: () => setTiers(tiers.filter((_, otherIndex) => otherIndex !== index)),
+  })
+  const createRowsOfTier = (index: number): HeaderRow[] => {
+    const conditionLabel = hasIncrement ? '消费每满' : '消费满'
+    const conditionRow = createNumberRow(index, 'fullValue', conditionLabel, getTierConditionOption(rules).unit)
+    if (!hasIncrement) conditionRow.buttons = [createDeleteButton(index)]
+    return [
+      conditionRow,
+      createNumberRow(index, 'discountValue', discountTexts.label, discountTexts.unit),
+      createNumberRow(index, 'maxGiftAmount', '优惠上限', '元'),
+    ]
+  }
+
   return [
-    createYesNoRow(page, '是否叠加', 'hasActivityOverlay'),
     {
       label: '活动依据',
       field: 'rules.activityCondition',
@@ -97,11 +104,7 @@ export function createTierRows(page: RangedPromotion, { label, unit }: TierDisco
       setValue: (_, activityCondition) =>
         page.apply({ header: page.getHeaderWithRules({ activityCondition: Number(activityCondition) }) }),
     },
-    ...tiers.flatMap((_, index) => [
-      createTierRow(index, 'fullValue', hasIncrement ? '消费每满' : '消费满', getTierConditionOption(rules).unit),
-      createTierRow(index, 'discountValue', label, unit),
-      createTierRow(index, 'maxGiftAmount', '优惠上限', '元'),
-    ]),
+    ...tiers.flatMap((_, index) => createRowsOfTier(index)),
     {
       label: '优惠方式',
       field: 'rules.discountList',
@@ -109,11 +112,12 @@ export function createTierRows(page: RangedPromotion, { label, unit }: TierDisco
       hint: '点击添加',
       isShown: () => !hasIncrement && !page.readonly,
       async openPicker() {
-        if (tiers.length >= MAX_TIERS) toast(`最多只能添加${MAX_TIERS}个优惠方式`)
-        else {
-          await page.apply(createTierListChange([...tiers, createTier()]))
-          page.fieldToHighlight = getTierFieldPath(tiers.length, 'fullValue')
+        if (tiers.length >= MAX_TIERS) {
+          toast(`最多只能添加${MAX_TIERS}个优惠方式`)
+          return undefined
         }
+        await setTiers([...tiers, createTier()])
+        page.fieldToHighlight = getTierFieldPath(tiers.length, 'fullValue')
         return undefined
       },
     },

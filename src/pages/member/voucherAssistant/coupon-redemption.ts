@@ -99,9 +99,11 @@ export class CouponRedemption extends ReactiveObject {
     this.lastLookedUpCode = this.code
     this.hasLoadFailed = false
     if (!this.code) return
+
     const request = () => successByFlag($http.get<Coupon>(`${COUPONS_PATH}/getScanCouponRecord`, { no: this.code }))
     const reply = await loadWithSpinner('加载中...', request)
     if (requestNumber !== this.requestCount) return
+
     this.coupon = getContent(reply)
     this.hasLoadFailed = !isSuccess(reply)
     this.clearOutdatedPurchaseFields()
@@ -115,17 +117,23 @@ export class CouponRedemption extends ReactiveObject {
    */
   private clearOutdatedPurchaseFields(): void {
     const { unansweredRedemption, coupon } = this
-    if (!unansweredRedemption || !coupon || (isSameId(coupon.id, unansweredRedemption.id) && this.canRedeem)) return
+    if (!unansweredRedemption || !coupon) return
+    const canTryAgain = isSameId(coupon.id, unansweredRedemption.id) && this.canRedeem
+    if (canTryAgain) return
+
     this.unansweredRedemption = undefined
     this.clearPurchaseFields(unansweredRedemption.purchase)
   }
+
   /**
    * Clears the purchase fields that were sent with a redemption. If the user has changed a field since then, its value stays, because it is
    * for the next coupon.
    */
   private clearPurchaseFields(purchase: Partial<SearchValues>): void {
     const { values } = this.form
-    for (const [field, sent] of Object.entries(purchase)) if (values[field] === sent) values[field] = ''
+    for (const [field, sentValue] of Object.entries(purchase)) {
+      if (values[field] === sentValue) values[field] = ''
+    }
   }
 
   async redeemCoupon(): Promise<void> {
@@ -133,9 +141,11 @@ export class CouponRedemption extends ReactiveObject {
     const { coupon, isRedeeming, form, code } = this
     // Coupons without a member have no redeem button. But the user may have typed the code of such a coupon, and then tapped the button
     // while the previous coupon was still shown.
-    if (!coupon?.name || isRedeeming || !hasPermission('voucherAssistant:check')) return
+    if (!coupon?.name) return
+    if (isRedeeming || !hasPermission('voucherAssistant:check')) return
     const errorMessage = form.values.orgId ? errorsByState[String(coupon.state)] : '请选择核券机构!'
     if (errorMessage) return toast(errorMessage)
+
     this.isRedeeming = true
     try {
       await this.askAndRedeem(coupon)
@@ -156,7 +166,8 @@ export class CouponRedemption extends ReactiveObject {
       showFailure(codeReply, '操作失败')
       return
     }
-    if (!(await ask(`本次核销动态码：${dynamicCode},确定核销吗?`, { strong: dynamicCode }))) return
+    const isConfirmed = await ask(`本次核销动态码：${dynamicCode},确定核销吗?`, { strong: dynamicCode })
+    if (!isConfirmed) return
 
     for (const field of this.form.fields) this.form.removeNonNumericCharacters(field)
     const { orgId, orderNo, orderAmount, goodsNo } = this.form.values
@@ -165,12 +176,15 @@ export class CouponRedemption extends ReactiveObject {
     const reply = await sendWithSpinner('加载中...', () =>
       successByFlag($http.postJSON(`${COUPONS_PATH}/writeOffCoupon`, body)),
     )
+
     // The next coupon is for another purchase, so clear the fields.
     if (isSuccess(reply)) this.clearPurchaseFields(purchase)
     else if (!isFailure(reply)) this.unansweredRedemption = { id, purchase }
+
     // Load the coupon again to show its current state. If there was no response, the server may still have redeemed the coupon. If the
     // server refused, a colleague may have redeemed it first.
     await this.loadCoupon()
+
     // Show the outcome last, so that an error message from loading the coupon doesn't replace it. The message names the coupon, because the
     // next coupon may be on the screen by then.
     const prefix = `优惠券${no}：`

@@ -35,7 +35,10 @@ export const createCouponTypeRow = (
 const formatDay = (value: unknown) => (value ? new DateHelper(value as DateValue).format() : '')
 export const validityRow: DocumentCardRow = {
   label: '有效期',
-  text: ({ startTime, endTime }) => `${startTime ? `${formatDay(startTime)}至` : ''}${formatDay(endTime)}`,
+  text({ startTime, endTime }) {
+    const start = startTime ? `${formatDay(startTime)}至` : ''
+    return start + formatDay(endTime)
+  },
 }
 
 /** The card rows with the details of the redemption. */
@@ -45,5 +48,6 @@ export const usageRows = [createTextCardRow('商品信息', 'goodsNo'), createTe
 export function getPreselectedStore(): SearchValues {
   const { orgList } = getUserInfo()
   const [store, otherStore] = Array.isArray(orgList) ? orgList : []
-  return store && !otherStore ? { orgId: String(store.merchantId), orgName: store.merchantName } : {}
+  const hasOneStore = store && !otherStore
+  return hasOneStore ? { orgId: String(store.merchantId), orgName: store.merchantName } : {}
 }

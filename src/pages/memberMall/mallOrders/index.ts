@@ -11,11 +11,11 @@ const ORDERS_PATH = 'wxmall/wxOrders'
 
 /** Whether the whole order was returned. Like a cancelled order, it can't be changed any more. */
 const isCompletelyReturned = ({ refundState }: DocumentRow) => getEnumKey(refundState) === 'ALL'
-/** Whether an order has this state and wasn't returned. If `paid` is given, the order must also be paid (true) or unpaid (false). */
-const isInState = (row: DocumentRow, state: string, paid?: boolean): boolean =>
-  getEnumKey(row.orderState) === state &&
-  !isCompletelyReturned(row) &&
-  (paid === undefined || getEnumKey(row.payState) === (paid ? 'YIFUKUAN' : 'WEIFUKUAN'))
+/** Whether an order has one of these states and wasn't returned. */
+const isInState = (row: DocumentRow, ...states: string[]): boolean =>
+  states.includes(getEnumKey(row.orderState)) && !isCompletelyReturned(row)
+const isPaid = ({ payState }: DocumentRow) => getEnumKey(payState) === 'YIFUKUAN'
+const isUnpaid = ({ payState }: DocumentRow) => getEnumKey(payState) === 'WEIFUKUAN'
 
 /** Tells the server that the store starts to prepare an order, or that it cancels the preparation. */
 const sendStockingAction = (
@@ -26,11 +26,13 @@ const sendStockingAction = (
 async function cancelOrder(page: DocumentListMixin, { id: orderId }: DocumentRow): Promise<void> {
   await openDialog(AskReason, {
     title: '取消原因',
-    submitReason: async reason =>
-      (await page.sendChange({
+    submitReason: async reason => {
+      const isCancelled = await page.sendChange({
         request: () => $http.post(`${ORDERS_PATH}/cancelOrder`, { orderId, reason }),
         onSuccess: () => toastSuccess('取消成功'),
-      })) || !page.isActionStillAvailable(orderId, '取消订单'),
+      })
+      return isCancelled || !page.isActionStillAvailable(orderId, '取消订单')
+    },
   })
 }
 
@@ -39,7 +41,7 @@ const buttons: RowButton[] = [
   {
     text: '开始备货',
     permission: 'create',
-    isShown: row => isInState(row, 'WAIT_PAID', true),
+    isShown: row => isInState(row, 'WAIT_PAID') && isPaid(row),
     run: (page, row) =>
       page.confirmAndSend('是否确定开始备货?', {
         request: () => sendStockingAction(row, 'startStocking'),
@@ -59,7 +61,7 @@ const buttons: RowButton[] = [
     text: '取消备货',
     permission: 'cancel',
     danger: true,
-    isShown: row => isInState(row, 'TIMEOUT', false) || isInState(row, 'START_STOCKING'),
+    isShown: row => isInState(row, 'START_STOCKING') || (isInState(row, 'TIMEOUT') && isUnpaid(row)),
     run: (page, row) =>
       page.confirmAndSend('是否确定取消备货?', {
         danger: true,
@@ -71,11 +73,7 @@ const buttons: RowButton[] = [
     text: '取消订单',
     permission: 'return',
     danger: true,
-    isShown: row =>
-      !isInState(row, 'TIMEOUT') &&
-      !isInState(row, 'CANCELLED') &&
-      !isCompletelyReturned(row) &&
-      getEnumKey(row.payState) !== 'WEIFUKUAN',
+    isShown: row => !isInState(row, 'TIMEOUT', 'CANCELLED') && !isCompletelyReturned(row) && !isUnpaid(row),
     run: cancelOrder,
   },
 ]

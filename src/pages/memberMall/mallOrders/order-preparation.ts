@@ -55,12 +55,11 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
 
   /** The label of the state button. For an order in the state "WAIT_PAID", this is the server's text until the user changes a line. */
   private get stateButtonLabel(): string {
+    const finalStateText = getFinalStateText(this.form)
+    if (finalStateText) return finalStateText
     const { orderState, orderStateText = '' } = this.form
-    const usesServerText = orderState === 'WAIT_PAID' && !this.hasChangedLines
-    return (
-      getFinalStateText(this.form) ??
-      (usesServerText ? orderStateText : this.lines.every(isLinePrepared) ? PREPARED_TEXT : '正在备货')
-    )
+    if (orderState === 'WAIT_PAID' && !this.hasChangedLines) return orderStateText
+    return this.lines.every(isLinePrepared) ? PREPARED_TEXT : '正在备货'
   }
 
   get header(): TaskHeader {
@@ -85,7 +84,8 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
   }
 
   describeRow(line: GoodsLine): RowDescription {
-    const isReady = isLinePrepared(line)
+    const isPrepared = isLinePrepared(line)
+    const canCancel = isPrepared && !this.isViewOnly
     return {
       name: line.name ?? '',
       note: formatProductNumberAndSize(line),
@@ -93,9 +93,14 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
         { label: '备货数量', text: money(line.totalCount) },
         { label: '金额', text: money(line.shouldAmount) },
       ],
-      tint: isReady ? 'complete' : '',
-      ...(isReady && !this.isViewOnly && { remove: () => this.setLinePrepared(line, false), removeLabel: '取消备货' }),
+      tint: isPrepared ? 'complete' : '',
+      ...(canCancel && { remove: () => this.setLinePrepared(line, false), removeLabel: '取消备货' }),
     }
+  }
+  /** Returns the name of a line's product. Adds the size if another line has the same name. */
+  private getUnambiguousProductName({ name = '', goodsSpec }: GoodsLine): string {
+    const isRepeated = this.lines.filter(line => line.name === name).length > 1
+    return isRepeated && goodsSpec ? `${name} ${goodsSpec}` : name
   }
 
   openOrCompleteRow(line: GoodsLine): Promise<void> {
@@ -106,11 +111,11 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
     getLines: () => this.lines,
     canEditLines: () => !this.isScreenClosed && !this.readonly && !this.isViewOnly,
     isBusy: () => this.submitLoading,
-    // If a prepared product is scanned again, the user only sees a message.
-    handleLine: async line =>
-      isLinePrepared(line)
-        ? toast(`【 ${this.getUnambiguousProductName(line)} 】${PREPARED_TEXT}`)
-        : this.openOrCompleteRow(line),
+    handleLine: async line => {
+      // If a prepared product is scanned again, the user only sees a message.
+      if (isLinePrepared(line)) toast(`【 ${this.getUnambiguousProductName(line)} 】${PREPARED_TEXT}`)
+      else await this.openOrCompleteRow(line)
+    },
   })
   openRowByCode(code: string): boolean {
     return this.codeHandler.openRowByCode(code)
@@ -118,30 +123,19 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
 
   // ---- changes on the server ----
 
-  /** Returns the name of a line's product. Adds the size if another line has the same name. */
-  private getUnambiguousProductName({ name = '', goodsSpec }: GoodsLine): string {
-    const isRepeated = this.lines.filter(line => line.name === name).length > 1
-    return isRepeated && goodsSpec ? `${name} ${goodsSpec}` : name
-  }
-
   /** Marks a line as prepared or as not prepared, after asking the user. */
   private setLinePrepared(line: GoodsLine, shouldBePrepared: boolean): Promise<void> {
     return this.submitIfReady(async () => {
       if (this.isViewOnly || isLinePrepared(line) === shouldBePrepared) return
-      if (
-        !(await ask(
-          `是否确定【 ${this.getUnambiguousProductName(line)} 】${shouldBePrepared ? '备货成功' : '取消备货'}?`,
-        ))
-      )
-        return
-      const reply = await sendWithSpinner('加载中...', () =>
-        $http.post('wxmall/wxOrders/stockUpDetail', {
-          orderId: this.selectId,
-          detailId: line.id,
-          stockUp: shouldBePrepared,
-        }),
-      )
+
+      const action = shouldBePrepared ? '备货成功' : '取消备货'
+      const isConfirmed = await ask(`是否确定【 ${this.getUnambiguousProductName(line)} 】${action}?`)
+      if (!isConfirmed) return
+
+      const query = { orderId: this.selectId, detailId: line.id, stockUp: shouldBePrepared }
+      const reply = await sendWithSpinner('加载中...', () => $http.post('wxmall/wxOrders/stockUpDetail', query))
       if (!isSuccess(reply)) return showErrorAndReload(this, reply)
+
       this.lines = this.lines.map(other =>
         isSameId(other.id, line.id) ? { ...other, hasStockUp: shouldBePrepared } : other,
       )
@@ -154,7 +148,9 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
     return this.submitIfReady(async () => {
       if (this.isViewOnly) return
       const unpreparedIndex = this.lines.findIndex(line => !isLinePrepared(line))
-      if (!(await completeOrderPreparation(this, unpreparedIndex))) return
+      const isCompleted = await completeOrderPreparation(this, unpreparedIndex)
+      if (!isCompleted) return
+
       // After the order has been reported as prepared, its lines can't be changed any more.
       this.show = true
       this.form.orderTypeText = PREPARED_TEXT

@@ -74,8 +74,9 @@ export default class DistributionReturn extends DeliveryEdit {
    * Lines with an `applyCount` can't be deleted. The only exceptions are products that the store has run out of, because the return
    * couldn't be saved with them.
    */
-  override canDeleteLine({ applyCount, merchantStockCount: stock }: GoodsLine) {
-    return !toNumber(applyCount) || (!isMissing(stock) && toNumber(stock) <= 0)
+  override canDeleteLine({ applyCount, merchantStockCount }: GoodsLine) {
+    const isOutOfStock = !isMissing(merchantStockCount) && toNumber(merchantStockCount) <= 0
+    return !toNumber(applyCount) || isOutOfStock
   }
 
   protected override validateLine(line: GoodsLine) {
@@ -88,7 +89,8 @@ export default class DistributionReturn extends DeliveryEdit {
     return `请检查单据第${this.tableData.indexOf(line) + 1}行，退货数量不能大于库存数量！`
   }
   protected override async confirmSave(_: VoucherSaveBody, action: DocumentAction) {
-    return action === 'NOAUDIT' || ask('审核后单据不可编辑,确定继续吗?')
+    if (action === 'NOAUDIT') return true
+    return ask('审核后单据不可编辑,确定继续吗?')
   }
 
   override readonly totalLabels = ['退货数量合计'] as const

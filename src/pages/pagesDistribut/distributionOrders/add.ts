@@ -17,7 +17,7 @@ const requestKind = {
   label: '要货单',
   voucherType: 'SL_REQUIRE_APPLY',
   requestWord: '要货',
-  rows: [pickingStateRow],
+  extraCardRows: [pickingStateRow],
   extraHeaderFields: ['goodsManage', 'hasOpenLocation'] as const,
   getLineFields: ({ count }: GoodsLine) => ({ applyCount: count }),
 }

@@ -1,5 +1,5 @@
 import { formatTwoToFourDecimals } from '@/common/number-format'
-import { getEnumKey, type LineOperation } from '@/common/voucher'
+import { type GoodsLine, getEnumKey, type LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import {
   attachmentsRow,
@@ -24,11 +24,8 @@ import { createTextCardRow } from '@/lists/card-rows'
 import { DELIVERY_AMOUNT_FIELDS, formatIfKnown, getAmountOfLoadedLine, toBaseUnits } from '@/rules/amounts'
 import { chooseSupplierDocument, SupplierDeliveryEdit, SupplierDeliveryPopup } from '../supplier-delivery-edit'
 
-/**
- * The row for the receipt whose products are returned. The receipt also fills in other header fields and the lines. Free items are left
- * out, because the popup has no field for them. The user must enter the quantity of products of the type "CODE" (编码商品).
- */
-const receipt = createSourceDocumentsRow({
+/** The row for the receipt whose products are returned. The receipt also fills in other header fields and the lines. */
+const receiptRow = createSourceDocumentsRow({
   label: '入库单',
   field: 'storeInVoucherNo',
   must: true,
@@ -38,7 +35,7 @@ const receipt = createSourceDocumentsRow({
       voucherType: 'SL_SUPPLIER_DELIVERY_IN',
       storeParameter: 'orgId',
       chosen: getSourceReceipts(form),
-      rows: [createTextCardRow('入库机构', 'merchantName')],
+      extraCardRows: [createTextCardRow('入库机构', 'merchantName')],
       wholeDays: true,
     }),
   loadContentFromSourceDocuments: ([receipt], { form }) =>
@@ -46,14 +43,25 @@ const receipt = createSourceDocumentsRow({
       receipt,
       'SL_SUPPLIER_DELIVERY_IN',
       { priceField: 'storeOutPrice', paymentRule: form.paymentTime ? 'never' : 'thisMonthToo' },
-      line => ({
-        giftCount: 0,
-        totalCount: toBaseUnits(line.count, line.ratio),
-        deliveryAmount: getAmountOfLoadedLine(line, DELIVERY_AMOUNT_FIELDS),
-        ...(getEnumKey(line.goodsType) === 'CODE' && { count: 0, totalCount: 0, amount: 0, deliveryAmount: 0 }),
-      }),
+      getFieldsForReturnLine,
     ),
 })
+
+/**
+ * Returns the fields that change when a line is copied from the receipt to the return. Free items are left out, because the popup has no
+ * field for them.
+ */
+function getFieldsForReturnLine(line: GoodsLine): Partial<GoodsLine> {
+  // the user must enter the quantity of products of the type "CODE" (编码商品)
+  const mustEnterQuantity = getEnumKey(line.goodsType) === 'CODE'
+  if (mustEnterQuantity) return { giftCount: 0, count: 0, totalCount: 0, amount: 0, deliveryAmount: 0 }
+
+  return {
+    giftCount: 0,
+    totalCount: toBaseUnits(line.count, line.ratio),
+    deliveryAmount: getAmountOfLoadedLine(line, DELIVERY_AMOUNT_FIELDS),
+  }
+}
 
 /** Editor for returns from a store to the supplier that has delivered the products. */
 export default class RefundSupplier extends SupplierDeliveryEdit {
@@ -67,7 +75,7 @@ export default class RefundSupplier extends SupplierDeliveryEdit {
   override readonly sourceFields = ['storeInVoucherId', 'storeInVoucherNo'] as const
 
   readonly headerRows = [
-    receipt,
+    receiptRow,
     createOrganisationRow('配送中心', { role: centreRole, isIndependent: true }),
     createSupplierRow({
       priceField: 'storeOutPrice',

@@ -68,7 +68,8 @@ export default class Acceptance extends AcceptanceEdit {
     }
   }
   protected override async mulitiAudit(body: VoucherSaveBody, action: DocumentAction) {
-    if (await ask(action === 'AUDIT' ? '是否确认验收？' : '是否确认保存？')) await this.sendForm(action, body)
+    const isConfirmed = await ask(action === 'AUDIT' ? '是否确认验收？' : '是否确认保存？')
+    if (isConfirmed) await this.sendForm(action, body)
   }
   /** Treats every successful response as a confirmed save. The usual check needs the document's id, which the server may leave out here. */
   protected override isSaveConfirmedByServer() {

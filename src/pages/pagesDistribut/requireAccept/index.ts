@@ -3,8 +3,22 @@ import { getEnumKey } from '@/common/voucher'
 import { parseSourceDocuments } from '@/documents/editor/source-documents'
 import { createAmountTotal, createCountTotal, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
 import { centreRow, createOrganisationCardRow } from '@/lists/card-rows'
+import type { SearchField } from '@/lists/search-form'
 import { createDeliverySearchFields, createOptionField, enabledOnlyOptions } from '@/select-model/search-fields'
 import { acceptanceStateRow, createPaymentRow, reconciliationRow } from '../delivery-list'
+
+/**
+ * Returns the usual search fields for deliveries, except the document number. The field for the store is always visible, and the text of
+ * the field for the centre has another key.
+ */
+function createAcceptanceSearchFields(): SearchField[] {
+  const [, ...fields] = createDeliverySearchFields('要货', enabledOnlyOptions)
+  return fields.map(field => {
+    if (field.id === 'orgId') return { ...field, folded: false }
+    if (field.id === 'centreId') return { ...field, key: 'centreName' }
+    return field
+  })
+}
 
 const states = [
   { text: '未验收', value: 'NO' },
@@ -21,10 +35,7 @@ export default {
   filters: { state: 'AUDIT', type: 'REQUIRE' },
   fields: [
     { key: 'no', placeholder: '请输入配送编号' },
-    ...createDeliverySearchFields('要货', enabledOnlyOptions)
-      .slice(1)
-      .map(field => ({ ...field, folded: field.folded && field.id !== 'orgId' }))
-      .map(field => (field.id === 'centreId' ? { ...field, key: 'centreName' } : field)),
+    ...createAcceptanceSearchFields(),
     createOptionField('验收状态', states, { placeholder: '请输入验收状态', name: 'confirmState' }),
   ],
   states: [],

@@ -26,7 +26,7 @@ import { createReceiptStateCardRow } from '@/lists/card-rows'
 import { chooseSupplierDocument, SupplierDeliveryEdit, SupplierDeliveryPopup } from '../supplier-delivery-edit'
 
 /** The row for the centre's order to the supplier. Choosing an order fills in the centre, store, warehouse, supplier and lines. */
-const order = createSourceDocumentsRow({
+const orderRow = createSourceDocumentsRow({
   label: '订货单',
   field: 'orderInfos',
   getSources: ({ orderInfos }) => parseSourceDocuments(orderInfos),
@@ -35,13 +35,15 @@ const order = createSourceDocumentsRow({
       voucherType: 'SL_SUPPLIER_DELIVER_PURCHASE',
       storeParameter: 'merchantId',
       chosen: parseSourceDocuments(form.orderInfos),
-      rows: [createReceiptStateCardRow('danger')],
+      extraCardRows: [createReceiptStateCardRow('danger')],
     }),
   async loadContentFromSourceDocuments(orders) {
-    const { merchantNo, warehouseNo } = orders[0] as VoucherHeader
     const getInitialPriceFields = ({ salePrice }: GoodsLine) => ({ deliveryAmount: 0, oldPrice: salePrice })
     const change = await loadReceiptContentFromOrders(orders, {}, getInitialPriceFields)
-    return change && { ...change, header: { ...change.header, merchantNo, warehouseNo } }
+    if (!change) return undefined
+
+    const { merchantNo, warehouseNo } = orders[0] as VoucherHeader
+    return { ...change, header: { ...change.header, merchantNo, warehouseNo } }
   },
 })
 
@@ -52,7 +54,7 @@ export default class RequireSupplier extends SupplierDeliveryEdit {
   override readonly sourceFields = ['orderInfos', 'orderId', 'orderNo', 'storeInVoucherId', 'storeInVoucherNo'] as const
 
   readonly headerRows = [
-    order,
+    orderRow,
     createSupplierRow({ errorState: '' }),
     createOrganisationRow('配送中心', { role: centreRole, isIndependent: true }),
     createOrganisationRow('组织机构', { role: createStoreRoleInDocument('组织机构') }),
@@ -81,9 +83,8 @@ export default class RequireSupplier extends SupplierDeliveryEdit {
   ]
 
   protected override initFormTable() {
-    const { orderInfos, storeInVoucherId: id, storeInVoucherNo: no = '' } = this.form
-    if (id && parseSourceDocuments(orderInfos).length === 0)
-      this.form.orderInfos = stringifySourceDocuments([{ id, no }])
+    const { storeInVoucherId: id, storeInVoucherNo: no = '' } = this.form
+    if (id && !this.hasSourceDocument) this.form.orderInfos = stringifySourceDocuments([{ id, no }])
   }
 
   get hasSourceDocument() {
@@ -103,7 +104,8 @@ export default class RequireSupplier extends SupplierDeliveryEdit {
   /** A save keeps ordered products without a quantity, because they may still arrive. Only an approval removes them. */
   protected override getZeroQuantityLines(lines: readonly GoodsLine[], action: DocumentAction) {
     const zeroLines = super.getZeroQuantityLines(lines, action)
-    return action === 'AUDIT' ? zeroLines : zeroLines.filter(({ purchaseCount }) => toNumber(purchaseCount) <= 0)
+    if (action === 'AUDIT') return zeroLines
+    return zeroLines.filter(({ purchaseCount }) => toNumber(purchaseCount) <= 0)
   }
 
   control(operation: LineOperation) {

@@ -44,7 +44,7 @@ const createChoiceField = (title: string, placeholder: string, id: string, key: 
     hasClear: true,
     async openPicker(values) {
       const option = await openDialog(SelectCustomer, { title, valueList, chosen: values[key] })
-      return option && [option.key, option.text]
+      return option ? [option.key, option.text] : undefined
     },
   }) satisfies SearchField
 

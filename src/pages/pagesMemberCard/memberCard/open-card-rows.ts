@@ -9,27 +9,31 @@ type Row = FormRow<NewCardForm>
 const createReadOnlyRow = (label: string, field: string, options?: Partial<Row>): Row =>
   createTextRow(label, field, { isEnabled: () => false, ...options })
 
+/** Returns the rows in which the user chooses a card from stock, or the type and number of a new card. */
 function createMemberCardRows({ isFrontCreateCard, memberGenNo }: NewCardForm): readonly Row[] {
   const number = { label: '卡号', field: 'sn', must: true }
   if (!isFrontCreateCard) return [{ ...number, hint: '请选择会员卡', openPicker: page => page.chooseCardFromStock() }]
-  return [
-    {
-      label: '卡类型',
-      field: 'cardTypeName',
-      must: true,
-      hint: '请选择卡类型',
-      openPicker: page => page.chooseCardType(),
-    },
-    memberGenNo === 'MANUAL'
-      ? {
-          ...number,
-          type: 'ipt',
-          isCode: true,
-          hint: '输入会员卡号',
-          onLeave: page => page.runFieldCheck(() => page.checkTypedCardNumber()),
-        }
-      : { ...number, hint: '点击生成卡号', openPicker: page => page.generateCardNumber() },
-  ]
+
+  const typeRow: Row = {
+    label: '卡类型',
+    field: 'cardTypeName',
+    must: true,
+    hint: '请选择卡类型',
+    openPicker: page => page.chooseCardType(),
+  }
+  const typedNumberRow: Row = {
+    ...number,
+    type: 'ipt',
+    isCode: true,
+    hint: '输入会员卡号',
+    onLeave: page => page.runFieldCheck(() => page.checkTypedCardNumber()),
+  }
+  const generatedNumberRow: Row = {
+    ...number,
+    hint: '点击生成卡号',
+    openPicker: page => page.generateCardNumber(),
+  }
+  return [typeRow, memberGenNo === 'MANUAL' ? typedNumberRow : generatedNumberRow]
 }
 
 /** Returns the rows of the form for a new card, in three sections: (1) member and card, (2) first recharge, (3) total and payment. */

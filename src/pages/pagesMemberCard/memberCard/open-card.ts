@@ -68,8 +68,15 @@ interface NewCardSettings {
   memberGenNo?: CardNumberSource
 }
 
+interface KnownMember {
+  name?: string
+  gender?: EnumValue
+  birthday?: string
+  /** The number of an identity document, not of a member card. */
+  cardNo?: string
+}
 interface MemberLookupContent {
-  member?: { name?: string; gender?: EnumValue; birthday?: string; cardNo?: string }
+  member?: KnownMember
   memberCard?: MemberCard[]
 }
 
@@ -172,38 +179,51 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   /** Gives the automatically filled fields their earlier values back, except those that the user has changed since. */
   private undoMemberAutofill(): void {
-    const { form, found } = this
-    const unchanged = Object.entries(found).filter(([field, [filled]]) => form[field as keyof NewCard] === filled)
-    this.setFields(Object.fromEntries(unchanged.map(([field, [, before]]) => [field, before])))
+    const earlierValues: Record<string, string> = {}
+    for (const [field, [filled, before]] of Object.entries(this.found)) {
+      const isUnchanged = this.form[field as keyof NewCard] === filled
+      if (isUnchanged) earlierValues[field] = before
+    }
+    this.setFields(earlierValues)
     this.found = {}
   }
 
   /** Fills in the member's data if the server knows the phone number. */
   async fillInMember(): Promise<void> {
     this.undoMemberAutofill()
-    const before = { ...this.form }
-    const { phone } = before
+    const formBefore = { ...this.form }
+    const { phone } = formBefore
     if (phone.length !== PHONE_LENGTH) return toast('请输入正确手机号')
-    const reply = await fetchMemberCardData<MemberLookupContent>(
-      `${this.recordsPath}/fetchByPhone`,
-      { phone },
-      successByStatus,
-    )
+
+    const path = `${this.recordsPath}/fetchByPhone`
+    const reply = await fetchMemberCardData<MemberLookupContent>(path, { phone }, successByStatus)
     if (!reply || phone !== this.form.phone) return
+
     const { member, memberCard = [] } = reply.content ?? {}
-    if (String(getUserInfo().xjlEnable) === 'true' && memberCard.length > 0) {
+    const isLimitedToOneCard = String(getUserInfo().xjlEnable) === 'true'
+    if (isLimitedToOneCard && memberCard.length > 0) {
       toastFailure('此会员已存在会员卡')
-      return this.setPhone('')
+      this.setPhone('')
+      return
     }
-    if (!member) return
-    const { name, gender, birthday, cardNo: idCard } = member
-    const known: Partial<MemberFields> = { name, gender: gender?.text, birthday, idCard }
-    // Keep what the user has entered during the request, and fields for which the server has no value.
-    const fields = (Object.keys(known) as (keyof MemberFields)[]).filter(
-      field => known[field] && this.form[field] === before[field],
-    )
-    this.found = Object.fromEntries(fields.map(field => [field, [known[field]!, before[field]]]))
-    this.setFields(Object.fromEntries(fields.map(field => [field, known[field]])))
+    if (member) this.fillInMemberFields(member, formBefore)
+  }
+
+  /** Fills in the fields for which the server has a value, except those that the user has changed since `formBefore`. */
+  private fillInMemberFields(member: KnownMember, formBefore: NewCard): void {
+    const { name, gender, birthday, cardNo } = member
+    const knownValues = { name, gender: gender?.text, birthday, idCard: cardNo }
+    const newValues: Partial<MemberFields> = {}
+    const found: Record<string, readonly [filled: string, before: string]> = {}
+    for (const field of Object.keys(knownValues) as (keyof MemberFields)[]) {
+      const value = knownValues[field]
+      const isUnchanged = this.form[field] === formBefore[field]
+      if (!value || !isUnchanged) continue
+      newValues[field] = value
+      found[field] = [value, formBefore[field]]
+    }
+    this.found = found
+    this.setFields(newValues)
   }
 
   // ---- the card ----
@@ -211,28 +231,38 @@ export class NewCardForm extends RecordEdit<NewCard> {
   async chooseCardType(): Promise<undefined> {
     const types = await loadWithSpinner('加载中', fetchCardTypes)
     if (!types) return
-    const { cardTypeName: chosen } = this.form
+    const chosen = this.form.cardTypeName
     const type = await openDialog(SelectCustomer, { title: '卡类型', valueList: types, labelProp: 'name', chosen })
     if (!type) return
-    const { id: cardTypeId, name: cardTypeName } = type as NamedRow
-    await this.applyCardChoice({ cardTypeId, cardTypeName })
+    const { id, name } = type as NamedRow
+    await this.applyCardChoice({ cardTypeId: id, cardTypeName: name })
   }
 
   async chooseCardFromStock(): Promise<undefined> {
     const card = await openDialog(SelectCard, {})
     if (!card) return
-    const { id: cardId, sn = '', cardTypeId = '', cardTypeName = '', deposit } = card
-    const currentDeposit = toNumber(deposit)
-    await this.applyCardChoice({ cardId, sn, cardTypeId, cardTypeName, currentDeposit, startTime: '', endTime: '' })
+    const { id, sn = '', cardTypeId = '', cardTypeName = '', deposit } = card
+    await this.applyCardChoice({
+      cardId: id,
+      sn,
+      cardTypeId,
+      cardTypeName,
+      currentDeposit: toNumber(deposit),
+      startTime: '',
+      endTime: '',
+    })
   }
 
   /** Sets the chosen card or card type. If the choice has changed, the amount is reset to the new minimum. */
   private async applyCardChoice(card: Partial<NewCard>): Promise<void> {
     const { cardId, cardTypeId, amount } = this.form
     const isSame = isSameId(card.cardId, cardId) && isSameId(card.cardTypeId, cardTypeId)
+    const replacesEarlierChoice = !isSame && cardTypeId
     // Reset the amount here, because `loadRechargeRule` only sets the new minimum if the card already has a number.
-    this.setFields(isSame || !cardTypeId ? card : { ...card, amount: 0 })
-    await this.loadRechargeRule(!isSame || toNumber(amount) === 0)
+    this.setFields(replacesEarlierChoice ? { ...card, amount: 0 } : card)
+
+    const hasNoAmount = toNumber(amount) === 0
+    await this.loadRechargeRule(!isSame || hasNoAmount)
   }
 
   /** Returns whether another card already has this number, or undefined if the request fails. */
@@ -253,7 +283,8 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   /** Gives the card a number that no other card has: the member's phone number or a random one. */
   async generateCardNumber(): Promise<undefined> {
-    const sn = await this.findFreeCardNumber()
+    const usesPhone = this.memberGenNo === 'PHONE'
+    const sn = usesPhone ? await this.checkPhoneAsCardNumber() : await this.findFreeRandomCardNumber()
     if (sn !== undefined) await this.setCardNumber(sn)
   }
 
@@ -263,14 +294,22 @@ export class NewCardForm extends RecordEdit<NewCard> {
     await this.reloadRechargeRule(runRequest, toNumber(this.form.amount) === 0)
   }
 
-  private async findFreeCardNumber(): Promise<string | undefined> {
+  /** Returns the phone number. If it can't be the card's number, the user sees the reason, and the result is an empty string. */
+  private async checkPhoneAsCardNumber(): Promise<string> {
     const { phone } = this.form
-    if (this.memberGenNo === 'PHONE') {
-      if (phone.length !== PHONE_LENGTH) toast('请输入正确手机号')
-      else if (await this.isCardNumberTaken(phone)) toastFailure('此手机号已注册会员卡，请勿重复注册')
-      else return phone
+    if (phone.length !== PHONE_LENGTH) {
+      toast('请输入正确手机号')
       return ''
     }
+    const isTaken = await this.isCardNumberTaken(phone)
+    if (isTaken) {
+      toastFailure('此手机号已注册会员卡，请勿重复注册')
+      return ''
+    }
+    return phone
+  }
+
+  private async findFreeRandomCardNumber(): Promise<string | undefined> {
     for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
       const sn = createRandomCardNumber()
       const isTaken = await this.isCardNumberTaken(sn)
@@ -306,6 +345,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
       toast('请选择会员卡')
       return false
     }
+
     const requestNumber = ++this.ruleRequestCount
     const query = { merchantId, cardId, cardTypeId, amount: toNumber(amount) }
     const reply = await runRequest(() =>
@@ -317,20 +357,25 @@ export class NewCardForm extends RecordEdit<NewCard> {
       showFailure(reply, '查询失败')
       return false
     }
+
     const rule = reply.content ?? {}
     const minAmount = toNumber(rule.minAmount)
-    const resetsAmount = shouldResetAmount && amount === this.form.amount
-    this.setFields({
+    const fields: Partial<NewCard> = {
       giftAmount: toNumber(rule.giftMoney),
       giftPoint: toNumber(rule.giftPoint),
       minAmount,
       maxAmount: toNumber(rule.maxAmount),
       typeAmount: rule.hasPayPlan ? toNumber(rule.amount) : 0,
-      ...(resetsAmount ? { amount: minAmount } : {}),
       ...getValidityDates(rule),
-    })
+    }
+    // Keep an amount that the user has typed during the request.
+    const resetsAmount = shouldResetAmount && amount === this.form.amount
+    if (resetsAmount) fields.amount = minAmount
+    this.setFields(fields)
+
     // The bonus is still the one for the previous amount, so load the rule again.
-    return resetsAmount && minAmount !== query.amount ? this.loadRechargeRule(false, runRequest) : true
+    const isBonusOutdated = resetsAmount && minAmount !== query.amount
+    return isBonusOutdated ? this.loadRechargeRule(false, runRequest) : true
   }
 
   // ---- saving ----
@@ -350,9 +395,11 @@ export class NewCardForm extends RecordEdit<NewCard> {
     const { totalBeforeChecks = this.totalToPay } = this
     const { phone, sn } = this.form
     await runWithSpinner('加载中', () => this.runningChecks)
+
     // If a check has removed an invalid number, the user has already seen the reason. Just lead them to the field.
     if (phone !== this.form.phone) return this.scrollToField('phone')
     if (sn !== this.form.sn) return this.scrollToField('sn')
+
     // An error in the new values is more helpful than a message about the changed total, so show the error first.
     const error = this.findFormError() ?? this.findErrorIfTotalChanged(totalBeforeChecks)
     if (error) this.showError(error)
@@ -377,11 +424,14 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   /** Loads the recharge rule again before the save, because bonus, limits and price may have changed since the form showed them. */
   protected override async askBeforeSave(): Promise<boolean> {
-    const { totalToPay } = this
-    if (!(await this.loadRechargeRule(false)) || isCardBeingIssued) return false
-    const error = this.findFormError() ?? this.findErrorIfTotalChanged(totalToPay)
-    if (error) this.showError(error)
-    return !error
+    const seenTotal = this.totalToPay
+    const isRuleLoaded = await this.loadRechargeRule(false)
+    if (!isRuleLoaded || isCardBeingIssued) return false
+
+    const error = this.findFormError() ?? this.findErrorIfTotalChanged(seenTotal)
+    if (!error) return true
+    this.showError(error)
+    return false
   }
 
   protected override createRequestBody(): RequestData {
@@ -416,16 +466,18 @@ export class NewCardForm extends RecordEdit<NewCard> {
   protected override async askToSaveAgain(): Promise<boolean> {
     this.unansweredTimestamps = await readUnansweredTimestamps(this.requestKey)
     const question = `上次${this.unknownOutcomeMessage}。\n上次保存：${this.unansweredTimestamps}\n是否再次保存?`
-    const shouldSend = await (this.unansweredTimestamps ? ask(question, { danger: true }) : super.askToSaveAgain())
-    return shouldSend && saveTimestampOrAskToSend(this.requestKey, this.unansweredTimestamps)
+    const hasUnansweredRequest = this.unansweredTimestamps !== ''
+    const shouldSend = hasUnansweredRequest ? await ask(question, { danger: true }) : await super.askToSaveAgain()
+    if (!shouldSend) return false
+    return saveTimestampOrAskToSend(this.requestKey, this.unansweredTimestamps)
   }
 
   protected override async sendRecord(body: RequestData): Promise<ResponseEnvelope> {
-    const { requestKey: key, unansweredTimestamps } = this
+    const { requestKey, unansweredTimestamps } = this
     isCardBeingIssued = true
     try {
       const reply = await successBy200($http.postJSON(`${this.recordsPath}/openCard`, body))
-      updateTimestampsAfterResponse(key, unansweredTimestamps, reply)
+      updateTimestampsAfterResponse(requestKey, unansweredTimestamps, reply)
       return reply
     } finally {
       isCardBeingIssued = false

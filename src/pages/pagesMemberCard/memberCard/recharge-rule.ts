@@ -30,32 +30,33 @@ const yearsByPeriod: Record<string, number> = {
   TENYEARS: 10,
 }
 
-function getValidityPeriod({
-  hasPayPlan,
-  periodWay,
-  periodNum,
-  period,
-  periodVal,
-}: RechargeRule): [number, string] | undefined {
-  if (!hasPayPlan) {
-    const key = getEnumKey(period)
-    return key === 'DEFINED'
-      ? [toNumber(periodVal), 'months']
-      : yearsByPeriod[key]
-        ? [yearsByPeriod[key], 'years']
-        : undefined
-  }
-  const way = getEnumKey(periodWay)
-  if (way === 'MONTH') return [toNumber(periodNum), 'months']
-  if (way === 'YEAR') return [toNumber(periodNum), 'years']
-  return /^LONG_?TERM$/.test(way) ? [toNumber(periodNum) || UNLIMITED_YEARS, 'years'] : undefined
-}
-
 /** Returns the first and last date of validity for a card that is issued today. Both are empty if the rule contains no period. */
 export function getValidityDates(rule: RechargeRule): { startTime: string; endTime: string } {
-  const term = getValidityPeriod(rule)
+  const period = rule.hasPayPlan ? getPeriodOfPaidPlan(rule) : getPeriodWithoutPlan(rule)
+  if (!period) return { startTime: '', endTime: '' }
   const today = new DateHelper()
-  return { startTime: term ? today.format() : '', endTime: term ? today.add(...term).format() : '' }
+  return { startTime: today.format(), endTime: today.add(period.count, period.unit).format() }
+}
+
+interface ValidityPeriod {
+  count: number
+  unit: 'months' | 'years'
+}
+
+function getPeriodOfPaidPlan({ periodWay, periodNum }: RechargeRule): ValidityPeriod | undefined {
+  const count = toNumber(periodNum)
+  const way = getEnumKey(periodWay)
+  if (way === 'MONTH') return { count, unit: 'months' }
+  if (way === 'YEAR') return { count, unit: 'years' }
+  const isLongTerm = way === 'LONGTERM' || way === 'LONG_TERM'
+  return isLongTerm ? { count: count || UNLIMITED_YEARS, unit: 'years' } : undefined
+}
+
+function getPeriodWithoutPlan({ period, periodVal }: RechargeRule): ValidityPeriod | undefined {
+  const key = getEnumKey(period)
+  if (key === 'DEFINED') return { count: toNumber(periodVal), unit: 'months' }
+  const years = yearsByPeriod[key]
+  return years ? { count: years, unit: 'years' } : undefined
 }
 
 interface AmountLimits {
@@ -71,9 +72,13 @@ export function findRechargeAmountError(amount: number, { minAmount, maxAmount }
 }
 
 const surroundWithSpaces = (text: string) => `\u00a0${text}\u00a0`
+
+/** Returns the note with the limits of the recharge amount, or an empty list if there are no limits. */
 export function getAmountLimitNotes({ minAmount, maxAmount }: AmountLimits): readonly string[] {
-  const [least, most] = [surroundWithSpaces(money(minAmount)), surroundWithSpaces(money(maxAmount))]
-  if (minAmount > 0 && maxAmount > 0) return [`注：本卡充值金额区间为：[${least}${surroundWithSpaces('-')}${most}]`]
-  if (minAmount > 0) return [`注：本卡最低充值金额为：[${least}]`]
-  return maxAmount > 0 ? [`注：本卡最高充值金额为：[${most}]`] : []
+  const minimum = surroundWithSpaces(money(minAmount))
+  const maximum = surroundWithSpaces(money(maxAmount))
+  if (minAmount > 0 && maxAmount > 0)
+    return [`注：本卡充值金额区间为：[${minimum}${surroundWithSpaces('-')}${maximum}]`]
+  if (minAmount > 0) return [`注：本卡最低充值金额为：[${minimum}]`]
+  return maxAmount > 0 ? [`注：本卡最高充值金额为：[${maximum}]`] : []
 }

@@ -31,6 +31,7 @@ export class MemberCardScreen extends ReactiveObject {
   private isBusy = false
   /** The number of searches so far. It shows whether a response belongs to the latest search. */
   private searchCount = 0
+  /** For each operation, the card and the values of its last dialog. */
   private readonly keptValues = new Map<Operation, { cardId: string; fields: DialogValues }>()
 
   constructor(private readonly screen: Pick<Screen, 'query' | 'onLeave'>) {
@@ -47,9 +48,8 @@ export class MemberCardScreen extends ReactiveObject {
   /** Returns the operations that the user's permissions and the card's state allow. */
   getAvailableOperations(row: readonly Operation[]): readonly Operation[] {
     const { member } = this
-    return row.filter(
-      ({ permission: code, isShown }) => member && this.hasPermission(code) && (isShown?.(member) ?? true),
-    )
+    if (!member) return []
+    return row.filter(({ permission, isShown }) => this.hasPermission(permission) && (isShown?.(member) ?? true))
   }
 
   private showCard(card: MemberCard): void {
@@ -64,9 +64,11 @@ export class MemberCardScreen extends ReactiveObject {
       fetchMemberCardData<MemberCard>('member/member/fetchCardById', { cardId }),
     )
     if (!isSameId(cardId, this.cardId)) return undefined
-    this.hasLoadFailed = !reply?.content
-    if (!reply?.content) return undefined
-    this.showCard({ ...reply.content, id: cardId })
+
+    const card = reply?.content
+    this.hasLoadFailed = !card
+    if (!card) return undefined
+    this.showCard({ ...card, id: cardId })
     return this.member
   }
 
@@ -82,13 +84,19 @@ export class MemberCardScreen extends ReactiveObject {
       this.cardId = ''
       this.hasLoadFailed = false
     }
+
     const found = await loadWithSpinner('正在加载...', () => searchMemberCards(word))
     if (!found || search !== this.searchCount) return
     // Clear the search field, unless the user has already begun to type the next number.
     if (this.keyword.trim() === word) this.keyword = ''
-    // A double tap starts two searches, and the search field is already empty at the second one. Ask for a number in this case, because
-    // "not found" would look like the result of the first search.
-    if (found.length === 0) return word ? toastFailure('未查询到会员信息') : toast('请输入会员手机号或卡号')
+
+    if (found.length === 0) {
+      // A double tap starts two searches, and the search field is already empty at the second one. Ask for a number in this case, because
+      // "not found" would look like the result of the first search.
+      if (word) toastFailure('未查询到会员信息')
+      else toast('请输入会员手机号或卡号')
+      return
+    }
     const card = found.length > 1 ? await openDialog(MoreCard, { vipArray: found }) : found[0]
     if (card) this.showCard(card)
   }
@@ -114,25 +122,38 @@ export class MemberCardScreen extends ReactiveObject {
   }
 
   private async openOperationDialog(operation: Operation, member: MemberCard): Promise<void> {
-    const card = this.hasLoadFailed || operation.needsCurrentCard ? await this.getData() : member
+    const needsReload = this.hasLoadFailed || operation.needsCurrentCard
+    const card = needsReload ? await this.getData() : member
     if (!card) return
-    const previous = this.keptValues.get(operation)
-    const kept =
-      previous &&
-      copyFields(previous.fields, isSameId(previous.cardId, card.id) ? operation.keptFields! : STORE_AND_PAYMENT)
-    const page = new CardOperation(operation, card, () => this.getData(card.id), this.screen, kept)
-    if (operation.loadBeforeOpening && !(await operation.loadBeforeOpening(page))) return
+
+    const keptValues = this.getKeptValues(operation, card)
+    const page = new CardOperation(operation, card, () => this.getData(card.id), this.screen, keptValues)
+    if (operation.loadBeforeOpening) {
+      const canOpen = await operation.loadBeforeOpening(page)
+      if (!canOpen) return
+    }
     // Stop if the next member's card was scanned in the meantime.
     if (!isSameId(card.id, this.cardId)) return
+
     const closing = openDialog(CardDialog, { page })
     void operation.loadAfterOpening?.(page)
-    const done = await closing
+    const isDone = await closing
     const { keptFields } = operation
     if (keptFields) this.keptValues.set(operation, { cardId: card.id, fields: copyFields(page.form, keptFields) })
-    if (!done) return
+    if (!isDone) return
+
+    // If the card can't be loaded, the error message would replace the success message.
     const showSuccessAgain = prepareToRepeatSuccessToast('操作成功')
     await this.getData(card.id)
     if (this.hasLoadFailed) showSuccessAgain()
+  }
+
+  /** Returns the values from the last dialog of this operation with which the next dialog opens. For another card, these are fewer. */
+  private getKeptValues(operation: Operation, card: MemberCard): DialogValues | undefined {
+    const lastDialog = this.keptValues.get(operation)
+    if (!lastDialog) return undefined
+    const isSameCard = isSameId(lastDialog.cardId, card.id)
+    return copyFields(lastDialog.fields, isSameCard ? operation.keptFields! : STORE_AND_PAYMENT)
   }
 
   openCardHistory(): Promise<void> {

@@ -151,17 +151,19 @@ interface DisplayedEvent {
 
 /** Converts an event for display. If the event's `content` isn't valid JSON, the values that it should contain stay empty. */
 function createDisplayedEvent(record: CardHistoryRecord, position: string): DisplayedEvent {
-  const { vipNo, vipType, remark = '', merchantName = '' } = record
+  const { type = '', vipNo, vipType, remark = '', merchantName = '' } = record
   const eventValues = { ...parseJson<Record<string, unknown>>(record.content), vipNo, vipType }
-  const readFields = (fields: readonly LabelledField[], source: object): readonly LabelledValue[] =>
-    fields.map(([label, field]) => [label, (source as Record<string, unknown>)[field]])
+  const columns = columnsByType[type] ?? []
   return {
     position,
     heading: `${remark}\u00a0\u00a0[${merchantName}]`,
-    columns: (columnsByType[record.type ?? ''] ?? []).map(fields => readFields(fields, eventValues)),
+    columns: columns.map(fields => readFields(fields, eventValues)),
     commonValues: readFields(commonFields, record),
   }
 }
+
+const readFields = (fields: readonly LabelledField[], source: object): readonly LabelledValue[] =>
+  fields.map(([label, field]) => [label, (source as Record<string, unknown>)[field]])
 
 /** The history of a card between two dates. */
 export class CardHistory extends ReactiveObject {
@@ -197,14 +199,15 @@ export class CardHistory extends ReactiveObject {
     const query = { vipNo: this.card.sn, startTime, endTime, pageNumber, pageSize }
     const reply = await requestPage('member/member/queryVipDetails', query, {
       successRule: successByContent,
-      // For page numbers after the last page, the server may send the last page again.
-      getPage: ({ totalPage = 0, content }: { totalPage?: number; content?: CardHistoryRecord[] }) => ({
-        content: (totalPage && pageNumber > totalPage ? undefined : content) ?? [],
-        total: totalPage * pageSize,
-      }),
+      getPage: ({ totalPage = 0, content = [] }: { totalPage?: number; content?: CardHistoryRecord[] }) => {
+        // For page numbers after the last page, the server may send the last page again.
+        const isAfterLastPage = totalPage > 0 && pageNumber > totalPage
+        return { content: isAfterLastPage ? [] : content, total: totalPage * pageSize }
+      },
     })
     if ('failure' in reply) return reply
     if (reply.rows.length === 0) toast('数据已全部加载完毕')
-    return { ...reply, rows: reply.rows.map((record, index) => createDisplayedEvent(record, `${pageNumber}/${index}`)) }
+    const events = reply.rows.map((record, index) => createDisplayedEvent(record, `${pageNumber}/${index}`))
+    return { ...reply, rows: events }
   }
 }

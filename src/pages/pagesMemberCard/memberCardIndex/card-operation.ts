@@ -131,9 +131,9 @@ export class CardOperation extends BaseEditor {
     Object.assign(this.form, fields)
     this.hasUnsavedChanges = true
   }
-  enterValue({ field, setValue: write }: FormRow<CardOperation, DialogValues>, value: unknown): void {
-    if (write) write(this, value)
-    else this.setFields({ [field]: value })
+  enterValue(row: FormRow<CardOperation, DialogValues>, value: unknown): void {
+    if (row.setValue) row.setValue(this, value)
+    else this.setFields({ [row.field]: value })
   }
   async selectDkRow(row: FormRow<CardOperation, DialogValues>): Promise<void> {
     const chosen = await row.openPicker?.(this)
@@ -148,29 +148,32 @@ export class CardOperation extends BaseEditor {
 
   async loadMemberPointsForStore(): Promise<void> {
     const { merchantId } = this.form
-    const { id: cardId, memberId } = this.card
+    const query = { merchantId, cardId: this.card.id, memberId: this.card.memberId }
     this.form.curPoint = undefined
-    const query = { merchantId, cardId, memberId }
     const reply = await loadWithSpinner('加载中', () =>
       fetchMemberCardData<{ curPoint?: Numeric }>('member/member/merchantRechargeInit', query),
     )
-    if (isSameId(merchantId, this.form.merchantId)) this.form.curPoint = reply?.content?.curPoint
+    const isSameStore = isSameId(merchantId, this.form.merchantId)
+    if (isSameStore) this.form.curPoint = reply?.content?.curPoint
   }
 
   /** Checks and sends the operation. Returns whether the server has carried it out. */
   async validateAndSendOperation(): Promise<boolean> {
-    let done = false
+    let isDone = false
     await this.submitIfReady(async () => {
-      if (this.validateInput() && (await this.checkAndAskBeforeSending())) done = await this.sendOperationRequest()
+      const shouldSend = this.validateInput() && (await this.checkAndAskBeforeSending())
+      if (shouldSend) isDone = await this.sendOperationRequest()
     })
-    return done
+    return isDone
   }
+
   /** Returns whether the entered values are valid. If a value is invalid, the user sees the error and is led to the field. */
   private validateInput(): boolean {
     const error = this.operation.findInputError?.(this.form)
     if (!error) return true
-    toast(error[0])
-    this.fieldToHighlight = error[1]
+    const [message, field] = error
+    toast(message)
+    this.fieldToHighlight = field
     return false
   }
 
@@ -180,16 +183,41 @@ export class CardOperation extends BaseEditor {
    */
   private async checkAndAskBeforeSending(): Promise<boolean> {
     const { getBookedValues, needsCurrentCard, getInitialValues } = this.operation
-    if (!getBookedValues) return !needsCurrentCard || !getInitialValues || this.mergeColleagueChanges(getInitialValues)
+    if (!getBookedValues) {
+      const overwritesMemberData = needsCurrentCard && getInitialValues
+      return overwritesMemberData ? this.mergeColleagueChanges(getInitialValues) : true
+    }
+
     this.unansweredTimestamps = await readUnansweredTimestamps(this.requestKey)
-    if (this.unansweredTimestamps && !(await this.askToRepeatOperation(getBookedValues))) return false
+    const hasUnansweredRequest = this.unansweredTimestamps !== ''
+    if (hasUnansweredRequest) {
+      const isConfirmed = await this.askToRepeatOperation(getBookedValues)
+      if (!isConfirmed) return false
+    }
     // The question may have been open for minutes, so check the card again.
-    const needsCheck = needsCurrentCard || this.unansweredTimestamps !== ''
-    return (
-      (!needsCheck || (await this.checkCardUnchanged(getBookedValues))) &&
-      saveTimestampOrAskToSend(this.requestKey, this.unansweredTimestamps)
-    )
+    if (needsCurrentCard || hasUnansweredRequest) {
+      const isUnchanged = await this.checkCardUnchanged(getBookedValues)
+      if (!isUnchanged) return false
+    }
+    return saveTimestampOrAskToSend(this.requestKey, this.unansweredTimestamps)
   }
+
+  /** Shows the card's current values, and asks the user whether to send an operation again that may already have been carried out. */
+  private async askToRepeatOperation(getBookedValues: NonNullable<Operation['getBookedValues']>): Promise<boolean> {
+    // Without the card's current values, the user can't tell whether the earlier request was carried out.
+    const card = await this.reload()
+    if (!card) return false
+    this.showReloadedCard(card)
+
+    const question = [
+      `上次${UNKNOWN_OUTCOME}。`,
+      `上次保存：${this.unansweredTimestamps}`,
+      ...getBookedValues(card),
+      '是否再次保存?',
+    ].join('\n')
+    return this.validateInput() && ask(question, { danger: true })
+  }
+
   /**
    * Returns whether the card's booked values, such as the balance, are still the same on the server. If not, the user sees the new ones.
    */
@@ -200,65 +228,65 @@ export class CardOperation extends BaseEditor {
     if (!isSame) toastFailure(`会员卡有变动，${getBookedValues(card).join('，')}`, 3000)
     return isSame
   }
+
   /** Shows the reloaded card, and returns whether the values from `getBookedValues` are still the same. */
   private showReloadedCard(card: MemberCard): boolean {
     const { getBookedValues, valuesAfterChange } = this.operation
-    const [seen, now] = [this.card, card].map(one => getBookedValues?.(one).join())
+    const isSame = getBookedValues?.(this.card).join() === getBookedValues?.(card).join()
     this.card = card
-    if (seen !== now) Object.assign(this.form, valuesAfterChange)
-    return seen === now
+    if (!isSame) Object.assign(this.form, valuesAfterChange)
+    return isSame
   }
+
   /**
    * Adds colleagues' changes to the member's data before it is sent. Fields that the user hasn't changed get their current values from the
    * server. If colleagues have changed anything, the user must confirm. The result is false if the data must not be sent.
    */
   private async mergeColleagueChanges(getDialogValues: NonNullable<Operation['getInitialValues']>): Promise<boolean> {
-    const seen = convertFieldsToTexts(getDialogValues(this.card))
+    const seenTexts = convertFieldsToTexts(getDialogValues(this.card))
     const card = await this.reload()
     if (!card) return false
     this.card = card
+
     const currentValues = getDialogValues(card)
-    const userValues = convertFieldsToTexts(this.form)
-    this.setFields(
-      Object.fromEntries(Object.entries(currentValues).filter(([field]) => userValues[field] === seen[field])),
-    )
+    const enteredTexts = convertFieldsToTexts(this.form)
+    const isUntouched = (field: string) => enteredTexts[field] === seenTexts[field]
+    this.setFields(Object.fromEntries(Object.entries(currentValues).filter(([field]) => isUntouched(field))))
+
     // Don't ask if the server's new value is the one that the user has entered: it may come from their own earlier request that got no
     // response.
-    if (!hasColleagueChange(Object.keys(currentValues), convertFieldsToTexts(currentValues), [seen, userValues]))
-      return true
+    const currentTexts = convertFieldsToTexts(currentValues)
+    const hasChanged = hasColleagueChange(Object.keys(currentValues), currentTexts, [seenTexts, enteredTexts])
+    if (!hasChanged) return true
+
+    const isConfirmed = await askToContinue(RECORD_CHANGED)
+    if (!isConfirmed) return false
     // The question may have been open for minutes, so check for changes again.
-    return (await askToContinue(RECORD_CHANGED)) && this.mergeColleagueChanges(getDialogValues)
-  }
-  private async askToRepeatOperation(getBookedValues: NonNullable<Operation['getBookedValues']>): Promise<boolean> {
-    // Without the card's current values, the user can't tell whether the earlier request was carried out.
-    const card = await this.reload()
-    if (!card) return false
-    this.showReloadedCard(card)
-    const question = [
-      `上次${UNKNOWN_OUTCOME}。`,
-      `上次保存：${this.unansweredTimestamps}`,
-      ...getBookedValues(card),
-      '是否再次保存?',
-    ].join('\n')
-    return this.validateInput() && ask(question, { danger: true })
+    return this.mergeColleagueChanges(getDialogValues)
   }
 
   private async sendOperationRequest(): Promise<boolean> {
     const { path, isSentAsJson, createRequestBody, getBookedValues, getSuccessMessage } = this.operation
-    const sent = createRequestBody(this.form, this.card)
+    const body = createRequestBody(this.form, this.card)
     const reply = await sendWithSpinner('处理中,请稍候...', () =>
-      successBy200(isSentAsJson ? $http.postJSON(path, sent) : $http.post(path, sent)),
+      successBy200(isSentAsJson ? $http.postJSON(path, body) : $http.post(path, body)),
     )
     if (getBookedValues) updateTimestampsAfterResponse(this.requestKey, this.unansweredTimestamps, reply)
     if (this.isScreenClosed) return false
-    const done = isSuccess(reply)
-    if (done) toastSuccess(getSuccessMessage?.(this.form) ?? (reply?.message || '操作成功'))
-    else if (isFailure(reply)) showFailure(reply, '操作失败')
-    else {
-      this.showReloadedCard((await this.reload()) ?? this.card)
-      await this.operation.loadAfterOpening?.(this)
-      toastFailure(UNKNOWN_OUTCOME, 3000)
+
+    if (isSuccess(reply)) {
+      toastSuccess(getSuccessMessage?.(this.form) ?? (reply?.message || '操作成功'))
+      return true
     }
-    return done
+    if (isFailure(reply)) showFailure(reply, '操作失败')
+    else await this.showCardAfterUnknownOutcome()
+    return false
+  }
+
+  /** Loads the card's current values, so that the user can see whether the operation was carried out. */
+  private async showCardAfterUnknownOutcome(): Promise<void> {
+    this.showReloadedCard((await this.reload()) ?? this.card)
+    await this.operation.loadAfterOpening?.(this)
+    toastFailure(UNKNOWN_OUTCOME, 3000)
   }
 }

@@ -46,8 +46,8 @@ const payTypeRow: Row = {
   field: 'payName',
   hint: '请选择付款方式',
   async openPicker(page) {
-    if (page.payTypes.length > 0 || (await page.loadPayTypes())) return choosePayType(page.payTypes, page.form.payName)
-    return undefined
+    const isLoaded = page.payTypes.length > 0 || (await page.loadPayTypes())
+    return isLoaded ? choosePayType(page.payTypes, page.form.payName) : undefined
   },
 }
 const directionRow: Row = {
@@ -61,8 +61,8 @@ const directionRow: Row = {
 
 const isReportedLost = ({ state }: MemberCard) => getEnumKey(state) === 'REPORTLOSS'
 /** Returns the number to send. The user types a deduction as a positive number, but the server expects a negative one. */
-const negateIfDeduction = ({ increaseOrReduceFlag }: DialogValues, value: unknown) =>
-  increaseOrReduceFlag ? toNumber(value) : -toNumber(value)
+const negateIfDeduction = ({ increaseOrReduceFlag: isIncrease }: DialogValues, value: unknown) =>
+  isIncrease ? toNumber(value) : -toNumber(value)
 
 const formatBalance = ({ remainingAmount }: MemberCard) => `储值余额：${money(remainingAmount)}`
 const formatMemberPoints = ({ point }: MemberCard) => `剩余积分：${money(point)}`
@@ -99,16 +99,18 @@ const recharge: Operation = {
   getInitialValues: () => ({ increaseOrReduceFlag: true, isEditZero: true }),
   keptFields: ['merchantId', 'merchantName'],
   loadBeforeOpening: page => page.loadPayTypes(),
-  getFormRows({ increaseOrReduceFlag }) {
-    const actionName = increaseOrReduceFlag ? '充值' : '冲减'
-    const gifts = increaseOrReduceFlag
-      ? [createBonusRow('赠送金额', 'giftAmount', { buttons: startZero }), createBonusRow('赠送积分', 'giftPoint')]
-      : [createDecimalRow('冲减赠送', 'giftAmount')]
+  getFormRows({ increaseOrReduceFlag: isIncrease }) {
+    const actionName = isIncrease ? '充值' : '冲减'
+    const increaseBonusRows = [
+      createBonusRow('赠送金额', 'giftAmount', { buttons: startZero }),
+      createBonusRow('赠送积分', 'giftPoint'),
+    ]
+    const deductBonusRows = [createDecimalRow('冲减赠送', 'giftAmount')]
     return [
       directionRow,
       createStoreRow(`${actionName}门店`, '请选择充值门店'),
       createDecimalRow(`${actionName}金额`, 'amount', { must: true }),
-      ...gifts,
+      ...(isIncrease ? increaseBonusRows : deductBonusRows),
       { ...payTypeRow, must: true },
     ]
   },
@@ -119,7 +121,8 @@ const recharge: Operation = {
   path: 'member/member/recharge',
   getBookedValues: card => [formatBalance(card), formatMemberPoints(card)],
   createRequestBody(form, { id, cardTypeId }) {
-    const { increaseOrReduceFlag, isEditZero, merchantId, payNo, remark } = form
+    const { increaseOrReduceFlag: isIncrease, merchantId, payNo, remark } = form
+    const isBonusReadOnly = isIncrease && form.isEditZero
     return {
       cardId: id,
       cardTypeId,
@@ -127,8 +130,8 @@ const recharge: Operation = {
       payNo,
       remark,
       amount: negateIfDeduction(form, form.amount),
-      giftAmount: increaseOrReduceFlag && isEditZero ? 0 : negateIfDeduction(form, form.giftAmount),
-      giftPoint: increaseOrReduceFlag ? toNumber(form.giftPoint) : 0,
+      giftAmount: isBonusReadOnly ? 0 : negateIfDeduction(form, form.giftAmount),
+      giftPoint: isIncrease ? toNumber(form.giftPoint) : 0,
     }
   },
   getSuccessMessage: ({ increaseOrReduceFlag }) => (increaseOrReduceFlag ? undefined : '冲减成功'),
@@ -141,17 +144,23 @@ async function searchCard(page: CardOperation): Promise<void> {
   const { inSn = '' } = page.form
   const found = await loadWithSpinner('加载中', () => searchMemberCards(inSn))
   if (!found) return
-  // The user can also type a phone number. If it belongs to several cards, they choose one, whose number then replaces the phone number.
-  const exact = found.find(({ sn }) => sn === inSn)
-  const card = exact ?? (found.length > 1 ? await openDialog(MoreCard, { vipArray: found }) : found[0])
-  if (!card) {
-    if (found.length === 0) toastFailure('未查到此会员')
-  } else if (!isSameId(getAreaId(card), getAreaId(page.card))) {
-    toastFailure('转入会员卡非本区域会员卡，禁止转账')
-  } else {
-    page.setFields({ inSn: card.sn ?? inSn, inCard: card })
-    toastSuccess('查询成功')
+  if (found.length === 0) {
+    toastFailure('未查到此会员')
+    return
   }
+
+  // The user can also type a phone number. If it belongs to several cards, they choose one, whose number then replaces the phone number.
+  const exactCard = found.find(({ sn }) => sn === inSn)
+  const card = exactCard ?? (found.length > 1 ? await openDialog(MoreCard, { vipArray: found }) : found[0])
+  if (!card) return
+
+  const isInSameArea = isSameId(getAreaId(card), getAreaId(page.card))
+  if (!isInSameArea) {
+    toastFailure('转入会员卡非本区域会员卡，禁止转账')
+    return
+  }
+  page.setFields({ inSn: card.sn ?? inSn, inCard: card })
+  toastSuccess('查询成功')
 }
 
 const transfer: Operation = {
@@ -172,7 +181,7 @@ const transfer: Operation = {
     },
     createTextRow('转入会员', 'inCard', {
       isEnabled: () => false,
-      getValue: ({ form: { inCard } }) => [inCard?.memberName, inCard?.phone].filter(Boolean).join('　'),
+      getValue: ({ form }) => [form.inCard?.memberName, form.inCard?.phone].filter(Boolean).join('　'),
     }),
     createDecimalRow('转入金额', 'inAmount'),
     remarkRow,
@@ -192,8 +201,10 @@ const transfer: Operation = {
 const periodUnits: Record<string, string> = { YEAR: '年', MONTH: '月' }
 const formatRenewalPrice = ({ periodWay, periodNum, payAmount }: MemberCard): string => {
   const way = getEnumKey(periodWay)
-  if (way === 'LONG_TERM') return `${payAmount ?? ''}元/长期`
-  return periodUnits[way] ? `${payAmount ?? ''}元/${periodNum ?? ''}${periodUnits[way]}` : ''
+  const price = `${payAmount ?? ''}元`
+  if (way === 'LONG_TERM') return `${price}/长期`
+  const unit = periodUnits[way]
+  return unit ? `${price}/${periodNum ?? ''}${unit}` : ''
 }
 
 const pay: Operation = {
@@ -243,8 +254,7 @@ const changePoint: Operation = {
     },
     createDecimalRow('充减积分', 'amount', {
       must: true,
-      getNotes: ({ form: { curPoint } }) =>
-        increaseOrReduceFlag ? [] : [`此会员在此门店剩余积分为：${curPoint ?? '--'}`],
+      getNotes: ({ form }) => (increaseOrReduceFlag ? [] : [`此会员在此门店剩余积分为：${form.curPoint ?? '--'}`]),
     }),
     remarkRow,
   ],

@@ -84,8 +84,9 @@ export default class HighReturnLowAdvanceOrder extends PurchaseEdit {
   }
 
   override get totals() {
+    const totalQuantity = super.totals.slice(0, 1)
     return [
-      ...super.totals.slice(0, 1),
+      ...totalQuantity,
       { label: '退货金额', text: money(sum(this.tableData, getReturnAmount)) },
       { label: '入库金额', text: money(sum(this.tableData, getReceivedAmount)) },
     ]

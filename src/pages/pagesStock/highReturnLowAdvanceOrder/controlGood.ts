@@ -31,12 +31,15 @@ export class HighReturnLowAdvancePopup extends PricedPopup<HighReturnLowAdvanceO
     ]
   }
 
+  /** Sets the initial prices of a new line, and calculates missing prices and amounts. */
   override setInitialValues() {
     const line = this.goodMsg
     if (this.isAddingLine) Object.assign(line, this.page.getInitialPrices(line), { salePrice2: line.salePrice })
+
+    const priceBasis = getPurchasePriceBasis(this.page.settingForm)
     for (const [, price, amount] of this.quantityPriceAmountFields) {
       // a saved price of 0 counts as a price
-      if (isMissing(line[price])) line[price] = getInitialPrice(line, getPurchasePriceBasis(this.page.settingForm))
+      if (isMissing(line[price])) line[price] = getInitialPrice(line, priceBasis)
       if (toNumber(line.count)) line[amount] ??= calculateAmount(line.count, line[price])
     }
   }

@@ -85,7 +85,8 @@ export default class StockInOrder extends PurchaseEdit {
    * exception, because suppliers may deliver more than was ordered.
    */
   protected override async canAddProductAgain(goods: GoodsLine, scanned = false) {
-    return (scanned && this.hasOrders) || super.canAddProductAgain(goods)
+    if (scanned && this.hasOrders) return true
+    return super.canAddProductAgain(goods)
   }
 
   private isLineFromOrder({ purchaseCount }: GoodsLine): boolean {
@@ -101,8 +102,8 @@ export default class StockInOrder extends PurchaseEdit {
 
   protected override validateLine(line: GoodsLine) {
     const isLimited = this.isLineFromOrder(line) && !this.settingForm.purchaseStoreInGtPurchaseCount
-    const exceeds = isLimited && toNumber(line.count) > toNumber(line.purchaseCount)
-    return exceeds ? '入库数量不能大于订货单订货数量' : super.validateLine(line)
+    const exceedsOrder = isLimited && toNumber(line.count) > toNumber(line.purchaseCount)
+    return exceedsOrder ? '入库数量不能大于订货单订货数量' : super.validateLine(line)
   }
 
   override getLineColourClass(line: GoodsLine) {

@@ -17,24 +17,25 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
   private get priceRules() {
     const settings = this.page.settingForm
     return this.goodMsg.hasFresh
-      ? { enabled: settings.improveWeighEnable, rise: settings.improveWeighOrderPrice }
-      : { enabled: settings.improveNormalEnable, rise: settings.improveNormalOrderPrice }
+      ? { canEdit: settings.improveWeighEnable, maxIncrease: settings.improveWeighOrderPrice }
+      : { canEdit: settings.improveNormalEnable, maxIncrease: settings.improveNormalOrderPrice }
   }
 
   override getChoiceFields() {
     const { purchaseCount } = this.goodMsg
-    const ordered = toNumber(purchaseCount) ? [{ label: '订货数量', text: countFormat(purchaseCount) }] : []
-    return [...super.getChoiceFields(), ...ordered]
+    const choices = super.getChoiceFields()
+    if (!toNumber(purchaseCount)) return choices
+    return [...choices, { label: '订货数量', text: countFormat(purchaseCount) }]
   }
 
   getNumberFields() {
     const { storeInOrderUpdatePrice, storeInOrderUpdateAmount } = this.page.settingForm
-    const { enabled } = this.priceRules
+    const { canEdit } = this.priceRules
     return [
       createQuantityField('采购数量'),
       createQuantityField('赠送数量', 'giftCount'),
-      createPriceField('采购单价', 'price', { isEditable: Boolean(enabled && storeInOrderUpdatePrice) }),
-      createAmountField('金额小计', 'amount', { isEditable: Boolean(enabled && storeInOrderUpdateAmount) }),
+      createPriceField('采购单价', 'price', { isEditable: Boolean(canEdit && storeInOrderUpdatePrice) }),
+      createAmountField('金额小计', 'amount', { isEditable: Boolean(canEdit && storeInOrderUpdateAmount) }),
       createAmountField('原零售价', 'salePrice', { priceKind: null }),
       createAmountField('现零售价', 'salePrice2', { isEditable: true, priceKind: null }),
     ]
@@ -58,27 +59,39 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
     if (isEntered(line.count) && isEntered(line.amount)) line.amount = money(line.amount)
   }
 
-  /**
-   * Rejects and resets a price that is too far above the old one. If there is a quantity, the amounts are compared instead, because a price
-   * that was calculated from a rounded amount can be slightly too high.
-   */
+  /** Rejects and resets a price that is too far above the old one. */
   protected override validateLineValues() {
+    // with a maximum increase of 10 %, an old price of 5.00 allows 5.50
+    const maxIncrease = toNumber(this.priceRules.maxIncrease)
+    const maxPrice = $calculate.chu($calculate.cheng(this.goodMsg.oldPrice, 100 + maxIncrease), 100)
+    const isPriceLimited = maxIncrease > 0 && maxPrice > 0 && !this.isPriceHidden
+    if (!isPriceLimited || !this.exceedsPrice(maxPrice)) return undefined
+
+    this.resetToOldPrice()
+    return `该商品的采购单价高于进货价调整比例${maxIncrease}%`
+  }
+
+  /**
+   * Whether the price is above the maximum. If there is a quantity, the amounts are compared instead, because a price that was calculated
+   * from a rounded amount can be slightly too high.
+   */
+  private exceedsPrice(maxPrice: number): boolean {
+    const { count, price, amount } = this.goodMsg
+    if (!toNumber(count)) return toNumber(price) > maxPrice
+    return toNumber(amount) > toNumber(calculateAmount(count, maxPrice))
+  }
+
+  /** Resets a rejected price. Also restores the amount that the user had typed before the price, or calculates the amount. */
+  private resetToOldPrice(): void {
     const { goodMsg: line } = this
-    const rise = toNumber(this.priceRules.rise)
-    const maxPrice = $calculate.chu($calculate.cheng(line.oldPrice, 100 + rise), 100)
-    const isTooHigh = toNumber(line.count)
-      ? toNumber(line.amount) > toNumber(calculateAmount(line.count, maxPrice))
-      : toNumber(line.price) > maxPrice
-    if (rise > 0 && maxPrice > 0 && isTooHigh && !this.isPriceHidden) {
-      line.price = line.oldPrice
-      // the price was rejected, so restore the amount that the user had typed before the price
-      const { amount } = { ...this.earlierTypedValues, ...this.typedValues }
-      if (toNumber(amount) > 0) {
-        line.amount = amount
-        this.markFieldAsTyped('amount')
-      } else this.recalculateFields('price')
-      return `该商品的采购单价高于进货价调整比例${rise}%`
+    line.price = line.oldPrice
+
+    const allTypedValues = { ...this.earlierTypedValues, ...this.typedValues }
+    if (toNumber(allTypedValues.amount) > 0) {
+      line.amount = allTypedValues.amount
+      this.markFieldAsTyped('amount')
+    } else {
+      this.recalculateFields('price')
     }
-    return undefined
   }
 }

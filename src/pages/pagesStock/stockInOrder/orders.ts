@@ -23,7 +23,10 @@ export const ordersRow = createSourceDocumentsRow({
   getSources: getSourceOrders,
   chooseSourceDocuments({ form }) {
     const { merchantId, merchantName, warehouseId, warehouseName, supplierId = '', supplierName = '' } = form
-    const common = { merchantId, merchantName, warehouseId, warehouseName, supplierId, supplierName }
+    // the picker may no longer list the chosen orders, so fill in their missing fields from the header
+    const commonFields = { merchantId, merchantName, warehouseId, warehouseName, supplierId, supplierName }
+    const chosen = getSourceOrders(form).map(order => ({ ...commonFields, ...order }))
+
     return openSourceDocumentPicker(form, {
       voucherType: 'SL_PURCHASE_ORDER',
       priceKind: 'PURCHASE_PRICE',
@@ -39,7 +42,7 @@ export const ordersRow = createSourceDocumentsRow({
       ],
       values: { supplierId, supplierName },
       many: true,
-      chosen: getSourceOrders(form).map(order => ({ ...common, ...order })),
+      chosen,
       none: '请选择订货单据',
       alike: ['merchantId', 'warehouseId', 'supplierId'],
       notAlike: '请选择相同机构，仓库，供应商的单据',

@@ -20,7 +20,7 @@ import { getInitialPrice, getPurchasePriceBasis } from '@/rules/price-basis'
 import { StockOutOrderPopup } from './controlGood'
 import { receiptRow } from './stockIn'
 
-/** Whether a line comes from the chosen goods receipt (入库单). */
+/** Whether a line comes from a goods receipt (入库单). */
 const isFromReceipt = ({ saleCount }: GoodsLine) => toNumber(saleCount) > 0
 
 /** The editor for returning products to a supplier. The user can choose the goods receipt that recorded their arrival. */
@@ -79,12 +79,15 @@ export default class StockOutOrder extends PurchaseEdit {
     return Boolean(this.form.storeInVoucherId) && !this.settingForm.storeOutOrderInGoodsAdd
   }
 
+  /** Whether a line comes from the receipt that is currently chosen in the header. */
+  private isFromChosenReceipt(line: GoodsLine): boolean {
+    return Boolean(this.form.storeInVoucherId) && isFromReceipt(line)
+  }
   override readonly agreedPrices = new AgreedPrices(
-    line => Boolean(this.form.storeInVoucherId) && isFromReceipt(line) && { price: getExactPrice(line) },
+    line => this.isFromChosenReceipt(line) && { price: getExactPrice(line) },
   )
-
   override canDeleteLine(line: GoodsLine) {
-    return !this.form.storeInVoucherId || !isFromReceipt(line) || Boolean(this.settingForm.storeOutOrderInGoodsDelete)
+    return !this.isFromChosenReceipt(line) || Boolean(this.settingForm.storeOutOrderInGoodsDelete)
   }
 
   /**

@@ -26,8 +26,9 @@ export default class StockOutSumOrder extends CollectEdit {
   }
 
   protected override validateLine(line: GoodsLine) {
-    const isFromSupplier = findDeliveryMode(line.goodsDeliveryMode)?.value === BY_STORE
-    return isFromSupplier && !isIdSet(line.supplierId) ? '当前商品未选择供应商' : undefined
+    const isForSupplier = findDeliveryMode(line.goodsDeliveryMode)?.value === BY_STORE
+    const isMissingSupplier = isForSupplier && !isIdSet(line.supplierId)
+    return isMissingSupplier ? '当前商品未选择供应商' : undefined
   }
 
   override readonly totalLabels = ['数量合计', '金额合计'] as const

@@ -2,7 +2,7 @@ import { DateHelper, type DateValue } from '@/common/date-helper'
 import { loadResponseContent, loadWithSpinner, successByFlag } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { countFormat, toNumber } from '@/common/number-format'
-import { type EnumValue, type GoodsLine, getEnumKey, type LineOperation } from '@/common/voucher'
+import { type EnumValue, type GoodsLine, getEnumKey, type LineOperation, type VoucherHeader } from '@/common/voucher'
 import { type Check, type DocumentChange, DocumentEditMixin } from '@/documents/editor/document-edit'
 import {
   createDateHeaderRow,
@@ -18,23 +18,11 @@ import { toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { compareWithOrderedQuantity, sum } from '@/rules/amounts'
 
-/** The response with a sale whose products the customer picks up later. */
-interface SaleReply {
-  order?: { id: string; billNo: string; remark?: string; saleTime?: DateValue; voucherType?: EnumValue | string }
+/** A sale whose products the customer picks up later. */
+interface Sale {
+  order: { id: string; billNo: string; remark?: string; saleTime?: DateValue; voucherType?: EnumValue | string }
   /** The sold products. `count` is the quantity sold, `takeCount` is how much of it the customer can still pick up. */
-  details?: (GoodsLine & { takeCount?: GoodsLine['count'] })[]
-}
-
-class SalePickUpPopup extends LinePopup {
-  readonly title = '设定提货数量'
-
-  getNumberFields() {
-    return [createQuantityField('销售数量', 'saleCount', { isEditable: false }), createQuantityField('提货数量')]
-  }
-
-  protected override validateLineValues() {
-    return toNumber(this.goodMsg.count) <= 0 ? '提货数量不能为0!' : undefined
-  }
+  details: (GoodsLine & { takeCount?: GoodsLine['count'] })[]
 }
 
 /** The editor for the pick-up of sold products. The customer shows a code that identifies the sale. */
@@ -60,10 +48,11 @@ export default class SalePickUp extends DocumentEditMixin {
     setValue: (_, text) => {
       this.enteredCode = String(text)
     },
-    openPicker: async () =>
-      this.currentPickUpCode
-        ? loadWithSpinner('加载中', () => this.createDocumentChangeFromSale(this.currentPickUpCode))
-        : undefined,
+    openPicker: async () => {
+      const code = this.currentPickUpCode
+      if (!code) return undefined
+      return loadWithSpinner('加载中', () => this.loadChangeFromSale(code))
+    },
     onEnter: () => this.lookUpSaleByCode(),
     buttons: [
       { icon: 'iconsousuo', label: '查询核销码', run: () => this.lookUpSaleByCode() },
@@ -92,42 +81,43 @@ export default class SalePickUp extends DocumentEditMixin {
   ]
   readonly saveChecks = []
 
+  // ---- looking up the sale ----
+
   /**
-   * Returns the change that fills the document with the products of a sale. The initial quantities are what the customer can still pick up.
-   * Another code starts a new document. The same code replaces the lines of this one, because a colleague may have handed out some products
-   * since.
+   * Loads a sale, and returns the change that fills the document with its products. The initial quantities are what the customer can still
+   * pick up. Another code starts a new document. The same code replaces the lines of this one, because a colleague may have handed out some
+   * products since.
    */
-  private async createDocumentChangeFromSale(pickUpCode: string): Promise<DocumentChange | undefined> {
+  private async loadChangeFromSale(pickUpCode: string): Promise<DocumentChange | undefined> {
     const { merchantId, takeCode: previousCode, remark } = this.form
+    const sale = await loadSale(merchantId, pickUpCode)
+    if (!sale) return undefined
+
+    const { order, details } = sale
+    const header: Partial<VoucherHeader> = {
+      takeCode: pickUpCode,
+      saleVoucherId: order.id,
+      saleVoucherNo: order.billNo,
+      orderNo: order.billNo,
+      saleVoucherType: getEnumKey(order.voucherType),
+      saleTime: order.saleTime ? new DateHelper(order.saleTime).format('YYYY-MM-DD HH:mm:ss') : '',
+      count: details.length,
+    }
     const isOtherCode = !isSameId(pickUpCode, previousCode)
-    const found = await loadResponseContent<SaleReply>(
-      'report/order/queryOrderByTakeCode',
-      { merchantId, takeCode: pickUpCode },
-      successByFlag,
-    )
-    if (!found?.order || !found.details?.length) {
-      if (found) toastFailure(found.details ? `未查询到商品：${pickUpCode}` : '查询失败')
-      return undefined
+    if (isOtherCode) {
+      // if the user typed a remark before looking up the first code, the remark is about this sale, so keep it
+      const typedRemark = !previousCode && remark
+      Object.assign(header, { id: '', no: '', state: 'NOAUDIT', remark: typedRemark || order.remark })
     }
-    const { order, details } = found
-    // if the user typed a remark before looking up the first code, the remark is about this sale, so keep it
-    const typedRemark = !previousCode && remark
-    return {
-      question: getReplaceLinesQuestion(this, '核销码'),
-      danger: true,
-      header: {
-        ...(isOtherCode && { id: '', no: '', state: 'NOAUDIT', remark: typedRemark || order.remark }),
-        takeCode: pickUpCode,
-        saleVoucherId: order.id,
-        saleVoucherNo: order.billNo,
-        orderNo: order.billNo,
-        saleVoucherType: getEnumKey(order.voucherType),
-        saleTime: order.saleTime ? new DateHelper(order.saleTime).format('YYYY-MM-DD HH:mm:ss') : '',
-        count: details.length,
-      },
-      // the sale's `totalCount` is the sold quantity in base units, so it doesn't match `takeCount`
-      lines: details.map(line => ({ ...line, saleCount: line.count, count: line.takeCount, totalCount: undefined })),
-    }
+
+    // the sale's `totalCount` is the sold quantity in base units, so it doesn't match `takeCount`
+    const lines = details.map(line => ({
+      ...line,
+      saleCount: line.count,
+      count: line.takeCount,
+      totalCount: undefined,
+    }))
+    return { question: getReplaceLinesQuestion(this, '核销码'), danger: true, header, lines }
   }
 
   private async scanPickUpCode(): Promise<void> {
@@ -139,28 +129,32 @@ export default class SalePickUp extends DocumentEditMixin {
   private async lookUpSaleByCode(code = this.enteredCode): Promise<void> {
     this.enteredCode = code
     await this.selectDkRow(this.pickUpCodeRow)
+    // from now on, the row shows the code of the document's sale again
     if (this.form.takeCode) this.enteredCode = undefined
   }
 
   /** Shows the lines. The pick-up code is looked up first if it is new or if the lines were removed. */
   override async goAdd(): Promise<void> {
-    const { currentPickUpCode: code } = this
+    const code = this.currentPickUpCode
     const hasLinesForCode = () => isSameId(code, this.form.takeCode) && this.tableData.length > 0
-    if (!this.readonly && code && !hasLinesForCode()) {
+    const mustLookUpSale = !this.readonly && code && !hasLinesForCode()
+    if (mustLookUpSale) {
       await this.lookUpSaleByCode()
       if (!hasLinesForCode()) return
     }
-    super.goAdd()
-  }
 
-  control(operation: LineOperation) {
-    return new SalePickUpPopup(this, operation)
+    super.goAdd()
   }
 
   protected override getExtraHeaderFields() {
     return { platform: 'XCX' }
   }
 
+  // ---- lines ----
+
+  control(operation: LineOperation) {
+    return new SalePickUpPopup(this, operation)
+  }
   override canDeleteLine({ purchaseCount }: GoodsLine) {
     return !toNumber(purchaseCount) || Boolean(this.settingForm.storeInOrderPurchaseGoodsDelete)
   }
@@ -175,5 +169,29 @@ export default class SalePickUp extends DocumentEditMixin {
       { label: '销售数量', text: countFormat(sum(this.tableData, line => toNumber(line.saleCount))) },
       { label: '提货数量', text: countFormat(this.totalCount) },
     ]
+  }
+}
+
+/** Loads the sale for a pick-up code. If there is none or it has no products, the user sees a message, and the result is undefined. */
+async function loadSale(merchantId: string | undefined, pickUpCode: string): Promise<Sale | undefined> {
+  const path = 'report/order/queryOrderByTakeCode'
+  const found = await loadResponseContent<Partial<Sale>>(path, { merchantId, takeCode: pickUpCode }, successByFlag)
+  if (!found) return undefined
+
+  const { order, details } = found
+  if (order && details?.length) return { order, details }
+  toastFailure(details ? `未查询到商品：${pickUpCode}` : '查询失败')
+  return undefined
+}
+
+class SalePickUpPopup extends LinePopup {
+  readonly title = '设定提货数量'
+
+  getNumberFields() {
+    return [createQuantityField('销售数量', 'saleCount', { isEditable: false }), createQuantityField('提货数量')]
+  }
+
+  protected override validateLineValues() {
+    return toNumber(this.goodMsg.count) <= 0 ? '提货数量不能为0!' : undefined
   }
 }

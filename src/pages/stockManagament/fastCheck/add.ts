@@ -14,16 +14,6 @@ import { getStockValue } from '@/rules/amounts'
 import { hasCode } from '@/rules/best-match'
 import { CountEdit, CountPopup } from '../count-edit'
 
-class QuickCountPopup extends CountPopup {
-  /**
-   * Focuses no field in an existing line, so that a user who finds the same product on a second shelf doesn't overwrite the first count
-   * without noticing.
-   */
-  override focusInitialField(): void {
-    if (this.isAddingLine) super.focusInitialField()
-  }
-}
-
 /** The editor for a stock count without a count plan. */
 export default class QuickCount extends CountEdit {
   readonly headerRows = [
@@ -41,22 +31,30 @@ export default class QuickCount extends CountEdit {
     ['warehouseId', '请选择盘点仓库'],
     ['purchaseId', '请选择经手人'],
   ]
-  readonly saveChecks: readonly Check[] = [...this.headerChecks.slice(0, 2), ['orderTime', '请选择盘点日期']]
+  readonly saveChecks: readonly Check[] = [
+    ['merchantId', '请选择盘点机构'],
+    ['warehouseId', '请选择盘点仓库'],
+    ['orderTime', '请选择盘点日期'],
+  ]
 
   override readonly pickerDocumentType = ''
   protected override readonly lookupSuccessRule = successByStatus
 
   /** Opens the line that has exactly this code, so that the user can continue its count. Any other code is looked up in the catalogue. */
   override async getScanGoods(code: string) {
-    const hasOpenedLine = this.tableData.some(line => hasCode(line, code)) && (await this.openMatchingLine(code))
+    const hasLineWithCode = this.tableData.some(line => hasCode(line, code))
+    const hasOpenedLine = hasLineWithCode && (await this.openMatchingLine(code))
     if (!hasOpenedLine) await super.getScanGoods(code)
   }
   /** Opens the found product if it has exactly this code. Otherwise, a line whose barcode or number contains the code takes precedence. */
   protected override async openFoundProduct(item: GoodsLine | undefined, code: string) {
-    if ((item && hasCode(item, code)) || !(await this.openMatchingLine(code))) await super.openFoundProduct(item, code)
+    const isExactMatch = item && hasCode(item, code)
+    const hasOpenedLine = !isExactMatch && (await this.openMatchingLine(code))
+    if (!hasOpenedLine) await super.openFoundProduct(item, code)
   }
   protected override async reportFailedLookup(code: string) {
-    if (!(await this.openMatchingLine(code))) await super.reportFailedLookup(code)
+    const hasOpenedLine = await this.openMatchingLine(code)
+    if (!hasOpenedLine) await super.reportFailedLookup(code)
   }
   protected override findExistingLine(goods: GoodsLine) {
     return this.tableData.findIndex(line => isSameProduct(line, goods))
@@ -69,4 +67,14 @@ export default class QuickCount extends CountEdit {
   /** Returns the value of a counted quantity, calculated from the recorded cost of the product. */
   protected override readonly getLineAmount = getStockValue
   override readonly totalLabels = ['数量', '金额'] as const
+}
+
+class QuickCountPopup extends CountPopup {
+  /**
+   * Focuses no field in an existing line, so that a user who finds the same product on a second shelf doesn't overwrite the first count
+   * without noticing.
+   */
+  override focusInitialField(): void {
+    if (this.isAddingLine) super.focusInitialField()
+  }
 }

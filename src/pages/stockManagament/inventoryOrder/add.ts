@@ -79,7 +79,9 @@ export default class PlannedCount extends CountEdit {
     return action === 'AUDIT' ? super.getZeroQuantityLines(lines, action) : []
   }
   protected override async askToRemoveZeroLines(zeroLines: readonly GoodsLine[]) {
-    if (!(await ask('当前存在盘点数量为0的商品,是否确认过滤后审核'))) return false
+    const isConfirmed = await ask('当前存在盘点数量为0的商品,是否确认过滤后审核')
+    if (!isConfirmed) return false
+
     const hasRemainingLines = zeroLines.length < this.tableData.length
     if (!hasRemainingLines) toast(this.noLinesMessage)
     return hasRemainingLines

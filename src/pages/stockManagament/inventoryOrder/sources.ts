@@ -22,10 +22,9 @@ import { createDocumentNumberField } from '@/select-model/search-fields'
  */
 function createCountPlanSearchOptions(header: VoucherHeader, isWarehouseFixed = false) {
   const { fields, values } = createOrganisationSearchFields(header, '盘点', 'merchant', isWarehouseFixed)
-  return {
-    fields: [...fields.map(field => ({ ...field, folded: false })), { ...createDocumentNumberField(), folded: true }],
-    values,
-  }
+  const visibleFields = fields.map(field => ({ ...field, folded: false }))
+  const numberField = { ...createDocumentNumberField(), folded: true }
+  return { fields: [...visibleFields, numberField], values }
 }
 
 const commonCardRows = [
@@ -35,9 +34,13 @@ const commonCardRows = [
 ]
 
 /** Whether a count plan can be chosen. The plan must be open. If the shop closes for the count ("TY"), the stock must also be locked. */
-const canChooseCountPlan = ({ state, planType, hasLock }: DocumentRow): boolean =>
-  getEnumKey(state) === 'NOAUDIT' &&
-  (getEnumKey(planType) === 'YY' || (getEnumKey(planType) === 'TY' && Boolean(hasLock)))
+function canChooseCountPlan({ state, planType, hasLock }: DocumentRow): boolean {
+  const isOpen = getEnumKey(state) === 'NOAUDIT'
+  if (!isOpen) return false
+
+  const type = getEnumKey(planType)
+  return type === 'YY' || (type === 'TY' && Boolean(hasLock))
+}
 
 /** The header row for the count plan. Choosing a plan also sets the organisation and the warehouse. The lines stay. */
 export const countPlanRow = createSourceDocumentsRow({
@@ -59,24 +62,25 @@ export const countPlanRow = createSourceDocumentsRow({
   async loadContentFromSourceDocuments([row], page) {
     const { id, no, merchantId, merchantName, warehouseId = '', warehouseName = '', planType, planRange } = row
     const { locationManage, hasBatch, batchOutWay } = row
-    const isOtherWarehouse = Boolean(page.form.warehouseId) && !isSameId(page.form.warehouseId, warehouseId)
-    const lines = removeLocationsInOldWarehouse(page, page.form.warehouseId, warehouseId)
+    const header = {
+      checkVoucherId: id,
+      checkVoucherNo: no,
+      merchantId,
+      merchantName,
+      ...flattenEnums({ planType, planRange }),
+      ...toWarehouseFields({ id: warehouseId, no: '', name: warehouseName, locationManage, hasBatch, batchOutWay }),
+    }
+
+    const oldWarehouseId = page.form.warehouseId
+    const lines = removeLocationsInOldWarehouse(page, oldWarehouseId, warehouseId)
     const lostValues = describeLostLocationsAndBatches(page, lines)
+
+    // ask if the lines that the user has already entered are assigned to another warehouse
+    const isOtherWarehouse = Boolean(oldWarehouseId) && !isSameId(oldWarehouseId, warehouseId)
+    const shouldAsk = isOtherWarehouse && page.tableData.length > 0
     const lossWarning = lostValues && `，已选择的${lostValues}会清除`
     const question = `已录入的商品将计入${merchantName}的${warehouseName}${lossWarning}，是否继续?`
-    return {
-      question: isOtherWarehouse && page.tableData.length > 0 && question,
-      danger: lostValues !== '',
-      header: {
-        checkVoucherId: id,
-        checkVoucherNo: no,
-        merchantId,
-        merchantName,
-        ...flattenEnums({ planType, planRange }),
-        ...toWarehouseFields({ id: warehouseId, no: '', name: warehouseName, locationManage, hasBatch, batchOutWay }),
-      },
-      lines,
-    }
+    return { question: shouldAsk && question, danger: lostValues !== '', header, lines }
   },
 })
 

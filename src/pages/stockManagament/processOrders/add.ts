@@ -39,10 +39,20 @@ const finishedProductRow: HeaderRow = {
     const searchForm = { ...page.getProductPickerFilters(), ...page.searchForm, bigType: '0' }
     const row = await openDialog(SelectGoods, { merchantId: page.form.merchantId, searchForm })
     if (!row) return undefined
-    const { goodsId, goodsItemId, no: goodsNo, name: goodsName, code: goodsCode, spec: goodsSpec, unit } = row
-    // the location belongs to the previous product, so clear it if the user chooses a different product
-    const clearedLocation = isSameId(goodsId, page.form.goodsId) ? {} : createEmptyFields(...locationFields)
-    return { header: { ...clearedLocation, goodsId, goodsItemId, goodsNo, goodsName, goodsCode, goodsSpec, unit } }
+
+    const product: Partial<VoucherHeader> = {
+      goodsId: row.goodsId,
+      goodsItemId: row.goodsItemId,
+      goodsNo: row.no,
+      goodsName: row.name,
+      goodsCode: row.code,
+      goodsSpec: row.spec,
+      unit: row.unit,
+    }
+    const isSameProduct = isSameId(row.goodsId, page.form.goodsId)
+    if (isSameProduct) return { header: product }
+    // the location belongs to the previous product, so clear it
+    return { header: { ...createEmptyFields(...locationFields), ...product } }
   },
 }
 
@@ -51,8 +61,8 @@ const locationRow: HeaderRow = {
   field: 'locationName',
   must: true,
   isShown: ({ form }) => Boolean(form.goodsId && form.warehouseId) && usesDynamicLocations(form.locationManage),
-  async openPicker({ form: { warehouseId, goodsId } }) {
-    const row = await openDialog(SelectStockLocation, { warehouseId, goodsId })
+  async openPicker({ form }) {
+    const row = await openDialog(SelectStockLocation, { warehouseId: form.warehouseId, goodsId: form.goodsId })
     return row && { header: { locationId: row.id, locationName: row.name, locationNo: row.no } }
   },
 }
@@ -107,6 +117,8 @@ export default class ProductProcessing extends DocumentEditMixin {
     return { 'page.size': 10, hasStock: true, orgId: this.form.merchantId }
   }
 
+  // ---- warehouses of the materials ----
+
   /**
    * The warehouses of the materials, by id. They tell whether a line needs a location and a batch. The line itself only contains the id and
    * name of its warehouse.
@@ -125,17 +137,14 @@ export default class ProductProcessing extends DocumentEditMixin {
   private async loadMaterialWarehouses(lines: readonly GoodsLine[]): Promise<boolean> {
     const { merchantId, warehouseId: headerWarehouseId } = this.form
     for (const { warehouseId, warehouseName } of lines) {
-      if (
-        !isIdSet(warehouseId) ||
-        isSameId(warehouseId, headerWarehouseId) ||
-        this.materialWarehouses.has(idToString(warehouseId))
-      )
-        continue
-      const loadedWarehouse = await loadWithSpinner('加载中', () =>
-        loadWarehouse({ merchantId, warehouseId, warehouseName }),
-      )
-      if (!loadedWarehouse) return false
-      this.materialWarehouses.set(idToString(warehouseId), loadedWarehouse)
+      const isHeaderWarehouse = !isIdSet(warehouseId) || isSameId(warehouseId, headerWarehouseId)
+      const isLoaded = this.materialWarehouses.has(idToString(warehouseId))
+      if (isHeaderWarehouse || isLoaded) continue
+
+      const source = { merchantId, warehouseId, warehouseName }
+      const warehouse = await loadWithSpinner('加载中', () => loadWarehouse(source))
+      if (!warehouse) return false
+      this.materialWarehouses.set(idToString(warehouseId), warehouse)
     }
     return true
   }
@@ -155,6 +164,8 @@ export default class ProductProcessing extends DocumentEditMixin {
     if (await this.loadMaterialWarehouses([operation.item])) await super.toControl(operation)
   }
 
+  // ---- lines ----
+
   /** Fills in the default warehouse for the material of a new line: the one in the header, which is for the finished product. */
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
     const { warehouseId, warehouseName } = this.form
@@ -162,7 +173,9 @@ export default class ProductProcessing extends DocumentEditMixin {
   }
 
   override get noteRowsPerLine() {
-    return this.tableData.reduce((maximum, line) => Math.max(maximum, this.getLineNotes(line).length), 0)
+    let maximum = 0
+    for (const line of this.tableData) maximum = Math.max(maximum, this.getLineNotes(line).length)
+    return maximum
   }
 
   override getColumnTexts({ warehouseName = '', count, ratio, stockCount }: GoodsLine) {
@@ -174,8 +187,9 @@ export default class ProductProcessing extends DocumentEditMixin {
   }
 
   /** Shows the unit after the size (规格). Beside the quantity, it would leave too little room for a long number. */
-  override getProductDetails({ goodsSpec, unit, ...line }: GoodsLine) {
-    return super.getProductDetails({ ...line, goodsSpec: [goodsSpec, unit].filter(Boolean).join('/') })
+  override getProductDetails(line: GoodsLine) {
+    const sizeAndUnit = [line.goodsSpec, line.unit].filter(Boolean).join('/')
+    return super.getProductDetails({ ...line, goodsSpec: sizeAndUnit })
   }
 
   override readonly totalLabels = ['数量'] as const

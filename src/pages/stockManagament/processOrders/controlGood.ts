@@ -43,18 +43,27 @@ export class MaterialPopup extends PricedPopup<ProductProcessing> {
     if (!row) return
     this.lastChosenWarehouseId = row.id
     if (isSameId(row.id, this.goodMsg.warehouseId)) return
-    const { id: warehouseId, name: warehouseName, no: warehouseNo, locationManage } = row
-    const query = { orgId: this.page.form.merchantId, warehouseId, goodsIdStr: this.goodMsg.goodsId }
-    const found = await loadWithSpinner('加载中', () =>
+
+    const query = { orgId: this.page.form.merchantId, warehouseId: row.id, goodsIdStr: this.goodMsg.goodsId }
+    const products = await loadWithSpinner('加载中', () =>
       loadResponseContent<GoodsLine[]>('goods/goods/selectGoods', query, successByFlag),
     )
-    // the user may have chosen another warehouse in the meantime
-    if (!found || !isSameId(this.lastChosenWarehouseId, warehouseId)) return
-    if (!found[0]) return toastFailure('查询失败')
-    this.page.materialWarehouses.set(idToString(warehouseId), toWarehouseFields(row))
-    const newWarehouse = { warehouseId, warehouseName, warehouseNo, locationManage, productTime: '' }
-    const { stockCount, stockCost } = found[0]
-    const stockAndPrice = { stockCount, stockCost, price: stockCost, amount: undefined }
-    Object.assign(this.goodMsg, removeLocationAndBatch(this.goodMsg), newWarehouse, stockAndPrice)
+    const hasChosenAnother = !isSameId(this.lastChosenWarehouseId, row.id)
+    if (!products || hasChosenAnother) return
+    const [product] = products
+    if (!product) return toastFailure('查询失败')
+
+    this.page.materialWarehouses.set(idToString(row.id), toWarehouseFields(row))
+    Object.assign(this.goodMsg, removeLocationAndBatch(this.goodMsg), {
+      warehouseId: row.id,
+      warehouseName: row.name,
+      warehouseNo: row.no,
+      locationManage: row.locationManage,
+      productTime: '',
+      stockCount: product.stockCount,
+      stockCost: product.stockCost,
+      price: product.stockCost,
+      amount: undefined,
+    })
   }
 }

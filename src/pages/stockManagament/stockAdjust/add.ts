@@ -63,6 +63,153 @@ const convertToServerLine = ({ price, amount, ...line }: GoodsLine): AdjustLine 
 /** The adjustment types that reduce the stock. Their quantities can't exceed the stock. */
 const STOCK_REDUCING_TYPES = ['YICHUOUT', 'LINGYONGOUT', 'MINUSSTORE', 'GIFTOUT']
 
+/** The editor for stock adjustments. Every save and approval sends the whole document, and the server processes it in a background task. */
+export default class StockAdjustment extends DocumentEditMixin {
+  override readonly httpPrefix = 'stocks/storeAdjustOrders'
+  override readonly headerTitle = '库存调整单列表'
+  override readonly readOnlyLinesButtonLabel = '单据明细'
+  override readonly goodsUrl = 'goods/getOutGoodss'
+  override readonly titleList = ['商品信息/数量', '单价', '小计金额'] as const
+  override readonly searchForm = {}
+
+  readonly headerRows: readonly HeaderRow[] = [
+    {
+      label: '调整仓库',
+      field: 'warehouseName',
+      must: true,
+      async openPicker({ form, tableData }) {
+        const row = await openDialog(SelectWarehouse, { merchantId: form.merchantId, errorState: 'DISABLED' })
+        if (!row) return undefined
+
+        const header = { warehouseId: row.id, warehouseName: row.name }
+        const isSameWarehouse = isSameId(row.id, form.warehouseId)
+        if (isSameWarehouse) return { header, lines: tableData }
+        // the locations and stock of the old warehouse don't apply to the new one
+        const lines = tableData.map(line => ({ ...removeLocationAndBatch(line), sysStockCount: undefined }))
+        return { header, lines }
+      },
+    },
+    {
+      label: '调整类型',
+      field: 'typeName',
+      must: true,
+      openPicker: async () => {
+        const options = { title: '调整类型', valueList: this.adjustmentTypes, chosen: this.form.typeName }
+        const chosen: AdjustType | undefined = await openDialog(SelectCustomer, options)
+        if (!chosen) return undefined
+
+        const { type, text: typeName, orderType, storeType } = chosen
+        return { header: { type, typeName, orderType, storeType } }
+      },
+    },
+    createEmployeeRow(),
+    createDateHeaderRow('调整日期'),
+    remarkRow,
+    attachmentsRow,
+  ]
+  readonly headerChecks: readonly Check[] = [
+    ['warehouseId', '请选择调整仓库'],
+    ['type', '请选择调整类型'],
+    ['purchaseId', '请选择经手人'],
+  ]
+  readonly saveChecks = []
+
+  private get adjustmentTypes(): readonly AdjustType[] {
+    return (this.options.storeOrderTypes as AdjustType[] | undefined) ?? []
+  }
+  override hasPermissionFor(action: string): boolean {
+    return hasPermission(action, 'mobile:stocks:stockAdjust:')
+  }
+
+  // ---- requests and responses ----
+
+  protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
+    const { content, ...reply } = await $http.get<AdjustReply>(`${this.httpPrefix}/create`, { id: this.selectId })
+    if (!content) return reply
+
+    const { storeOutInOrder = {}, storeOrderTypes } = content
+    const chosenType = storeOrderTypes?.find(({ type }) => type === storeOutInOrder.type)
+    const orderTime = storeOutInOrder.orderTime && new DateHelper(String(storeOutInOrder.orderTime)).format()
+    return {
+      ...reply,
+      content: {
+        voucher: { ...storeOutInOrder, typeName: chosenType?.text, orderTime },
+        details: content.detailList?.map(convertFromServerLine),
+        optionData: { storeOrderTypes },
+        orderPrefix: content.orderPrefix,
+        exceptionDetails: content.changeData,
+        taskId: content.taskId,
+      },
+    }
+  }
+
+  protected override async mulitiAudit(body: VoucherSaveBody, action: DocumentAction): Promise<void> {
+    if (action === 'NOAUDIT') {
+      await this.saveDocument(body)
+      return
+    }
+
+    const isConfirmed = await ask('审核后单据不可编辑,确定继续吗?')
+    if (isConfirmed) await this.sendForm(action, body)
+  }
+
+  protected override async sendSaveOrApprovalRequest(
+    action: DocumentAction,
+    { voucher, details }: VoucherSaveBody,
+  ): Promise<SaveReply> {
+    const body = { ...voucher, detailList: details.map(convertToServerLine), state: action }
+    const { content, ...reply } = await $http.postJSON<string>(`${this.httpPrefix}/create`, body)
+    return { ...reply, content: { asyncTaskId: content } }
+  }
+
+  protected override auditClose(
+    progress: TaskProgress | undefined,
+    action: DocumentAction,
+    isOwnTask?: boolean,
+  ): Promise<boolean> {
+    const convertedProgress = progress && { ...progress, details: progress.details?.map(convertFromServerLine) }
+    return super.auditClose(convertedProgress, action, isOwnTask)
+  }
+
+  // ---- products and lines ----
+
+  override readonly hasLocations = false
+  protected override getProductLookupQuery(code: string) {
+    const { supplierId: orderSupplierId, warehouseId } = this.form
+    return { keyword: code, orderSupplierId, warehouseId }
+  }
+  override readonly pickerDocumentType = ''
+  override getProductPickerFilters() {
+    return { ...super.getProductPickerFilters(), selfGoods: 1, hasDelivery: 0, showType: 1 }
+  }
+  protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
+    return { ...item, price: undefined, amount: undefined, sysStockCount: item.stockCount }
+  }
+  control(operation: LineOperation) {
+    return new AdjustPopup(this, operation)
+  }
+
+  private exceedsStockLimit({ count, ratio, sysStockCount }: GoodsLine): boolean {
+    const reducesStock = STOCK_REDUCING_TYPES.includes(this.form.type ?? '')
+    return reducesStock && exceedsStock(count, ratio, sysStockCount)
+  }
+  override getLineColourClass(line: GoodsLine) {
+    return this.exceedsStockLimit(line) ? 'missing' : ''
+  }
+  protected override findSaveError({ name, count }: GoodsLine) {
+    return toNumber(count) <= 0 ? `商品[${name}],调整数量不能小于0` : undefined
+  }
+  protected override async confirmSave({ details }: VoucherSaveBody): Promise<boolean> {
+    const wrongIndex = details.findIndex(line => this.exceedsStockLimit(line))
+    if (wrongIndex < 0) return true
+
+    toastFailure(`请检查单据第${wrongIndex + 1}个商品,调整数量不能大于库存数量!`, 3000)
+    return false
+  }
+
+  override readonly totalLabels = ['数量合计', '金额合计'] as const
+}
+
 class AdjustPopup extends PricedPopup {
   readonly title = '设定调整商品'
   override readonly canClearToZero = false
@@ -92,138 +239,4 @@ class AdjustPopup extends PricedPopup {
     const { count, giftCount, ratio } = this.goodMsg
     this.goodMsg.stockCount = $calculate.cheng($calculate.jia(count, giftCount), toNumber(ratio) || 1)
   }
-}
-
-/** The editor for stock adjustments. Every save and approval sends the whole document, and the server processes it in a background task. */
-export default class StockAdjustment extends DocumentEditMixin {
-  override readonly httpPrefix = 'stocks/storeAdjustOrders'
-  override readonly headerTitle = '库存调整单列表'
-  override readonly readOnlyLinesButtonLabel = '单据明细'
-  override readonly goodsUrl = 'goods/getOutGoodss'
-  override readonly titleList = ['商品信息/数量', '单价', '小计金额'] as const
-  override readonly searchForm = {}
-
-  readonly headerRows: readonly HeaderRow[] = [
-    {
-      label: '调整仓库',
-      field: 'warehouseName',
-      must: true,
-      async openPicker({ form, tableData }) {
-        const row = await openDialog(SelectWarehouse, { merchantId: form.merchantId, errorState: 'DISABLED' })
-        if (!row) return undefined
-        // the locations and stock of the old warehouse don't apply to the new one
-        const clearWarehouseFields = (line: GoodsLine) => ({
-          ...removeLocationAndBatch(line),
-          sysStockCount: undefined,
-        })
-        const lines = isSameId(row.id, form.warehouseId) ? tableData : tableData.map(clearWarehouseFields)
-        return { header: { warehouseId: row.id, warehouseName: row.name }, lines }
-      },
-    },
-    {
-      label: '调整类型',
-      field: 'typeName',
-      must: true,
-      openPicker: async () => {
-        const { adjustmentTypes: valueList, form } = this
-        const options = { title: '调整类型', valueList, chosen: form.typeName }
-        const chosen: AdjustType | undefined = await openDialog(SelectCustomer, options)
-        if (!chosen) return undefined
-        const { type, text: typeName, orderType, storeType } = chosen
-        return { header: { type, typeName, orderType, storeType } }
-      },
-    },
-    createEmployeeRow(),
-    createDateHeaderRow('调整日期'),
-    remarkRow,
-    attachmentsRow,
-  ]
-  readonly headerChecks: readonly Check[] = [
-    ['warehouseId', '请选择调整仓库'],
-    ['type', '请选择调整类型'],
-    ['purchaseId', '请选择经手人'],
-  ]
-  readonly saveChecks = []
-
-  private get adjustmentTypes(): readonly AdjustType[] {
-    return (this.options.storeOrderTypes as AdjustType[] | undefined) ?? []
-  }
-  override hasPermissionFor(action: string): boolean {
-    return hasPermission(action, 'mobile:stocks:stockAdjust:')
-  }
-
-  // ---- requests and responses ----
-
-  protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
-    const { content, ...reply } = await $http.get<AdjustReply>(`${this.httpPrefix}/create`, { id: this.selectId })
-    if (!content) return reply
-    const { storeOutInOrder = {}, storeOrderTypes, detailList, orderPrefix, changeData, taskId } = content
-    const typeName = storeOrderTypes?.find(({ type }) => type === storeOutInOrder.type)?.text
-    const orderTime = storeOutInOrder.orderTime && new DateHelper(String(storeOutInOrder.orderTime)).format()
-    const voucher = { ...storeOutInOrder, typeName, orderTime }
-    const details = detailList?.map(convertFromServerLine)
-    const optionData = { storeOrderTypes }
-    return { ...reply, content: { voucher, details, optionData, orderPrefix, exceptionDetails: changeData, taskId } }
-  }
-
-  protected override async mulitiAudit(body: VoucherSaveBody, action: DocumentAction): Promise<void> {
-    if (action === 'NOAUDIT') await this.saveDocument(body)
-    else if (await ask('审核后单据不可编辑,确定继续吗?')) await this.sendForm(action, body)
-  }
-
-  protected override async sendSaveOrApprovalRequest(
-    action: DocumentAction,
-    { voucher, details }: VoucherSaveBody,
-  ): Promise<SaveReply> {
-    const body = { ...voucher, detailList: details.map(convertToServerLine), state: action }
-    const { content, ...reply } = await $http.postJSON<string>(`${this.httpPrefix}/create`, body)
-    return { ...reply, content: { asyncTaskId: content } }
-  }
-
-  protected override auditClose(
-    progress: TaskProgress | undefined,
-    action: DocumentAction,
-    isOwnTask?: boolean,
-  ): Promise<boolean> {
-    return super.auditClose(
-      progress && { ...progress, details: progress.details?.map(convertFromServerLine) },
-      action,
-      isOwnTask,
-    )
-  }
-
-  // ---- products and lines ----
-
-  override readonly hasLocations = false
-  protected override getProductLookupQuery(code: string) {
-    const { supplierId: orderSupplierId, warehouseId } = this.form
-    return { keyword: code, orderSupplierId, warehouseId }
-  }
-  override readonly pickerDocumentType = ''
-  override getProductPickerFilters() {
-    return { ...super.getProductPickerFilters(), selfGoods: 1, hasDelivery: 0, showType: 1 }
-  }
-  protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
-    return { ...item, price: undefined, amount: undefined, sysStockCount: item.stockCount }
-  }
-  control(operation: LineOperation) {
-    return new AdjustPopup(this, operation)
-  }
-
-  private exceedsStockLimit({ count, ratio, sysStockCount }: GoodsLine): boolean {
-    return STOCK_REDUCING_TYPES.includes(this.form.type ?? '') && exceedsStock(count, ratio, sysStockCount)
-  }
-  override getLineColourClass(line: GoodsLine) {
-    return this.exceedsStockLimit(line) ? 'missing' : ''
-  }
-  protected override findSaveError({ name, count }: GoodsLine) {
-    return toNumber(count) <= 0 ? `商品[${name}],调整数量不能小于0` : undefined
-  }
-  protected override async confirmSave({ details }: VoucherSaveBody): Promise<boolean> {
-    const wrongIndex = details.findIndex(line => this.exceedsStockLimit(line))
-    if (wrongIndex >= 0) toastFailure(`请检查单据第${wrongIndex + 1}个商品,调整数量不能大于库存数量!`, 3000)
-    return wrongIndex < 0
-  }
-
-  override readonly totalLabels = ['数量合计', '金额合计'] as const
 }

@@ -32,12 +32,13 @@ export default class TransferAcceptance extends AcceptanceEdit {
     costsRow,
     createTextHeaderRow('送货信息', 'deliverer'),
   ]
-  readonly headerChecks = transferHeaderChecks.slice(0, -1)
-  readonly saveChecks = transferSaveChecks.slice(0, -1)
+  readonly headerChecks = transferHeaderChecks.filter(([field]) => field !== 'schemeId')
+  readonly saveChecks = transferSaveChecks.filter(([field]) => field !== 'schemeId')
 
   protected override initFormTable({ settings }: VoucherLoadReply) {
     // if the settings no longer have any kinds of expense, ignore those that were saved with the document
     if (settings && !parseSettings(settings).costList?.length) this.settingForm.costList = undefined
+
     const { hasAcceptedQuantities } = this
     this.tableData = this.tableData.map(line => {
       const confirmCount = hasAcceptedQuantities ? line.confirmCount : line.count
@@ -65,10 +66,8 @@ export default class TransferAcceptance extends AcceptanceEdit {
     return { confirmCount: this.totalCount, confirmAmount: this.totalAmount }
   }
   protected override getLinesToSend() {
-    return distributeExpenses(
-      this.tableData,
-      sum(this.settingForm.costList ?? [], cost => toNumber(cost.amount)),
-    )
+    const totalExpenses = sum(this.settingForm.costList ?? [], cost => toNumber(cost.amount))
+    return distributeExpenses(this.tableData, totalExpenses)
   }
 
   /**
@@ -77,10 +76,15 @@ export default class TransferAcceptance extends AcceptanceEdit {
    */
   protected override async confirmSave({ details }: VoucherSaveBody, action: DocumentAction) {
     const arrivedLines = details.filter(line => getAcceptedCount(line) > 0)
-    const shouldAsk = action === 'AUDIT' && arrivedLines.length < details.length
-    if (shouldAsk && !(await ask('当前存在验收数量为0的商品,是否确认过滤后审核'))) return false
-    if (arrivedLines.length === 0) toast('当前单据申请数量为0')
-    return arrivedLines.length > 0
+    const isAnyMissing = arrivedLines.length < details.length
+    if (action === 'AUDIT' && isAnyMissing) {
+      const isConfirmed = await ask('当前存在验收数量为0的商品,是否确认过滤后审核')
+      if (!isConfirmed) return false
+    }
+
+    const hasAnyArrived = arrivedLines.length > 0
+    if (!hasAnyArrived) toast('当前单据申请数量为0')
+    return hasAnyArrived
   }
   protected override async mulitiAudit(body: VoucherSaveBody, action: DocumentAction) {
     const isConfirmed = action === 'NOAUDIT' || (await ask('单据审核后不可编辑，确定审核此单据吗?'))
@@ -121,6 +125,7 @@ export default class TransferAcceptance extends AcceptanceEdit {
 function distributeExpenses(lines: readonly GoodsLine[], expenses: number): GoodsLine[] {
   const totalCount = sum(lines, getAcceptedCount)
   const expensePerUnit = totalCount > 0 ? $calculate.chu(expenses, totalCount) : 0
+
   return lines.map(line => {
     const confirmCount = getAcceptedCount(line)
     const payPrice = confirmCount > 0 ? expensePerUnit : 0

@@ -34,7 +34,10 @@ export default {
       ...editButton,
       text: '验收',
       // a delivery can't be accepted until its sender has approved it, but a saved acceptance can always be completed
-      isShown: row => getEnumKey(row.confirmState) === 'NO' && (isApproved(row) || toNumber(row.confirmCount) > 0),
+      isShown: row => {
+        const hasSavedAcceptance = toNumber(row.confirmCount) > 0
+        return getEnumKey(row.confirmState) === 'NO' && (isApproved(row) || hasSavedAcceptance)
+      },
     },
     deleteButton,
   ],

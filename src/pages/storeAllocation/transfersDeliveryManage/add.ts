@@ -59,9 +59,9 @@ const formatSenderStock = ({ outStockCount, ratio }: GoodsLine) => formatStock(o
  * changed since, for example to the cost of its batch. The price is then calculated from the requested quantity and amount.
  */
 function getPriceInTransferApplication({ applyCount: count, applyAmount: amount, price }: GoodsLine): Numeric {
-  return calculateAmount(count, price) === money(amount)
-    ? price
-    : getExactPrice({ count, amount, price: calculateUnitPrice(amount, count) })
+  const isUnchanged = calculateAmount(count, price) === money(amount)
+  if (isUnchanged) return price
+  return getExactPrice({ count, amount, price: calculateUnitPrice(amount, count) })
 }
 
 /**
@@ -78,28 +78,6 @@ export default class TransferDelivery extends TransferEdit {
     return query.confirm === 'true' ? DeliveryReview : undefined
   }
 
-  /** The id of the transfer application, if the user opened this editor from the list of transfer applications. */
-  override readonly initialSourceDocumentId = this.screen.query.applyVoucherId
-  override get sourceDocumentIds() {
-    const { applyVoucherId } = this.form
-    return applyVoucherId ? [applyVoucherId] : []
-  }
-
-  /** Until the delivery has a number, its draft is listed under the number of its transfer application. */
-  override get draftName() {
-    return super.draftName || this.form.applyVoucherNo
-  }
-
-  override readonly batches = new Batches(this, {
-    chosenMethodField: 'outBatchOut',
-    limit: { popupError: '调拨数量不能大于批次库存数量', saveError: '调拨数量不能大于批次库存量' },
-  })
-
-  /** Whether the user can't choose another transfer application, because they opened this editor from the list of transfer applications. */
-  protected get isTransferApplicationFixed(): boolean {
-    return Boolean(this.initialSourceDocumentId) && isSameId(this.form.applyVoucherId, this.initialSourceDocumentId)
-  }
-
   readonly headerRows = [
     createTransferApplicationRow(() => !this.isTransferApplicationFixed),
     ...createStoreAndWarehouseRows(createReadOnlyRow, 'out'),
@@ -114,15 +92,48 @@ export default class TransferDelivery extends TransferEdit {
   override readonly headerChecks = transferHeaderChecks.map(showTransferApplicationOnFailure)
   override readonly saveChecks = transferSaveChecks.map(showTransferApplicationOnFailure)
 
+  // ---- the other store's transfer application ----
+
+  /** The id of the transfer application, if the user opened this editor from the list of transfer applications. */
+  override readonly initialSourceDocumentId = this.screen.query.applyVoucherId
+  /** Whether the user can't choose another transfer application, because they opened this editor from the list of transfer applications. */
+  protected get isTransferApplicationFixed(): boolean {
+    return Boolean(this.initialSourceDocumentId) && isSameId(this.form.applyVoucherId, this.initialSourceDocumentId)
+  }
+
+  override readonly sourceFields = ['applyVoucherId', 'applyVoucherNo'] as const
+  override get sourceDocumentIds() {
+    const { applyVoucherId } = this.form
+    return applyVoucherId ? [applyVoucherId] : []
+  }
+  /** Products from the transfer application keep the price that was agreed there. */
+  override readonly agreedPrices = new AgreedPrices(
+    line => toNumber(line.applyAmount) > 0 && { price: getPriceInTransferApplication(line) },
+  )
+
+  /** Until the delivery has a number, its draft is listed under the number of its transfer application. */
+  override get draftName() {
+    return super.draftName || this.form.applyVoucherNo
+  }
+
+  /**
+   * Loads the delivery. If the user has opened the editor from a transfer application, a new delivery is filled in from it. If the transfer
+   * application already has a delivery, that one is opened instead.
+   */
   override async init(event?: EditorEvent): Promise<boolean> {
     const loaded = await super.init(event)
-    const { initialSourceDocumentId: id, selectId, form, screen } = this
-    if (!loaded || !id || selectId || form.applyVoucherId || this.hasDraftToRestore) return loaded
-    const application = await loadWithSpinner('加载中', () =>
-      loadTransferApplication({ id, no: screen.query.applyVoucherNo ?? '' }),
-    )
+
+    const { initialSourceDocumentId: id, screen } = this
+    const isEmptyNewDelivery = !this.selectId && !this.form.applyVoucherId && !this.hasDraftToRestore
+    if (!loaded || !isEmptyNewDelivery || !id) return loaded
+
+    const source = { id, no: screen.query.applyVoucherNo ?? '' }
+    const application = await loadWithSpinner('加载中', () => loadTransferApplication(source))
     if (!application || this.isScreenClosed) return loaded
-    if (!warnAboutExistingDelivery(application)) return this.apply(getChangesForTransferApplication(application))
+
+    const hasDelivery = warnAboutExistingDelivery(application)
+    if (!hasDelivery) return this.apply(getChangesForTransferApplication(application))
+
     this.selectId = String(application.header.deliverVoucherId)
     return super.init('opened')
   }
@@ -132,14 +143,20 @@ export default class TransferDelivery extends TransferEdit {
    * save was lost, that delivery can be the user's own, so they can continue with it.
    */
   protected override async confirmSave({ voucher }: VoucherSaveBody) {
-    const { selectId, form } = this
-    if (selectId || !form.applyVoucherId) return true
-    const source = { id: form.applyVoucherId, no: form.applyVoucherNo ?? '' }
+    const { applyVoucherId, applyVoucherNo } = this.form
+    if (this.selectId || !applyVoucherId) return true
+
+    const source = { id: applyVoucherId, no: applyVoucherNo ?? '' }
     const application = await loadWithSpinner('加载中', () => loadTransferApplication(source))
     if (!application || this.isScreenClosed) return false
-    const message = this.isCreationUnconfirmed && getDeliveryAlreadyExistsMessage(application)
-    if (!message) return !warnAboutExistingDelivery(application)
-    if (!(await askToContinue(message))) return false
+    if (!this.isCreationUnconfirmed) return !warnAboutExistingDelivery(application)
+
+    const message = getDeliveryAlreadyExistsMessage(application)
+    if (!message) return true
+    const isConfirmed = await askToContinue(message)
+    if (!isConfirmed) return false
+
+    // continue with the existing delivery: the save now updates it instead of creating another one
     const { deliverVoucherId: id, deliverVoucherNo: no } = application.header
     this.setIdAndNumber({ id, no })
     Object.assign(voucher, { id, no })
@@ -149,6 +166,10 @@ export default class TransferDelivery extends TransferEdit {
   // ---- products ----
 
   override readonly hasFixedLines = true
+  override readonly batches = new Batches(this, {
+    chosenMethodField: 'outBatchOut',
+    limit: { popupError: '调拨数量不能大于批次库存数量', saveError: '调拨数量不能大于批次库存量' },
+  })
 
   /** Returns the sending store's warehouse, because the products are taken from there. */
   override getWarehouse(): LineWarehouse {
@@ -192,11 +213,6 @@ export default class TransferDelivery extends TransferEdit {
   control(operation: LineOperation): TransferLinePopup {
     return new DeliveryLinePopup(this, operation)
   }
-  override readonly sourceFields = ['applyVoucherId', 'applyVoucherNo'] as const
-  /** Products from the transfer application keep the price that was agreed there. */
-  override readonly agreedPrices = new AgreedPrices(
-    line => toNumber(line.applyAmount) > 0 && { price: getPriceInTransferApplication(line) },
-  )
 }
 
 class DeliveryLinePopup extends TransferLinePopup<TransferDelivery> {
@@ -227,8 +243,6 @@ class DeliveryReview extends TransferDelivery {
   override readonly hasKeypadSearch = false
   /** Products that have changed in the catalogue are only reported to the user, because the other store already has them. */
   override readonly changedProductsPolicy = 'tell'
-  /** The stock of a batch doesn't limit the quantity, because the products have already left the batch. */
-  override readonly batches = new Batches(this, { chosenMethodField: 'outBatchOut' })
   override get stateLabel() {
     return acceptanceLabels[this.form.confirmState ?? ''] ?? super.stateLabel
   }
@@ -241,6 +255,11 @@ class DeliveryReview extends TransferDelivery {
   protected override get canApprove() {
     return true
   }
+
+  // ---- lines ----
+
+  /** The stock of a batch doesn't limit the quantity, because the products have already left the batch. */
+  override readonly batches = new Batches(this, { chosenMethodField: 'outBatchOut' })
 
   /** Highlights the lines that the sender has to check: those whose accepted quantity differs from the sent one. */
   override getLineColourClass({ count, confirmCount }: GoodsLine) {
@@ -264,10 +283,16 @@ class DeliveryReview extends TransferDelivery {
   /** Only checks the stock if more has arrived than was sent, because the sent quantity has already left the stock. */
   protected override findSaveError({ name, count, confirmCount, ratio, outStockCount }: GoodsLine) {
     const hasMoreArrived = toNumber(confirmCount) > toNumber(count)
-    return hasMoreArrived && exceedsStock(confirmCount, ratio, outStockCount)
-      ? `商品[${name}],验收数量不能大于库存数量`
-      : undefined
+    const isInvalid = hasMoreArrived && exceedsStock(confirmCount, ratio, outStockCount)
+    return isInvalid ? `商品[${name}],验收数量不能大于库存数量` : undefined
   }
+
+  override control(operation: LineOperation) {
+    return new ReviewLinePopup(this, operation)
+  }
+
+  // ---- saving and completing the review ----
+
   protected override getLinesToSend() {
     return this.tableData.map(line => ({ ...line, confirmAmount: getAcceptedAmount(line) }))
   }
@@ -285,12 +310,8 @@ class DeliveryReview extends TransferDelivery {
     if (isConfirmed) await submitActionAfterSavingChanges(this, action, step => this.sendForm(step, body))
   }
   protected override sendSaveOrApprovalRequest(action: DocumentAction, body: VoucherSaveBody) {
-    return submitAcceptanceOrReview(
-      this,
-      { NOAUDIT: `${this.selectId}/reAuditSave`, AUDIT: `${this.selectId}/reAudit` },
-      action,
-      body,
-    )
+    const addresses = { NOAUDIT: `${this.selectId}/reAuditSave`, AUDIT: `${this.selectId}/reAudit` }
+    return submitAcceptanceOrReview(this, addresses, action, body)
   }
   /** Only the response to the final approval must contain the delivery. The response to a save never does. */
   protected override isSaveConfirmedByServer({ content }: SaveReply, action: DocumentAction) {
@@ -299,13 +320,10 @@ class DeliveryReview extends TransferDelivery {
   protected override async finishSaveOrApproval(reply: SaveReply, action: DocumentAction) {
     return showAcceptanceOrReviewResult(this, reply, action)
   }
-
-  override control(operation: LineOperation) {
-    return new ReviewLinePopup(this, operation)
-  }
 }
 
 class ReviewLinePopup extends DeliveryLinePopup {
+  /** Adds the accepted quantity, after the quantity and the amount from the transfer application. */
   override getNumberFields() {
     const [appliedCount, appliedAmount, ...otherFields] = super.getNumberFields()
     return [

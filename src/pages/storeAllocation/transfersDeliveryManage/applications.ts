@@ -38,8 +38,8 @@ export function getDeliveryAlreadyExistsMessage(
   ownDeliveryId = '',
 ): string | undefined {
   const { deliverVoucherId, deliverVoucherNo } = header
-  const isOther = deliverVoucherId && !isSameId(deliverVoucherId, ownDeliveryId)
-  return isOther ? `申请单【${no}】已有配送单【${deliverVoucherNo ?? ''}】` : undefined
+  const hasOtherDelivery = deliverVoucherId && !isSameId(deliverVoucherId, ownDeliveryId)
+  return hasOtherDelivery ? `申请单【${no}】已有配送单【${deliverVoucherNo ?? ''}】` : undefined
 }
 /** Returns whether the transfer application already has a delivery that isn't the user's own. If so, the user sees its number. */
 export function warnAboutExistingDelivery(application: LoadedTransferApplication, ownDeliveryId?: string): boolean {
@@ -50,35 +50,42 @@ export function warnAboutExistingDelivery(application: LoadedTransferApplication
 
 /** The header fields that a delivery copies from its transfer application. */
 const copiedFields: readonly (keyof VoucherHeader)[] = [
-  ...(['merchantId', 'merchantName', 'warehouseId', 'warehouseName'] as const),
-  ...(['outMerchantId', 'outMerchantName', 'outWarehouseId', 'outWarehouseName', 'outLocationManage'] as const),
-  ...(['schemeId', 'schemeName'] as const),
+  'merchantId',
+  'merchantName',
+  'warehouseId',
+  'warehouseName',
+  'outMerchantId',
+  'outMerchantName',
+  'outWarehouseId',
+  'outWarehouseName',
+  'outLocationManage',
+  'schemeId',
+  'schemeName',
 ]
 /** Returns the header fields and lines that a delivery gets when the user chooses a transfer application. */
-export const getChangesForTransferApplication = ({
-  id,
-  no,
-  header,
-  lines,
-}: LoadedTransferApplication): DocumentChange => ({
-  header: {
-    applyVoucherId: id,
-    applyVoucherNo: no,
-    ...Object.fromEntries(copiedFields.map(field => [field, header[field]])),
-    hasBatch: header.outHasBatch,
-    warehouseBatchOutWay: header.outWarehouseBatchOutWay,
-  },
-  lines: lines.map((line, index) => ({
-    ...line,
-    index,
-    applyCount: line.count,
-    applyAmount: line.amount,
-    // in a delivery, `stockCount` is the quantity in base units; in a transfer application, it can be the stock, so don't copy it
-    stockCount: toBaseUnits(line.count, line.ratio),
-    outStockCount: line.realOutStockCount,
-    outStockCost: line.realStockCost,
-  })),
-})
+export function getChangesForTransferApplication(application: LoadedTransferApplication): DocumentChange {
+  const { id, no, header, lines } = application
+  const copiedValues = Object.fromEntries(copiedFields.map(field => [field, header[field]]))
+  return {
+    header: {
+      applyVoucherId: id,
+      applyVoucherNo: no,
+      ...copiedValues,
+      hasBatch: header.outHasBatch,
+      warehouseBatchOutWay: header.outWarehouseBatchOutWay,
+    },
+    lines: lines.map((line, index) => ({
+      ...line,
+      index,
+      applyCount: line.count,
+      applyAmount: line.amount,
+      // in a delivery, `stockCount` is the quantity in base units; in a transfer application, it can be the stock, so don't copy it
+      stockCount: toBaseUnits(line.count, line.ratio),
+      outStockCount: line.realOutStockCount,
+      outStockCost: line.realStockCost,
+    })),
+  }
+}
 
 const getChosenTransferApplications = ({ applyVoucherId, applyVoucherNo }: VoucherHeader) =>
   createSourceDocumentList(applyVoucherId, applyVoucherNo)
@@ -91,8 +98,7 @@ export const createTransferApplicationRow = (isEnabled: HeaderRow['isEnabled']):
     isEnabled,
     getSources: getChosenTransferApplications,
     chooseSourceDocuments: ({ form, tableData }) => {
-      const isCurrentTransferApplication = ({ id }: SourceRef) =>
-        tableData.length > 0 && isSameId(id, form.applyVoucherId)
+      const hasLines = tableData.length > 0
       return openDialog(SelectDocuments, {
         voucherType,
         priceKind: 'DELIVERY_PRICE',
@@ -106,16 +112,18 @@ export const createTransferApplicationRow = (isEnabled: HeaderRow['isEnabled']):
         ],
         chosen: getChosenTransferApplications(form),
         none: '请选择单据',
-        accept: async ([row]) =>
-          (row && isCurrentTransferApplication(row)) ||
-          (await ask('切换调拨申请单会切换当前单据信息，是否确定切换？', { danger: tableData.length > 0 })),
+        accept: async ([row]) => {
+          const isCurrentChoice = row && hasLines && isSameId(row.id, form.applyVoucherId)
+          if (isCurrentChoice) return true
+          return ask('切换调拨申请单会切换当前单据信息，是否确定切换？', { danger: hasLines })
+        },
       })
     },
     async loadContentFromSourceDocuments([row], { selectId }) {
       const application = await loadTransferApplication(row)
-      return application && !warnAboutExistingDelivery(application, selectId)
-        ? { question: false, ...getChangesForTransferApplication(application) }
-        : undefined
+      if (!application || warnAboutExistingDelivery(application, selectId)) return undefined
+      // the user has already confirmed the choice in the picker
+      return { question: false, ...getChangesForTransferApplication(application) }
     },
   }),
   hint: '点击选择调拨申请单',

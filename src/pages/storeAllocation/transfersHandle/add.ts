@@ -10,13 +10,13 @@ import {
   TransferApplication,
 } from '../transfer-application'
 
+const [receivingStoreRow] = disablePickersAfterFirstSave([
+  createOrganisationRow('调入机构', { dependentFields: [...receivingWarehouseFields, ...schemeFields] }),
+])
+
 /** The editor in which the sending store processes another store's transfer application. The sending store can correct the quantities. */
 export default class TransferApplicationHandling extends TransferApplication {
-  override readonly headerRows = createTransferApplicationHeaderRows(
-    disablePickersAfterFirstSave([
-      createOrganisationRow('调入机构', { dependentFields: [...receivingWarehouseFields, ...schemeFields] }),
-    ])[0]!,
-  )
+  override readonly headerRows = createTransferApplicationHeaderRows(receivingStoreRow!)
 
   /** Shows no state, because all transfer applications that can be opened here are approved. */
   override get stateLabel(): readonly [string | undefined, string] {
@@ -35,7 +35,9 @@ export default class TransferApplicationHandling extends TransferApplication {
     return action === 'AUDIT' ? super.getZeroQuantityLines(lines, action) : []
   }
   protected override async askToRemoveZeroLines(zeroLines: readonly GoodsLine[]) {
-    if (!(await ask('当前存在调拨数量为0的商品,是否确认过滤后审核'))) return false
+    const isConfirmed = await ask('当前存在调拨数量为0的商品,是否确认过滤后审核')
+    if (!isConfirmed) return false
+
     const hasRemainingLines = zeroLines.length < this.tableData.length
     if (!hasRemainingLines) toast('当前单据申请数量为0')
     return hasRemainingLines

@@ -15,10 +15,10 @@ import {
 } from '../transfer-list'
 
 /** Opens the delivery for a transfer application, or creates it if there is none yet. There can't be more than one. */
-const openDeliveryForTransferApplication: RowButton['run'] = (page, { id, no, deliverVoucherId }) =>
-  isIdSet(deliverVoucherId)
-    ? page.openScreen(deliveryEditorPath, String(deliverVoucherId))
-    : page.openScreen(deliveryEditorPath, '', { applyVoucherId: id, applyVoucherNo: no })
+const openDeliveryForTransferApplication: RowButton['run'] = (page, { id, no, deliverVoucherId }) => {
+  if (isIdSet(deliverVoucherId)) return page.openScreen(deliveryEditorPath, String(deliverVoucherId))
+  return page.openScreen(deliveryEditorPath, '', { applyVoucherId: id, applyVoucherNo: no })
+}
 
 export default {
   title: '调拨申请处理单',

@@ -52,22 +52,18 @@ export interface CustomerOptions {
   planList?: readonly NamedRow[]
 }
 
-const normaliseOrganisation = ({
-  id,
-  no,
-  name,
-  merchantId,
-  merchantName,
-  merchantNo,
-  ...contact
-}: SellingOrganisation) => ({
-  linker: contact.linker,
-  phone: contact.phone,
-  id: merchantId ?? id ?? '',
-  name: name ?? merchantName ?? '',
-  no: no ?? merchantNo ?? '',
+const normaliseOrganisation = (organisation: SellingOrganisation) => ({
+  linker: organisation.linker,
+  phone: organisation.phone,
+  id: organisation.merchantId ?? organisation.id ?? '',
+  name: organisation.name ?? organisation.merchantName ?? '',
+  no: organisation.no ?? organisation.merchantNo ?? '',
 })
 type Organisation = ReturnType<typeof normaliseOrganisation>
+
+/** The values of `orgRange`. */
+const CHOSEN_ORGANISATIONS = 1
+const ALL_ORGANISATIONS = 2
 
 /** The editor for wholesale customers. */
 export class CustomerEdit extends RecordEdit<CustomerForm> {
@@ -88,34 +84,40 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     const { hasAll, merchants } = this
     return { hasAll, merchants }
   }
+  private get orgRange(): number {
+    return this.hasAll ? ALL_ORGANISATIONS : CHOSEN_ORGANISATIONS
+  }
   /** Leaves out the individually chosen organisations while `hasAll` is true, because the next save removes them anyway. */
   protected override get valuesCheckedForChanges(): object {
-    const { hasAll, merchants } = this
     return {
       ...super.valuesCheckedForChanges,
-      orgRange: hasAll ? 2 : 1,
-      merchants: hasAll ? [] : merchants.map(({ id }) => id),
+      orgRange: this.orgRange,
+      merchants: this.hasAll ? [] : this.merchants.map(({ id }) => id),
     }
   }
 
   protected fillForm({ formData = {}, optionData = {}, settings }: RecordReply<CustomerForm>) {
-    const { options, isNew } = this
-    this.options = { ...options, ...optionData }
+    this.options = { ...this.options, ...optionData }
     this.autoNo = Boolean(parseSettings(settings).customerAutoNo)
     this.hasAccount = Boolean(formData.account)
+
     const { planList = [], areaList = [] } = this.options
-    const areaName = areaList.find(({ id }) => isSameId(id, formData.areaId))?.name ?? formData.areaName
+    const area = areaList.find(({ id }) => isSameId(id, formData.areaId))
     this.form = {
       ...formData,
-      areaName,
+      areaName: area?.name ?? formData.areaName,
       state: getEnumKey(formData.state),
       balanceMode: getEnumKey(formData.balanceMode),
     }
-    const [plan] = planList
-    if (isNew && plan && !this.form.planId) Object.assign(this.form, { planId: plan.id, planName: plan.name })
     this.merchants = (formData.organizationRelations ?? []).map(normaliseOrganisation)
-    this.hasAll = toNumber(formData.orgRange) === 2
-    if (isNew) this.setDefaultOrganisations()
+    this.hasAll = toNumber(formData.orgRange) === ALL_ORGANISATIONS
+
+    if (!this.isNew) return
+    const [firstPlan] = planList
+    if (firstPlan && !this.form.planId) {
+      Object.assign(this.form, { planId: firstPlan.id, planName: firstPlan.name })
+    }
+    this.setDefaultOrganisations()
   }
 
   /** The organisations that a new customer has by default. The user didn't choose them, so they can be removed without asking. */
@@ -131,9 +133,14 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
 
   /** Switches between all and chosen organisations. Asks before switching to all, because the next save then deletes the chosen ones. */
   async setHasAllOrganisations(hasAll: boolean) {
-    const chosen = this.merchants.filter(({ id }) => !this.defaultMerchants.some(own => isSameId(own.id, id)))
-    const needsQuestion = hasAll && !this.hasAll && chosen.length > 0
-    if (needsQuestion && !(await ask(`${getAllOrganisationsWarning(this.merchants)}，是否继续?`))) return
+    const isDefault = ({ id }: Organisation) => this.defaultMerchants.some(own => isSameId(own.id, id))
+    const hasChosenOrganisations = this.merchants.some(organisation => !isDefault(organisation))
+    const isSwitchingToAll = hasAll && !this.hasAll
+    if (isSwitchingToAll && hasChosenOrganisations) {
+      const isConfirmed = await ask(`${getAllOrganisationsWarning(this.merchants)}，是否继续?`)
+      if (!isConfirmed) return
+    }
+
     this.hasAll = hasAll
     this.hasUnsavedChanges = true
   }
@@ -151,26 +158,22 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
 
   protected override findFormError(): ValidationError | undefined {
     const { no, name, typeId, planId, balanceMode, settlePeriod } = this.form
+    if (!no && !this.autoNo) return ['请输入编号', 'no']
+    if (!this.hasAll && this.merchants.length === 0) return ['请选择机构', 'orgRange']
+    if (!name) return ['请输入客户名称', 'name']
+    if (!typeId) return ['请选择客户类别', 'typeName']
+    if (!planId) return ['请选择价格方案', 'planName']
+
     const period = toNumber(settlePeriod)
-    const checks: readonly [unknown, ...ValidationError][] = [
-      [no || this.autoNo, '请输入编号', 'no'],
-      [this.hasAll || this.merchants.length > 0, '请选择机构', 'orgRange'],
-      [name, '请输入客户名称', 'name'],
-      [typeId, '请选择客户类别', 'typeName'],
-      [planId, '请选择价格方案', 'planName'],
-      [balanceMode !== 'DATE' || (period >= 1 && period <= 28), '结算日期为1~28,请重新输入', 'settlePeriod'],
-      [balanceMode !== 'OTHER' || (period >= 0 && period <= 30), '结算周期为0~30,请重新输入', 'settlePeriod'],
-    ]
-    const [, ...error] = checks.find(([isValid]) => !isValid) ?? []
-    return error.length > 0 ? (error as unknown as ValidationError) : undefined
+    if (balanceMode === 'DATE' && (period < 1 || period > 28)) return ['结算日期为1~28,请重新输入', 'settlePeriod']
+    if (balanceMode === 'OTHER' && (period < 0 || period > 30)) return ['结算周期为0~30,请重新输入', 'settlePeriod']
+    return undefined
   }
 
   protected override createRequestBody(): RequestData {
-    const { hasAll, merchants } = this
-    const organizationRelations = hasAll
-      ? []
-      : merchants.map(({ id, name, linker, phone }) => ({ id, name, linker, phone }))
-    return { ...this.form, orgRange: hasAll ? 2 : 1, organizationRelations }
+    const organisations = this.hasAll ? [] : this.merchants
+    const organizationRelations = organisations.map(({ id, name, linker, phone }) => ({ id, name, linker, phone }))
+    return { ...this.form, orgRange: this.orgRange, organizationRelations }
   }
 
   protected override async finishSuccessfulSave({ message }: ResponseEnvelope) {

@@ -41,7 +41,8 @@ const createKeyOptionRow = (
       const valueList = getOptions(page)
       const chosen = valueList?.find(({ key }) => key === String(page.form[field]))?.text
       const option = await openDialog(SelectCustomer, { title: label, valueList, chosen })
-      return option && { [field]: option.key, ...getDependentFields?.(option.key ?? '') }
+      if (!option) return undefined
+      return { [field]: option.key, ...getDependentFields?.(option.key ?? '') }
     },
     ...row,
   }
@@ -98,7 +99,8 @@ export const createCustomerTabs = (page: CustomerEdit): readonly FormTab<Custome
               { text: '否', value: 'false', isNo: true },
               { text: '是', value: 'true' },
             ],
-            getValue: ({ form }) => String(String(form.locationLock) === 'true'),
+            // a missing value means "false"
+            getValue: ({ form }) => (String(form.locationLock) === 'true' ? 'true' : 'false'),
           },
           createKeyOptionRow(
             '状态',

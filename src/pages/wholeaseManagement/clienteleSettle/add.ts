@@ -64,16 +64,23 @@ const createSettlementLine = ({ no, type, ...line }: GoodsLine): GoodsLine => ({
 
 /** Adds the initial payment and discount to a line. By default, the payment settles everything that is still unpaid. */
 function addInitialPaymentAndDiscount(line: GoodsLine): GoodsLine {
-  const [paidAmount, giftAmount] = [toNumber(line.paidAmount), toNumber(line.giftAmount)]
-  const known = { ...line, paidAmount, giftAmount, currentGiftAmount: toNumber(line.currentGiftAmount) }
-  return { ...known, currentAmount: toNumber(line.currentAmount) || calculateRemainingPayment(known) }
+  const lineWithNumbers = {
+    ...line,
+    paidAmount: toNumber(line.paidAmount),
+    giftAmount: toNumber(line.giftAmount),
+    currentGiftAmount: toNumber(line.currentGiftAmount),
+  }
+  const currentAmount = toNumber(line.currentAmount) || calculateRemainingPayment(lineWithNumbers)
+  return { ...lineWithNumbers, currentAmount }
 }
 
 /** Returns the amounts that the user has typed. These are strings, while the initial amounts are numbers. */
-const getAmountsTypedByUser = ({ currentAmount, currentGiftAmount }: GoodsLine): GoodsLine => ({
-  ...(typeof currentAmount === 'string' && { currentAmount }),
-  ...(typeof currentGiftAmount === 'string' && { currentGiftAmount }),
-})
+function getAmountsTypedByUser({ currentAmount, currentGiftAmount }: GoodsLine): GoodsLine {
+  const typedAmounts: GoodsLine = {}
+  if (typeof currentAmount === 'string') typedAmounts.currentAmount = currentAmount
+  if (typeof currentGiftAmount === 'string') typedAmounts.currentGiftAmount = currentGiftAmount
+  return typedAmounts
+}
 
 /** The organisation whose sales are settled. The picker also offers closed stores, because their sales still have to be settled. */
 const sellerRole: OrganisationRole = {
@@ -90,8 +97,11 @@ const customerRow: HeaderRow = {
   async openPicker({ form, tableData }) {
     const row = await openDialog(SelectClientele, { merchantId: form.merchantId })
     if (!row) return undefined
-    const header = { customerId: row.id, customerName: row.name }
-    return { question: tableData.length > 0 && '切换客户会清空单据明细，是否确认切换？', header, lines: [] }
+    return {
+      question: tableData.length > 0 && '切换客户会清空单据明细，是否确认切换？',
+      header: { customerId: row.id, customerName: row.name },
+      lines: [],
+    }
   },
 }
 
@@ -142,11 +152,13 @@ export default class CustomerSettlement extends DocumentEditMixin {
   protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
     const path = this.selectId ? `/${this.selectId}/update` : '/create'
     const { content, ...reply } = await $http.get<SettleReply>(this.httpPrefix + path)
+    if (!content) return reply
     // if the server returns a saved settlement without its header, treat this as a failed load
-    if (!content || (this.selectId && !content.order)) return reply
-    const { order, details, taskId } = content
-    const voucher = standardiseHeaderState(order ?? {})
-    return { ...reply, content: { voucher, details: details?.map(createSettlementLine), orderPrefix: 'PX', taskId } }
+    if (this.selectId && !content.order) return reply
+
+    const voucher = standardiseHeaderState(content.order ?? {})
+    const details = content.details?.map(createSettlementLine)
+    return { ...reply, content: { voucher, details, orderPrefix: 'PX', taskId: content.taskId } }
   }
 
   protected override initFormTable(): void {
@@ -178,13 +190,12 @@ export default class CustomerSettlement extends DocumentEditMixin {
   }
 
   protected override async auditClose(progress: TaskProgress | undefined, action: DocumentAction, isOwnTask?: boolean) {
-    const { order, details } = progress ?? {}
-    const ended = progress && {
+    const standardProgress = progress && {
       ...progress,
-      order: order && standardiseHeaderState(order),
-      details: details?.map(createSettlementLine),
+      order: progress.order && standardiseHeaderState(progress.order),
+      details: progress.details?.map(createSettlementLine),
     }
-    return super.auditClose(ended, action, isOwnTask)
+    return super.auditClose(standardProgress, action, isOwnTask)
   }
 
   /**
@@ -202,7 +213,9 @@ export default class CustomerSettlement extends DocumentEditMixin {
    */
   protected override async checkChangesAfterServerError(): Promise<void> {
     if (!this.hasUnsavedChanges) await this.reloadAndReportChanges()
-    if (!this.readonly && (this.hasUnsavedChanges || this.tableData.some(isFullySettled))) await this.reloadLines()
+    if (this.readonly) return
+    const shouldReloadLines = this.hasUnsavedChanges || this.tableData.some(isFullySettled)
+    if (shouldReloadLines) await this.reloadLines()
   }
 
   // ---- loading the lines, from a search for unpaid documents or from the saved settlement ----
@@ -217,38 +230,44 @@ export default class CustomerSettlement extends DocumentEditMixin {
     const { searchValues } = this
     const path = 'ls/wholesale/saleOrder/queryNoSettleOrders'
     const { content, ...reply } = await $http.get<GoodsLine[]>(path, searchValues)
+
     const soughtFor = Object.values(searchValues).join()
-    return {
-      ...reply,
-      content: {
-        details: (content ?? []).map(line => ({
-          ...addInitialPaymentAndDiscount(createSettlementLine(line)),
-          soughtFor,
-        })),
-      },
-    }
+    const details = (content ?? []).map(saleOrReturn => {
+      const line = addInitialPaymentAndDiscount(createSettlementLine(saleOrReturn))
+      return { ...line, soughtFor }
+    })
+    return { ...reply, content: { details } }
   }
 
   /** Whether there are lines that match the search values in the header. Lines of a saved settlement always count as matching. */
   private get hasLinesMatchingSearch(): boolean {
-    const [line] = this.tableData
-    return line !== undefined && (!line.soughtFor || line.soughtFor === Object.values(this.searchValues).join())
+    const [firstLine] = this.tableData
+    if (!firstLine) return false
+    return !firstLine.soughtFor || firstLine.soughtFor === Object.values(this.searchValues).join()
   }
 
+  /** Shows the lines. Searches for unpaid documents first if the lines don't match the search values in the header. */
   override async goAdd(): Promise<void> {
     if (this.loading !== 'done' || !this.checkOrder()) return
     if (!this.readonly && !this.hasLinesMatchingSearch) {
-      const reply = await loadWithSpinner('加载中', () => this.fetchUnpaidDocuments())
-      const rows = getContent(reply)?.details ?? []
-      if (rows.length === 0) {
-        if (isSuccess(reply)) toast('当前时间未查询到单据')
-        else if (reply) toastFailure('查询单据失败')
-        return
-      }
-      const typedAmounts = new Map(this.tableData.map(line => [getDocumentId(line), getAmountsTypedByUser(line)]))
-      await this.apply({ lines: rows.map(row => ({ ...row, ...typedAmounts.get(getDocumentId(row)) })) })
+      const isFound = await this.searchAndReplaceLines()
+      if (!isFound) return
     }
     super.goAdd()
+  }
+  /** Replaces the lines with the unpaid documents, and keeps the typed amounts. Returns false if there are no such documents. */
+  private async searchAndReplaceLines(): Promise<boolean> {
+    const reply = await loadWithSpinner('加载中', () => this.fetchUnpaidDocuments())
+    const foundLines = getContent(reply)?.details ?? []
+    if (foundLines.length === 0) {
+      if (isSuccess(reply)) toast('当前时间未查询到单据')
+      else if (reply) toastFailure('查询单据失败')
+      return false
+    }
+
+    const typedAmounts = new Map(this.tableData.map(line => [getDocumentId(line), getAmountsTypedByUser(line)]))
+    await this.apply({ lines: foundLines.map(line => ({ ...line, ...typedAmounts.get(getDocumentId(line)) })) })
+    return true
   }
 
   /**
@@ -262,22 +281,30 @@ export default class CustomerSettlement extends DocumentEditMixin {
 
   /** Reloads the lines and keeps the typed amounts. Removes documents that have been fully paid by now, and tells the user which ones. */
   private async reloadLines(): Promise<void> {
-    const stored = this.selectId ? await this.fetchCurrentVersion() : undefined
-    if (this.selectId && !stored) return
-    const isFromSearch = this.tableData[0]?.soughtFor
-    const rows = (
-      isFromSearch ? getContent(await loadWithSpinner('加载中', () => this.fetchUnpaidDocuments())) : stored
-    )?.details
-    if (!rows || this.isScreenClosed) return
-    const open = new Map(rows.filter(row => !isFullySettled(row)).map(row => [getDocumentId(row), row]))
-    const settledLines = this.tableData.filter(line => !open.has(getDocumentId(line)))
-    const remainingLines = this.tableData.filter(line => open.has(getDocumentId(line)))
-    this.tableData = remainingLines.map(line => ({ ...open.get(getDocumentId(line)), ...getAmountsTypedByUser(line) }))
+    const savedVersion = this.selectId ? await this.fetchCurrentVersion() : undefined
+    if (this.selectId && !savedVersion) return
+    const currentLines = await this.fetchCurrentLines(savedVersion)
+    if (!currentLines || this.isScreenClosed) return
+
+    const unsettledLines = currentLines.filter(line => !isFullySettled(line))
+    const unpaidLines = new Map(unsettledLines.map(line => [getDocumentId(line), line]))
+    const isUnpaid = (line: GoodsLine) => unpaidLines.has(getDocumentId(line))
+    const settledLines = this.tableData.filter(line => !isUnpaid(line))
+    this.tableData = this.tableData
+      .filter(isUnpaid)
+      .map(line => ({ ...unpaidLines.get(getDocumentId(line)), ...getAmountsTypedByUser(line) }))
+
     if (settledLines.length === 0) return
     this.markAsEdited()
-    await ask(`${settledLines.map(({ name }) => name).join('、')}已不在待结算单据中，已从明细中移除`, {
-      noCancel: true,
-    })
+    const settledNumbers = settledLines.map(({ name }) => name).join('、')
+    await ask(`${settledNumbers}已不在待结算单据中，已从明细中移除`, { noCancel: true })
+  }
+  /** Returns the current version of the lines: from a new search if they come from a search, and otherwise from the saved settlement. */
+  private async fetchCurrentLines(savedVersion?: VoucherLoadReply): Promise<readonly GoodsLine[] | undefined> {
+    const isFromSearch = Boolean(this.tableData[0]?.soughtFor)
+    if (!isFromSearch) return savedVersion?.details
+    const reply = await loadWithSpinner('加载中', () => this.fetchUnpaidDocuments())
+    return getContent(reply)?.details
   }
 
   // ---- lines ----

@@ -27,8 +27,11 @@ const hasNegativeAmounts = ({ totalAmount }: GoodsLine) => toNumber(totalAmount)
 const addMissingMinusSign = (line: GoodsLine, value: unknown) =>
   hasNegativeAmounts(line) ? -Math.abs(toNumber(value)) : toNumber(value)
 
-const subtractAll = (amount: number, ...deductions: number[]) =>
-  deductions.reduce<number>((rest, deduction) => $calculate.jian(rest, deduction), amount)
+function subtractAll(amount: number, ...deductions: number[]): number {
+  let rest = amount
+  for (const deduction of deductions) rest = $calculate.jian(rest, deduction)
+  return rest
+}
 
 const getUnpaidAmountBeforeSettlement = ({ totalAmount, paidAmount, giftAmount }: GoodsLine) =>
   roundLikeToFixed(subtractAll(toNumber(totalAmount), toNumber(paidAmount), toNumber(giftAmount)), 2)
@@ -47,14 +50,19 @@ export const getUnpaidAmountAfterSettlement = (line: GoodsLine): number =>
     addMissingMinusSign(line, line.currentAmount),
   )
 
-const isValidAmount = (line: GoodsLine, value: unknown) =>
-  (hasNegativeAmounts(line) ? /^-?\d+(\.\d{1,4})?$/ : /^\d+(\.\d{1,4})?$/).test(String(value ?? 0))
+/** Whether a value is a number with at most four decimals. It can only have a minus sign if the document has negative amounts. */
+function isValidAmount(line: GoodsLine, value: unknown): boolean {
+  const pattern = hasNegativeAmounts(line) ? /^-?\d+(\.\d{1,4})?$/ : /^\d+(\.\d{1,4})?$/
+  return pattern.test(String(value ?? 0))
+}
 
 export function findAmountError(line: GoodsLine): string | undefined {
-  const rest = getUnpaidAmountAfterSettlement(line)
-  if (hasNegativeAmounts(line) ? rest > 0 : rest < 0) return '本次未付金额不能小于0'
+  const unpaidAmount = getUnpaidAmountAfterSettlement(line)
+  const isOverpaid = hasNegativeAmounts(line) ? unpaidAmount > 0 : unpaidAmount < 0
+  if (isOverpaid) return '本次未付金额不能小于0'
   if (!isValidAmount(line, line.currentAmount)) return '请输入正确的结算金额,最多4位小数'
-  return isValidAmount(line, line.currentGiftAmount) ? undefined : '请输入正确的优惠金额,最多4位小数'
+  if (!isValidAmount(line, line.currentGiftAmount)) return '请输入正确的优惠金额,最多4位小数'
+  return undefined
 }
 
 /** The popup in which the user enters the payment and the discount for one sale or return. */

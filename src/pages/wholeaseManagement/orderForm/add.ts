@@ -70,9 +70,10 @@ export default class WholesaleOrder extends WholesaleEdit {
    * this customer, because the request contained the customer's id.
    */
   protected override controlGoodBefore(operation: LineOperation) {
+    const line = { ...super.controlGoodBefore(operation), count: 0, amount: 0 }
     const { price } = operation.item
-    const cataloguePrice = toNumber(price) !== 0 && { price, referPrice: price, discount: 100 }
-    return { ...super.controlGoodBefore(operation), ...cataloguePrice, count: 0, amount: 0 }
+    if (toNumber(price) === 0) return line
+    return { ...line, price, referPrice: price, discount: 100 }
   }
 
   /** Returns the lines with the new customer's prices. If the customer's price plan has no price for a product, its line stays the same. */
@@ -80,12 +81,13 @@ export default class WholesaleOrder extends WholesaleEdit {
     return this.tableData.map(line => {
       const newPrices = calculatePlanPrices(plan, line, plan.type === 'LADDER' ? line.count : undefined)
       if (toNumber(newPrices.referPrice) === 0) return line
-      const { price } = isFreeProduct(line) ? line : newPrices
-      const priced = { ...line, ...newPrices, price }
+
+      const price = isFreeProduct(line) ? line.price : newPrices.price
+      const newLine = { ...line, ...newPrices, price }
       return {
-        ...priced,
+        ...newLine,
         discount: calculateDiscountPercentage(price, newPrices.referPrice),
-        amount: roundHalfUp(calculateEditedAmount(priced, line), 2),
+        amount: roundHalfUp(calculateEditedAmount(newLine, line), 2),
       }
     })
   }

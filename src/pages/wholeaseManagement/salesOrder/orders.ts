@@ -46,60 +46,58 @@ export const wholesaleOrdersRow = createSourceDocumentsRow({
   isEnabled: ({ form }) => !form.id || Boolean(form.purchaseOrderId || form.purchaseVoucherIds?.length),
   chooseSourceDocuments: ({ form }) =>
     chooseUnusedSourceDocuments(form, 'SL_WHOLESALE_PURCHASE', { many: true, chosen: getChosenOrders(form) }),
-  async loadContentFromSourceDocuments(picked, page) {
+  async loadContentFromSourceDocuments(orders, page) {
     const { warehouseId, merchantId, customerId } = page.form
-    const orderIds = picked.map(({ id }) => id).join(',')
-    const query = { orderIds, warehouseId, merchantId }
-    const merged = await loadResponseContent<MergedOrders>(
-      'voucher/wholesaleVouchers/getPurchaseDetailByIds',
-      query,
-      successByContent,
-    )
-    const { content: lines, customer, merchant, warehouse, plan } = merged ?? {}
+    const query = { orderIds: orders.map(({ id }) => id).join(','), warehouseId, merchantId }
+    const path = 'voucher/wholesaleVouchers/getPurchaseDetailByIds'
+    const mergedOrders = await loadResponseContent<MergedOrders>(path, query, successByContent)
+    if (!mergedOrders) return undefined
+    const { content: lines, customer, merchant, warehouse, plan } = mergedOrders
     if (!lines || !customer || !merchant || !warehouse) {
-      if (merged) toastFailure('查询失败')
+      toastFailure('查询失败')
       return undefined
     }
+
     const warehouseFields = await loadWarehouse({
       merchantId: merchant.id,
       warehouseId: warehouse.id,
       warehouseName: warehouse.name,
     })
     // if the orders belong to a different customer, load that customer's price plan, which also names the salesman
-    const newCustomerPlan =
-      !isSameId(customer.id, customerId) && page instanceof WholesaleEdit && (await page.loadPricePlan(customer.id))
-    if (newCustomerPlan === undefined) return undefined
+    const isNewCustomer = !isSameId(customer.id, customerId) && page instanceof WholesaleEdit
+    const newCustomerPlan = isNewCustomer ? await page.loadPricePlan(customer.id) : undefined
+    const isPlanMissing = isNewCustomer && !newCustomerPlan
+    if (isPlanMissing || !warehouseFields) return undefined
+
     // Locations and batches are only valid in the warehouse for which a product was ordered. The merged lines don't contain that warehouse,
     // so keep their locations and batches only if all orders are for the sale's warehouse.
-    const isSameWarehouse = picked.every(order => isSameId(order.warehouseId, warehouse.id))
-    return (
-      warehouseFields && {
-        header: {
-          ...(newCustomerPlan && getSalesmanFields(newCustomerPlan)),
-          id: '',
-          no: '',
-          state: 'NOAUDIT',
-          purchaseOrderId: '',
-          purchaseOrderNo: '',
-          customerId: customer.id,
-          customerName: customer.name,
-          customerNo: customer.no,
-          merchantId: merchant.id,
-          merchantName: merchant.name,
-          merchantNo: merchant.no,
-          ...warehouseFields,
-          warehouseNo: warehouse.no,
-          planId: plan?.id ?? '',
-          planName: plan?.name ?? '',
-          purchaseVoucherIds: picked.map(({ id }) => String(id)),
-          purchaseVoucherNos: picked.map(({ no }) => no),
-        },
-        lines: lines.map(line => ({
-          ...(isSameWarehouse ? line : removeLocationAndBatch(line)),
-          amount: getAmountOfLoadedLine(line),
-          purchaseCount: line.count,
-        })),
-      }
-    )
+    const isSameWarehouse = orders.every(order => isSameId(order.warehouseId, warehouse.id))
+    return {
+      header: {
+        ...(newCustomerPlan && getSalesmanFields(newCustomerPlan)),
+        id: '',
+        no: '',
+        state: 'NOAUDIT',
+        purchaseOrderId: '',
+        purchaseOrderNo: '',
+        customerId: customer.id,
+        customerName: customer.name,
+        customerNo: customer.no,
+        merchantId: merchant.id,
+        merchantName: merchant.name,
+        merchantNo: merchant.no,
+        ...warehouseFields,
+        warehouseNo: warehouse.no,
+        planId: plan?.id ?? '',
+        planName: plan?.name ?? '',
+        purchaseVoucherIds: orders.map(({ id }) => String(id)),
+        purchaseVoucherNos: orders.map(({ no }) => no),
+      },
+      lines: lines.map(line => ({
+        ...(isSameWarehouse ? line : removeLocationAndBatch(line)),
+        amount: getAmountOfLoadedLine(line),
+        purchaseCount: line.count,
+      })),
+    }
   },
 })

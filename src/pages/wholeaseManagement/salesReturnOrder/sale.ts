@@ -22,11 +22,11 @@ export const saleRow = createSourceDocumentsRow({
   chooseSourceDocuments: ({ form }) => chooseUnusedSourceDocuments(form, SALE, { atOnce: true }),
   async loadContentFromSourceDocuments([{ id }], page) {
     const found = await loadSourceDocument(id, { voucherType: SALE }, successByContent)
-    const sold = found?.header
-    const warehouseFields = sold && (await loadWarehouse(sold))
+    if (!found) return undefined
+    const { header: sale, lines } = found
+    const warehouseFields = await loadWarehouse(sale)
     if (!warehouseFields) return undefined
-    const { merchantId, merchantName, merchantNo, customerId, customerName, customerNo, warehouseNo } = sold
-    const { planId, planName, salesmanId, salesmanName } = sold
+
     return {
       question: page.form.saleVoucherId
         ? '切换单据后会重新查询，是否确认切换?'
@@ -36,21 +36,21 @@ export const saleRow = createSourceDocumentsRow({
         no: '',
         state: 'NOAUDIT',
         saleVoucherId: id,
-        saleVoucherNo: sold.no ?? '',
-        merchantId,
-        merchantName,
-        merchantNo,
-        customerId,
-        customerName,
-        customerNo,
+        saleVoucherNo: sale.no ?? '',
+        merchantId: sale.merchantId,
+        merchantName: sale.merchantName,
+        merchantNo: sale.merchantNo,
+        customerId: sale.customerId,
+        customerName: sale.customerName,
+        customerNo: sale.customerNo,
         ...warehouseFields,
-        warehouseNo,
-        planId,
-        planName,
-        salesmanId,
-        salesmanName,
+        warehouseNo: sale.warehouseNo,
+        planId: sale.planId,
+        planName: sale.planName,
+        salesmanId: sale.salesmanId,
+        salesmanName: sale.salesmanName,
       },
-      lines: found.lines.map(line => ({ ...line, saleCount: line.count })),
+      lines: lines.map(line => ({ ...line, saleCount: line.count })),
     }
   },
 })

@@ -38,23 +38,29 @@ export class MallOrderLinePopup extends LinePopup {
    * undefined if the order lacks the number of packs or pieces.
    */
   private convertPacksToPieces(packCount: Numeric): Numeric {
-    const { count: ordered, totalCount } = this.operation.item
-    const isKnown = toNumber(ordered) > 0 && toNumber(totalCount) > 0
-    return isKnown ? $calculate.chu($calculate.cheng(totalCount, packCount), ordered) : undefined
+    const { count: orderedPacks, totalCount: orderedPieces } = this.operation.item
+    const isPackSizeKnown = toNumber(orderedPacks) > 0 && toNumber(orderedPieces) > 0
+    if (!isPackSizeKnown) return undefined
+    return $calculate.chu($calculate.cheng(orderedPieces, packCount), orderedPacks)
   }
 
   /** Recalculates price and amounts without rounding. Changing the quantity keeps a typed amount, typing a price discards it. */
   protected override recalculateFields(changed: LineField) {
     const line = this.goodMsg
     if (changed === 'avgPrice') this.forgetTypedValue('realAmount')
-    if (isSameNumber(line[changed], this.lineBeforeInput[changed])) return
-    const { realAmount: typedAmount } = this.typedValues
+    const isUnchanged = isSameNumber(line[changed], this.lineBeforeInput[changed])
+    if (isUnchanged) return
+
     const { count, shouldAmount } = line
     if (changed === 'count') line.totalCount = this.convertPacksToPieces(count)
+
+    const typedAmount = this.typedValues.realAmount
     line.realAmount =
       typedAmount ?? calculateEditedAmount(line, this.operation.item, ['count', 'avgPrice', 'realAmount'])
     if (!isMissing(typedAmount) && toNumber(count) !== 0) line.avgPrice = $calculate.chu(typedAmount, count)
+
     // without the full amount, which the mall calculates, the discount is unknown
-    line.giftAmount = toNumber(shouldAmount) === 0 ? 0 : $calculate.jian(shouldAmount, line.realAmount)
+    const isFullAmountKnown = toNumber(shouldAmount) !== 0
+    line.giftAmount = isFullAmountKnown ? $calculate.jian(shouldAmount, line.realAmount) : 0
   }
 }

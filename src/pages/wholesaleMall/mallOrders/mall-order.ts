@@ -25,6 +25,8 @@ import { toast, toastSuccess } from '@/platform/overlay'
 import { MallOrderLinePopup } from './controlGood'
 
 const FOLDER = '/pages/wholesaleMall/mallOrders'
+/** The index for `editGood` that adds a line instead of replacing one. */
+const NEW_LINE = -1
 
 /** Whether a line isn't prepared for the customer yet. A line without this information counts as prepared. */
 const isLineUnprepared = ({ hasStockUp }: GoodsLine) => hasStockUp != null && !Number(hasStockUp)
@@ -52,7 +54,8 @@ export class MallOrderTask extends DocumentTask {
   }
   override get stateLabel() {
     const { billNo, orderStateText } = this.form
-    return [billNo ? '已生成销售单' : (getFinalStateText(this.form) ?? orderStateText), 'var(--text-soft)'] as const
+    const orderText = getFinalStateText(this.form) ?? orderStateText
+    return [billNo ? '已生成销售单' : orderText, 'var(--text-soft)'] as const
   }
   protected override isClosed(header: VoucherHeader) {
     return Boolean(getFinalStateText(header) || header.billNo)
@@ -81,12 +84,9 @@ export class MallOrderTask extends DocumentTask {
   // ---- reporting the order as prepared, and returning it ----
 
   private get canMarkOrderAsPrepared(): boolean {
-    return (
-      !this.isOpenedToView &&
-      !this.showsReadOnlyDraft &&
-      !this.isClosed(this.form) &&
-      this.form.orderStateText !== PREPARED_TEXT
-    )
+    const isReadOnly = this.isOpenedToView || this.showsReadOnlyDraft || this.isClosed(this.form)
+    const isPrepared = this.form.orderStateText === PREPARED_TEXT
+    return !isReadOnly && !isPrepared
   }
   get header(): TaskHeader {
     const label = getFinalStateText(this.form) ?? this.form.orderStateText ?? ''
@@ -101,12 +101,10 @@ export class MallOrderTask extends DocumentTask {
   private markOrderAsPrepared(): Promise<void> {
     return this.submitIfReady(async () => {
       if (!this.canMarkOrderAsPrepared) return
-      if (
-        !(await completeOrderPreparation(this, this.tableData.findIndex(isLineUnprepared), () =>
-          this.saveUnsavedChanges(),
-        ))
-      )
-        return
+      const unpreparedIndex = this.tableData.findIndex(isLineUnprepared)
+      const isCompleted = await completeOrderPreparation(this, unpreparedIndex, () => this.saveUnsavedChanges())
+      if (!isCompleted) return
+
       await this.init()
       // the server has stored that the order is prepared, so show that even if the order couldn't be reloaded
       this.loading = 'done'
@@ -131,14 +129,18 @@ export class MallOrderTask extends DocumentTask {
     if (isSuccess(reply)) {
       this.form.refundState = 'ALL'
       toastSuccess('退货成功！')
-    } else await showErrorAndReload(this, reply)
-    return this.loading !== 'done' || this.isClosed(this.form)
+    } else {
+      await showErrorAndReload(this, reply)
+    }
+    const isLoaded = this.loading === 'done'
+    return !isLoaded || this.isClosed(this.form)
   }
 
   // ---- menu and buttons ----
 
   override getMenuEntries(): MenuEntry[] {
-    if (!this.isOpenedToView || !this.form.id || this.isClosed(this.form)) return []
+    const canChangeOrder = this.form.id && !this.isClosed(this.form)
+    if (!this.isOpenedToView || !canChangeOrder) return []
     const id = encodeURIComponent(this.selectId)
     return [
       { text: '处理', run: () => push(`${FOLDER}/add?id=${id}`) },
@@ -148,17 +150,15 @@ export class MallOrderTask extends DocumentTask {
   }
 
   override getFooterButtons(): BarButton[] {
-    if (this.isOpenedToReturn) {
-      return [
-        {
-          text: '整单退货',
-          isMain: true,
-          isDisabled: this.isClosed(this.form),
-          run: () => this.askReasonAndReturnProducts(),
-        },
-      ]
-    }
-    return super.getFooterButtons()
+    if (!this.isOpenedToReturn) return super.getFooterButtons()
+    return [
+      {
+        text: '整单退货',
+        isMain: true,
+        isDisabled: this.isClosed(this.form),
+        run: () => this.askReasonAndReturnProducts(),
+      },
+    ]
   }
 
   // ---- products ----
@@ -179,10 +179,18 @@ export class MallOrderTask extends DocumentTask {
   /** Adds a line with quantity 1 for the chosen product before the popup opens. The line stays if the user closes the popup. */
   protected override createOperationForChosenProduct(goods: GoodsLine): LineOperation {
     const { price } = goods
-    const worth = { oldPrice: price, avgPrice: price, count: 1, realAmount: price }
-    // `hasStockUp` marks the line as prepared. Without it, the server would store 0 (not prepared), and the user couldn't change that here.
-    const item = { ...goods, ...worth, hasUpdate: true, hasRefund: false, hasStockUp: true }
-    this.editGood(-1, item)
+    const item: GoodsLine = {
+      ...goods,
+      oldPrice: price,
+      avgPrice: price,
+      count: 1,
+      realAmount: price,
+      hasUpdate: true,
+      hasRefund: false,
+      // Marks the line as prepared. Without this, the server would store 0 (not prepared), and the user couldn't change that here.
+      hasStockUp: true,
+    }
+    this.editGood(NEW_LINE, item)
     return { item, type: 'add', index: this.tableData.length - 1 }
   }
   control(operation: LineOperation) {

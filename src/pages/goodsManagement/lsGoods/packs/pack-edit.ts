@@ -24,11 +24,13 @@ import type { PriceField, PriceRules, ProductPrices } from '@/rules/goods-prices
 import { SelectGoods } from '@/select-model'
 import { BarcodeEdit } from '../barcode-edit'
 import {
+  FIXED_NUMBER_LENGTH,
   type GoodsRecord,
   isPurchasedFromSupplier,
   isWeighedOrCountedType,
   isWeightUnit,
   MAX_NUMBER_LENGTH,
+  numberingModes,
 } from '../goods-record'
 import AlertBigError from './AlertBigError.vue'
 import AlertBigMsg from './AlertBigMsg.vue'
@@ -78,28 +80,32 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
   protected override async fetchRecord(): Promise<ResponseEnvelope<RecordReply<BigPackGoods>>> {
     const { baseProductId, isNew, kind } = this
     if (!baseProductId) return { message: '未查询到商品' }
-    const [reply, packs] = await Promise.all([
+
+    const [baseProductReply, packsReply] = await Promise.all([
       successByFlag($http.get<RecordReply<GoodsRecord>>(this.getProductRequestPath(baseProductId))),
       isNew ? { rows: [] } : fetchDerivedProducts(kind, baseProductId),
     ])
-    const { formData: baseProduct, settings } = reply.content ?? {}
-    if (!isSuccess(reply) || !baseProduct) return { ...reply, content: undefined }
-    if ('failure' in packs) return { message: packs.failure }
+    const { formData: baseProduct, settings } = baseProductReply.content ?? {}
+    if (!isSuccess(baseProductReply) || !baseProduct) return { ...baseProductReply, content: undefined }
+    if ('failure' in packsReply) return { message: packsReply.failure }
+
     this.baseProduct = {
       ...baseProduct,
       goodsType: getEnumKey(baseProduct.goodsType),
       sellWay: getEnumKey(baseProduct.sellWay),
     }
-    const formData = isNew ? ({} as BigPackGoods) : packs.rows.find(({ id }) => isSameId(id, this.selectId))
-    return formData ? { status: 2000, content: { formData, settings } } : { status: 404, message: '未查询到商品' }
+
+    const formData = isNew ? ({} as BigPackGoods) : packsReply.rows.find(({ id }) => isSameId(id, this.selectId))
+    if (!formData) return { status: 404, message: '未查询到商品' }
+    return { status: 2000, content: { formData, settings } }
   }
 
   protected fillForm({ formData, settings }: RecordReply<BigPackGoods>): void {
     this.settings = parseSettings(settings)
     const { name } = this.baseProduct
-    const fields = this.isNew ? { name, ladderPriceContent: {}, ...this.getInitialValues() } : formData
-    const hasSale = fields?.hasSale ?? this.settings.bigGoodsSale
-    this.form = flattenEnums({ ...fields, hasSale }) as unknown as BigPackGoods
+    const values = this.isNew ? { name, ladderPriceContent: {}, ...this.getInitialValues() } : formData
+    const hasSale = values?.hasSale ?? this.settings.bigGoodsSale
+    this.form = flattenEnums({ ...values, hasSale }) as unknown as BigPackGoods
     this.codeList = formData?.bigCodes?.map(({ code }) => code) ?? ['']
   }
   /** Returns the initial values of a new package or grade, apart from its name. */
@@ -127,7 +133,10 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
   protected override findFormError(): ValidationError | undefined {
     const { name, ratio } = this.form
     if (!name) return ['请输入大包装名称', 'name']
-    return this.findUnitOrBarcodeError() ?? (toNumber(ratio) > 0 ? undefined : [`请输入${this.ratioLabel}`, 'ratio'])
+    const unitOrBarcodeError = this.findUnitOrBarcodeError()
+    if (unitOrBarcodeError) return unitOrBarcodeError
+    if (toNumber(ratio) <= 0) return [`请输入${this.ratioLabel}`, 'ratio']
+    return undefined
   }
   protected findUnitOrBarcodeError(): ValidationError | undefined {
     return undefined
@@ -136,8 +145,15 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
 
   protected override async askBeforeSave(): Promise<boolean> {
     const { name, isBind } = this.form
-    if (name === this.baseProduct.name && !(await ask('大包装商品名称和小包装名称一致，确认要提交吗？'))) return false
-    return !isBind || (await openDialog(AlertBigMsg, { bigCount: await this.fetchStockForConfirmation() })) === true
+    if (name === this.baseProduct.name) {
+      const isNameConfirmed = await ask('大包装商品名称和小包装名称一致，确认要提交吗？')
+      if (!isNameConfirmed) return false
+    }
+    if (!isBind) return true
+
+    const stock = await this.fetchStockForConfirmation()
+    const isConfirmed = await openDialog(AlertBigMsg, { bigCount: stock })
+    return isConfirmed === true
   }
   /**
    * Returns the stock that the confirmation before a save should mention. For packages this is 0, because `canBecomePackage` has already
@@ -177,23 +193,32 @@ type BoundProduct = BigPackGoods & { codeList: readonly string[] }
 export class PackageEdit extends PackEdit {
   readonly ratioLabel = '包含数量'
   protected override readonly tooManyBarcodesMessage = '最多新增8个条码'
+  /** The existing product that becomes this package, as last loaded. Values in the form that differ from it are the user's changes. */
+  bound: BoundProduct | undefined
+  /** Whether the prices of a new package are calculated from the base product's prices. Prices that the user enters afterwards stay. */
+  costsUnits = false
 
   get tabs(): readonly FormTab<PackageEdit>[] {
     return createPackageTabs(this)
   }
+  override get valuesOutsideForm(): Record<string, unknown> {
+    return { ...super.valuesOutsideForm, bound: this.bound, costsUnits: this.costsUnits }
+  }
 
   get productNumberFieldRules() {
-    const { productNumberSetting: mode, isNew, baseProduct } = this
-    return {
-      isTypedByUser: isNew && mode !== '0' && (mode !== '2' || isWeighedOrCountedType(baseProduct.goodsType)),
-      maxLength: 50,
-    }
+    const mode = this.productNumberSetting
+    const isSetByUser =
+      mode === numberingModes.byUserIfWeighedOrCounted
+        ? isWeighedOrCountedType(this.baseProduct.goodsType)
+        : mode !== numberingModes.byServer
+    return { isTypedByUser: this.isNew && isSetByUser, maxLength: 50 }
   }
 
   /** The new value of the field 规格 (package size), such as 12瓶/箱 (12 bottles per box). Without a quantity or unit, the field doesn't change. */
   private get newSpecification(): Partial<BigPackGoods> {
     const { ratio, unit } = this.form
-    return ratio && unit ? { goodsSpec: `${toNumber(ratio)}${this.baseProduct.unit ?? ''}/${unit}` } : {}
+    if (!ratio || !unit) return {}
+    return { goodsSpec: `${toNumber(ratio)}${this.baseProduct.unit ?? ''}/${unit}` }
   }
   changeUnit(): void {
     const { unit } = this.form
@@ -211,46 +236,40 @@ export class PackageEdit extends PackEdit {
   protected get rulesForMissingPrices(): PriceRules {
     return isPurchasedFromSupplier(this.baseProduct) ? deliveredPackagePriceRules : packagePriceRules
   }
-  /** Whether the prices of a new package are calculated from the base product's prices. Prices that the user enters afterwards stay. */
-  costsUnits = false
   private calculatePricesFromBaseProduct(ratio: Numeric): ProductPrices {
     return multiplyPrices(this.baseProduct, ratio, calculatedPriceFields)
   }
   protected override fillInMissingPrices(form: BigPackGoods): BigPackGoods {
-    return super.fillInMissingPrices(
-      this.costsUnits ? { ...form, ...getMissingFields(form, this.calculatePricesFromBaseProduct(form.ratio)) } : form,
-    )
+    if (!this.costsUnits) return super.fillInMissingPrices(form)
+    const missingPrices = getMissingFields(form, this.calculatePricesFromBaseProduct(form.ratio))
+    return super.fillInMissingPrices({ ...form, ...missingPrices })
   }
   /** Replaces the prices with the base product's prices, multiplied by the number of units. */
   async initBigPice(): Promise<void> {
-    const { form, isChangePrice } = this
+    const { form } = this
     if (toNumber(form.ratio) <= 0) return
     const prices = this.calculatePricesFromBaseProduct(form.ratio)
     const fields = Object.keys(prices) as PriceField[]
-    if (!isChangePrice) {
+
+    // In a new package, empty the prices. `fillInMissingPrices` then calculates them, even if the number of units changes later.
+    if (!this.isChangePrice) {
       this.costsUnits = true
       this.setFields(Object.fromEntries(fields.map(field => [field, ''])))
       return
     }
+
     // The prices are read-only here, so the user couldn't type the old ones again. Ask before replacing them.
-    const isLost = fields.some(field => toNumber(form[field]) && !isSameNumber(form[field], prices[field]))
-    if (isLost && !(await ask('现有价格将按小包装的价格重新计算，是否继续?', { danger: true }))) return
-    const { deliveryPrice1, deliveryPrice2, deliveryPrice3 } = prices
-    const delivery = { deliveryBigPrice1: deliveryPrice1, deliveryBigPrice2: deliveryPrice2 }
-    this.setFields({ ...prices, ...delivery, deliveryBigPrice3: deliveryPrice3 })
-  }
-  /**
-   * The server has two fields for each delivery price, such as `deliveryPrice1` and `deliveryBigPrice1`. If a new package contains both,
-   * they must be equal.
-   */
-  protected override createRequestBody(): RequestData {
-    const body = super.createRequestBody()
-    if (this.isChangePrice) return body
-    const levels = ['1', '2', '3'].filter(level => this.costsUnits || `deliveryBigPrice${level}` in body)
-    return {
-      ...body,
-      ...Object.fromEntries(levels.map(level => [`deliveryBigPrice${level}`, body[`deliveryPrice${level}`]])),
+    const isAnyPriceReplaced = fields.some(field => toNumber(form[field]) && !isSameNumber(form[field], prices[field]))
+    if (isAnyPriceReplaced) {
+      const isConfirmed = await ask('现有价格将按小包装的价格重新计算，是否继续?', { danger: true })
+      if (!isConfirmed) return
     }
+    this.setFields({
+      ...prices,
+      deliveryBigPrice1: prices.deliveryPrice1,
+      deliveryBigPrice2: prices.deliveryPrice2,
+      deliveryBigPrice3: prices.deliveryPrice3,
+    })
   }
   protected showPriceWarning(text: string): void {
     toast(text, 3000)
@@ -278,19 +297,14 @@ export class PackageEdit extends PackEdit {
       return false
     }
     const { code, hasStock, msg, mapList = [] } = reply?.content ?? {}
-    if (Number(code) !== -1) return true
+    const hasObjection = Number(code) === -1
+    if (!hasObjection) return true
     if (hasStock) {
       return ask('绑定的商品在机构中存在库存，绑定后库存会按照大包装比例调整到小单位库存商，是否确认绑定?')
     }
     toastFailure(msg, 3000)
     if (mapList.length > 0) await openDialog(AlertBigError, { mapList })
     return false
-  }
-
-  /** The existing product that becomes this package, as last loaded. Values in the form that differ from it are the user's changes. */
-  bound: BoundProduct | undefined
-  override get valuesOutsideForm(): Record<string, unknown> {
-    return { ...super.valuesOutsideForm, bound: this.bound, costsUnits: this.costsUnits }
   }
 
   /** Loads the complete record of a product. The rows of the picker only contain the fields that documents need. */
@@ -307,36 +321,48 @@ export class PackageEdit extends PackEdit {
     return { ...goods, codeList: bigCodes.map(({ code }) => code) }
   }
 
+  /** Fills in the form from the existing product that becomes this package. */
   private async confirmBind(id: string): Promise<void> {
     const bound = await this.loadProduct(id)
     if (!bound) return
-    const { codeList, ...goods } = bound
-    const { ratio, hasSale, ladderPriceContent } = this.form
+
     // Discard most of what the user has entered for a new package, so that it doesn't overwrite the values of the existing product.
+    const { ratio, hasSale, ladderPriceContent } = this.form
     this.form = { hasSale, ladderPriceContent } as typeof this.form
-    Object.assign(this, { bound, codeList })
-    const defaults = { ratio: toNumber(goods.ratio) > 1 ? goods.ratio : ratio, hasSale: goods.hasSale ?? hasSale }
-    this.setFields({ ...goods, ...defaults, isBind: true })
+
+    const { codeList, ...product } = bound
+    this.bound = bound
+    this.codeList = codeList
+    this.setFields({
+      ...product,
+      ratio: toNumber(product.ratio) > 1 ? product.ratio : ratio,
+      hasSale: product.hasSale ?? hasSale,
+      isBind: true,
+    })
   }
 
   /** Looks for colleagues' changes to the existing product. A save keeps them, except in fields that this user has also changed. */
   protected override async findColleagueChanges(): Promise<ColleagueChanges | undefined> {
     const { bound, valuesAsTexts: currentTexts } = this
     if (!bound) return super.findColleagueChanges()
-    const now = await this.loadProduct(bound.id)
-    if (!now) return undefined
-    const before = convertFieldsToTexts(bound)
+
+    const currentProduct = await this.loadProduct(bound.id)
+    if (!currentProduct) return undefined
+
+    const loadedTexts = convertFieldsToTexts(bound)
     const applyColleagueChanges = () => {
-      const unchangedByUser = Object.entries(now).filter(([field]) => currentTexts[field] === before[field])
-      const { codeList = this.codeList, ...form } = Object.fromEntries(unchangedByUser) as Partial<BoundProduct>
+      const unchangedByUser = Object.entries(currentProduct).filter(
+        ([field]) => currentTexts[field] === loadedTexts[field],
+      )
+      const { codeList, ...form } = Object.fromEntries(unchangedByUser) as Partial<BoundProduct>
       Object.assign(this.form, form)
-      Object.assign(this, { bound: now, codeList })
+      if (codeList) this.codeList = codeList
+      this.bound = currentProduct
     }
+    const editableFields = this.getEditableFields(Object.keys(currentProduct))
+    const knownVersions = [loadedTexts, currentTexts]
     return {
-      needsQuestion: hasColleagueChange(this.getEditableFields(Object.keys(now)), convertFieldsToTexts(now), [
-        before,
-        currentTexts,
-      ]),
+      needsQuestion: hasColleagueChange(editableFields, convertFieldsToTexts(currentProduct), knownVersions),
       applyToForm: applyColleagueChanges,
     }
   }
@@ -351,7 +377,21 @@ export class PackageEdit extends PackEdit {
     return this.findBarcodeError()
   }
   protected override async askBeforeSave(): Promise<boolean> {
-    return (await this.askToSaveInvalidBarcodes()) && super.askBeforeSave()
+    if (!(await this.askToSaveInvalidBarcodes())) return false
+    return super.askBeforeSave()
+  }
+  /**
+   * The server has two fields for each delivery price, such as `deliveryPrice1` and `deliveryBigPrice1`. If a new package contains both,
+   * they must be equal.
+   */
+  protected override createRequestBody(): RequestData {
+    const body = super.createRequestBody()
+    if (this.isChangePrice) return body
+    for (const level of [1, 2, 3]) {
+      const packageField = `deliveryBigPrice${level}`
+      if (this.costsUnits || packageField in body) body[packageField] = body[`deliveryPrice${level}`]
+    }
+    return body
   }
 }
 
@@ -365,8 +405,8 @@ export class GradeEdit extends PackEdit {
 
   get productNumberFieldRules() {
     return {
-      isTypedByUser: this.productNumberSetting !== '0',
-      maxLength: this.settings.goodsNo?.weight ? 5 : MAX_NUMBER_LENGTH,
+      isTypedByUser: this.productNumberSetting !== numberingModes.byServer,
+      maxLength: this.settings.goodsNo?.weight ? FIXED_NUMBER_LENGTH : MAX_NUMBER_LENGTH,
     }
   }
 
@@ -381,7 +421,9 @@ export class GradeEdit extends PackEdit {
   protected readonly rulesForMissingPrices = gradePriceRules
   /** The record to save. For a stored grade, missing prices are only filled in if the user has changed the retail price. */
   override get recordToSave(): BigPackGoods {
-    return this.isNew || this.valuesAsTexts.price !== this.knownVersions[0]?.price ? super.recordToSave : this.form
+    if (this.isNew) return super.recordToSave
+    const hasNewRetailPrice = this.valuesAsTexts.price !== this.knownVersions[0]?.price
+    return hasNewRetailPrice ? super.recordToSave : this.form
   }
 
   protected showPriceWarning(text: string): void {

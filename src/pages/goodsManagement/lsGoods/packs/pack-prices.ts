@@ -18,16 +18,18 @@ export const copiedPriceFields: readonly PriceField[] = [
 export const calculatedPriceFields: readonly PriceField[] = [...copiedPriceFields, 'purchasePrice', 'wxPrice']
 
 /** Multiplies the base product's prices by the number of units (`ratio`). Leaves out prices that the base product doesn't have. */
-export const multiplyPrices = (
+export function multiplyPrices(
   baseProduct: ProductPrices,
   ratio: Numeric,
   fields: readonly PriceField[],
-): ProductPrices =>
-  Object.fromEntries(
-    fields
-      .filter(field => toNumber(baseProduct[field]) !== 0)
-      .map(field => [field, roundLikeToFixed($calculate.cheng(baseProduct[field], ratio), 4)]),
-  )
+): ProductPrices {
+  const prices: ProductPrices = {}
+  for (const field of fields) {
+    const basePrice = baseProduct[field]
+    if (toNumber(basePrice) !== 0) prices[field] = roundLikeToFixed($calculate.cheng(basePrice, ratio), 4)
+  }
+  return prices
+}
 
 /** The rules for grades: a missing member price, wholesale price or online mall price becomes the retail price. */
 export const gradePriceRules: PriceRules = [...memberPrices, ...wholesalePrices, 'wxPrice' as const].map(field => [

@@ -7,11 +7,10 @@ import type { GradeEdit, PackageEdit, PackEdit } from './pack-edit'
 
 type Row<Page = PackEdit> = FormRow<Page>
 
-const createProductNumberRow = ({ productNumberFieldRules: { isTypedByUser, maxLength } }: PackEdit): Row => {
-  const row = { ...createTextRow('编号', 'no'), must: true }
-  return isTypedByUser
-    ? { ...row, max: maxLength }
-    : { ...row, type: undefined, hint: '自动生成编号', isEnabled: () => false }
+function createProductNumberRow({ productNumberFieldRules }: PackEdit): Row {
+  const { isTypedByUser, maxLength } = productNumberFieldRules
+  if (!isTypedByUser) return { label: '编号', field: 'no', must: true, hint: '自动生成编号', isEnabled: () => false }
+  return createTextRow('编号', 'no', { must: true, max: maxLength })
 }
 const createPriceRow = (label: string, field: PriceField, properties?: Partial<Row>): Row =>
   createNumberRow(label, field, {

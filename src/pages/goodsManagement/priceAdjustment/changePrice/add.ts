@@ -46,11 +46,13 @@ export default class ChangePrice extends PriceAdjustment {
   }
   /** The fields of the popup. Each kind of price starts a new row, so that every price is next to its deduction rate. */
   get popupFields(): readonly PriceFieldDefinition[] {
-    const kind = this.form.havePurchasePrice ? null : 'PURCHASE_PRICE'
-    const fields = this.chosenGroups.flatMap(({ popupFields: group }) =>
-      group.map((row, at) => (at === 0 ? placeInNewRow(row) : row)),
-    )
-    return [definePurchasePriceField(isPurchasable, kind), ...fields]
+    const purchasePriceKind = this.form.havePurchasePrice ? null : 'PURCHASE_PRICE'
+    const fields = [definePurchasePriceField(isPurchasable, purchasePriceKind)]
+    for (const { popupFields } of this.chosenGroups) {
+      const [firstField, ...otherFields] = popupFields
+      if (firstField) fields.push(placeInNewRow(firstField), ...otherFields)
+    }
+    return fields
   }
   protected get pricesInLineList() {
     return this.chosenGroups.flatMap(({ pricesInLineList: prices }) => prices)
@@ -62,8 +64,8 @@ export default class ChangePrice extends PriceAdjustment {
     return this.pricesInLineList.find(canTypePrice)?.[1]
   }
   protected override get mistakeChecks() {
-    const all = [missingPurchasePriceCheck, missingRetailPriceCheck, lowRetailPriceCheck]
-    return all.filter(check => this.chosenGroups.some(({ mistakeChecks }) => mistakeChecks?.includes(check)))
+    const allChecks = [missingPurchasePriceCheck, missingRetailPriceCheck, lowRetailPriceCheck]
+    return allChecks.filter(check => this.chosenGroups.some(({ mistakeChecks }) => mistakeChecks?.includes(check)))
   }
   protected override readonly questionSeparator = '\n'
   protected override readonly updatesDevicesOnApproval = true
@@ -79,9 +81,10 @@ export default class ChangePrice extends PriceAdjustment {
         getNotes: () => formatNumberedList(this.chosenGroups),
         openPicker: async () => {
           const chosen = await openDialog(SelectPriceGroups, { chosen: this.chosenGroups })
-          const flags =
-            chosen && priceGroups.map(range => [range.value, chosen.some(({ value }) => value === range.value)])
-          return flags && { header: Object.fromEntries(flags) }
+          if (!chosen) return undefined
+          const chosenFields = chosen.map(({ value }) => value)
+          const header = Object.fromEntries(priceGroups.map(({ value }) => [value, chosenFields.includes(value)]))
+          return { header }
         },
       },
     ]

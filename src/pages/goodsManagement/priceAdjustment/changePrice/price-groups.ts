@@ -33,6 +33,8 @@ const createForEachLevel = <T>(create: (level: 1 | 2 | 3) => T): T[] => [create(
 const getMemberPriceField = <Field extends 'vipPrice' | 'vipPointVal' | 'vipPoint'>(field: Field, level: 1 | 2 | 3) =>
   (level === 1 ? field : `${field}${level}`) as AdjustableField
 
+const getMemberPointsLabel = (level: 1 | 2 | 3) => `会员价${level === 1 ? '' : level}积分`
+
 export const priceGroups: readonly PriceGroup[] = [
   {
     name: '调整进货价',
@@ -55,36 +57,36 @@ export const priceGroups: readonly PriceGroup[] = [
   {
     name: '调整会员价',
     value: 'haveVipPrice',
-    popupFields: createForEachLevel(at => [
-      defineComparedPriceField(`现会员价${at}（`, getMemberPriceField('vipPrice', at)),
-      defineDeductionRateField(`现会员扣点率${at}（`, getMemberPriceField('vipPointVal', at)),
+    popupFields: createForEachLevel(level => [
+      defineComparedPriceField(`现会员价${level}（`, getMemberPriceField('vipPrice', level)),
+      defineDeductionRateField(`现会员扣点率${level}（`, getMemberPriceField('vipPointVal', level)),
     ]).flat(),
     pricesInLineList: memberPrices,
   },
   {
     name: '调整阶梯价',
     value: 'haveLadderPrice',
-    popupFields: createForEachLevel(at => [
-      defineTierThresholdField(`现阶梯数量${at}（`, `ladderCount${at}`),
-      defineComparedPriceField(`现阶梯价${at}（`, `ladderPrice${at}`),
-      defineDeductionRateField(`现阶梯扣点率${at}（`, `ladderPoint${at}`),
+    popupFields: createForEachLevel(tier => [
+      defineTierThresholdField(`现阶梯数量${tier}（`, `ladderCount${tier}`),
+      defineComparedPriceField(`现阶梯价${tier}（`, `ladderPrice${tier}`),
+      defineDeductionRateField(`现阶梯扣点率${tier}（`, `ladderPoint${tier}`),
     ]).flat(),
-    pricesInLineList: createForEachLevel(at => [`阶梯价${at}：`, `ladderPrice${at}`] as const),
+    pricesInLineList: createForEachLevel(tier => [`阶梯价${tier}：`, `ladderPrice${tier}`] as const),
   },
   {
     name: '调整批发价',
     value: 'haveWholesalePrice',
-    popupFields: createForEachLevel(at => [
-      defineComparedPriceField(`现批发价${at}（`, `wholesalePrice${at}`),
-      defineDeductionRateField(`现批发扣点率${at}（`, `wholesalePointVal${at}`),
+    popupFields: createForEachLevel(level => [
+      defineComparedPriceField(`现批发价${level}（`, `wholesalePrice${level}`),
+      defineDeductionRateField(`现批发扣点率${level}（`, `wholesalePointVal${level}`),
     ]).flat(),
-    pricesInLineList: createForEachLevel(at => [`现批发价${at}：`, `wholesalePrice${at}`] as const),
+    pricesInLineList: createForEachLevel(level => [`现批发价${level}：`, `wholesalePrice${level}`] as const),
   },
   {
     name: '调整配送价',
     value: 'haveDeliveryPrice',
-    popupFields: createForEachLevel(at => defineComparedPriceField(`现配送价${at}（`, `deliveryPrice${at}`)),
-    pricesInLineList: createForEachLevel(at => [`现配送价${at}：`, `deliveryPrice${at}`] as const),
+    popupFields: createForEachLevel(level => defineComparedPriceField(`现配送价${level}（`, `deliveryPrice${level}`)),
+    pricesInLineList: createForEachLevel(level => [`现配送价${level}：`, `deliveryPrice${level}`] as const),
   },
   {
     name: '调整商城价',
@@ -101,11 +103,11 @@ export const priceGroups: readonly PriceGroup[] = [
   {
     name: '调整积分',
     value: 'havePoint',
-    popupFields: createForEachLevel(at =>
-      defineComparedValueField(`会员价${at === 1 ? '' : at}积分（`, getMemberPriceField('vipPoint', at)),
+    popupFields: createForEachLevel(level =>
+      defineComparedValueField(`${getMemberPointsLabel(level)}（`, getMemberPriceField('vipPoint', level)),
     ),
     pricesInLineList: createForEachLevel(
-      at => [`会员价${at === 1 ? '' : at}积分：`, getMemberPriceField('vipPoint', at)] as const,
+      level => [`${getMemberPointsLabel(level)}：`, getMemberPriceField('vipPoint', level)] as const,
     ),
   },
 ]

@@ -28,9 +28,18 @@ const ladderFields: readonly AdjustableField[] = [
   ...getLevelFields('ladderPoint', 3),
   ...getLevelFields('ladderCount', 3),
 ]
+/** Copies the current values of a collection or product to its "old" fields, such as `ladderPrice1` to `oldLadderPrice1`. */
 const addOldValues = <Line extends GoodsLine>(line: Line): Line => ({
   ...line,
   ...Object.fromEntries(ladderFields.map(field => [getOldField(field), line[field]])),
+})
+/** Turns a chosen collection into a line of the document. Its products become the line's `details`. */
+const createCollectionLine = (collection: LadderGroup): LadderGroup => ({
+  ...addOldValues(collection),
+  details: collection.details?.map(product => ({
+    ...addOldValues(product),
+    goodsType: getEnumKey(product.goodsType),
+  })),
 })
 
 /** The line popup for a collection. It shows no purchase prices, because only products have them. */
@@ -62,6 +71,10 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   private get productCollectionType() {
     return getProductCollectionType(this.form.ladderGroupType)
   }
+  /** Whether each product of a collection has its own prices. The collection itself then only has minimum quantities. */
+  private get hasPricePerProduct(): boolean {
+    return this.productCollectionType.benefit === 'pricePerProduct'
+  }
   /** The quantity tiers that the settings allow. Without a setting, there are two. */
   private get availableTiers(): TierNumber[] {
     return getTierNumbers(toNumber(this.settingForm.goodsLadderLevel) || 2)
@@ -81,8 +94,9 @@ export default class LadderPriceAdjust extends PriceAdjustment {
             valueList: collectionTypes,
             chosen: this.form.ladderGroupTypeText,
           })
-          const header = { ladderGroupType: type?.value, ladderGroupTypeText: type?.text }
-          return type && { question: '切换选择方式将会清空选择的阶梯集合，是否确认切换?', header, lines: [] }
+          if (!type) return undefined
+          const header = { ladderGroupType: type.value, ladderGroupTypeText: type.text }
+          return { question: '切换选择方式将会清空选择的阶梯集合，是否确认切换?', header, lines: [] }
         },
       },
     ]
@@ -97,41 +111,52 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   // ---- collections ----
 
   get popupFields(): readonly PriceFieldDefinition[] {
+    return this.availableTiers.flatMap(tier => this.createTierFields(tier))
+  }
+  private createTierFields(tier: TierNumber): PriceFieldDefinition[] {
     const { thresholdLabel, benefit } = this.productCollectionType
-    return this.availableTiers.flatMap(tier => [
-      defineTierThresholdField(`现${thresholdLabel}${tier}（`, `ladderCount${tier}`),
-      ...(benefit === 'price' ? [defineComparedValueField(`现阶梯价${tier}（`, `ladderPrice${tier}`)] : []),
-      ...(benefit === 'discount' ? [definePercentageField(`现折扣率${tier}（`, `ladderPrice${tier}`)] : []),
-      ...(benefit === 'own' ? [] : [definePercentageField(`现扣点率${tier}（`, `ladderPoint${tier}`)]),
-    ])
+    const thresholdField = defineTierThresholdField(`现${thresholdLabel}${tier}（`, `ladderCount${tier}`)
+    if (this.hasPricePerProduct) return [thresholdField]
+
+    const priceOrDiscountField =
+      benefit === 'price'
+        ? defineComparedValueField(`现阶梯价${tier}（`, `ladderPrice${tier}`)
+        : definePercentageField(`现折扣率${tier}（`, `ladderPrice${tier}`)
+    return [thresholdField, priceOrDiscountField, definePercentageField(`现扣点率${tier}（`, `ladderPoint${tier}`)]
   }
   protected get pricesInLineList() {
     return []
   }
   /** Puts the focus on the first price, not on the quantity before it, because users open a collection to change its prices. */
   override get initiallyFocusedField() {
-    return this.productCollectionType.benefit === 'own' ? undefined : ('ladderPrice1' as const)
+    return this.hasPricePerProduct ? undefined : ('ladderPrice1' as const)
   }
   override getProductDetails({ no = '' }: GoodsLine) {
     return [this.productCollectionType.text, `（${no}）`]
   }
   override getExtraColumnTexts(line: GoodsLine) {
+    return this.availableTiers.flatMap(tier => this.formatTierRows(line, tier))
+  }
+  /** Returns the rows for a tier in the list of lines. Each row has a caption, the old value and the new value. */
+  private formatTierRows(line: GoodsLine, tier: TierNumber): (readonly [string, string, string])[] {
     const { thresholdLabel, listLabel = thresholdLabel, benefit } = this.productCollectionType
-    const createComparisonRow = (caption: string, field: AdjustableField, unit = '') =>
-      [
-        caption,
-        `${formatTwoToFourDecimals(line[getOldField(field)])}${unit}`,
-        `${formatTwoToFourDecimals(line[field])}${unit}`,
-      ] as const
-    return this.availableTiers.flatMap(tier => [
-      createComparisonRow(`${listLabel}${tier}`, `ladderCount${tier}`),
-      ...(benefit === 'price' ? [createComparisonRow(`阶梯价${tier}`, `ladderPrice${tier}`)] : []),
-      ...(benefit === 'discount' ? [createComparisonRow(`折扣率${tier}：`, `ladderPrice${tier}`, '%')] : []),
-      ...(benefit === 'own' ? [] : [createComparisonRow(`扣点率${tier}：`, `ladderPoint${tier}`, '%')]),
-    ])
+    const createRow = (caption: string, field: AdjustableField, unit = '') => {
+      const oldValue = formatTwoToFourDecimals(line[getOldField(field)])
+      const newValue = formatTwoToFourDecimals(line[field])
+      return [caption, `${oldValue}${unit}`, `${newValue}${unit}`] as const
+    }
+
+    const thresholdRow = createRow(`${listLabel}${tier}`, `ladderCount${tier}`)
+    if (this.hasPricePerProduct) return [thresholdRow]
+
+    const priceOrDiscountRow =
+      benefit === 'price'
+        ? createRow(`阶梯价${tier}`, `ladderPrice${tier}`)
+        : createRow(`折扣率${tier}：`, `ladderPrice${tier}`, '%')
+    return [thresholdRow, priceOrDiscountRow, createRow(`扣点率${tier}：`, `ladderPoint${tier}`, '%')]
   }
   override get rowHeight() {
-    return super.rowHeight + (this.productCollectionType.benefit === 'own' ? 100 : 0)
+    return super.rowHeight + (this.hasPricePerProduct ? 100 : 0)
   }
 
   override control(operation: LineOperation) {
@@ -144,25 +169,24 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   /** Lets the user tick product collections for the document. The user must confirm before the line of an unticked one is deleted. */
   override async selectGoods(): Promise<void> {
     if (!this.canEditLines()) return
-    const orgId = this.chosenOrganisations[0]?.merchantId
-    const rows = await openDialog(SelectCollections, {
+    const tickedCollections = await openDialog(SelectCollections, {
       type: this.productCollectionType.value,
-      orgId,
+      orgId: this.chosenOrganisations[0]?.merchantId,
       chosen: this.tableData,
     })
-    if (!rows || !this.canEditLines()) return
-    const getIds = (groups: readonly GoodsLine[]) => new Set(groups.map(({ id }) => idToString(id)))
-    const [existingIds, tickedIds] = [getIds(this.tableData), getIds(rows)]
-    const newGroups = rows.filter(({ id }) => !existingIds.has(idToString(id)))
-    const toDetail = (line: GoodsLine) => ({ ...addOldValues(line), goodsType: getEnumKey(line.goodsType) })
-    const newLines = newGroups.map((group: LadderGroup) => ({
-      ...addOldValues(group),
-      details: group.details?.map(toDetail),
-    }))
-    if (newLines.length > 0) await this.apply({ lines: [...this.tableData, ...newLines] })
-    const lines = this.tableData.filter(({ id }) => tickedIds.has(idToString(id)))
-    if (lines.length < this.tableData.length)
-      await this.apply({ question: this.getDeleteQuestion(), danger: true, lines })
+    if (!tickedCollections || !this.canEditLines()) return
+
+    const existingIds = getIds(this.tableData)
+    const newCollections = tickedCollections.filter(({ id }) => !existingIds.has(idToString(id)))
+    if (newCollections.length > 0) {
+      await this.apply({ lines: [...this.tableData, ...newCollections.map(createCollectionLine)] })
+    }
+
+    const tickedIds = getIds(tickedCollections)
+    const remainingLines = this.tableData.filter(({ id }) => tickedIds.has(idToString(id)))
+    if (remainingLines.length < this.tableData.length) {
+      await this.apply({ question: this.getDeleteQuestion(), danger: true, lines: remainingLines })
+    }
   }
 
   override transformProducts(change: (goods: readonly GoodsLine[]) => readonly GoodsLine[]): readonly GoodsLine[] {
@@ -174,23 +198,27 @@ export default class LadderPriceAdjust extends PriceAdjustment {
    * still view the products, for example before an approval.
    */
   override getLineButton(line: LadderGroup) {
-    if (this.productCollectionType.benefit !== 'own') return undefined
+    if (!this.hasPricePerProduct) return undefined
+    const openProducts = (edited?: (details: readonly GoodsLine[]) => void) =>
+      openDialog(SortIndex, { group: line, levels: this.availableTiers, edited })
+    if (this.readonly) return { text: '查看', run: () => openProducts() }
+
     const index = this.tableData.indexOf(line)
-    const edited = this.readonly
-      ? undefined
-      : (details: readonly GoodsLine[]) => this.editGood(index, { ...this.tableData[index], details } as LadderGroup)
-    const openProducts = () => openDialog(SortIndex, { group: line, levels: this.availableTiers, edited })
-    return { text: edited ? '编辑' : '查看', run: openProducts }
+    const storeProducts = (details: readonly GoodsLine[]) =>
+      this.editGood(index, { ...this.tableData[index], details } as LadderGroup)
+    return { text: '编辑', run: () => openProducts(storeProducts) }
   }
 
   /** Opens the collection that contains a product whose code the user has looked up. The product itself never becomes a line. */
   protected override async canAddProductAgain({ goodsItemId, name = '' }: GoodsLine): Promise<boolean> {
     const containsProduct = ({ details = [] }: LadderGroup) =>
-      details.some(goods => isSameId(goods.goodsItemId, goodsItemId))
+      details.some(product => isSameId(product.goodsItemId, goodsItemId))
     const index = this.tableData.findIndex(containsProduct)
-    const item = this.tableData[index]
-    if (item) await this.operateGoods({ item, type: 'edit', index })
+    const collection = this.tableData[index]
+    if (collection) await this.operateGoods({ item: collection, type: 'edit', index })
     else this.codeQueue.reportFailure('未查询到商品', name)
     return false
   }
 }
+
+const getIds = (lines: readonly GoodsLine[]) => new Set(lines.map(({ id }) => idToString(id)))

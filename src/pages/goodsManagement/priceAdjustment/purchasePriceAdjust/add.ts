@@ -25,6 +25,8 @@ export default class PurchasePriceAdjust extends PriceAdjustment {
 
   /** Clears the chosen organisations when the user switches to all organisations. Other price adjustments keep them. */
   override apply(change: DocumentChange): Promise<boolean> {
-    return super.apply(change.header?.hasAll ? { ...change, header: { ...change.header, merchants: [] } } : change)
+    const { header } = change
+    if (!header?.hasAll) return super.apply(change)
+    return super.apply({ ...change, header: { ...header, merchants: [] } })
   }
 }

@@ -15,11 +15,11 @@ import {
  */
 const defineJointVentureRateField =
   (key: 'oldPointVal' | 'pointVal', label: string): PriceFieldDefinition =>
-  ({ goodMsg: { sellWay, smallGoodsId } }) => ({
-    key,
-    label,
-    format: rate => (getEnumKey(sellWay) === 'JOINT_VENTURE' && !toNumber(smallGoodsId) ? `${rate || 0}%` : '--'),
-  })
+  ({ goodMsg }) => {
+    const isPackageOrGrade = toNumber(goodMsg.smallGoodsId) !== 0
+    const hasRate = !isPackageOrGrade && getEnumKey(goodMsg.sellWay) === 'JOINT_VENTURE'
+    return { key, label, format: rate => (hasRate ? `${rate || 0}%` : '--') }
+  }
 
 export default class WxPrice extends PriceAdjustment {
   protected override readonly priceKindField = 'haveWxPrice'

@@ -5,6 +5,7 @@ import type { NumberField } from '@/documents/goods/line-popup'
 import { PromotionLinePopup } from '../discount-popup'
 import { RangedPromotion } from '../ranged-edit'
 import {
+  createCombinationRow,
   createDefaultTierRules,
   createDiscountPerMultipleRow,
   createTierChecks,
@@ -22,7 +23,7 @@ class PriceInfoPopup extends PromotionLinePopup<SpendAndReduce> {
     return []
   }
   override getChoiceFields() {
-    return this.page.getRetailAndMemberPrices(this.goodMsg).map(([label, text]) => ({ label, text }))
+    return this.page.getRetailAndMemberPrices(this.goodMsg)
   }
 }
 
@@ -33,8 +34,12 @@ export default class SpendAndReduce extends RangedPromotion {
   protected override readonly defaultRules = { ...createDefaultTierRules(), hasIncrement: false }
   protected override readonly shouldAlwaysConfirmRangeChange = true
   protected override getPromotionRuleRows() {
-    const [overlay, ...tiers] = createTierRows(this, discountTexts)
-    return [this.rangeRow, overlay!, createDiscountPerMultipleRow(this), ...tiers]
+    return [
+      this.rangeRow,
+      createCombinationRow(this),
+      createDiscountPerMultipleRow(this),
+      ...createTierRows(this, discountTexts),
+    ]
   }
   protected override getPromotionRuleChecks() {
     return createTierChecks(this, discountTexts)
@@ -45,16 +50,16 @@ export default class SpendAndReduce extends RangedPromotion {
   control(operation: LineOperation) {
     return new PriceInfoPopup(this, operation)
   }
+  /** Returns the prices of a product. Returns an empty list if the line is a group of products, which has no price. */
   getRetailAndMemberPrices({ oldPrice, vipPrice }: GoodsLine) {
-    return this.hasProductLines
-      ? ([
-          ['零售价', formatTwoToFourDecimals(oldPrice)],
-          ['会员价', formatTwoToFourDecimals(vipPrice)],
-        ] as const)
-      : []
+    if (!this.hasProductLines) return []
+    return [
+      { label: '零售价', text: formatTwoToFourDecimals(oldPrice) },
+      { label: '会员价', text: formatTwoToFourDecimals(vipPrice) },
+    ]
   }
   override getExtraColumnTexts(line: GoodsLine) {
-    return this.getRetailAndMemberPrices(line).map(([label, price]) => [`${label}：`, price, ''] as const)
+    return this.getRetailAndMemberPrices(line).map(({ label, text }) => [`${label}：`, text, ''] as const)
   }
   override getProductDetails(line: GoodsLine): string[] {
     return this.range === 'BRAND' ? [] : super.getProductDetails(line)

@@ -1,5 +1,11 @@
 import { LineDiscountEdit } from '../discount-lines'
-import { createDefaultTierRules, createTierChecks, createTierRows, type TierDiscountTexts } from '../spend-rows'
+import {
+  createCombinationRow,
+  createDefaultTierRules,
+  createTierChecks,
+  createTierRows,
+  type TierDiscountTexts,
+} from '../spend-rows'
 
 const discountTexts: TierDiscountTexts = { label: '折', unit: '', missingMessage: '折扣必须大于0' }
 
@@ -9,7 +15,7 @@ export default class SpendAndDiscount extends LineDiscountEdit {
   protected override readonly defaultRules = createDefaultTierRules()
   protected override readonly shouldAlwaysConfirmRangeChange = true
   protected override getPromotionRuleRows() {
-    return [this.rangeRow, ...createTierRows(this, discountTexts)]
+    return [this.rangeRow, createCombinationRow(this), ...createTierRows(this, discountTexts)]
   }
   protected override getPromotionRuleChecks() {
     return createTierChecks(this, discountTexts)

@@ -45,22 +45,23 @@ class SpecialPricePopup extends PromotionLinePopup<SpecialPrices> {
       format: formatTwoToFourDecimals,
       isEditable: true,
     })
-    return [
-      ...(hasPurchasePrice(this.goodMsg)
-        ? [createPriceField('活动进价', 'purchasePrice', 'PURCHASE_PRICE'), createPriceField('活动特价', 'price')]
-        : []),
-      ...(hasDeductionRate(this.goodMsg) ? [createPercentField('活动扣点率', 'specialPointVal')] : []),
-      ...this.getQuantityLimitFields(),
-    ]
+    const fields: NumberField[] = []
+    if (hasPurchasePrice(this.goodMsg)) {
+      fields.push(createPriceField('活动进价', 'purchasePrice', 'PURCHASE_PRICE'))
+      fields.push(createPriceField('活动特价', 'price'))
+    }
+    if (hasDeductionRate(this.goodMsg)) fields.push(createPercentField('活动扣点率', 'specialPointVal'))
+    return [...fields, ...this.getQuantityLimitFields()]
   }
 
   override getChoiceFields(): ChoiceField[] {
     const { oldPurchasePrice, oldPrice, oldPoint } = this.goodMsg
-    return [
+    const fields = [
       { label: '原进货价', text: formatPurchasePrice(oldPurchasePrice) },
       { label: '现零售价', text: formatTwoToFourDecimals(oldPrice) },
-      ...(hasDeductionRate(this.goodMsg) ? [{ label: '原扣点率', text: formatPercent(oldPoint) }] : []),
     ]
+    if (hasDeductionRate(this.goodMsg)) fields.push({ label: '原扣点率', text: formatPercent(oldPoint) })
+    return fields
   }
 }
 
@@ -84,8 +85,9 @@ export default class SpecialPrices extends PromotionEditMixin {
   }
   override getExtraColumnTexts(line: GoodsLine) {
     const { oldPurchasePrice, purchasePrice, oldPrice, price, oldPoint, specialPointVal } = line
-    if (hasDeductionRate(line))
+    if (hasDeductionRate(line)) {
       return [['活动扣点率：', formatPercent(oldPoint), formatPercent(specialPointVal)] as const]
+    }
     if (!hasPurchasePrice(line)) return []
     return [
       ['活动进价：', formatPurchasePrice(oldPurchasePrice), formatPurchasePrice(purchasePrice)] as const,
@@ -94,8 +96,8 @@ export default class SpecialPrices extends PromotionEditMixin {
   }
   /** Returns the current prices of a product whose supplier isn't paid a purchase price. The promotion can't change these prices. */
   override getLineNotes(line: GoodsLine): LabelledText[][] {
-    const { oldPurchasePrice, oldPrice } = line
     if (hasPurchasePrice(line)) return []
+    const { oldPurchasePrice, oldPrice } = line
     return [
       [
         { label: '原进货价', text: formatPurchasePrice(oldPurchasePrice) },

@@ -39,8 +39,11 @@ export default class DirectDiscount extends LineDiscountEdit {
     }
   }
   protected override getPromotionRuleRows(): HeaderRow[] {
-    const rates = [this.createRateRow('普通扣率', 'discount'), this.createRateRow('会员扣率', 'vipDiscount')]
-    return [this.rangeRow, ...(this.needsLines ? [] : rates), createQuantityLimitRuleRow(this)]
+    const rows = [this.rangeRow]
+    if (!this.needsLines) {
+      rows.push(this.createRateRow('普通扣率', 'discount'), this.createRateRow('会员扣率', 'vipDiscount'))
+    }
+    return [...rows, createQuantityLimitRuleRow(this)]
   }
 
   protected override getPromotionRuleChecks(): Check[] {
@@ -56,6 +59,7 @@ export default class DirectDiscount extends LineDiscountEdit {
   /** A promotion for the whole store has no lines. Its header has a save button instead of the button that leads to the lines. */
   override getHeaderButtons(): BarButton[] {
     if (this.needsLines) return super.getHeaderButtons()
-    return [this.backButton, ...(this.state === '3' ? [] : [this.createSaveButton('保存')])]
+    const isReadOnly = this.state === '3'
+    return isReadOnly ? [this.backButton] : [this.backButton, this.createSaveButton('保存')]
   }
 }

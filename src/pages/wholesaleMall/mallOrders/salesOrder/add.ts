@@ -54,6 +54,15 @@ const createSaleLine = ({ spuName, spuNo, avgPrice, realAmount, ...line }: Goods
 const isDeliveryOrder = ({ orderType }: VoucherHeader) => orderType === 'DIVERY'
 
 /**
+ * Returns the state that a mall order has on this screen. No sale can be created from an order that was cancelled or returned, or that
+ * already has a sale. Such an order gets the state of a void or approved document, which makes the screen read-only.
+ */
+function getDocumentState(order: VoucherHeader): VoucherHeader['state'] {
+  if (getFinalStateText(order)) return 'ZUOFEI'
+  return order.billNo ? 'AUDIT' : order.state
+}
+
+/**
  * The editor that creates the wholesale sale for a mall order. Each order can have only one sale. Organisation, customer and lines are
  * read-only.
  */
@@ -85,8 +94,9 @@ export default class MallSale extends WholesaleEdit {
     return false
   }
   override get stateLabel(): readonly [string, string] {
-    const end = getFinalStateText(this.form)
-    return end ? [end, 'var(--danger)'] : [this.isClosed(this.form) ? '已审核' : '', 'var(--good)']
+    const finalStateText = getFinalStateText(this.form)
+    if (finalStateText) return [finalStateText, 'var(--danger)']
+    return [this.isClosed(this.form) ? '已审核' : '', 'var(--good)']
   }
 
   // ---- the order and its sale ----
@@ -95,10 +105,7 @@ export default class MallSale extends WholesaleEdit {
     const { content, ...reply } = await fetchMallOrder(this.selectId)
     if (!content?.order) return reply
     const order = flattenEnums({ ...content.order })
-    // No sale can be created from an order that was cancelled or returned, or that already has a sale. So give such an order the state of a
-    // void or approved document, which makes this screen read-only.
-    const state = getFinalStateText(order) ? 'ZUOFEI' : order.billNo ? 'AUDIT' : order.state
-    const voucher = standardiseHeaderState({ ...order, state })
+    const voucher = standardiseHeaderState({ ...order, state: getDocumentState(order) })
     return { ...reply, content: { voucher, details: content.details?.map(createSaleLine), orderPrefix: 'PX' } }
   }
 
@@ -108,11 +115,19 @@ export default class MallSale extends WholesaleEdit {
   ): Promise<SaveReply> {
     // set this before the request: if the response gets lost, the server may still have created the sale
     this.isCreationUnconfirmed = true
-    const { warehouseId, purchaseId, purchaseName, salesmanId, salesmanName, deliverName, remark } = voucher
-    const chosen = { warehouseId, purchaseId, purchaseName, salesmanId, salesmanName, deliverName, remark }
+    const body = {
+      orderId: this.selectId,
+      warehouseId: voucher.warehouseId,
+      purchaseId: voucher.purchaseId,
+      purchaseName: voucher.purchaseName,
+      salesmanId: voucher.salesmanId,
+      salesmanName: voucher.salesmanName,
+      deliverName: voucher.deliverName,
+      remark: voucher.remark,
+    }
     const { content, ...reply } = await $http.postJSON<{ voucher?: { no?: string } }>(
       'wsmall/wxOrders/saveWholesaleVoucher',
-      { orderId: this.selectId, ...chosen },
+      body,
     )
     // leave out the sale's id, because this screen keeps the id of the order
     return { ...reply, content: { voucher: { no: content?.voucher?.no } } }
