@@ -39,6 +39,10 @@ function findLineLocation(line: GoodsLine, prefix: LocationWarehouse['title']): 
 const hasValidLocation = ({ text, location, rejectedText }: LocationEntry) =>
   text !== '' && text === location?.name && text !== rejectedText
 
+/** Whether a scanned code confirms the entry's location. The barcode on a shelf is the location's number, but the field shows its name. */
+const isConfirmedBy = (entry: LocationEntry, code: string) =>
+  hasValidLocation(entry) && equalsIgnoringCase(entry.location?.no, code)
+
 /** The form for the storage locations of one line, with an entry for each warehouse. The user chooses, scans or types each location. */
 export class LocationForm extends ReactiveObject {
   readonly entries: LocationEntry[]
@@ -72,12 +76,19 @@ export class LocationForm extends ReactiveObject {
   findEntryForCode(code: string): LocationEntry {
     const matches = this.entries.filter(entry => {
       const isReplaceable = ['', code, entry.rejectedText].includes(entry.text.trim())
-      // the barcode on a shelf is the location's number, but the text field shows its name
-      const hasCode = hasValidLocation(entry) && equalsIgnoringCase(entry.location?.no, code)
-      return isReplaceable || hasCode
+      return isReplaceable || isConfirmedBy(entry, code)
     })
     const firstUnchosen = matches.find(({ isChosen }) => !isChosen)
     return firstUnchosen ?? matches[0] ?? this.findIncompleteEntry() ?? this.entries[0]!
+  }
+
+  /**
+   * Called when a scanner has replaced the text of a field with a code. Usually clears the field, because codes are assigned to empty fields.
+   * But if the code confirms the location of the other warehouse, the field gets its text back.
+   */
+  clearOrRestoreText(entry: LocationEntry, code: string): void {
+    const isForOtherEntry = this.entries.some(other => other !== entry && !other.isChosen && isConfirmedBy(other, code))
+    entry.text = isForOtherEntry ? (entry.location?.name ?? '') : ''
   }
 
   setLocation(entry: LocationEntry, { id, name, no }: StorageLocation): void {

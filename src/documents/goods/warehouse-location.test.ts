@@ -20,6 +20,7 @@ beforeEach(() => {
   const locations = [
     { id: '1', no: 'A-1', name: 'A-1' },
     { id: '2', no: 'K-07', name: '冷库七排' },
+    { id: '3', no: 'B-3', name: 'B-3' },
   ]
   vi.spyOn(HttpClient, 'get').mockImplementation(async (_, { code } = {}) => ({
     success: true,
@@ -78,6 +79,23 @@ test.each([
     expect([placed, goods]).toMatchObject([{ inLocationNo: first, locationNo: second }, []])
   },
 )
+
+test.each([
+  [
+    'the number of the location that the other warehouse already has',
+    'K-07',
+    { locationNo: 'K-07', inLocationNo: 'A-1' },
+  ],
+  ['another number', 'B-3', { locationNo: 'K-07', inLocationNo: 'B-3' }],
+])('if a field is focused, it only gets codes that are meant for it: %s', async (_, code, expected) => {
+  ask({ ...filled, locationId: '2', locationName: '冷库七排', locationNo: 'K-07' }, [to, from])
+  const field = document.querySelector('textarea')!
+  registerCodeUnlessRepeated(code, true)
+  field.value = `${code}\n`
+  field.dispatchEvent(new Event('input'))
+  await vi.advanceTimersByTimeAsync(800)
+  expect(placed).toMatchObject(expected)
+})
 
 test('scanning the same code twice sets the locations of both warehouses, even if the server is slow', async () => {
   const { getMockImplementation } = vi.mocked(HttpClient.get)
