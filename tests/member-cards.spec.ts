@@ -49,7 +49,7 @@ test('a new member card is topped up only once, although a response is lost; the
   await expect(sheet('会员充值')).toContainText('储值余额160.00')
   await button('完成').click()
   const question = page.getByRole('alertdialog')
-  await expect(question).toContainText('上次保存没有收到结果')
+  await expect(question).toContainText('上次未收到保存结果')
   await question.getByRole('button', { name: '取消' }).click()
   await back()
   await expect(card).toContainText('160.00剩余金额')

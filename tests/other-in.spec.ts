@@ -103,10 +103,10 @@ test('the app asks before the user leaves an unsaved document, and keeps it if t
 
   await office('on', { method: 'POST', path: 'vouchers/create', refuse: true })
   await document.button('保存单据').click()
-  await expect(page.getByText('保存没有收到结果，单据可能已经生成，请先到列表中确认')).toBeVisible()
+  await expect(page.getByText('未收到保存结果，单据可能已生成，请先到列表中确认')).toBeVisible()
   await expect(page.getByText('数量：3.000')).toBeVisible()
   // the list offers the draft, with the warning that the document may already exist
   await document.back()
   await document.back()
-  await expect(page.getByText('可能已经生成，请先查看当天的列表')).toBeVisible()
+  await expect(page.getByText('可能已保存成功，请先查看当天的列表')).toBeVisible()
 })

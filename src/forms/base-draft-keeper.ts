@@ -149,7 +149,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
   }
 
   private warnOnceAboutFailedWrites(): void {
-    if (!this.hasWarned) toastFailure('本机存储不可用，未保存的内容无法保留', 3000)
+    if (!this.hasWarned) toastFailure('本机无法存储数据，未保存的内容无法保留', 3000)
     this.hasWarned = true
   }
 
@@ -301,7 +301,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
 
     const content = parseJson<Content & CommonContent>(stored.get(`${id}/`))
     if (!content) {
-      toastFailure('未保存的内容已不在本机')
+      toastFailure('本机上已没有未保存的内容')
       return
     }
     const storedLines = (content.order ?? []).map(key => ({ key, line: parseJson<object>(stored.get(`${id}/${key}`)) }))

@@ -20,7 +20,7 @@ export const tellDraftIsReadOnly = (reason: string) => ask(`${reason}，未保�
  * Warns the user, and asks whether to continue with their unsaved changes. `reason` says what has happened: for example, a colleague has
  * changed the document, or has already created a delivery.
  */
-export const askToContinue = (reason: string) => ask(`${reason}，是否以未保存的内容继续?`, { danger: true })
+export const askToContinue = (reason: string) => ask(`${reason}，是否继续编辑未保存的内容?`, { danger: true })
 
 /**
  * Base class of the editors for documents and records, which are loaded and saved as a whole. It holds the state of the last load and
@@ -132,7 +132,7 @@ export abstract class BaseEditor extends ReactiveObject {
   }
 
   /** Message for a first save whose outcome is unknown. */
-  protected readonly unknownOutcomeMessage: string = '保存没有收到结果，可能已经生成'
+  protected readonly unknownOutcomeMessage: string = '未收到保存结果，可能已保存成功'
   /**
    * Returns whether to go on with a save. If an earlier save may have succeeded, the user decides, because another save could create a
    * duplicate.

@@ -282,7 +282,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     else if (isFailure(reply)) showFailure(reply, '保存失败', 3000)
     // Show this even after a connection error that the user has already seen: saving again could create a duplicate.
     else if (this.isNew) toastFailure(this.unknownOutcomeMessage, 3000)
-    else if (reply) toastFailure('保存没有收到结果', 3000)
+    else if (reply) toastFailure('未收到保存结果', 3000)
   }
   /** The text on the screen while the record is being sent. */
   protected readonly sendingText: string = '加载中...'

@@ -85,7 +85,7 @@ export class MaterialLibrary extends ReactiveObject {
   }
 }
 
-const UNKNOWN_RESULT = '保存没有收到结果，可能已经生成'
+const UNKNOWN_RESULT = '未收到保存结果，可能已保存成功'
 
 const MAX_PICTURES = 5
 const MAX_BYTES = 1024 * 1024 - 1

@@ -95,7 +95,7 @@ test.each([
   await desk.sendCommand('on', { method: 'POST', path: 'vouchers/create', ...answer })
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, page.state, page.tableData]).toEqual([
-    '保存没有收到结果，单据可能已经生成，请先到列表中确认',
+    '未收到保存结果，单据可能已生成，请先到列表中确认',
     '1',
     [biscuit],
   ])
@@ -106,7 +106,7 @@ test.each([
 })
 
 test.each([
-  [{ status: 2000, message: 'OK', content: {} }, '保存没有收到结果'],
+  [{ status: 2000, message: 'OK', content: {} }, '未收到保存结果'],
   [{ status: 2000, success: false, message: '仓库正在盘点' }, '仓库正在盘点'],
 ])('if a later save gets the response %o, the entered lines stay', async (reply, told) => {
   const page = await createSavedDocument()

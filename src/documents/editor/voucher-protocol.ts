@@ -395,7 +395,7 @@ export abstract class VoucherProtocol extends BaseEditor {
 
   // ---- saving and approving ----
 
-  protected override readonly unknownOutcomeMessage: string = '保存没有收到结果，单据可能已经生成，请先到列表中确认'
+  protected override readonly unknownOutcomeMessage: string = '未收到保存结果，单据可能已生成，请先到列表中确认'
 
   /**
    * Saves the document, or approves it after asking the user. A rejected document is recalled instead. `beforeApproval` runs after the last
@@ -539,7 +539,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     } else if (!this.selectId) {
       toastFailure(this.unknownOutcomeMessage, 3000)
     } else {
-      showFailure(reply, '保存没有收到结果', 3000)
+      showFailure(reply, '未收到保存结果', 3000)
     }
   }
 

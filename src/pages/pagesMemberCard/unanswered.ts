@@ -48,7 +48,7 @@ export async function saveTimestampOrAskToSend(requestKey: string, earlierTimest
   const isStored = await runWithSpinner('加载中', () => saveTimestamps(getStorageKey(requestKey), timestamps))
   if (isStored) return true
 
-  const shouldSend = await ask('本机存储不可用，若保存没有收到结果，重新打开后将无法提醒。是否继续保存?')
+  const shouldSend = await ask('本机无法存储数据，如果保存时断网，重新打开后不会提醒您核对。是否继续保存?')
   if (!shouldSend) restoreEarlierTimestamps(requestKey, earlierTimestamps)
   return shouldSend
 }

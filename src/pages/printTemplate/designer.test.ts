@@ -145,7 +145,7 @@ test('a new template is created only once; after a save without a response, the 
   await desk.sendCommand('on', { path: 'print/create', drop: true })
   await page.saveGoods()
   const [, question] = await Promise.all([page.saveGoods(), answerQuestion(false)])
-  expect(question).toContain('可能已经生成')
+  expect(question).toContain('可能已保存成功')
   await Promise.all([page.saveGoods(), answerQuestion(true)])
   await Promise.all([page.saveGoods(), page.saveGoods()])
   const posts = (await desk.getRequests('app/print')).filter(({ method }) => method === 'POST')

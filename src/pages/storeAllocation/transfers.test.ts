@@ -194,7 +194,7 @@ test('if the response to the first save was lost, the user can continue with the
   await page.saveOrder('NOAUDIT')
   await enterLine(page, page.tableData[0]!, { count: '1' })
   const [, asked] = await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
-  expect(asked).toBe(`申请单【${no}】已有配送单【${page.form.no}】，是否以未保存的内容继续?`)
+  expect(asked).toBe(`申请单【${no}】已有配送单【${page.form.no}】，是否继续编辑未保存的内容?`)
   expect([overlay.toast, page.state, page.tableData[0]?.count]).toEqual(['保存成功', '2', '1'])
   expect((await getLastSaved('vouchers/create')).voucher.id).toBe(page.selectId)
 })
@@ -404,7 +404,7 @@ test('an empty response to a save isn’t reported as a failure; after an empty 
   const page = await opened<TransferAcceptance>('transfersCheckManage', { id })
   await desk.sendCommand('on', { path: 'confirmSave', reply: {} })
   await page.saveOrder('NOAUDIT')
-  expect([overlay.toast, page.state]).toEqual(['保存没有收到结果', '1'])
+  expect([overlay.toast, page.state]).toEqual(['未收到保存结果', '1'])
   await page.saveOrder('NOAUDIT')
   await desk.sendCommand('on', { path: `${id}/confirm`, reply: {} })
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
@@ -473,7 +473,7 @@ test('if completing a review fails, the user is still warned about a colleague�
   await Promise.all([other.saveOrder('NOAUDIT'), answerQuestion(true)])
   page.editGood(0, { ...page.tableData[0], count: 3 })
   const [asked] = await Promise.all([answerQuestion(false), page.saveOrder('NOAUDIT')])
-  expect(asked).toBe('单据在上次保存后有变动，是否以未保存的内容继续?')
+  expect(asked).toBe('单据在上次保存后有变动，是否继续编辑未保存的内容?')
 })
 
 // ---- lists ----

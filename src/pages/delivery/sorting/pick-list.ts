@@ -320,7 +320,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     // without a clear response, the server may have saved the pick
     const isRejected = isFailure(reply)
     if (!isRejected) this.task.mayBeOutdated = true
-    showFailure(reply, isRejected ? '拣货失败' : '拣货没有收到结果', 3000)
+    showFailure(reply, isRejected ? '拣货失败' : '未收到拣货结果', 3000)
     return false
   }
 }

@@ -222,7 +222,7 @@ test('after a lost response, the app checks whether the pick was saved before se
   for (const [answer, said] of [
     [{ refuse: true }, '请求失败'],
     [{ httpStatus: 502, body: '<html>' }, '请求失败'],
-    [{ body: '{}' }, '拣货没有收到结果'],
+    [{ body: '{}' }, '未收到拣货结果'],
   ] as const) {
     await desk.sendCommand('on', { path: 'pickingGoods', ...answer })
     expect([await pressEnter(next), overlay.toast]).toEqual([false, said])

@@ -470,7 +470,7 @@ test('the user is asked before prices that were looked up for one organisation a
   const goods = await lookUp(page.voucherType)
   const [one, other, third] = ['111', '112', '113'].map(id => ({ id: `s${id}`, merchantId: id })) as OrganisationRow[]
   /** Changes the organisations of the document. Returns whether the app asked a question. */
-  async function choose(header: VoucherHeader, agrees = true, doubts = '明细中没有改过的价格仍是原机构的价格') {
+  async function choose(header: VoucherHeader, agrees = true, doubts = '未修改的价格仍为原机构的价格') {
     const applied = page.apply({ header })
     await Promise.resolve()
     const asks = dialogs.length > 0
@@ -497,7 +497,7 @@ test('the user is asked before prices that were looked up for one organisation a
   expect(await choose({ merchants: [one!] })).toBe(false)
   // A single wrong tap can switch from chosen organisations to all of them, so there is a question.
   const widens = '已选择的1个机构将改为所有机构'
-  expect(await choose({ hasAll: true }, true, `${widens}，明细中没有改过的价格仍是原机构的价格`)).toBe(true)
+  expect(await choose({ hasAll: true }, true, `${widens}，未修改的价格仍为原机构的价格`)).toBe(true)
   expect(await choose({ hasAll: false })).toBe(false)
 
   // A typed price is meant for all organisations of the document, so there is no question.

@@ -247,7 +247,7 @@ export abstract class PriceAdjustment extends TermsEdit {
     if (switchesToAll && this.headerOrganisations.length > 0) {
       warnings.push(getAllOrganisationsWarning(this.headerOrganisations))
     }
-    if (this.appliesPricesToOtherOrganisations(change)) warnings.push('明细中没有改过的价格仍是原机构的价格')
+    if (this.appliesPricesToOtherOrganisations(change)) warnings.push('未修改的价格仍为原机构的价格')
 
     if (warnings.length === 0) return super.apply(change)
     return super.apply({ question: `${warnings.join('，')}，是否继续?`, ...change })

@@ -49,7 +49,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
   protected abstract getPromotionRuleRows(): HeaderRow[]
 
   override readonly httpPrefix = 'marketing/promotionActivity'
-  protected override readonly unknownOutcomeMessage = '保存没有收到结果，活动可能已经生成，请先到列表中确认'
+  protected override readonly unknownOutcomeMessage = '未收到保存结果，活动可能已生成，请先到列表中确认'
 
   /** The id of the promotion that the user is copying. Empty if the editor wasn't opened for a copy. */
   private readonly copiedPromotionId = this.screen.query.copy ? this.selectId : ''

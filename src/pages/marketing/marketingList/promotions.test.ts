@@ -316,7 +316,7 @@ test('a promotion with unreadable rules doesn’t open; after a lost response, t
   await page.saveOrder('NOAUDIT')
   expect(page.isCreationUnconfirmed).toBe(true)
   void page.saveOrder('NOAUDIT')
-  expect(await answerQuestion(false)).toContain('活动可能已经生成')
+  expect(await answerQuestion(false)).toContain('活动可能已生成')
   expect(await getSaveRequests()).toHaveLength(1)
 })
 

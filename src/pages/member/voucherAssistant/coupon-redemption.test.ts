@@ -101,7 +101,7 @@ test('reloads the coupon after a redemption without a response', async () => {
   page.form.values.orderNo = 'XS2'
   await desk.sendCommand('on', { path: 'writeOffCoupon', reply: {} })
   await Promise.all([page.redeemCoupon(), answerQuestion(true)])
-  expect([page.coupon?.state, overlay.toast]).toEqual(['NOUSE', '优惠券660008核销没有收到结果，请查看核销状态'])
+  expect([page.coupon?.state, overlay.toast]).toEqual(['NOUSE', '未收到优惠券660008的核销结果，请查看核销状态'])
   // The fields of the purchase keep their values, so that the user can try again.
   expect(page.form.values.orderNo).toBe('XS2')
   // They are cleared when the coupon turns out to be redeemed after all.

@@ -190,6 +190,6 @@ export class CouponRedemption extends ReactiveObject {
     const prefix = `优惠券${no}：`
     if (isSuccess(reply)) toastSuccess(prefix + (reply?.message || '核销成功'))
     else if (isFailure(reply)) toastFailure(prefix + (reply?.message || '操作失败'))
-    else toastFailure(`优惠券${no}核销没有收到结果，请查看核销状态`, 3000)
+    else toastFailure(`未收到优惠券${no}的核销结果，请查看核销状态`, 3000)
   }
 }

@@ -217,10 +217,10 @@ describe('issuing a card', () => {
     // An empty object as response doesn't tell whether the card was issued.
     await office.sendCommand('on', { path: 'openCard', reply: {} })
     await page.saveGoods()
-    expect(overlay.toast).toBe('保存没有收到结果，可能已经生成')
+    expect(overlay.toast).toBe('未收到保存结果，可能已保存成功')
     const again = page.saveGoods()
     const question = await answerDialog(QuestionDialog)
-    expect(question).toMatchObject({ text: expect.stringContaining('上次保存没有收到结果'), danger: true })
+    expect(question).toMatchObject({ text: expect.stringContaining('上次未收到保存结果'), danger: true })
     await again
     expect(await getSentCards()).toMatchObject([{ cardId: '8501', deposit: 20, sn: card.sn }])
 
@@ -241,7 +241,7 @@ describe('issuing a card', () => {
     await office.sendCommand('on', { path: 'openCard', reply: { status: 500, message: '系统繁忙' }, times: 2 })
     for (const count of [3, 4]) {
       const [question] = await Promise.all([answerQuestion(true), page.saveGoods()])
-      expect(question).toContain('上次保存没有收到结果')
+      expect(question).toContain('上次未收到保存结果')
       expect([overlay.toast, (await getSentCards()).length]).toEqual(['系统繁忙', count])
     }
   })

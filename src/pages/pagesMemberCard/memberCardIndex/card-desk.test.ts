@@ -333,7 +333,7 @@ describe('nothing is booked twice', () => {
     })
     const { press } = await openDialog(await openCard(), '充减储值', rechargeValues)
     const [question, refused] = await Promise.all([answerQuestion(false), press()])
-    expect([question, refused, await countRecharges()]).toEqual([expect.stringContaining('本机存储不可用'), false, 0])
+    expect([question, refused, await countRecharges()]).toEqual([expect.stringContaining('本机无法存储数据'), false, 0])
     expect(await Promise.all([answerQuestion(true), press()])).toEqual([question, true])
   })
 

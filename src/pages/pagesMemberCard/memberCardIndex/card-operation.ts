@@ -96,7 +96,7 @@ export interface Operation {
   getSuccessMessage?: (form: DialogValues) => string | undefined
 }
 
-const UNKNOWN_OUTCOME = '保存没有收到结果，可能已经完成'
+const UNKNOWN_OUTCOME = '未收到保存结果，可能已保存成功'
 
 /**
  * The dialog for an operation on a member card, such as a recharge. If the server doesn't respond, the dialog stays open and reloads the

@@ -203,9 +203,9 @@ test('the app asks before it saves a package with the base product’s name, and
   await saving
   page.setFields({ name: '一箱' })
   await desk.sendCommand('on', { path: 'saveBigGoods', drop: true })
-  expect(await saveAndGetMessage(page)).toBe('保存没有收到结果，可能已经生成')
+  expect(await saveAndGetMessage(page)).toBe('未收到保存结果，可能已保存成功')
   const again = page.saveGoods()
-  expect(await answerQuestion(false)).toContain('上次保存没有收到结果')
+  expect(await answerQuestion(false)).toContain('上次未收到保存结果')
   await again
   expect([page.form.name, (await stored()).length]).toEqual(['一箱', 1])
 })
@@ -292,7 +292,7 @@ test('a colleague’s changes to a product stay when this user makes it a packag
   for (const sure of [false, true]) {
     const saving = page.saveGoods()
     await answerDialog(AlertBigMsg, true)
-    expect(await answerQuestion(sure)).toBe('内容在上次保存后有变动，是否以未保存的内容继续?')
+    expect(await answerQuestion(sure)).toBe('内容在上次保存后有变动，是否继续编辑未保存的内容?')
     await saving
   }
   expect(await stored()).toMatchObject([{ id: free.id, name, ratio: 6, price: 77, code: '6958200000013' }])

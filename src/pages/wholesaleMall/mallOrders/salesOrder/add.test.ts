@@ -50,13 +50,13 @@ test('after a lost response, the app checks for an existing sale before it sends
   await page.goAdd()
   await desk.sendCommand('on', { path: 'saveWholesaleVoucher', reply: {} })
   await page.saveOrder('NOAUDIT')
-  expect(overlay.toast).toBe('保存没有收到结果')
+  expect(overlay.toast).toBe('未收到保存结果')
   const [question] = await Promise.all([
     answerQuestion(true),
     desk.sendCommand('on', { path: 'saveWholesale', drop: true }),
     page.saveOrder('NOAUDIT'),
   ])
-  expect(question).toContain('没有收到结果')
+  expect(question).toContain('未收到保存结果')
   expect([page.state, page.form.purchaseName]).toEqual(['1', '陈文静'])
   await page.saveOrder('NOAUDIT')
   expect([page.state, (await sent()).length]).toEqual(['3', 2])
