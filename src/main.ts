@@ -51,9 +51,13 @@ function refreshBrowserCache(): void {
 
   // The browser may have cached a login page or maintenance page in place of a script or stylesheet, and would keep it for weeks. So fetch
   // files again if they don't work. Leave the others alone, because the host may still return the wrong page.
-  for (const { href } of findLinkElements('preload')) import(/* @vite-ignore */ href).catch(() => refetchFile(href))
+  for (const { href } of findLinkElements('preload')) {
+    // the import is a test: it fails if the browser has cached something other than a script
+    import(/* @vite-ignore */ href).catch(() => refetchFile(href))
+  }
   for (const link of findLinkElements('stylesheet')) {
     const isBroken = !link.sheet?.cssRules.length
+    // a new link element makes the browser load the stylesheet again, so that the open page gets its styles
     if (isBroken) void refetchFile(link.href).then(() => link.replaceWith(link.cloneNode()))
   }
 }
@@ -83,6 +87,7 @@ let lastReloadDay = new Date().toDateString()
  */
 function reloadOnNewDay(): void {
   const today = new Date().toDateString()
+  // screens that reload when the user returns have `onShow` functions, such as lists and the menu. Documents being edited have none
   const canReload = Boolean(currentScreen()?.onShow.size)
   if (today === lastReloadDay || !canReload) return
 

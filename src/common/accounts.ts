@@ -77,6 +77,7 @@ export const getPrefilledAccount = (): RememberedAccount | undefined =>
   parseAccount(storage.getJson(PREFILLED_ACCOUNT_KEY))
 export const getPrefilledPassword = async () => (await credentials.get(PREFILLED_ACCOUNT_KEY)) ?? ''
 
+/** Saves the account to fill into the sign-in form next time. Its password is stored separately, in the protected storage. */
 export async function savePrefilledAccount({ password, ...account }: Account): Promise<void> {
   storage.setJson(PREFILLED_ACCOUNT_KEY, account)
   await credentials.set(PREFILLED_ACCOUNT_KEY, password)
@@ -88,13 +89,21 @@ export function forgetPrefilledAccount(): void {
   void credentials.remove(PREFILLED_ACCOUNT_KEY)
 }
 
-/** Sets the signed-in account, and saves it on the phone if `shouldRemember` is true. */
+/**
+ * Sets the signed-in account. If `shouldRemember` is true, the phone remembers the account for two purposes: the user can switch back to
+ * it later, and the sign-in form is filled in next time.
+ */
 export function setSignedInAccount(account: Account, shouldRemember: boolean): void {
   signedIn = account
   if (!shouldRemember) return
 
+  // the list of accounts that the user can switch between
   const { password, ...accountWithoutPassword } = account
   saveRememberedAccounts(getRememberedAccounts().set(account.username, accountWithoutPassword))
+
+  // the account for the sign-in form, and its password
   void savePrefilledAccount(account)
+
+  // the password for switching to this account
   void credentials.set(getCredentialKey(account.username), password)
 }

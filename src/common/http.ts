@@ -62,12 +62,14 @@ function createSessionHeaders() {
 }
 
 /**
- * Opens the sign-in screen after the server has reported that the session of `token` has expired. If the user has signed in again since,
- * the new session continues. Also suppresses the callers' messages about their failed requests, because the user already knows the reason.
+ * Handles a response which says that the session of `token` has expired. The sign-in screen opens, unless it's already open or the user has
+ * signed in again since the request.
  */
 function handleExpiredSession(token: string): void {
   const isSigningIn = currentScreen()?.path === SIGN_IN_PATH
-  if (token === '' && isSigningIn) return
+  const hadSession = token !== ''
+  // there is no session to end, for example because the server has rejected the sign-in; the caller shows the reason
+  if (isSigningIn && !hadSession) return
 
   const isCurrentSession = storage.get('token') === token
   if (isCurrentSession) {
@@ -79,6 +81,7 @@ function handleExpiredSession(token: string): void {
     toast('登录已失效，请重新登录', 3000)
   }
 
+  // hide the callers' messages about their failed requests, because the user already knows the reason
   suppressToasts()
 }
 
@@ -120,6 +123,14 @@ export const HttpClient = {
     return HttpClient.sendRequest(address, { method, body, headers: { 'content-Type': type } })
   },
 
+  /**
+   * Sends a request and returns the server's response. In other cases:
+   * - If no response arrives, the user sees a message, and a `NoResponseError` is thrown.
+   * - If the response doesn't come from the server, the result only contains an error message, which the caller shows.
+   * - If another window has signed in or out, nothing is sent, and a `NoResponseError` is thrown.
+   *
+   * If the user has cancelled the wait, the first two cases both throw the error without a message.
+   */
   async sendRequest<T>(address: string, init: RequestInit): Promise<ResponseEnvelope<T>> {
     if (!ensureSessionIsCurrent()) throw new NoResponseError()
     const spinner = getCurrentSpinner()
@@ -135,6 +146,7 @@ export const HttpClient = {
       if (spinner?.isCancelled) throw new NoResponseError()
       return { message: '请求失败' }
     }
+
     if (Number(reply.status) === SESSION_EXPIRED) handleExpiredSession(sessionHeaders['X-Access-Token'])
     return reply
   },
@@ -244,16 +256,18 @@ export function showFailure(reply: ResponseEnvelope | undefined, fallbackText: s
 }
 
 /**
- * Shows why a change failed, if the server reports a failure. After any other response, the server may still have made the change, so the
- * message only says that the request failed.
+ * Shows why a change failed. If the response reports neither success nor failure, the server may have made the change all the same, so the
+ * message only says that the request failed. Nothing appears if there was no response, because the user has already seen a message.
  */
 export function showWhyChangeFailed(
   reply: ResponseEnvelope | undefined,
   fallbackText: string,
   milliseconds?: number,
 ): void {
-  if (isFailure(reply)) showFailure(reply, fallbackText, milliseconds)
-  else if (reply) toastFailure('请求失败', milliseconds)
+  if (!reply) return
+  const isResultUnknown = !isFailure(reply)
+  if (isResultUnknown) toastFailure('请求失败', milliseconds)
+  else showFailure(reply, fallbackText, milliseconds)
 }
 
 /** Sends a change, and blocks the screen until the response arrives. Returns undefined if there is none. */

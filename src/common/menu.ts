@@ -134,8 +134,11 @@ interface FrequentMenuEntry {
   item: MenuItem
 }
 
+/** The key under which the phone stores the frequently used features. Despite its name, the list hides nothing. */
+const FREQUENT_ENTRIES_KEY = 'lsHideList'
+
 export function getFrequentMenuEntries(): FrequentMenuEntry[] {
-  const stored = storage.getJson<FrequentMenuEntry[]>('lsHideList')
+  const stored = storage.getJson<FrequentMenuEntry[]>(FREQUENT_ENTRIES_KEY)
   return Array.isArray(stored) ? stored.filter(entry => entry?.item) : []
 }
 
@@ -143,10 +146,11 @@ export function getFrequentMenuEntries(): FrequentMenuEntry[] {
 export function confirmMenu(parentId: number, menuIndex: number, item: MenuItem, isFrequent: boolean): void {
   const list = getFrequentMenuEntries()
   if (isFrequent) {
+    // `hideMenu` only marks the item as frequently used: it stays visible in the menu
     list.push({ parentId, menuIndex, item: { ...item, hideMenu: true } })
   } else {
     const index = list.findIndex(entry => entry.parentId === parentId && entry.menuIndex === menuIndex)
     if (index >= 0) list.splice(index, 1)
   }
-  storage.setJson('lsHideList', list)
+  storage.setJson(FREQUENT_ENTRIES_KEY, list)
 }

@@ -19,6 +19,17 @@ interface CommonContent {
   order?: number[]
 }
 
+/** A draft as it was read from the phone. */
+interface StoredDraft<Content> {
+  id: string
+  /** The draft's entry in the list of drafts. */
+  entryJson: string | undefined
+  content: Content & CommonContent
+  /** The lines with their database keys. `line` is undefined if the phone no longer has it. */
+  linesWithKeys: readonly { key: number; line: object | undefined }[]
+  lines: object[]
+}
+
 /**
  * Stores an editor's unsaved changes as a draft on the phone, until the user saves or discards them.
  *
@@ -175,26 +186,28 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
     await deleteDraft(id, unchangedDraftCondition)
   }
 
+  /** Writes the draft's content, its new and changed lines, and its entry in the list of drafts. */
   private async writeDraft(content: Content): Promise<void> {
     if (!this.hasDraft) void requestPersistentStorage().catch(() => {})
     this.hasDraft = true
 
     const { page, lines } = this
+    // assign the keys first, because the content contains the keys of all lines
     const newLines = this.assignKeysToNewLines(lines)
     const contentJson = this.convertContentToJson(content, lines)
     const draft = this.describeDraft()
-    // If the first save got no response, store the time when it was sent. With this time, the user can find out whether the list of that
-    // day contains the document.
-    const at = (draft.unconfirmed && page.sentAt) || new DateHelper().format('YYYY-MM-DD HH:mm')
+    const at = this.getDraftTime()
 
     // Don't write if nothing has changed in this window: another window may have changed or deleted the draft. But if the database was
     // emptied, write the draft again.
     const written = JSON.stringify(draft) + page.sentAt + contentJson
-    if (written === this.lastWritten && (await readDatabaseId()) === this.databaseId) return
+    const isAlreadyStored = written === this.lastWritten && (await readDatabaseId()) === this.databaseId
+    if (isAlreadyStored) return
 
     const entry: Draft = { ...draft, at, stamp: createId() }
     const isSaved = await this.saveUnlessChangedElsewhere(entry, [...newLines, [`${draft.id}/`, contentJson]], lines)
     if (!isSaved) {
+      // another window has changed the draft, so store everything as a new draft
       this.startNewDraft()
       return this.writeDraft(content)
     }
@@ -228,6 +241,15 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
     return JSON.stringify({ ...content, ...commonContent }, (_, value) => value ?? null)
   }
 
+  /**
+   * Returns the time to store with the draft, usually the current time. If the first save got no response, this is the time when it was
+   * sent. With this time, the user can find out whether the list of that day contains the document.
+   */
+  private getDraftTime(): string {
+    const { isCreationUnconfirmed, sentAt } = this.page
+    return (isCreationUnconfirmed && sentAt) || new DateHelper().format('YYYY-MM-DD HH:mm')
+  }
+
   /** Returns the draft's entry in the list of drafts, without the fields that are new in each write. */
   private describeDraft(): Omit<Draft, 'at' | 'stamp'> {
     const { page, id, owner, path } = this
@@ -236,7 +258,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
       owner,
       path,
       documentId: page.selectId,
-      made: page.wasCreatedFromDraft,
+      made: page.wasCreatedInEditor,
       answers: page.sourceDocumentIds,
       no: this.draftName || '',
       lines: this.lines?.length,
@@ -253,6 +275,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
     changedTexts: [databaseKey: string, text: string | object][],
     lines: readonly object[] | undefined,
   ): Promise<boolean> {
+    // Expect the new entry even before it is saved: if the write fails, the entry may have been stored anyway.
     this.expectedEntries.push(JSON.stringify(entry))
     const deletedLineKeys = this.removeKeysOfDeletedLines(lines)
     try {
@@ -268,9 +291,13 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
     }
   }
 
-  /** Removes deleted lines from `lineKeys`, and returns the keys under which the database stores them. */
+  /**
+   * Removes deleted lines from `lineKeys`, and returns the keys under which the database stores them. Call `assignKeysToNewLines` first, so
+   * that `lineKeys` contains all current lines.
+   */
   private removeKeysOfDeletedLines(lines: readonly object[] = []): string[] {
-    if (this.lineKeys.size === lines.length) return []
+    const hasOnlyCurrentLines = this.lineKeys.size === lines.length
+    if (hasOnlyCurrentLines) return []
 
     const currentLines = new Set(lines)
     const databaseKeys: string[] = []
@@ -286,6 +313,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
   private async restoreDraft(): Promise<void> {
     const id = this.earlierDraftId
     if (!id) {
+      // changes can be written from now on
       this.mayStillRestore = false
       this.scheduleDraftUpdate()
       return
@@ -299,47 +327,49 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
     if (this.page.isScreenClosed || !this.canRestoreDraft || !this.mayStillRestore) return
     this.mayStillRestore = false
 
-    const content = parseJson<Content & CommonContent>(stored.get(`${id}/`))
-    if (!content) {
-      toastFailure('本机上已没有未保存的内容')
-      return
-    }
-    const storedLines = (content.order ?? []).map(key => ({ key, line: parseJson<object>(stored.get(`${id}/${key}`)) }))
-    const lines = storedLines.map(({ line }) => line).filter(line => line !== undefined)
-    if (this.page.readonly) {
-      await this.showReadOnlyDraft(content, lines)
-      return
-    }
+    const draft = this.parseStoredDraft(id, stored)
+    if (!draft) toastFailure('本机上已没有未保存的内容')
+    else if (this.page.readonly) await this.showReadOnlyDraft(draft.content, draft.lines)
+    else await this.continueUnlessDeclined(draft)
+  }
 
-    const entryJson = stored.get(getDraftEntryKey(id))
-    const conflict = this.findConflict(content)
+  /** Returns the draft from the texts in the database, or undefined if its content is missing. */
+  private parseStoredDraft(id: string, stored: ReadonlyMap<string, string>): StoredDraft<Content> | undefined {
+    const content = parseJson<Content & CommonContent>(stored.get(`${id}/`))
+    if (!content) return undefined
+
+    const lineKeys = content.order ?? []
+    const linesWithKeys = lineKeys.map(key => ({ key, line: parseJson<object>(stored.get(`${id}/${key}`)) }))
+    const lines = linesWithKeys.map(({ line }) => line).filter(line => line !== undefined)
+    return { id, entryJson: stored.get(getDraftEntryKey(id)), content, linesWithKeys, lines }
+  }
+
+  /** Restores a draft in the editor. If a colleague has changed the document or record in the meantime, the user decides. */
+  private async continueUnlessDeclined(draft: StoredDraft<Content>): Promise<void> {
+    const conflict = this.findConflict(draft.content)
     const shouldContinue = !conflict || (await askToContinue(conflict))
     if (!shouldContinue) {
       // The draft stays in the list.
-      if (!this.page.isScreenClosed) await this.stopOfferingDraftInEditor(id, entryJson)
+      if (!this.page.isScreenClosed) await this.stopOfferingDraftInEditor(draft.id, draft.entryJson)
       return
     }
 
-    this.continueStoredDraft(id, entryJson, storedLines)
+    this.continueStoredDraft(draft)
     toast('已恢复未保存的内容')
-    this.restoreContent(content, lines)
+    this.restoreContent(draft.content, draft.lines)
   }
 
   /** Makes sure that further changes are written to the stored draft, and not to a new one. */
-  private continueStoredDraft(
-    id: string,
-    entryJson: string | undefined,
-    storedLines: readonly { key: number; line: object | undefined }[],
-  ): void {
+  private continueStoredDraft({ id, entryJson, linesWithKeys }: StoredDraft<Content>): void {
     this.id = id
     this.expectedEntries = [entryJson]
     this.hasDraft = true
 
     const { at = '', made = false } = getEditorDrafts(this.screen.path).find(draft => draft.id === id) ?? {}
     this.page.sentAt = at
-    this.page.wasCreatedFromDraft = made
+    this.page.wasCreatedInEditor = made
 
-    for (const { key, line } of storedLines) {
+    for (const { key, line } of linesWithKeys) {
       if (line) this.lineKeys.set(line, key)
       this.nextLineKey = Math.max(this.nextLineKey, key + 1)
     }

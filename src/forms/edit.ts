@@ -42,10 +42,10 @@ export abstract class BaseEditor extends ReactiveObject {
   /** When the last save or approval was sent, as "YYYY-MM-DD HH:mm". */
   sentAt = ''
   /**
-   * Whether the document or record was created from the draft in this editor. The draft remembers this: the user may continue such a draft
+   * Whether the first save of the document or record was sent from this editor. The draft remembers this: the user may continue such a draft
    * even without the permission to edit.
    */
-  wasCreatedFromDraft = false
+  wasCreatedInEditor = false
   submitLoading = false
   /** The field that the screen should scroll to and highlight next. */
   fieldToHighlight = ''
@@ -150,12 +150,13 @@ export abstract class BaseEditor extends ReactiveObject {
     text: string,
     request: () => Promise<ResponseEnvelope<T>>,
   ): Promise<ResponseEnvelope<T> | undefined> {
-    const { isCreationUnconfirmed, wasCreatedFromDraft, sentAt } = this
-    const previousState: Partial<BaseEditor> = { isCreationUnconfirmed, wasCreatedFromDraft, sentAt }
+    const { isCreationUnconfirmed, wasCreatedInEditor, sentAt } = this
+    const previousState: Partial<BaseEditor> = { isCreationUnconfirmed, wasCreatedInEditor, sentAt }
 
     // Set this before the response arrives: the app may be closed while the server creates the document or record.
-    this.isCreationUnconfirmed = this.selectId === ''
-    this.wasCreatedFromDraft ||= this.isCreationUnconfirmed
+    const isFirstSave = this.selectId === ''
+    this.isCreationUnconfirmed = isFirstSave
+    if (isFirstSave) this.wasCreatedInEditor = true
     this.sentAt = new DateHelper().format('YYYY-MM-DD HH:mm')
 
     const reply = await sendWithSpinner(text, request)

@@ -12,9 +12,14 @@ import {
 import { ReactiveObject, shallowField } from '@/common/reactive-object'
 import { ignoreStaleTaps, prepareToRepeatSuccessToast } from '@/platform/overlay'
 
+interface LoadedPage<Row> {
+  rows: readonly Row[]
+  total?: number
+  last?: boolean
+  sums?: Record<string, unknown>
+}
 /** One page of a list, or the error message if the request failed. */
-export type PageReply<Row> =
-  { rows: readonly Row[]; total?: number; last?: boolean; sums?: Record<string, unknown> } | { failure: string }
+export type PageReply<Row> = LoadedPage<Row> | { failure: string }
 
 /** "loadmore": the next page can be requested. "nomore": the last page has arrived. "failed": the request can be repeated. */
 type PagingStatus = 'loadmore' | 'loading' | 'nomore' | 'failed'
@@ -35,9 +40,12 @@ export async function requestPage<Row, Content = Page<Row>>(
   options: PageOptions<Row, Content> = {},
 ): Promise<PageReply<Row>> {
   const { getPage = content => content as Page<Row>, successRule = successByStatus } = options
-  const reply = await catchNoResponseError(successRule(successBy200($http.get<Content>(path, query))))
+  // any list may report success with status 200, and some lists have another rule besides
+  const request = successRule(successBy200($http.get<Content>(path, query)))
+  const reply = await catchNoResponseError(request)
   if (!isSuccess(reply)) return { failure: reply?.message || '请求失败' }
 
+  // the page is either an array of rows, or an object such as { content: rows, total: 40, addition: { sum: { amount: 99 } } }
   const page = reply?.content == null ? undefined : getPage(reply.content)
   if (Array.isArray(page)) return { rows: page }
   const rows = Array.isArray(page?.content) ? page.content : []
@@ -124,14 +132,17 @@ export class PagedList<Row> extends ReactiveObject {
       else await this.loadPages(1, pageCount)
       return true
     })
-    if (!hasEnded && searchId === this.searchId) {
-      // ignore the reply to the cancelled request
-      this.searchId++
-      this.markAsFailed('请求失败', 1)
-    }
+    if (!hasEnded) this.stopCancelledReload(searchId)
 
     // the list itself shows the error, so bring back the success message that the error toast has replaced
     if (keepPosition && this.status === 'failed') restoreToast()
+  }
+
+  /** Puts the list into the error state and ignores the reply that may still arrive, unless another reload has started in the meantime. */
+  private stopCancelledReload(searchId: number): void {
+    if (searchId !== this.searchId) return
+    this.searchId++
+    this.markAsFailed('请求失败', 1)
   }
 
   /** Puts the list into the error state. The old rows are only removed if a new search has failed. */
@@ -160,12 +171,10 @@ export class PagedList<Row> extends ReactiveObject {
 
   /** Reloads a long list. The user only waits for the pages around the scroll position. Then all pages are loaded in the background. */
   private async loadVisiblePagesFirst(pageCount: number): Promise<void> {
-    const { searchId, pageSize, scrollFraction } = this
+    const { searchId, pageSize } = this
     this.status = 'loading'
 
-    // of the five pages, two come before the one at the top of the screen, unless the list starts or ends there
-    const topPage = Math.floor(scrollFraction * pageCount) + 1
-    const firstPage = Math.min(Math.max(topPage - 2, 1), pageCount - MAX_PARALLEL_PAGES + 1)
+    const firstPage = this.findFirstPageAroundScrollPosition(pageCount)
     const reply = await this.fetchPageRange(firstPage, MAX_PARALLEL_PAGES)
     if (searchId !== this.searchId) return
     if ('failure' in reply) {
@@ -176,7 +185,18 @@ export class PagedList<Row> extends ReactiveObject {
     const start = (firstPage - 1) * pageSize
     const end = start + MAX_PARALLEL_PAGES * pageSize
     this.rows = [...this.rows.slice(0, start), ...reply.rows, ...this.rows.slice(end)]
+
+    // when all pages have arrived, the rows may move under the user's finger: ignore a tap that was meant for another row
     void this.loadPages(1, pageCount).then(ignoreStaleTaps)
+  }
+
+  /**
+   * Returns the first of the five pages around the scroll position. Two of them come before the page at the top of the screen, unless the
+   * list starts or ends there. For example, pages 4 to 8 are loaded halfway down a list of 10 pages.
+   */
+  private findFirstPageAroundScrollPosition(pageCount: number): number {
+    const topPage = Math.floor(this.scrollFraction * pageCount) + 1
+    return Math.min(Math.max(topPage - 2, 1), pageCount - MAX_PARALLEL_PAGES + 1)
   }
 
   /** Loads the first `pageCount` pages in place of all rows, or a later page in addition to the rows before it. */
@@ -191,18 +211,31 @@ export class PagedList<Row> extends ReactiveObject {
       return
     }
 
-    const earlierRows = isReload ? [] : this.rows
+    if (isReload) this.replaceAllRows(reply, pageCount)
+    else this.appendPage(reply, page)
+  }
+
+  private replaceAllRows(reply: LoadedPage<Row>, pageCount: number): void {
+    this.rows = reply.rows
+    this.sums = reply.sums
+    this.total = reply.total || 0
+    this.lastLoadedPage = pageCount
+    this.status = reply.last ? 'nomore' : 'loadmore'
+  }
+
+  private appendPage(reply: LoadedPage<Row>, page: number): void {
+    const earlierRows = this.rows
     this.rows = this.joinPages([earlierRows, reply.rows])
     // some servers only send the totals with the first page
-    this.sums = reply.sums ?? (isReload ? undefined : this.sums)
-    this.total = reply.total || (isReload ? 0 : this.total)
+    this.sums = reply.sums ?? this.sums
+    this.total = reply.total || this.total
 
     // Some servers send the last page again when asked for a page after it. So the list has ended if this page should be empty according to
     // the total number of rows, and contains no new row.
     const hasNoNewRows = this.rows.length === earlierRows.length
     const shouldBeEmpty = (page - 1) * this.pageSize >= this.total
-    const isPastEnd = !isReload && hasNoNewRows && shouldBeEmpty
-    if (!isPastEnd) this.lastLoadedPage = page + pageCount - 1
+    const isPastEnd = hasNoNewRows && shouldBeEmpty
+    if (!isPastEnd) this.lastLoadedPage = page
     this.status = isPastEnd || reply.last ? 'nomore' : 'loadmore'
   }
 
@@ -216,10 +249,13 @@ export class PagedList<Row> extends ReactiveObject {
     // If rows were deleted on the server, later rows have moved to earlier pages. Go back until a page contains a row that is already in
     // the list.
     const loadedKeys = new Set(this.rows.map(this.getRowKey))
+    const overlapsList = (rows: readonly Row[]) => rows.some(row => loadedKeys.has(this.getRowKey(row)))
     let { rows } = nextPage
     let earlierPage = page - 1
-    while (earlierPage > 0 && !rows.some(row => loadedKeys.has(this.getRowKey(row)))) {
-      const reply = await this.fetchPage(earlierPage, this.pageSize, true)
+    while (earlierPage > 0 && !overlapsList(rows)) {
+      // even page 1 must come from the same search as the list
+      const isRepeat = true
+      const reply = await this.fetchPage(earlierPage, this.pageSize, isRepeat)
       if ('failure' in reply) return reply
       rows = this.joinPages([reply.rows, rows])
       earlierPage--
@@ -227,7 +263,7 @@ export class PagedList<Row> extends ReactiveObject {
     return { ...nextPage, rows }
   }
 
-  /** Loads several pages and returns them as one. */
+  /** Loads several pages and returns them as one. If a request fails, the result is its error message. */
   private async fetchPageRange(firstPage: number, pageCount: number): Promise<PageReply<Row>> {
     const { searchId } = this
     const replies: PageReply<Row>[] = []
@@ -241,22 +277,25 @@ export class PagedList<Row> extends ReactiveObject {
         requests.push(this.fetchPage(page, this.pageSize, this.repeatsSearch))
       }
       replies.push(...(await Promise.all(requests)))
+
+      const failedReply = replies.find(reply => 'failure' in reply)
+      if (failedReply) return failedReply
       // A page with fewer rows than requested is the last one. If it has more rows, the server has sent the whole list at once.
       last = replies.some(reply => ('last' in reply && reply.last) || getPageRows(reply).length !== this.pageSize)
     }
 
-    const failedReply = replies.find(reply => 'failure' in reply)
-    return failedReply ?? { ...replies[0]!, rows: this.joinPages(replies.map(getPageRows)), last }
+    return { ...replies[0]!, rows: this.joinPages(replies.map(getPageRows)), last }
   }
 
   /** Joins pages without duplicate rows. If colleagues add rows between two requests, a row can move to the next page and be sent twice. */
   private joinPages(pages: readonly (readonly Row[])[]): readonly Row[] {
-    const seenKeys = new Set<unknown>()
+    const keysOfEarlierPages = new Set<unknown>()
     return pages.flatMap(page => {
       const keys = page.map(this.getRowKey)
-      const rows = page.filter((_, at) => !seenKeys.has(keys[at]))
-      for (const key of keys) seenKeys.add(key)
-      return rows
+      const newRows = page.filter((_, at) => !keysOfEarlierPages.has(keys[at]))
+      // only add the keys now, so that equal rows within one page all stay
+      for (const key of keys) keysOfEarlierPages.add(key)
+      return newRows
     })
   }
 }

@@ -53,13 +53,24 @@ interface FieldButton {
 export const createScanButton = (ignoreOtherFields = false): FieldButton => ({
   icon: 'iconsaoma',
   label: '扫码',
-  async run(form, field) {
-    const code = await scanCode(ignoreOtherFields ? '扫码失败' : undefined)
-    // if the other fields apply, a failed scan clears this field, so that its old text isn't mistaken for the scanned code
-    if (code || !ignoreOtherFields) form.setFieldValue(field, code)
-    return code !== '' && form.startSearch(ignoreOtherFields ? field : undefined)
-  },
+  run: ignoreOtherFields ? scanAndSearchForCodeOnly : scanAndSearchWithAllFields,
 })
+
+/** Searches for a scanned code, whatever the other fields contain. After a failed scan, the field keeps its text. */
+async function scanAndSearchForCodeOnly(form: SearchForm, field: SearchField): Promise<boolean> {
+  const code = await scanCode('扫码失败')
+  if (!code) return false
+  form.setFieldValue(field, code)
+  return form.startSearch(field)
+}
+
+/** Searches for a scanned code and the values of the other fields. */
+async function scanAndSearchWithAllFields(form: SearchForm, field: SearchField): Promise<boolean> {
+  const code = await scanCode()
+  // a failed scan clears the field, so that its old text isn't mistaken for the scanned code
+  form.setFieldValue(field, code)
+  return code !== '' && form.startSearch()
+}
 
 interface SearchFormOptions {
   /** The required values, each with the message to show if it is missing. */

@@ -7,14 +7,8 @@ import { scanHandlers } from './stray-scans'
 export function pressBack(): void {
   const spinner = getCurrentSpinner()
   if (spinner) {
-    spinner.cancel?.()
-    const isStillBlocked = overlay.masks.length > 0
-    const wasVisible = performance.now() - spinner.startedAt > SPINNER_DELAY
-    // Stop here if the spinner can't be cancelled, or if it was already visible, because the user then only wanted to cancel it. While it
-    // is still invisible, the user can only mean the dialog or screen beneath it, so go on.
-    if (isStillBlocked || wasVisible) return
-    // this may be the second of two quick presses, which must not leave the app
-    if (dialogs.length === 0 && screens.length <= 1) return
+    const shouldGoOn = cancelSpinner(spinner)
+    if (!shouldGoOn) return
   }
 
   // like a tap, the back key shows that the user is looking at the screen (see `scans.ts`)
@@ -29,6 +23,22 @@ export function pressBack(): void {
   else back()
 }
 
+/** Cancels the spinner if possible. Returns whether the back key should also close the dialog or screen beneath it. */
+function cancelSpinner(spinner: NonNullable<ReturnType<typeof getCurrentSpinner>>): boolean {
+  spinner.cancel?.()
+  const isStillBlocked = overlay.masks.length > 0
+  if (isStillBlocked) return false
+
+  // if the spinner was visible, the user only wanted to cancel it
+  const wasVisible = performance.now() - spinner.startedAt > SPINNER_DELAY
+  if (wasVisible) return false
+
+  // The user hasn't seen the spinner, so they mean what is beneath it. But this may be the second of two quick presses, which must not
+  // leave the app.
+  const wouldLeaveApp = dialogs.length === 0 && screens.length <= 1
+  return !wouldLeaveApp
+}
+
 /** The number of spare entries in the browser's history. Nobody presses the back key more often than this while the app is busy. */
 const SPARE_ENTRIES = 10
 
@@ -38,23 +48,42 @@ const SPARE_ENTRIES = 10
  * key.
  */
 export function listenForBackKey(): void {
-  // When the browser restores a window, the app starts on the last spare entry, and each step back to an earlier one would load the app
-  // again. So go back to the first entry that the browser has kept.
-  const laterEntryCount = SPARE_ENTRIES - history.state
-  const earlierEntryCount = Math.min(history.state, history.length - 1 - laterEntryCount)
+  goToFirstHistoryEntry()
+  // add the spare entries on a tap: browsers skip entries that were added without one, and the back key would then leave the app
+  addEventListener('click', addSpareHistoryEntries, true)
+  addEventListener('popstate', handleHistoryStep)
+}
+
+/**
+ * Returns the number of the current entry, which `history.state` contains: 0 for the first one, `SPARE_ENTRIES` for the last one. The state
+ * is null if the app hasn't set it yet.
+ */
+const getEntryNumber = (): number => history.state ?? 0
+
+/**
+ * When the browser restores a window, the app starts on the last spare entry, and each step back to an earlier one would load the app
+ * again. So this function goes back to the first entry that the browser has kept.
+ */
+function goToFirstHistoryEntry(): void {
+  const entry = getEntryNumber()
+  const laterEntryCount = SPARE_ENTRIES - entry
+  const keptEntryCount = history.length - 1 - laterEntryCount
+  const earlierEntryCount = Math.min(entry, keptEntryCount)
   // wait until the page has loaded, because WebKit would otherwise cancel the loading
   if (earlierEntryCount > 0) addEventListener('load', () => setTimeout(() => history.go(-earlierEntryCount)))
   else history.replaceState(0, '')
+}
 
-  // add the spare entries on a tap: browsers skip entries that were added without one, and the back key would then leave the app
-  const addSpareHistoryEntries = () => {
-    for (let entry = (history.state ?? 0) + 1; entry <= SPARE_ENTRIES; entry++) history.pushState(entry, '')
-  }
-  addEventListener('click', addSpareHistoryEntries, true)
+function addSpareHistoryEntries(): void {
+  for (let entry = getEntryNumber() + 1; entry <= SPARE_ENTRIES; entry++) history.pushState(entry, '')
+}
 
-  addEventListener('popstate', () => {
-    // `history.state` is null if the user has typed an address. Ignore it here: the app opens the address after the next reload.
-    if (history.state === SPARE_ENTRIES) pressBack()
-    else if (history.state > 0) history.go(SPARE_ENTRIES - history.state)
-  })
+/** Called after each step in the browser's history. */
+function handleHistoryStep(): void {
+  const entry = getEntryNumber()
+  if (entry === SPARE_ENTRIES) pressBack()
+  // the back key has led to an earlier entry: return to the last one, which calls this function again
+  else if (entry > 0) history.go(SPARE_ENTRIES - entry)
+  // The entry is 0 if the user has typed an address, because `history.state` is then null. Ignore it here: the app opens the address after
+  // the next reload.
 }

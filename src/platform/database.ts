@@ -7,47 +7,17 @@ const OPENING_TIMEOUT = 5000
  */
 export function createTransactionRunner(database: string, name: string, fill?: (store: IDBObjectStore) => void) {
   let connection: Promise<IDBDatabase> | undefined
-
-  function openDatabase(): Promise<IDBDatabase> {
-    let frame: HTMLIFrameElement | undefined
-    const forgetConnection = () => {
-      connection = undefined
-      frame?.remove()
-    }
-
-    const openDatabaseFrom = (scope: WindowOrWorkerGlobalScope) =>
-      new Promise<IDBDatabase>((resolve, reject) => {
-        const opening = scope.indexedDB.open(database, 1)
-        opening.onupgradeneeded = () => {
-          const store = opening.result.createObjectStore(name)
-          fill?.(store)
-        }
-        opening.onsuccess = () => {
-          opening.result.onclose = forgetConnection
-          resolve(opening.result)
-        }
-        opening.onerror = () => reject(opening.error)
-      })
-
-    // iPhones close the database connections of an app in the background. After that, the page can't open new connections until it is
-    // reloaded, but a new iframe can. The iframe has to stay in the page while its connection is used.
-    const openDatabaseInIframe = () => {
-      frame = document.createElement('iframe')
-      frame.hidden = true
-      document.body.append(frame)
-      return openDatabaseFrom(frame.contentWindow!)
-    }
-
-    const timeout = new Promise<never>((_, reject) => {
-      setTimeout(reject, OPENING_TIMEOUT, new Error('The database does not open'))
-    })
-    const opened = Promise.race([openDatabaseFrom(globalThis).catch(openDatabaseInIframe), timeout])
-    opened.catch(forgetConnection)
-    return opened
+  // the next transaction then opens the database again
+  const forgetConnection = () => {
+    connection = undefined
+  }
+  const createStore = (newDatabase: IDBDatabase) => {
+    const store = newDatabase.createObjectStore(name)
+    fill?.(store)
   }
 
   return async <T>(mode: IDBTransactionMode, ask: (store: IDBObjectStore) => T): Promise<T> => {
-    connection ??= openDatabase()
+    connection ??= openDatabase(database, createStore, forgetConnection)
     const openedDatabase = await connection
     // `strict` waits until the data is on the disk, because the battery may run out at any time
     const transaction = openedDatabase.transaction(name, mode, { durability: 'strict' })
@@ -57,4 +27,50 @@ export function createTransactionRunner(database: string, name: string, fill?: (
       transaction.onabort = () => reject(transaction.error)
     })
   }
+}
+
+type StoreCreator = (newDatabase: IDBDatabase) => void
+
+/** Opens a database. Calls `onClose` if the database doesn't open, or when the browser closes the connection. */
+function openDatabase(name: string, createStore: StoreCreator, onClose: () => void): Promise<IDBDatabase> {
+  let frame: HTMLIFrameElement | undefined
+  const handleClose = () => {
+    onClose()
+    frame?.remove()
+  }
+
+  // iPhones close the database connections of an app in the background. After that, the page can't open new connections until it is
+  // reloaded, but a new iframe can. The iframe has to stay in the page while its connection is used.
+  const openFromIframe = () => {
+    frame = document.createElement('iframe')
+    frame.hidden = true
+    document.body.append(frame)
+    return openDatabaseFrom(frame.contentWindow!, name, createStore, handleClose)
+  }
+
+  const timeout = new Promise<never>((_, reject) => {
+    setTimeout(reject, OPENING_TIMEOUT, new Error('The database does not open'))
+  })
+  const connection = openDatabaseFrom(globalThis, name, createStore, handleClose).catch(openFromIframe)
+  const connectionOrTimeout = Promise.race([connection, timeout])
+  connectionOrTimeout.catch(handleClose)
+  return connectionOrTimeout
+}
+
+/** Opens a database with the `indexedDB` of the page or of an iframe. */
+function openDatabaseFrom(
+  scope: WindowOrWorkerGlobalScope,
+  name: string,
+  createStore: StoreCreator,
+  onClose: () => void,
+): Promise<IDBDatabase> {
+  return new Promise((resolve, reject) => {
+    const opening = scope.indexedDB.open(name, 1)
+    opening.onupgradeneeded = () => createStore(opening.result)
+    opening.onsuccess = () => {
+      opening.result.onclose = onClose
+      resolve(opening.result)
+    }
+    opening.onerror = () => reject(opening.error)
+  })
 }

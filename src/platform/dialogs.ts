@@ -63,8 +63,9 @@ export function openDialogWithHandle<C extends Component>(component: C, props: P
   let resolveAnswer!: (answer: AnswerOf<C> | undefined) => void
   const answer = new Promise<AnswerOf<C> | undefined>(resolve => (resolveAnswer = resolve))
 
-  const id = nextId++
+  // new elements take time to create, so use those of the last dialog if possible (see `hiddenDialog`)
   const reusable = findReusableDialog(component)
+  const id = nextId++
   const screen = currentScreen()
   const dialog: Dialog = {
     id,
@@ -77,12 +78,7 @@ export function openDialogWithHandle<C extends Component>(component: C, props: P
       const isOpen = index >= 0
       if (isOpen) dialogs.splice(index, 1)
       screen?.onLeave.delete(closeWithScreen)
-
-      const shouldKeepElements = isOpen && 'stays' in component && dialogs.length === 0
-      if (shouldKeepElements) {
-        hiddenDialog.value = dialog
-        screen?.onLeave.add(removeHiddenDialog)
-      }
+      if (isOpen) hideElementsIfReusable(dialog, screen)
       resolveAnswer(answer as AnswerOf<C> | undefined)
     },
   }
@@ -105,6 +101,17 @@ export function openDialogWithHandle<C extends Component>(component: C, props: P
 function findReusableDialog(component: Component): Dialog | undefined {
   if (dialogs.length > 0 || hiddenDialog.value?.component !== component) return undefined
   return hiddenDialog.value
+}
+
+/**
+ * Called when a dialog has closed. Keeps its elements for the next dialog with the same component, if the component has the option `stays`.
+ * They are removed when the screen closes.
+ */
+function hideElementsIfReusable(dialog: Dialog, screen: ReturnType<typeof currentScreen>): void {
+  const isReusable = 'stays' in dialog.component && dialogs.length === 0
+  if (!isReusable) return
+  hiddenDialog.value = dialog
+  screen?.onLeave.add(removeHiddenDialog)
 }
 
 function removeHiddenDialog(): void {

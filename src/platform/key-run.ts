@@ -36,8 +36,9 @@ export class KeyRun {
 
   /** Adds a key, or several characters that arrived at once. */
   addTypedCharacters(text: string, time: number): void {
-    const isFirstKeyFast = this.text !== '' && time - this.lastKeyAt < SCANNER_KEY_PAUSE
-    this.fastKeyCount += isFirstKeyFast ? text.length : text.length - 1
+    // Characters that arrive at once count as fast, except the first one: that depends on the pause before it.
+    const isAfterShortPause = this.text !== '' && time - this.lastKeyAt < SCANNER_KEY_PAUSE
+    this.fastKeyCount += isAfterShortPause ? text.length : text.length - 1
 
     if (this.text === '') this.startedAt = time
     this.text += text

@@ -72,12 +72,16 @@ function sendDigitsToKeypad(text: string): void {
 /** Handles a typed key, or several characters that arrived at once. Returns false if the browser should write them into the field. */
 function handleTypedText(text: string, time: number, field?: Field): boolean {
   if (!currentRun.isKeyPartOfRun(time)) startNewKeyRun(time)
+
   const isLimited = isLimitedToScannedCodes(field)
-  const isWholeRunInField = !isLimited && (currentRun.text === '' || field === fieldWithRun)
-  const wasCode = currentRun.isCode
-  currentRun.addTypedCharacters(text, time)
+  const areEarlierKeysInField = currentRun.text === '' || field === fieldWithRun
+  const isWholeRunInField = !isLimited && areEarlierKeysInField
   fieldWithRun = isWholeRunInField ? field : undefined
 
+  const wasCode = currentRun.isCode
+  currentRun.addTypedCharacters(text, time)
+
+  // so far, the keys are a typed number
   if (!currentRun.isCode) {
     if (isLimited) sendDigitsToKeypad(text)
     return isLimited
@@ -85,6 +89,7 @@ function handleTypedText(text: string, time: number, field?: Field): boolean {
 
   // the keys have just turned out to be a code, so take them back from the popup or the last scanned code
   if (!wasCode) for (const undo of undoActions.reverse()) undo()
+
   if (isWholeRunInField) return false
   // another field or a popup has received the first characters of the code, so write the whole code into this field
   if (field) setFieldText(field, currentRun.text)
@@ -93,22 +98,41 @@ function handleTypedText(text: string, time: number, field?: Field): boolean {
 
 /** Handles an Enter. Returns false if the field should handle the key itself and submit its text. */
 function handleEnter(time: number, field?: Field, isHeldDown = false): boolean {
-  const finishedRun = currentRun
-  const isCodeInField = field === fieldWithRun
-  const endsCode = isReceivingScannedCode(time)
-  // the first Enter has started a new run, which is still empty
-  const isSecondEnter = finishedRun.text === '' && time - finishedRun.lastKeyAt < secondEnterTime
-  startNewKeyRun(time)
-
-  // Ignore a second Enter for a while: it would confirm a popup that has opened after a scan, before the user has seen the popup. If a
-  // popup was already open during the scan, this time is short, because the user may be confirming a number in it.
-  if (!isSecondEnter) {
-    const wasScannedOverPopup = endsCode && getKeypadOfTopDialog() !== undefined
-    secondEnterTime = wasScannedOverPopup ? USUAL_KEY_PAUSE : MAX_KEY_PAUSE
+  // each Enter starts a new run, which stays empty until the next key
+  const isSecondEnter = currentRun.text === '' && time - currentRun.lastKeyAt < secondEnterTime
+  if (isSecondEnter) {
+    startNewKeyRun(time)
+    return true
   }
 
-  if (endsCode) return finishCodeOnEnter(finishedRun, time, isCodeInField, field)
-  if (isSecondEnter || isHeldDown) return true
+  // Ignore a second Enter for a while, also after typed text, because users may press the key twice. It would confirm a popup that has just
+  // opened, before the user has seen the popup. If a popup was already open during a scan, this time is short, because the user may be
+  // confirming a number in it.
+  const endsCode = isReceivingScannedCode(time)
+  const wasScannedOverPopup = endsCode && getKeypadOfTopDialog() !== undefined
+  secondEnterTime = wasScannedOverPopup ? USUAL_KEY_PAUSE : MAX_KEY_PAUSE
+
+  const finishedRun = currentRun
+  const isCodeInField = field === fieldWithRun
+  startNewKeyRun(time)
+
+  if (endsCode) {
+    if (field) return finishCodeInField(field, finishedRun, time, isCodeInField)
+    registerCodeWithoutField(finishedRun)
+    // `watchForScansOutsideFields` now tells the user that the code wasn't entered
+    return false
+  }
+
+  // a key that is held down counts once
+  if (isHeldDown) return true
+  return handleEnterWithoutCode(field)
+}
+
+/**
+ * Handles an Enter that doesn't end a scanned code. It confirms the number in the open popup or after the last scanned code, or else the
+ * text in the field. Returns false if the field should submit its text.
+ */
+function handleEnterWithoutCode(field?: Field): boolean {
   if (isLimitedToScannedCodes(field)) {
     const isHandled = getReceiverOfTypedKeys()?.press('enter') !== false
     return isHandled || isUnderDialog(field)
@@ -117,37 +141,47 @@ function handleEnter(time: number, field?: Field, isHeldDown = false): boolean {
   return handleEnterAfterTypedText(field)
 }
 
-/** Handles the Enter that ends a code. Returns false if the field should submit the code. */
-function finishCodeOnEnter(finishedRun: KeyRun, enterTime: number, isCodeInField: boolean, field?: Field): boolean {
-  const { text } = finishedRun
-  // Some scanners pause before the Enter, so the time of the Enter doesn't matter here. Digits alone count as scanned even if they came
-  // slowly, because hardly anybody types so many digits without a pause.
-  const isScanned = finishedRun.isFromScanner(finishedRun.lastKeyAt) || /^\d+$/.test(text)
-  if (!field) {
-    // no field accepts codes here: mark the code as not found, so that the next typed number belongs to it and doesn't go to the open popup
-    if (registerCodeUnlessRepeated(text.trim(), isScanned)) markAsNotFoundIfScanned(text.trim())
-    return false
-  }
+/**
+ * Whether a finished code was scanned and not typed. Some scanners pause before the Enter, so its time doesn't matter here. Digits alone
+ * count as scanned even if they came slowly, because hardly anybody types so many digits without a pause.
+ */
+const wasScanned = (run: KeyRun) => run.isFromScanner(run.lastKeyAt) || /^\d+$/.test(run.text)
 
-  if (isCodeInField) removeNumberBeforeCode(field, finishedRun, enterTime)
-  else setFieldText(field, text)
+/**
+ * Registers a code that arrived while no field accepts codes. The code is marked as not found, so that the next typed number belongs to it
+ * and doesn't go to the open popup.
+ */
+function registerCodeWithoutField(run: KeyRun): void {
+  const code = run.text.trim()
+  const isNew = registerCodeUnlessRepeated(code, wasScanned(run))
+  if (isNew) markAsNotFoundIfScanned(code)
+}
 
-  const isRepeated = !registerCodeUnlessRepeated(field.value.trim(), isScanned, finishedRun.startedAt)
+/**
+ * Makes the field contain only the code that has just ended, and registers the code. Returns false if the field should submit the code. If
+ * the scanner's trigger was pulled twice, clears the field and returns true.
+ */
+function finishCodeInField(field: Field, run: KeyRun, enterTime: number, isCodeInField: boolean): boolean {
+  if (isCodeInField) removeNumberBeforeCode(field, run, enterTime)
+  else setFieldText(field, run.text)
+
+  const isRepeated = !registerCodeUnlessRepeated(field.value.trim(), wasScanned(run), run.startedAt)
   if (isRepeated) setFieldText(field, '')
   return isRepeated
 }
 
 /**
- * If the field still contains an unconfirmed number in front of a scanned code, removes the number. But if the code may have been typed,
- * keeps both: together, they may be what the user wanted to type.
+ * If the field still contains an unconfirmed number in front of a scanned code, removes the number: after a typed 5, "56901234567892"
+ * becomes "6901234567892". But if the code may have been typed, keeps both: together, they may be what the user wanted to type.
  */
 function removeNumberBeforeCode(field: Field, run: KeyRun, enterTime: number): void {
-  const isCodeAtEnd = field.value.endsWith(run.text)
-  const number = isCodeAtEnd ? normalizeNumber(field.value.slice(0, -run.text.length)) : ''
+  if (!field.value.endsWith(run.text)) return
+  const number = normalizeNumber(field.value.slice(0, -run.text.length))
   if (!number) return
 
-  const belongsToEarlierCode = addNumberToUnknownCode(number)
-  if (belongsToEarlierCode || run.isFromScanner(enterTime)) setFieldText(field, run.text)
+  // if the code before this one wasn't found, the number belongs to it, and the user now sees both in a message
+  const isReportedWithEarlierCode = addNumberToUnknownCode(number)
+  if (isReportedWithEarlierCode || run.isFromScanner(enterTime)) setFieldText(field, run.text)
 }
 
 /** Handles an Enter after text that the user typed while no popup was open. Returns false if the field should submit the text. */
@@ -245,19 +279,43 @@ export function handleTextWithoutKeyEvents(event: InputEvent | CompositionEvent)
   // Ignore events that can't be cancelled: an input method is still composing their text, and sends the same text again at the end.
   if (!field || !data || !event.cancelable || isKnown) return
 
-  const isComposed = event.type === 'compositionend'
-  const isLimited = isLimitedToScannedCodes(field)
-  // if a code ends in a line break, write the code into the field first, because the line break then submits it
-  const replacesBrowserInput = isLimited || (!isComposed && /[\r\n]/.test(data))
-  if (replacesBrowserInput) event.preventDefault()
-  // composed text is already in the field
-  if (isLimited && isComposed) setFieldText(field, '')
-
   const textsAndLineBreaks = data.match(/\r\n|[\r\n]|[^\r\n]+/g) ?? []
+  if (event.type === 'compositionend') handleComposedText(event, textsAndLineBreaks, timeStamp, field)
+  else handleTextBeforeInsertion(event, textsAndLineBreaks, timeStamp, field)
+}
+
+/** Handles text that an input method has composed. The browser has already written the text into the field. */
+function handleComposedText(event: Event, textsAndLineBreaks: readonly string[], time: number, field: Field): void {
+  const isLimited = isLimitedToScannedCodes(field)
+  if (isLimited) {
+    event.preventDefault()
+    setFieldText(field, '')
+  }
+
   for (const part of textsAndLineBreaks) {
-    if (handleTextOrLineBreak(part, timeStamp, field)) event.preventDefault()
-    // the field has already submitted composed text that ends in a line break, so it only needs to be cleared
-    else if (replacesBrowserInput && isComposed) setFieldText(field, '')
+    const isHandled = handleTextOrLineBreak(part, time, field)
+    if (isHandled) event.preventDefault()
+    // The field submits a code as soon as the browser writes its line break. So this code has already been submitted, and only has to be
+    // removed from the field, into which `handleTextOrLineBreak` has written it again.
+    else if (isLimited) setFieldText(field, '')
+  }
+}
+
+/** Handles text that the browser is about to write into the field. */
+function handleTextBeforeInsertion(
+  event: Event,
+  textsAndLineBreaks: readonly string[],
+  time: number,
+  field: Field,
+): void {
+  // if a code ends in a line break, write the code into the field first, because the line break then submits it
+  const hasLineBreak = textsAndLineBreaks.some(part => /[\r\n]/.test(part))
+  const replacesBrowserInput = isLimitedToScannedCodes(field) || hasLineBreak
+  if (replacesBrowserInput) event.preventDefault()
+
+  for (const part of textsAndLineBreaks) {
+    const isHandled = handleTextOrLineBreak(part, time, field)
+    if (isHandled) event.preventDefault()
     else if (replacesBrowserInput) insertText(field, part)
   }
 }
@@ -279,10 +337,14 @@ export function submitPastedCodes(event: ClipboardEvent): void {
   event.preventDefault()
 
   const field = event.target as Field
+  // a list that is pasted into the field of a dialog may contain locations, any other list contains products
+  const areProducts = !field.closest('[role=dialog]')
   const codes = new Set(lines.map(line => line.trim()).filter(Boolean))
   for (const code of codes) {
-    if (!registerCodeUnlessRepeated(code, true)) continue
-    findOrCreateScan(code).isProductCode = !field.closest('[role=dialog]')
+    const isNew = registerCodeUnlessRepeated(code, true)
+    if (!isNew) continue
+    findOrCreateScan(code).isProductCode = areProducts
+    // the line break makes the field submit the code
     setFieldText(field, `${code}\n`)
   }
   markScreenAsSeen()

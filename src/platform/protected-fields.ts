@@ -76,24 +76,16 @@ function forwardCodeToScanField(): void {
 }
 
 /** Called before text gets into a field. Sets `rejectedText` if the field must not accept the text. */
-function detectTextToReject({ target, timeStamp, data, inputType, isComposing }: InputEvent): void {
-  // If the user inserts text from the clipboard of a keyboard app, the browser reports it like a typed key. Recognize such text at least if
-  // it is a number with a decimal point, because neither a single key nor a barcode looks like that.
-  const isPasted = /Paste|Drop/.test(inputType) || (!isComposing && /^\d+\.\d+$/.test(data ?? ''))
-
-  const isOtherField = target !== field
-  // scanners never delete text, so a deletion starts a new run of keys
-  const isDeletion = data === null
-  const isAfterPause = timeStamp - currentRun.lastKeyAt > MAX_KEY_PAUSE
-  if (isOtherField) composedText = ''
-  if (isOtherField || isPasted || isDeletion || isAfterPause) startNewKeyRun(target as Field)
+function detectTextToReject(event: InputEvent): void {
+  const { data, timeStamp, isComposing } = event
+  const isPasted = isPastedText(event)
+  startNewKeyRunIfNeeded(event, isPasted)
   // ignore other fields: what is typed there may be a password
   if (!field) return
 
   const inserted = data ?? ''
   const text = inserted.replace(/[\r\n]+$/, '')
-  const newText = isComposing && text.startsWith(composedText) ? text.slice(composedText.length) : text
-  composedText = isComposing ? text : ''
+  const newText = updateComposedText(text, isComposing)
   if (newText && !isPasted) currentRun.addTypedCharacters(newText, timeStamp)
 
   const endsInLineBreak = text !== inserted
@@ -102,11 +94,41 @@ function detectTextToReject({ target, timeStamp, data, inputType, isComposing }:
   if (isWholeCode || isInvalidNumber) rejectedText = currentRun.text || text
 }
 
+/**
+ * Whether the user has pasted the text. If they insert text from the clipboard of a keyboard app, the browser reports it like a typed key.
+ * Recognize such text at least if it is a number with a decimal point, because neither a single key nor a barcode looks like that.
+ */
+function isPastedText({ inputType, isComposing, data }: InputEvent): boolean {
+  return /Paste|Drop/.test(inputType) || (!isComposing && /^\d+\.\d+$/.test(data ?? ''))
+}
+
+/** Starts a new run of keys, and sets `field`, if the inserted text can't continue what was typed before. */
+function startNewKeyRunIfNeeded({ target, data, timeStamp }: InputEvent, isPasted: boolean): void {
+  const isOtherField = target !== field
+  if (isOtherField) composedText = ''
+
+  // scanners never delete text, so a deletion starts a new run of keys
+  const isDeletion = data === null
+  const isAfterPause = timeStamp - currentRun.lastKeyAt > MAX_KEY_PAUSE
+  if (isOtherField || isPasted || isDeletion || isAfterPause) startNewKeyRun(target as Field)
+}
+
 function startNewKeyRun(target: Field): void {
   currentRun = new KeyRun()
   field = isNumberField(target) || isRemarkField(target) ? target : undefined
   originalText = field?.value ?? ''
   rejectedText = ''
+}
+
+/**
+ * Updates `composedText`, and returns the part of the text that is new. For example, an input method reports "12" and then "123", of which
+ * only "3" is new.
+ */
+function updateComposedText(text: string, isComposing: boolean): string {
+  const earlierText = composedText
+  composedText = isComposing ? text : ''
+  const continuesEarlierText = isComposing && text.startsWith(earlierText)
+  return continuesEarlierText ? text.slice(earlierText.length) : text
 }
 
 /** Whether a number field may accept the inserted text, which can also be a part of a number. */

@@ -35,6 +35,8 @@ const DOUBLE_PULL_TIME = 600
 /** Stands for the Enter key in `typedKeys`. */
 const ENTER = '⏎'
 const formatTypedNumbers = (typedKeys: string): string => typedKeys.replace(/⏎/g, ' ').trim()
+/** Returns the number that was started but not confirmed with Enter: "3" for "12⏎3". */
+const getUnconfirmedNumber = (typedKeys: string): string => typedKeys.replace(/.*⏎/, '')
 
 /** A code that was scanned or typed, together with the numbers that the user typed after it, such as the quantity. */
 export class Scan implements Keypad {
@@ -43,7 +45,8 @@ export class Scan implements Keypad {
    * - `read`: An input field has just received the code.
    * - `waits`: The code is queued or being looked up.
    * - `open`: The popup for the code is open.
-   * - `missed`: No popup has opened for the code, but the user may still type a number for it.
+   * - `missed`: The code has no popup (any more), but the user may still type or finish a number for it. That number is then reported as
+   *   not entered.
    * - `over`: The code has been processed.
    */
   state: 'read' | 'waits' | 'open' | 'missed' | 'over' = 'read'
@@ -93,35 +96,57 @@ export class Scan implements Keypad {
     return popup !== undefined || overlay.masks.length > 0
   }
 
+  /** Passes a key on to the open popup, or stores it for the popup of this code. Returns false if the key has no effect here. */
   press(key: string): void | false {
     const popup = getKeypadOfTopDialog()
-    // without a number before it, Enter is meant for the open popup
-    if (key === 'enter' && !this.hasTypedNumberWithoutEnter) return popup ? popup.press(key) : false
 
-    // Backspace has no stored number to delete here, so the user must be looking at the screen and mean the number in the open popup
-    const hasNothingToDelete = key === 'delete' && !this.typedKeys && this.state === 'waits'
-    if (hasNothingToDelete) {
-      markScreenAsSeen()
+    const isEnterWithoutNumber = key === 'enter' && !this.hasTypedNumberWithoutEnter
+    if (isEnterWithoutNumber) {
+      // the Enter is meant for the open popup
       if (popup) return popup.press(key)
-      // behind a spinner, the user has seen nothing new, so the next keys still belong to this code, and Backspace has no effect
-      const stillReceivesKeys = latestScan === this
-      return stillReceivesKeys ? undefined : false
+      return false
     }
+
+    const hasNothingToDelete = key === 'delete' && !this.typedKeys && this.state === 'waits'
+    if (hasNothingToDelete) return this.handleDeleteWithoutNumber(popup)
 
     if (key !== 'enter') this.isProductCode = true
 
-    // pass the key on to the open popup, unless the first part of the number is still stored here: then store the rest here, too
-    const isFirstPartStored = popup?.hasFocus && this.hasTypedNumberWithoutEnter
-    if (this.state === 'open' && popup && !isFirstPartStored) {
-      popup.press(key)
-      // If no field of the popup has the focus, the popup hasn't taken the key. So store the key here, and the screen shows the number
-      // beside its code.
-      if (popup.hasFocus) return
-    }
+    const hasPopupTakenKey = this.typeIntoOwnPopup(key, popup)
+    if (hasPopupTakenKey) return
 
     this.storeKey(key)
+    // no popup will open for the code, so report the number as soon as it is confirmed
     if (this.state === 'missed') this.finishScan()
     this.onKeysChanged()
+  }
+
+  /**
+   * Handles Backspace if no stored number can be deleted: the user must be looking at the screen and mean the number in the open popup.
+   * Returns false if the key has no effect here.
+   */
+  private handleDeleteWithoutNumber(popup?: NumberKeypad): void | false {
+    markScreenAsSeen()
+    if (popup) return popup.press('delete')
+
+    // Behind a spinner, the user has seen nothing new, so the next keys still belong to this code. Backspace then does nothing, but counts
+    // as handled.
+    const stillReceivesKeys = latestScan === this
+    return stillReceivesKeys ? undefined : false
+  }
+
+  /** Passes a key on to the popup of this code if it is open. Returns false if the key has to be stored instead. */
+  private typeIntoOwnPopup(key: string, popup?: NumberKeypad): boolean {
+    if (this.state !== 'open' || !popup) return false
+
+    // keep the number together: if its first part is still stored here, store the rest here, too
+    const isFirstPartStored = popup.hasFocus && this.hasTypedNumberWithoutEnter
+    if (isFirstPartStored) return false
+
+    popup.press(key)
+    // If no field of the popup has the focus, the popup hasn't taken the key. So store the key here, and the screen shows the number beside
+    // its code.
+    return popup.hasFocus
   }
 
   private storeKey(key: string): void {
@@ -129,13 +154,14 @@ export class Scan implements Keypad {
     else this.typedKeys += key === 'enter' ? ENTER : key
   }
 
+  /** Remembers the typed numbers, and returns a function that restores them. */
   remember(): () => void {
     const { typedKeys, isProductCode, state } = this
     const restorePopup = state === 'open' ? getKeypadOfTopDialog()?.remember() : undefined
     return () => {
       // If the state has changed in the meantime, the confirmed numbers have already gone to a popup or been reported. So restore only the
       // unconfirmed one.
-      this.typedKeys = this.state === state ? typedKeys : typedKeys.replace(/.*⏎/, '')
+      this.typedKeys = this.state === state ? typedKeys : getUnconfirmedNumber(typedKeys)
       this.isProductCode = isProductCode
       restorePopup?.()
       this.onKeysChanged()
@@ -165,8 +191,15 @@ export class Scan implements Keypad {
     for (const key of number) popup.press(key)
     if (popup.hasFocus) this.typedKeys = this.typedKeys.slice(number.length + ENTER.length)
 
-    if (isConfirmed && this.isScreenUnseenSinceScan) popup.press('enter')
-    else if (isConfirmed || latestScan !== this) popup.rest()
+    if (isConfirmed && this.isScreenUnseenSinceScan) {
+      popup.press('enter')
+      return
+    }
+
+    // The user has finished the number if they have pressed Enter, scanned another code or looked at the screen. The next key then starts a
+    // new number in the popup.
+    const isNumberFinished = isConfirmed || latestScan !== this
+    if (isNumberFinished) popup.rest()
   }
 
   /**
@@ -174,18 +207,26 @@ export class Scan implements Keypad {
    * a number, it is reported later.
    */
   finishScan(): void {
-    // the user may still type a number for a scanned code that wasn't found
-    const isAwaited = this.state === 'missed' && this.isScanned && this.isScreenUnseenSinceScan && !this.typedKeys
-    // if the user has looked at the screen, assume that they typed the stored number into the popup themselves, so don't report it
-    const isSeen = this.state === 'open' && !this.isScreenUnseenSinceScan
+    // the code wasn't found, but the user hasn't seen that yet, and may type its quantity next
+    const isNumberExpected =
+      this.state === 'missed' && this.isScanned && this.isScreenUnseenSinceScan && !this.typedKeys
+    // the user may still be typing a number, unless the next keys belong to another code or to the screen
+    const unfinishedNumber = latestScan === this ? getUnconfirmedNumber(this.typedKeys) : ''
 
-    const unfinishedNumber = latestScan === this ? this.typedKeys.replace(/.*⏎/, '') : ''
     const finishedKeys = this.typedKeys.slice(0, this.typedKeys.length - unfinishedNumber.length)
-    const finishedNumbers = formatTypedNumbers(finishedKeys)
-    if (finishedNumbers && !isSeen) reportUnknownCode('未录入', this.code, finishedNumbers)
+    this.reportNumbersWithoutPopup(finishedKeys)
 
     this.typedKeys = unfinishedNumber
-    this.state = isAwaited || unfinishedNumber ? 'missed' : 'over'
+    const mayTypingGoOn = isNumberExpected || unfinishedNumber !== ''
+    this.state = mayTypingGoOn ? 'missed' : 'over'
+  }
+
+  /** Tells the user about typed numbers that haven't reached any popup. */
+  private reportNumbersWithoutPopup(typedKeys: string): void {
+    // if the user has looked at the screen since the scan, assume that they typed the number into the open popup themselves
+    const isSeen = this.state === 'open' && !this.isScreenUnseenSinceScan
+    const numbers = formatTypedNumbers(typedKeys)
+    if (numbers && !isSeen) reportUnknownCode('未录入', this.code, numbers)
   }
 
   /** Called when the code was used as a storage location. */
@@ -205,7 +246,8 @@ export class Scan implements Keypad {
     if (code !== this.code) return false
 
     const isBeingProcessed = this.state === 'waits' || this.state === 'open'
-    if (isBeingProcessed && !this.isProductCode) return true
+    const hasQuantityOrIsPasted = this.isProductCode
+    if (isBeingProcessed && !hasQuantityOrIsPasted) return true
     if (!this.isLocation) return false
 
     // While a dialog is open, the user may scan the same location twice on purpose, because two warehouses can each have a location with

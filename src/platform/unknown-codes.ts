@@ -78,22 +78,30 @@ const CHECK_INTERVAL = 500
 /** Called when the user touches the screen. Removes the list of unknown codes once it has been visible long enough to be read. */
 export function hideUnknownCodesOnceSeen(): void {
   const { unknownCodes } = overlay
+  // if the user has already seen the list, its time is running
   if (!unknownCodes || unknownCodes.isSeenByUser) return
 
-  const shownCodes: UnknownCodes = {
+  const seenCodes: UnknownCodes = {
     ...unknownCodes,
+    // This is a getter, because a dialog can open or close while the list is shown. `App.vue` reads it to decide whether to show the whole
+    // list or only its first lines.
     get isSeenByUser() {
       return !isScreenCoveredByDialog()
     },
   }
-  overlay.unknownCodes = shownCodes
+  overlay.unknownCodes = seenCodes
+  removeAfterReadingTime(seenCodes)
+}
 
+/** Removes the list after it has been visible long enough to be read. Does nothing if another list has replaced it by then. */
+function removeAfterReadingTime(seenCodes: UnknownCodes): void {
   // two or more codes take longer to read
-  let remainingTime = CODE_MESSAGE_TIME * Math.min(unknownCodes.codes.length, 2)
+  let remainingTime = CODE_MESSAGE_TIME * Math.min(seenCodes.codes.length, 2)
   const countDownWhileVisible = () => {
-    const hasListChanged = overlay.unknownCodes !== shownCodes
+    const hasListChanged = overlay.unknownCodes !== seenCodes
     if (hasListChanged) return
-    const isListVisible = !overlay.toast && overlay.masks.length === 0 && shownCodes.isSeenByUser
+
+    const isListVisible = !overlay.toast && overlay.masks.length === 0 && seenCodes.isSeenByUser
     if (isListVisible) remainingTime -= CHECK_INTERVAL
     if (remainingTime > 0) setTimeout(countDownWhileVisible, CHECK_INTERVAL)
     else overlay.unknownCodes = undefined

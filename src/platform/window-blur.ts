@@ -39,12 +39,20 @@ function updateFocusedElement(): void {
  */
 function correctCursorOnNextTap(field: TextField): void {
   const { value } = field
-  const wasSelected = isTextStillSelected(field)
+  const wasSelectedByApp = isTextStillSelected(field)
+
   const correctCursor = ({ target }: Event) => {
-    if (target !== field || field.value !== value) return
-    if (wasSelected) return selectText(field)
+    const isTapOnUnchangedField = target === field && field.value === value
+    if (!isTapOnUnchangedField) return
+
+    // The browser only moves the cursor after this event. `selectText` expects that, and then selects the text again.
+    if (wasSelectedByApp) {
+      selectText(field)
+      return
+    }
     correctCursorAfterTap(field, () => {
-      if (field.selectionEnd === 0) field.setSelectionRange(value.length, value.length)
+      const isCursorAtStart = field.selectionEnd === 0
+      if (isCursorAtStart) field.setSelectionRange(value.length, value.length)
     })
   }
   addEventListener('pointerdown', correctCursor, { capture: true, once: true })

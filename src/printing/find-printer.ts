@@ -20,7 +20,9 @@ const SERVICE_UUID = `${SERVICE_PREFIX}-fe7d-4ae5-8fa9-9fafd205e455`
 
 /** Searches for printers and connects to the one that the user taps. */
 export class PrinterFinder extends ReactiveObject {
+  /** Whether the switch for the search is on. The page only lists printers while it is. */
   isSearchOn = false
+  /** Whether the phone is looking for devices right now. The page then shows a spinner next to the switch. */
   isSearching = false
   knownPrinters = getKnownPrinters()
   foundDevices: readonly BluetoothDevice[] = []
@@ -32,18 +34,21 @@ export class PrinterFinder extends ReactiveObject {
     if (printerConnection.blueState === '1') await this.searchPrinters()
   }
 
+  /** Switches the search on, and lists the devices that are found. An error switches it off again. */
   async searchPrinters(): Promise<void> {
     this.isSearchOn = true
     this.foundDevices = []
     try {
       const isBluetoothOn = await bluetooth.prepareBluetooth()
       if (!isBluetoothOn) {
+        // the switch stays on, and the page lists the saved printers
         toast('蓝牙未打开')
         return
       }
 
       this.isSearching = true
       const mayFindMore = await bluetooth.discoverDevices([SERVICE_UUID], device => this.addFoundDevice(device))
+      // the user may have switched the search off in the meantime
       this.isSearching = mayFindMore && this.isSearchOn
     } catch (error) {
       this.isSearchOn = false
@@ -86,13 +91,18 @@ export class PrinterFinder extends ReactiveObject {
   /** Connects to a device. Returns undefined if it isn't a printer. */
   private async connectAndIdentifyPrinter({ deviceId, name }: BluetoothDevice): Promise<BlueDevice | undefined> {
     await connectPrinter(deviceId)
-    for (const { uuid, characteristics } of await bluetooth.getServices(deviceId)) {
-      const isPrinterService = uuid.split('-')[0]?.toLowerCase() === SERVICE_PREFIX
-      if (!isPrinterService || characteristics.length !== 2) continue
+    const services = await bluetooth.getServices(deviceId)
+    for (const { uuid, characteristics } of services) {
+      // A printer is recognised by a service with exactly two characteristics: one for the data to print, one for notifications.
+      const hasPrinterPrefix = uuid.split('-')[0]?.toLowerCase() === SERVICE_PREFIX
+      const isPrinterService = hasPrinterPrefix && characteristics.length === 2
+      if (!isPrinterService) continue
 
+      // if both characteristics are suitable, the last one is used
       const writable = characteristics.filter(({ write }) => write).pop()
       const notifying = characteristics.filter(({ notify }) => notify).pop()
       if (!writable || !notifying) continue
+
       return {
         deviceId,
         name,

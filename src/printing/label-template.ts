@@ -162,18 +162,24 @@ export function getLabelElementText({ type, title, hasPercent }: LabelElement, f
   return hasPercent ? `${value}%` : `${$calculate.chu(value, 10)}折`
 }
 
+/** Returns the printer commands for one label. They place each element of the template where the designer shows it. */
 export function createLabelCommands({ paperTemp, details }: LabelTemplate, { fields, symbol }: LabelRecord): string {
   const { paperWidth, paperHeight, paperGap, dpi } = paperTemp
   const dotsPerMm = Number(dpi) / 25.4
   const margin = Number(paperGap) * dotsPerMm
+  // the template designer measures positions in pixels, without the margin
   const toDots = (pixels: number) => (margin + (pixels / PIXELS_PER_MM) * dotsPerMm).toFixed(2)
 
   const content = details.flatMap(element => {
     const position = `${toDots(element.x)},${toDots(element.y)}`
-    if (element.type === 'code' && element.isCode) {
+
+    // "code" is the product's barcode. Its `isCode` says whether to print bars, or only the number as text.
+    const hasBars = element.type === 'code' && element.isCode
+    if (hasBars) {
       const height = (Number(element.bcHeight) * dotsPerMm).toFixed(2)
-      const bars = element.dwh.replace(':', ',')
-      return createBarcodeCommand(position, element.codeType, height, symbol, element.angle, bars)
+      // the widths of a narrow and a wide bar: "1:2" becomes "1,2"
+      const barWidths = element.dwh.replace(':', ',')
+      return createBarcodeCommand(position, element.codeType, height, symbol, element.angle, barWidths)
     }
 
     const text = getLabelElementText(element, fields)

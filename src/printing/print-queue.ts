@@ -64,9 +64,10 @@ async function processPrintJobs(): Promise<void> {
     await printJob(job)
     jobs.shift()
     job.onEnded()
-    // if there is no chosen printer any more, the connection has already ended. Don't disconnect then, because the app may be reconnecting
-    // right now
-    if (getChosenPrinter()) void releasePrinter(job.device.deviceId)
+
+    // without a chosen printer, the connection has already ended, and the app may be connecting again right now
+    const mayBeReconnecting = !getChosenPrinter()
+    if (!mayBeReconnecting) void releasePrinter(job.device.deviceId)
   }
 
   isRunning = false

@@ -9,37 +9,45 @@ export const removeUnprintableCharacters = (text: unknown): string =>
   // biome-ignore lint/suspicious/noControlCharactersInRegex: printers interpret these characters as commands
   String(text ?? '').replace(/["\u0000-\u001f\u007f]/g, '')
 
-/** Returns the bit at position `from`, where 0 is the lowest. With a mask of 3, returns two bits as a number from 0 to 3. */
+/** The formats in the `style` of a text, each with the position of its bit. 0 is the lowest bit. */
+const styleBits = {
+  bold: 3,
+  /** Two bits, for the thickness of the line. */
+  underline: 7,
+  upsideDown: 9,
+  whiteOnBlack: 10,
+  turnedBy90Degrees: 12,
+}
+/** Returns the bit at position `from`. With a mask of 3, returns two bits as a number from 0 to 3. */
 const getBits = (style: number, from: number, mask = 1) => (style >> from) & mask
 
 /**
  * Returns the printer commands for a piece of receipt text. They contain all format settings, because the printer would otherwise keep the
- * settings of the previous piece. A `position` of -1 aligns the text left, -2 centres it, and -3 aligns it right. Other positions are in
- * dots.
+ * settings of the previous piece.
+ *
+ * `position` is the distance from the left margin in dots, or an alignment: -1 for left, -2 for centred, -3 for right. `style` combines the
+ * `styleBits`.
  */
 export function setString(text: string, position = 0, widthScale = 0, heightScale = 0, font = 0, style = 0) {
   const isAlignment = position < 0 && position >= -3
-  // -1, -2 and -3 become 0, 1 and 2
+  // printers call the alignments 0, 1 and 2 instead of -1, -2 and -3
   const alignment = isAlignment ? -position - 1 : 0
-  const dots = isAlignment ? 0 : position
-  const underline = getBits(style, 7, 3)
+  const distance = isAlignment ? 0 : position
+  const underline = getBits(style, styleBits.underline, 3)
+
   const settings = [
     ...[ESC, 0x61, alignment],
-    ...[ESC, 0x24, dots % 256, Math.floor(dots / 256)],
+    ...[ESC, 0x24, distance % 256, Math.floor(distance / 256)],
     // the size of the characters
     ...[GS, 0x21, heightScale | (widthScale * 16)],
     ...[ESC, 0x4d, font],
-    // bold
-    ...[ESC, 0x45, getBits(style, 3)],
-    // underline, for Latin and for Chinese characters
+    ...[ESC, 0x45, getBits(style, styleBits.bold)],
+    // one command for Latin and one for Chinese characters
     ...[ESC, 0x2d, underline],
     ...[FS, 0x2d, underline],
-    // upside down
-    ...[ESC, 0x7b, getBits(style, 9)],
-    // white on black
-    ...[GS, 0x42, getBits(style, 10)],
-    // turned by 90°
-    ...[ESC, 0x56, getBits(style, 12)],
+    ...[ESC, 0x7b, getBits(style, styleBits.upsideDown)],
+    ...[GS, 0x42, getBits(style, styleBits.whiteOnBlack)],
+    ...[ESC, 0x56, getBits(style, styleBits.turnedBy90Degrees)],
     // Chinese characters
     ...[FS, 0x26],
     ...[ESC, 0x39, 0],

@@ -7,6 +7,7 @@ import type { RecordEdit } from './record-edit'
 
 type Fields = Record<string, unknown>
 
+/** The content of a draft. Drafts on users' phones contain the names of these fields, so they must stay as they are. */
 interface DraftContent {
   /** The user's changes in the form. */
   form: Fields
@@ -17,13 +18,16 @@ interface DraftContent {
    * the server when the draft is restored, a colleague has changed it.
    */
   before: readonly FieldTexts[]
-  /** Names of the password fields that the user has filled in. The passwords themselves aren't stored. */
+  /**
+   * Names of the password fields that the user has filled in. The passwords themselves aren't stored, so these become the
+   * `missingPasswordFields` of the restored form.
+   */
   forgotten: readonly string[]
-  /** The field that the user was typing in. */
+  /** The field that the user was typing in: `fieldBeingTyped` in `RecordEdit`. */
   typing?: string
-  /** The value of that field before the user started typing. */
+  /** The value of that field before the user started typing: `valueBeforeTyping` in `RecordEdit`. */
   typedOver?: string
-  /** Fields that the form has filled in by itself, and that the user hasn't visited yet. */
+  /** Fields that the form has filled in by itself, and that the user hasn't visited yet: `prefilledFields` in `RecordEdit`. */
   given?: readonly string[]
 }
 
@@ -47,19 +51,22 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
     const { page } = this
     const { form: changes, own } = page.userChanges as { form: Fields; own: Fields }
     const form = removePasswords(changes, page.rows)
-    const fields = Object.keys({ ...form, ...own })
+    const changedFields = Object.keys({ ...form, ...own })
     // If the user has only typed a password, there is nothing to store.
-    if (!page.isCreationUnconfirmed && fields.length === 0) return undefined
+    if (!page.isCreationUnconfirmed && changedFields.length === 0) return undefined
 
-    const comparedFields = [...fields, ...page.reasonFields]
+    // The current values are one of the known versions, too: if the server has the same values later, there is no conflict.
+    const knownVersions = [...page.knownVersions, page.valuesAsTexts]
+    const comparedFields = [...changedFields, ...page.reasonFields]
     const pickComparedFields = (version: FieldTexts) =>
       Object.fromEntries(comparedFields.map(field => [field, version[field]]))
-    const typedPasswords = Object.keys(changes).filter(field => !(field in form) && changes[field])
+
+    const typedPasswordFields = Object.keys(changes).filter(field => !(field in form) && changes[field])
     return {
       form,
       own,
-      before: [...page.knownVersions, page.valuesAsTexts].map(pickComparedFields),
-      forgotten: [...page.missingPasswordFields, ...typedPasswords],
+      before: knownVersions.map(pickComparedFields),
+      forgotten: [...page.missingPasswordFields, ...typedPasswordFields],
       typing: page.fieldBeingTyped,
       typedOver: page.valueBeforeTyping,
       given: [...page.prefilledFields],
@@ -80,32 +87,47 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
     return hasChanged ? RECORD_CHANGED : undefined
   }
   protected restoreContent(content: DraftContent & { unconfirmed: boolean }): void {
-    const { form, own, unconfirmed, forgotten = [], typing = '', typedOver = '', given = [] } = content
     const { page } = this
-    Object.assign(page, own, {
-      isCreationUnconfirmed: unconfirmed,
-      missingPasswordFields: forgotten,
-      fieldBeingTyped: typing,
-      valueBeforeTyping: typedOver,
+    // From here on, the values have the names of the page. Drafts of earlier app versions lack some of them.
+    const {
+      forgotten: missingPasswordFields = [],
+      typing: fieldBeingTyped = '',
+      typedOver: valueBeforeTyping = '',
+      given: prefilledFields = [],
+    } = content
+
+    Object.assign(page, content.own, {
+      isCreationUnconfirmed: content.unconfirmed,
+      missingPasswordFields,
+      fieldBeingTyped,
+      valueBeforeTyping,
     } satisfies Partial<RecordEdit<object>>)
     page.prefilledFields.clear()
-    for (const field of given) page.prefilledFields.add(field)
-    page.setFields(form)
+    for (const field of prefilledFields) page.prefilledFields.add(field)
+    page.setFields(content.form)
 
     // The user may not have finished typing, so take them back to the field. Its value is checked when they leave the field.
-    if (typing && !forgotten.includes(typing)) page.scrollToField(typing)
+    const canContinueTyping = fieldBeingTyped && !missingPasswordFields.includes(fieldBeingTyped)
+    if (canContinueTyping) page.scrollToField(fieldBeingTyped)
     else page.askForMissingPassword()
   }
 }
 
 /**
- * Stores the unsaved changes of a record's form as a draft. `path` is the address at which the list finds the draft and reopens it. It
- * defaults to `draftAddress`, or else to the screen's own path if that ends in "/add". Without a path, no draft is stored.
+ * Stores the unsaved changes of a record's form as a draft. `path` is the address at which the list finds the draft and reopens it. No
+ * draft is stored without a path, or if the record was opened only for viewing.
  */
 export function startStoringRecordDraft(
   page: RecordEdit<object>,
   screen: Screen,
-  path = page.draftAddress ?? (screen.path.endsWith('/add') ? screen.path : ''),
+  path = getDefaultDraftPath(page, screen),
 ): void {
-  if (!page.show && path) new RecordDraftKeeper(page, screen, path)
+  const isOnlyViewed = page.show
+  if (!isOnlyViewed && path) new RecordDraftKeeper(page, screen, path)
+}
+
+/** Returns the page's `draftAddress`, or else the screen's own path if that ends in "/add". The result is empty if there is neither. */
+function getDefaultDraftPath({ draftAddress }: RecordEdit<object>, screen: Screen): string {
+  const screenPath = screen.path.endsWith('/add') ? screen.path : ''
+  return draftAddress ?? screenPath
 }

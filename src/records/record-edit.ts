@@ -279,9 +279,18 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     if (this.isScreenClosed) return
 
     if (reply && hasSucceeded) await this.finishSuccessfulSave(reply)
-    else if (isFailure(reply)) showFailure(reply, '保存失败', 3000)
-    // Show this even after a connection error that the user has already seen: saving again could create a duplicate.
-    else if (this.isNew) toastFailure(this.unknownOutcomeMessage, 3000)
+    else this.showSaveProblem(reply)
+  }
+  /** Tells the user that the save has failed, or that its outcome is unknown. */
+  private showSaveProblem(reply: ResponseEnvelope | undefined): void {
+    if (isFailure(reply)) {
+      showFailure(reply, '保存失败', 3000)
+      return
+    }
+
+    // The outcome is unknown. Without any response, the user has already seen a connection error. That is enough for a stored record, but
+    // saving a new one again could create a duplicate.
+    if (this.isNew) toastFailure(this.unknownOutcomeMessage, 3000)
     else if (reply) toastFailure('未收到保存结果', 3000)
   }
   /** The text on the screen while the record is being sent. */
@@ -326,36 +335,36 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     if (!changes || this.isScreenClosed) return false
     this.lastCheckedAt = Date.now()
 
-    if (changes.needsQuestion) {
-      const isConfirmed = await askToContinue(RECORD_CHANGED)
-      if (!isConfirmed) {
-        // If the session has ended, the question and the screen were closed with it.
-        if (!this.isScreenClosed) this.closeAndKeepDraft()
-        return false
-      }
-    }
+    const shouldContinue = !changes.needsQuestion || (await this.askToKeepEditing())
+    if (!shouldContinue) return false
     changes.applyToForm?.()
 
-    // The question may have been open for minutes, so look for changes once more.
-    return !this.isChangeCheckOutdated() || this.mergeColleagueChanges()
+    // The question may have been open for minutes. If so, start again, because there may be new changes by now.
+    if (this.isChangeCheckOutdated()) return this.mergeColleagueChanges()
+    return true
+  }
+  /**
+   * Tells the user that a colleague has changed the record, and asks whether to continue with their own changes. If they decline, the form
+   * closes, and their changes stay on the phone as a draft.
+   */
+  private async askToKeepEditing(): Promise<boolean> {
+    const isConfirmed = await askToContinue(RECORD_CHANGED)
+    // If the session has ended, the question and the screen were closed with it.
+    if (!isConfirmed && !this.isScreenClosed) this.closeAndKeepDraft()
+    return isConfirmed
   }
 
-  /** Loads the record again, to find colleagues' changes. If that fails, the user sees a message, and the result is undefined. */
+  /**
+   * Compares the server's current record with the versions that this user knows, to find colleagues' changes. If the record can't be
+   * loaded, the user sees a message, and the result is undefined.
+   */
   protected async findColleagueChanges(): Promise<ColleagueChanges | undefined> {
     if (this.isNew) return {}
 
-    // Fill a hidden copy of the form with the server's record. This way, values that the form itself adds or converts don't look like a
-    // colleague's changes.
-    const copy = Object.create(toRaw(this)) as this
-    const reply = await loadWithSpinner('加载中', () => copy.fetchRecord())
-    const content = getContent(reply)
-    if (!content?.formData) {
-      if (!this.isScreenClosed) showFailure(reply, '保存失败', 3000)
-      return undefined
-    }
-    copy.fillForm(content)
+    const current = await this.loadCurrentRecord()
+    if (!current) return undefined
+    const { content, serverVersion } = current
 
-    const serverVersion = copy.valuesAsTexts
     const fields = Object.keys({ ...this.valuesAsTexts, ...serverVersion })
     const knownVersions = [...this.knownVersions, this.valuesAsTexts]
     if (!hasColleagueChange(fields, serverVersion, knownVersions)) return {}
@@ -366,6 +375,24 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
       needsQuestion: hasColleagueChange(fieldsToAskAbout, serverVersion, knownVersions),
       applyToForm: () => this.mergeChangesIntoRecord(content, serverVersion),
     }
+  }
+  /**
+   * Loads the record again without changing the form. Returns the response, and the fields as the form would show them. If that fails, the
+   * user sees a message, and the result is undefined.
+   */
+  private async loadCurrentRecord(): Promise<{ content: RecordReply<Form>; serverVersion: FieldTexts } | undefined> {
+    // Fill a hidden copy of the form with the server's record. This way, values that the form itself adds or converts don't look like a
+    // colleague's changes. The copy inherits everything from this object, but what is assigned to the copy stays there.
+    const copy = Object.create(toRaw(this)) as this
+    const reply = await loadWithSpinner('加载中', () => copy.fetchRecord())
+    const content = getContent(reply)
+    if (!content?.formData) {
+      if (!this.isScreenClosed) showFailure(reply, '保存失败', 3000)
+      return undefined
+    }
+
+    copy.fillForm(content)
+    return { content, serverVersion: copy.valuesAsTexts }
   }
   /** Fills the form with the server's record, and then adds the user's changes to it. */
   private mergeChangesIntoRecord(content: RecordReply<Form>, serverVersion: FieldTexts): void {
@@ -383,6 +410,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     const fieldsOfRows = enabledRows.map(({ field }) => field.split('.')[0]!)
     const fieldsOutsideRows = this.tabs.flatMap(tab => tab.fields ?? []).concat(Object.keys(this.valuesOutsideForm))
 
+    // `findRowForField` also finds `supplierId` if users can fill in `supplierName`. It expects rows, but only reads their `field`.
     const editableFields = [...fieldsOfRows, ...fieldsOutsideRows].map(field => ({ field }))
     return fields.filter(field => findRowForField(editableFields, field))
   }

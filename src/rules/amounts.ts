@@ -69,8 +69,10 @@ export function getExactPrice(line: GoodsLine, fields: AmountFields = LINE_AMOUN
 
 /**
  * Calculates the amount of an edited line. `originalLine` is the line before the edit:
- * - If the price hasn't changed, its exact value counts (see `getExactPrice`). If 480 pieces at 7.7083 cost 3700.00, 240 cost 1850.00.
- * - If the line has no price, the original amount is divided in proportion to the quantity.
+ * 1. If neither price nor quantity has changed, the original amount stays.
+ * 2. If the line has no price, the original amount is divided in proportion to the quantity.
+ * 3. If the price hasn't changed, its exact value counts (see `getExactPrice`). If 480 pieces at 7.7083 cost 3700.00, 240 cost 1850.00.
+ * 4. Otherwise, the amount is quantity × price.
  */
 export function calculateEditedAmount(
   line: GoodsLine,
@@ -82,14 +84,17 @@ export function calculateEditedAmount(
   const originalAmount = toNumber(originalLine[amount])
   // a user who types the displayed price means the exact one
   const hasSamePrice = isSamePrice(line[price], originalLine[price])
-
   const hasSameCount = originalCount > 0 && toNumber(line[count]) === originalCount
+
   // an original amount of 0 hasn't been calculated yet
-  if (hasSamePrice && hasSameCount && originalAmount !== 0) return originalAmount
+  const isAmountCalculated = originalAmount !== 0
+  if (hasSamePrice && hasSameCount && isAmountCalculated) return originalAmount
 
   if (isMissing(line[price]) && originalCount !== 0) {
-    return $calculate.cheng(line[count], $calculate.chu(originalAmount, originalCount))
+    const amountPerUnit = $calculate.chu(originalAmount, originalCount)
+    return $calculate.cheng(line[count], amountPerUnit)
   }
+
   const exactPrice = hasSamePrice ? getExactPrice(originalLine, fields) : line[price]
   return $calculate.cheng(line[count], exactPrice)
 }
@@ -128,7 +133,8 @@ export function keepOrCalculateBaseUnits(enteredBaseUnits: unknown, count: unkno
 
 /**
  * Makes price and amount consistent when the user confirms a line, and returns the fields to change. For example, 3 pieces at 1.2346 cost
- * 3.70, so the price becomes 1.2333. `decimals` applies to calculated prices and quantities.
+ * 3.70, so the price becomes 1.2333. Without a quantity, price and amount stay, but the quantity can be calculated from them. `decimals`
+ * applies to calculated prices and quantities.
  */
 export function reconcilePriceWithAmount(
   line: GoodsLine,
@@ -139,18 +145,23 @@ export function reconcilePriceWithAmount(
   const price = toNumber(line.price)
   const amount = toNumber(line.amount)
 
-  if (count === 0) {
-    // without a quantity, the price stays, but the quantity may follow from amount and price
-    const canCalculateCount = shouldCalculateMissingCount && amount > 0 && price > 0
-    return canCalculateCount ? { count: $calculate.chu(amount, price).toFixed(decimals) } : {}
-  }
+  if (count === 0) return shouldCalculateMissingCount ? calculateMissingCount(amount, price, decimals) : {}
   if (amount > 0) return { price: calculateUnitPrice(amount, count, decimals) }
 
   const calculatedAmount = calculateAmount(count, price)
   if (isMissing(line.amount)) return { amount: calculatedAmount }
-  // If the user has typed an amount of 0, the product is free. If the amount was only rounded to 0, the price stays.
+
+  // The amount is 0. If the user has typed that, the product is free, so its price becomes 0, too. But the price stays in two cases:
+  // - Nobody has typed the amount. It is the number 0 of a new line then (see `isEntered`).
+  // - Quantity × price is also 0, for example because it is less than half a cent.
   const isFree = isEntered(line.amount) && toNumber(calculatedAmount) > 0
   return isFree ? { price: 0 } : {}
+}
+
+/** Returns the quantity as amount ÷ price. Nothing changes if one of them is missing. */
+function calculateMissingCount(amount: number, price: number, decimals: number): Partial<GoodsLine> {
+  const canCalculateCount = amount > 0 && price > 0
+  return canCalculateCount ? { count: $calculate.chu(amount, price).toFixed(decimals) } : {}
 }
 
 /** How the quantity of a line compares with the ordered quantity. */
@@ -187,37 +198,47 @@ export const getReturnAmount = createAmountGetter('outPrice', 'outAmount')
 export const getReceivedAmount = createAmountGetter('inPrice', 'inAmount')
 export const getStockValue = createAmountGetter('stockCost')
 
+/** A sum of floating-point numbers, and how much was lost in it by rounding. */
+interface ExactSum {
+  readonly total: number
+  readonly roundingError: number
+}
+const EMPTY_SUM: ExactSum = { total: 0, roundingError: 0 }
+
+/** Adds a number to a sum, and also adds up what is lost by rounding (Neumaier's algorithm). */
+function addExactly({ total, roundingError }: ExactSum, next: number): ExactSum {
+  const newTotal = total + next
+  // start with the larger number, because only its difference to the new total is exact
+  const isTotalLarger = Math.abs(total) >= Math.abs(next)
+  const lostPart = isTotalLarger ? total - newTotal + next : next - newTotal + total
+  return { total: newTotal, roundingError: roundingError + lostPart }
+}
+
 /**
  * Creates a function that adds up the values of a list without accumulating rounding errors. To be fast in long documents, that function
- * starts from the first item that has changed since the last call. Changes inside an item aren't noticed, so replace the item instead.
+ * starts from the first item that has changed since the last call. So it needs a new array after each change, and new objects for changed
+ * items: changes inside the old ones aren't noticed.
  */
 export function createRunningSum<T>(value: (item: T) => number): (items: readonly T[]) => number {
   let summedItems: readonly T[] = []
-  // the sums of the first 0, 1, 2 … items, and how much was lost in them by rounding
-  const totals = [0]
-  const roundingErrors = [0]
+  // the sums of the first 0, 1, 2 … items
+  const sums = [EMPTY_SUM]
 
   return items => {
+    // find the first item that has changed
     let index = 0
     const summedCount = Math.min(items.length, summedItems.length)
     while (index < summedCount && items[index] === summedItems[index]) index++
 
-    let total = totals[index] ?? 0
-    let roundingError = roundingErrors[index] ?? 0
+    let currentSum = sums[index] ?? EMPTY_SUM
     while (index < items.length) {
-      const next = value(items[index] as T)
-      const newTotal = total + next
-      // start with the larger number, because only its difference to the new total is exact
-      const isTotalLarger = Math.abs(total) >= Math.abs(next)
-      roundingError += isTotalLarger ? total - newTotal + next : next - newTotal + total
-      total = newTotal
+      currentSum = addExactly(currentSum, value(items[index] as T))
       index++
-      totals[index] = total
-      roundingErrors[index] = roundingError
+      sums[index] = currentSum
     }
 
     summedItems = items
-    return Number((total + roundingError).toFixed(8))
+    return Number((currentSum.total + currentSum.roundingError).toFixed(8))
   }
 }
 

@@ -20,7 +20,10 @@ const completeToTen = (sum: number): number => (10 - (sum % 10)) % 10
 export const checkEAN13 = (code: string): boolean =>
   /^\d{13}$/.test(code) && calculateCheckDigit(code) === Number(code[12])
 
-/** Checks the last of eight digits by this system's own rule, which differs from that of real EAN-8 barcodes. */
+/**
+ * Checks the last of eight digits by this system's own rule, which differs from that of real EAN-8 barcodes. For example, the sum includes
+ * the check digit itself.
+ */
 function checkEAN8(code: string): boolean {
   if (!/^\d{8}$/.test(code)) return false
 

@@ -82,6 +82,8 @@ export function fillInPrices<Goods extends ProductPrices>(goods: Goods, rules: P
  * - The price in the online mall equals the retail price.
  *
  * The first level of a kind without a markup stays empty, unless `fillWithoutMarkup` is true.
+ *
+ * Each rule contains the price to fill in, the price that it is calculated from, and the markup in percent (see `PriceRules`).
  */
 export function createPriceRules(rates: MarkupSettings, fillWithoutMarkup: boolean): PriceRules {
   const rules: PriceRules[number][] = []
@@ -89,7 +91,12 @@ export function createPriceRules(rates: MarkupSettings, fillWithoutMarkup: boole
     const [firstLevel, ...furtherLevels] = fields
     const percent = toNumber(rates[rate])
     const shouldFillFirstLevel = percent !== 0 || fillWithoutMarkup
-    if (shouldFillFirstLevel) rules.push([firstLevel, 'purchasePrice', percent], [firstLevel, 'price'])
+    if (shouldFillFirstLevel) {
+      rules.push([firstLevel, 'purchasePrice', percent])
+      // This rule comes second, so it only counts if there is no purchase price.
+      rules.push([firstLevel, 'price'])
+    }
+
     for (const level of furtherLevels) rules.push([level, firstLevel])
   }
   rules.push(['wxPrice', 'price'])

@@ -30,7 +30,10 @@ export const findNonZeroPrice = (...prices: Numeric[]): Numeric => prices.find(p
 export const getPurchasePrice = ({ purchasePrice, newPurchasePrice, price }: GoodsLine): Numeric =>
   findNonZeroPrice(purchasePrice, newPurchasePrice, price)
 
-/** Returns the price for a basis, or the agreed price if that one is missing. The catalogue price applies if there is no basis. */
+/**
+ * Returns the price for a basis, or the agreed price (`purchasePrice`) if that one is missing. The catalogue price (`price`) applies if
+ * there is no basis.
+ */
 export function getBasisPrice(goods: GoodsLine, basis: string, stockCostSource: StockCostSource = 'cost'): Numeric {
   switch (basis) {
     case 'NEW_PURCHASE_PRICE':
@@ -46,7 +49,7 @@ export function getBasisPrice(goods: GoodsLine, basis: string, stockCostSource: 
 
 /**
  * Returns the initial price of a new line:
- * - during a promotion, `activityPrice` (which is -1 if there is no promotion)
+ * - during a promotion, `activityPrice`
  * - otherwise, the price for `basis`, such as the last purchase price
  * - if that is missing or 0, the default price for purchases
  */
@@ -56,6 +59,7 @@ export function getInitialPrice(
   stockCostSource?: StockCostSource,
   appliesPromotions = true,
 ): Numeric {
+  // Without a promotion, `activityPrice` is -1. If it is 0 or missing, the line gets the default price for purchases, whatever the basis.
   const hasPromotion = appliesPromotions && toNumber(goods.activityPrice) >= 0
   const price = hasPromotion ? goods.activityPrice : getBasisPrice(goods, basis, stockCostSource)
   return findNonZeroPrice(price, getPurchasePrice(goods))

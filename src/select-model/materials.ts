@@ -40,8 +40,11 @@ async function openGroupPicker(): Promise<PictureGroup | undefined> {
     showFailure(reply, '加载失败')
     return undefined
   }
-  const children = reply?.content?.parentIds ?? []
-  const root = { ...ALL_GROUPS, no: '', parentId: '', parentIds: '', level: 0, hasChildren: true, children }
+
+  // In this response, `parentIds` is the tree of all groups. In a group itself, it is a text with the ids of the groups above.
+  const groups = reply?.content?.parentIds ?? []
+  const root = { ...ALL_GROUPS, no: '', parentId: '', parentIds: '', level: 0, hasChildren: true, children: groups }
+  // with `noneSync`, the picker doesn't load any subgroups, because the tree already contains them
   return openDialog(SelectCategory, { categorys: [root], noneSync: true })
 }
 
@@ -154,34 +157,47 @@ export class MaterialUpload extends ReactiveObject {
   }
 
   private async uploadPictures(): Promise<boolean> {
-    const uploadedFiles = new Set<File>()
-    const paths: { name: string; path: string }[] = []
-    for (const { file } of this.selImgs) {
-      const request = $http.uploadFile<{ name: string; accessUrl: string }>('fileupload/qiniu/image', file, file.name)
-      const picture = getContent(await catchNoResponseError(request))
-      if (!picture) continue
-      uploadedFiles.add(file)
-      paths.push({ name: picture.name, path: picture.accessUrl })
-    }
-    if (paths.length === 0) {
+    const uploads = await this.uploadFiles()
+    if (uploads.length === 0) {
       toastFailure('上传失败', 3000)
       return false
     }
 
-    const body = { groupId: this.group.id, paths }
-    const reply = await catchNoResponseError($http.postJSON('system/sourceMaterials/batchSaveSourceMaterial', body))
-    if (!isSuccess(reply)) {
-      const isUnknown = !isFailure(reply)
-      this.isUnconfirmed ||= isUnknown
-      toastFailure(isUnknown ? UNKNOWN_RESULT : '上传失败', 3000)
-      return false
-    }
+    const isSaved = await this.addToLibrary(uploads.map(({ picture }) => picture))
+    if (!isSaved) return false
 
-    this.isUnconfirmed = false
-    this.selImgs = this.selImgs.filter(({ file }) => !uploadedFiles.has(file))
+    // pictures that couldn't be uploaded stay on the screen
+    const uploadedFiles = uploads.map(({ file }) => file)
+    this.selImgs = this.selImgs.filter(({ file }) => !uploadedFiles.includes(file))
     const failedCount = this.selImgs.length
     if (failedCount > 0) toastFailure(`${failedCount}张图片上传失败`, 3000)
     else toastSuccess('上传成功', 3000)
     return failedCount === 0
+  }
+
+  /** Uploads the chosen files one by one. The result only contains those that the server has accepted. */
+  private async uploadFiles(): Promise<{ file: File; picture: SourceMaterial }[]> {
+    const uploads: { file: File; picture: SourceMaterial }[] = []
+    for (const { file } of this.selImgs) {
+      const request = $http.uploadFile<{ name: string; accessUrl: string }>('fileupload/qiniu/image', file, file.name)
+      const uploaded = getContent(await catchNoResponseError(request))
+      if (uploaded) uploads.push({ file, picture: { name: uploaded.name, path: uploaded.accessUrl } })
+    }
+    return uploads
+  }
+
+  /** Adds uploaded pictures to the merchant's library. If that fails or the outcome is unknown, the user sees a message. */
+  private async addToLibrary(paths: readonly SourceMaterial[]): Promise<boolean> {
+    const body = { groupId: this.group.id, paths }
+    const reply = await catchNoResponseError($http.postJSON('system/sourceMaterials/batchSaveSourceMaterial', body))
+    if (isSuccess(reply)) {
+      this.isUnconfirmed = false
+      return true
+    }
+
+    const isUnknown = !isFailure(reply)
+    this.isUnconfirmed ||= isUnknown
+    toastFailure(isUnknown ? UNKNOWN_RESULT : '上传失败', 3000)
+    return false
   }
 }

@@ -74,6 +74,7 @@ export function definePicker<Props extends object, Row>(getOptions: (props: Prop
   const emits = { success: (_row: Row) => true, close: () => true }
   return defineComponent<Props, typeof emits>(
     (_, { attrs, emit }) => {
+      // The component declares no props, because each picker has others. So Vue passes all of them in `attrs`.
       const picker = new Picker(getOptions(attrs as Props))
       void picker.list.reload()
       return () =>

@@ -31,16 +31,22 @@ interface FieldOptions {
 
 interface OrganisationQuery {
   superiorOrg?: number
+  /** `STORE` or `DISTRIBUTION_CENTRE`. */
   orgType?: string
+  /** The id of a distribution centre. Restricts the list to the stores that it serves. */
   centreId?: string
   searchable?: RequestData
 }
+const STORE = '1'
+const DISTRIBUTION_CENTRE = '2'
+/** What pickers send unless they are for a certain type of organisation. Only the server knows what the 2 means. */
+const GENERAL_QUERY: OrganisationQuery = { superiorOrg: 2 }
 
 /** Returns a search field for an organisation. The `query` of its picker can depend on the values of other fields. */
 export function createOrganisationField(
   label: string,
   { placeholder = `请选择${label}`, title = label, name = 'org', folded, isEnabled, errorState }: FieldOptions = {},
-  query: OrganisationQuery | ((values: SearchValues) => OrganisationQuery) = { superiorOrg: 2 },
+  query: OrganisationQuery | ((values: SearchValues) => OrganisationQuery) = GENERAL_QUERY,
 ): SearchField {
   return {
     key: `${name}Name`,
@@ -86,14 +92,14 @@ export function createWarehouseField(
 }
 
 /** The search field for a distribution centre. The field for a store is disabled until the user has chosen a centre. */
-export const centreField = createOrganisationField('配送中心', { name: 'centre' }, { orgType: '2' })
+export const centreField = createOrganisationField('配送中心', { name: 'centre' }, { orgType: DISTRIBUTION_CENTRE })
 
 /** Returns a search field for a store. Unless `includesAllStores` is set, it only offers stores that the chosen distribution centre serves. */
 export function createStoreField(label: string, includesAllStores = false, errorState?: string): SearchField {
   const options: FieldOptions = { folded: true, isEnabled: values => Boolean(values.centreId), errorState }
-  if (includesAllStores) return createOrganisationField(label, options, { orgType: '1' })
+  if (includesAllStores) return createOrganisationField(label, options, { orgType: STORE })
 
-  const storeField = createOrganisationField(label, options, ({ centreId }) => ({ orgType: '1', centreId }))
+  const storeField = createOrganisationField(label, options, ({ centreId }) => ({ orgType: STORE, centreId }))
   return { ...storeField, dependsOn: 'centreId' }
 }
 
@@ -109,11 +115,14 @@ export function createDeliverySearchFields(
   { title, errorState }: FieldOptions = {},
 ): SearchField[] {
   const centreOptions: FieldOptions = { title, name: 'centre', folded: true, errorState }
+  const deliveringCentreField = createOrganisationField('配送中心', centreOptions, { orgType: DISTRIBUTION_CENTRE })
+  const includesAllStores = false
   return [
     createDocumentNumberField(),
-    { ...createOrganisationField('配送中心', centreOptions, { orgType: '2' }), key: 'centerName' },
+    // these searches send the name of the centre as `centerName`, but its id as `centreId`
+    { ...deliveringCentreField, key: 'centerName' },
     createWarehouseField('配送仓库', { name: 'centreWarehouse', errorState }, 'centreId'),
-    createStoreField(`${labelPrefix}门店`, false, errorState),
+    createStoreField(`${labelPrefix}门店`, includesAllStores, errorState),
     createWarehouseField(`${labelPrefix}仓库`, { errorState }),
   ]
 }
@@ -166,6 +175,7 @@ export function createOptionField(
     folded,
     hasClear: true,
     async openPicker(values) {
+      // despite its name, this dialog shows any list of options
       const option = await openDialog(SelectCustomer, { title, valueList, chosen: values[`${name}Text`] })
       return option ? [option.value ?? option.key, option.text] : undefined
     },
@@ -178,13 +188,13 @@ export function createOptionField(
  */
 export function orderSearch(searchKey = ''): { fields: SearchField[]; noDates: boolean } {
   const isFieldShown = (name: string) => !searchKey || searchKey.split(',').includes(name)
-  const fields: [name: string, field: SearchField][] = [
-    ['showInput', { key: 'keyword', placeholder: '请输入单据号' }],
-    ['showWarehouse', { ...createWarehouseField('仓库', { folded: false }), isEnabled: undefined }],
-    ['showSupplier', { ...createSupplierField({ types: '' }), folded: false }],
-  ]
-  return {
-    fields: fields.filter(([name]) => isFieldShown(name)).map(([, field]) => field),
-    noDates: !isFieldShown('showTime'),
+  const fields: SearchField[] = []
+  if (isFieldShown('showInput')) fields.push({ key: 'keyword', placeholder: '请输入单据号' })
+  if (isFieldShown('showWarehouse')) {
+    // This panel has no field for the organisation, so the warehouse is enabled without one.
+    const warehouseField = createWarehouseField('仓库', { folded: false })
+    fields.push({ ...warehouseField, isEnabled: undefined })
   }
+  if (isFieldShown('showSupplier')) fields.push({ ...createSupplierField({ types: '' }), folded: false })
+  return { fields, noDates: !isFieldShown('showTime') }
 }

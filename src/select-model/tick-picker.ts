@@ -111,12 +111,15 @@ export class TickPicker<Row> extends ReactiveObject {
   getVisibleRows(): readonly Row[] {
     const { rows, hasSearchResult } = this.list
     const hasSearched = JSON.stringify(this.form.appliedSearch) !== JSON.stringify(this.initialSearch)
+    // A complete list contains all rows that can still be chosen, so no earlier choices are added.
     if (this.options.complete || !hasSearchResult || hasSearched) return rows
 
     const visibleRows = new Map(this.earlierChoices)
     const firstPage = rows.slice(0, this.options.rows?.length ?? PAGE_SIZE)
     for (const row of firstPage) visibleRows.delete(this.getRowKey(row))
-    // An earlier choice that arrives on a later page stays at the top, but shows its current data.
+
+    // A Map adds new keys at the end, but keeps the place of existing ones. So an earlier choice that arrives on a later page stays at the
+    // top, but shows its current data.
     for (const row of rows) visibleRows.set(this.getRowKey(row), row)
     return [...visibleRows.values()]
   }

@@ -22,8 +22,8 @@ export class AgreedPrices extends ReactiveObject {
     super()
   }
 
-  /** Sets the lines that contain the agreed prices: all lines of the source documents, or only some of them. */
-  setSourceLines(lines: readonly GoodsLine[], hasAllLines = true): void {
+  /** Sets the lines that contain the agreed prices. If `hasAllLines` is false, the source documents may contain others. */
+  setSourceLines(lines: readonly GoodsLine[], { hasAllLines = true } = {}): void {
     this.sourceLines = lines
     this.hasAllLines = hasAllLines
   }
@@ -34,8 +34,11 @@ export class AgreedPrices extends ReactiveObject {
   async loadSourceLinesOnce(read: () => Promise<readonly GoodsLine[] | undefined>): Promise<boolean> {
     if (this.hasAllLines) return true
     const lines = await read()
-    if (lines) this.setSourceLines([...lines, ...this.sourceLines])
-    return lines !== undefined
+    if (!lines) return false
+
+    // `findPrices` prefers earlier lines, so put the loaded ones first: the others may contain prices that the user has changed
+    this.setSourceLines([...lines, ...this.sourceLines], { hasAllLines: true })
+    return true
   }
   /**
    * Uses the lines of a document as the source of the agreed prices when the document is loaded for the first time. Later loads change

@@ -123,15 +123,14 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       ? `单据${this.form.no}会保留上次保存的内容，并另建新单据，是否继续?`
       : change.question
     if (question) {
-      const losesData = isNewDocument ? this.hasUnsavedChanges : (change.danger ?? change.lines?.length === 0)
-      // without lines, no data can be lost: the same question is asked, but its confirm button isn't red
-      const isConfirmed = await ask(question, { danger: losesData && this.tableData.length > 0 })
+      const isConfirmed = await ask(question, { danger: this.losesEnteredData(change, isNewDocument) })
       if (!isConfirmed) return false
     }
 
     // replace the lines first: this can empty header fields that the choice then fills in again
     if (change.lines) this.replaceLines(change.lines, change.header)
     if (change.header) Object.assign(this.form, change.header)
+    // the document now has a chosen date, so the app must no longer change it to today's
     if (change.header?.orderTime) this.defaultDateSetOn = ''
     if (isNewDocument) this.startNewDocument()
     if (change.settings) Object.assign(this.settingForm, change.settings)
@@ -150,6 +149,16 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const { header, settings } = choice
     if (!isSameOptionChosen(choice, form, header)) return choice
     return { header: getMissingFields(form, header), settings: getMissingFields(settingForm, settings) }
+  }
+
+  /** Whether the user would lose lines or unsaved changes. The question is asked in any case, but only then is its confirm button red. */
+  private losesEnteredData({ danger, lines }: DocumentChange, isNewDocument: boolean): boolean {
+    const hasLines = this.tableData.length > 0
+    if (!hasLines) return false
+    if (isNewDocument) return this.hasUnsavedChanges
+
+    const deletesAllLines = lines?.length === 0
+    return danger ?? deletesAllLines
   }
 
   /** Replaces all lines. If they come from source documents, `newHeaderFields` contains these, and the lines contain the agreed prices. */
@@ -237,18 +246,15 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** Opens the line popup. Products keep the price of the source document: a product that was ordered at 6.00 is also received at 6.00. */
   override async toControl(operation: LineOperation): Promise<void> {
     const { agreedPrices } = this
-    const { item, index } = operation
     const { loadSourceLines } = this.headerRows.find(row => row.loadSourceLines) ?? {}
-    const isNew = index < 0
-    const hasAgreedPrice = agreedPrices?.findPrices(item) !== undefined
-    const needsAgreedPrice = isNew || (!hasAgreedPrice && this.isAgreedPriceNeeded(item))
 
-    if (agreedPrices && loadSourceLines && needsAgreedPrice) {
-      // the lines of a saved document may no longer contain the price of the source document, so load it again
+    if (agreedPrices && loadSourceLines && this.mustLoadAgreedPrice(operation)) {
+      const hadAgreedPrice = agreedPrices.findPrices(operation.item) !== undefined
       const isLoaded = await agreedPrices.loadSourceLinesOnce(() => loadSourceLines(this))
       if (this.isScreenClosed) return
 
-      const isPriceUnknown = !isLoaded && !hasAgreedPrice
+      const isNew = operation.index < 0
+      const isPriceUnknown = !isLoaded && !hadAgreedPrice
       if (isNew && isPriceUnknown) {
         const isConfirmed = await ask('未查询到原单据的价格，是否按当前价格录入?')
         if (!isConfirmed) return
@@ -256,6 +262,15 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     }
 
     await super.toControl(operation)
+  }
+  /** Whether the price in the source documents must be known before the line popup opens. */
+  private mustLoadAgreedPrice({ item, index }: LineOperation): boolean {
+    // for a new line, load the price even if another line of the product has one, because the user may have changed it there
+    const isNew = index < 0
+    if (isNew) return true
+
+    const hasAgreedPrice = this.agreedPrices?.findPrices(item) !== undefined
+    return !hasAgreedPrice && this.isAgreedPriceNeeded(item)
   }
   /**
    * Whether the line popup needs the price from the source document for a saved line. This is the case if editing the line can change its
@@ -381,14 +396,23 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       const removesLines = zeroLines.length > 0
       if (removesLines && !(await this.askAndRemoveZeroLines(zeroLines, body, action))) return
 
-      // If lines were removed, save the document before approving it. Do so only after the last question, because the user can cancel until
-      // then. If the save opens a dialog, for example about changed products, stop the approval, so that the user can read the dialog.
-      const saveWithoutZeroLines = async () => {
-        const isSaved = await this.saveDocument(body)
-        return isSaved && !isScreenCoveredByDialog()
+      if (action === 'AUDIT' && removesLines) {
+        // The server approves the version that was saved last, so first save the document without these lines. Do so only after the last
+        // question, because the user can cancel until then.
+        await this.mulitiAudit(body, action, () => this.saveBeforeApproval(body))
+      } else {
+        await this.mulitiAudit(body, action)
       }
-      await this.mulitiAudit(body, action, removesLines ? saveWithoutZeroLines : undefined)
     })
+  }
+
+  /**
+   * Saves the document, and returns whether its approval can follow. If the save opens a dialog, for example about changed products, the
+   * approval stops, so that the user can read the dialog.
+   */
+  private async saveBeforeApproval(body: VoucherSaveBody): Promise<boolean> {
+    const isSaved = await this.saveDocument(body)
+    return isSaved && !isScreenCoveredByDialog()
   }
 
   /** Checks the header and the lines before a save or an approval. If one of them is invalid, shows the error and returns false. */
@@ -481,8 +505,10 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
 
   /**
-   * Removes the lines without a quantity from the request, if the user agrees. A save also removes these lines from the document. The
-   * result says whether to continue.
+   * Removes the lines without a quantity from the request, if the user agrees. The result says whether to continue.
+   *
+   * A save also removes these lines from the document. An approval doesn't, because the user can still cancel it: the lines then only
+   * disappear when `saveBeforeApproval` has saved the request and loaded the document again.
    */
   private async askAndRemoveZeroLines(
     zeroLines: readonly GoodsLine[],
@@ -490,7 +516,9 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     action: DocumentAction,
   ): Promise<boolean> {
     const isConfirmed = await this.askToRemoveZeroLines(zeroLines)
-    if (!isConfirmed || !(await this.recheckServerForChanges())) return false
+    if (!isConfirmed) return false
+    const canContinue = await this.recheckServerForChanges()
+    if (!canContinue) return false
 
     const removedLines = new Set(zeroLines)
     body.details = body.details.filter(line => !removedLines.has(line))
@@ -550,30 +578,38 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   /** The header field with the expiry date, if new documents start with one. */
   readonly expiryField: 'expireAt' | 'validityTime' | 'validTime' | undefined
+  /** Restores a draft. `unconfirmed` says whether the server may already have saved it as a new document. */
+  restoreDraft(draft: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
+    const loadedForm = this.form
+    this.form = { ...loadedForm, ...this.addDocumentStateToDraft(draft) }
+    const isNewDocument = !this.selectId
+    if (isNewDocument) this.updateDatesOfDraft(draft, loadedForm)
+
+    this.tableData = lines
+    // If the draft has other source documents than the loaded document, only the draft's lines contain the agreed prices. Some lines of the
+    // source documents may be missing there, because the user has deleted them.
+    const hasOtherSources = this.sourceFields.some(
+      field => toComparableString(draft[field]) !== toComparableString(loadedForm[field]),
+    )
+    if (hasOtherSources) this.agreedPrices?.setSourceLines(lines, { hasAllLines: false })
+
+    this.isCreationUnconfirmed = unconfirmed
+    const shouldShowHeader = lines.length === 0 || this.findFailedCheck(this.headerChecks) !== undefined
+    this.hasEntry = shouldShowHeader
+    this.markAsEdited()
+  }
   /**
-   * Restores a draft. Two dates can be out of date if the document isn't on the server yet:
+   * Replaces two dates of a new document that can be out of date in its draft. `newForm` contains the current defaults:
    * - The document's date becomes today, unless the user has chosen it.
    * - A past expiry date is replaced by the default one.
    */
-  restoreDraft(draft: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
-    const { expiryField, form: loadedForm, sourceFields } = this
-    this.form = { ...loadedForm, ...this.addDocumentStateToDraft(draft) }
-    if (!this.selectId) {
-      if (this.defaultDateSetOn) this.form.orderTime = loadedForm.orderTime
-      const hasExpired = expiryField && new DateHelper(draft[expiryField]).isBefore(getToday())
-      if (hasExpired) this.form[expiryField] = loadedForm[expiryField]
-    }
+  private updateDatesOfDraft(draft: VoucherHeader, newForm: VoucherHeader): void {
+    const hasDefaultDate = this.defaultDateSetOn !== ''
+    if (hasDefaultDate) this.form.orderTime = newForm.orderTime
 
-    this.tableData = lines
-    // if the draft has other source documents than the loaded document, only the draft's lines contain the agreed prices
-    const hasOtherSources = sourceFields.some(
-      field => toComparableString(draft[field]) !== toComparableString(loadedForm[field]),
-    )
-    if (hasOtherSources) this.agreedPrices?.setSourceLines(lines, false)
-
-    this.isCreationUnconfirmed = unconfirmed
-    this.hasEntry = lines.length === 0 || this.findFailedCheck(this.headerChecks) !== undefined
-    this.markAsEdited()
+    const { expiryField } = this
+    const hasExpired = expiryField && new DateHelper(draft[expiryField]).isBefore(getToday())
+    if (hasExpired) this.form[expiryField] = newForm[expiryField]
   }
   /** Returns the header of a draft with the current state of the document, which may have changed since the draft was created. */
   private addDocumentStateToDraft(draft: VoucherHeader): VoucherHeader {
@@ -586,13 +622,19 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** Shows a draft as read-only because its document can no longer be changed, and tells the user why. */
   async showDraftAsReadOnly(draft: VoucherHeader, lines: readonly GoodsLine[]): Promise<void> {
     const reason = this.loading === 'failed' ? '无法打开' : this.documentStateText
+
     this.form = this.addDocumentStateToDraft(draft)
     this.tableData = lines
+    // even if loading the document has failed, the draft can now be shown
     this.loading = 'done'
+
+    // `show` makes the editor read-only, as if it had been opened only to view the document
     this.show = true
-    this.hasEntry = lines.length === 0
+    const shouldShowHeader = lines.length === 0
+    this.hasEntry = shouldShowHeader
     this.showsReadOnlyDraft = true
     this.state = READ_ONLY
+
     await tellDraftIsReadOnly(`单据${reason}`)
   }
 

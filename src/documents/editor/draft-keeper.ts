@@ -68,7 +68,11 @@ export class DraftKeeper extends BaseDraftKeeper<DocumentEditMixin, DraftHeader>
     const { page } = this
     if (costList) page.settingForm.costList = costList
     if (supPriceSetting !== undefined) Object.assign(page.settingForm, { supPriceSetting })
-    if (!datedOn) page.defaultDateSetOn = ''
+
+    // `restoreDraft` only keeps the date of a new document if `defaultDateSetOn` is empty, so set this first. If the user hasn't chosen the
+    // date, the document gets today's date instead, and the page's own `defaultDateSetOn` is already right.
+    const shouldKeepDate = !datedOn
+    if (shouldKeepDate) page.defaultDateSetOn = ''
     page.restoreDraft(form, lines, unconfirmed)
   }
 }

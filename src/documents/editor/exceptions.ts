@@ -30,19 +30,25 @@ export class ProductExceptions {
     return this.page.changedProductsPolicy === 'ignore' ? undefined : findProductExceptions(details)
   }
 
+  /**
+   * Lists the changed products in a dialog. If the user must correct the lines before the approval, the dialog opens each time, and offers
+   * the correction. If not, it only opens once for the same products.
+   */
   async showChangedProducts(changeData: ExceptionDetails): Promise<void> {
     const { page } = this
     const products = JSON.stringify(changeData)
     const isShownAgain = products === this.lastShownProducts
     this.lastShownProducts = products
-    if (page.changedProductsPolicy === 'tell' && isShownAgain) return
+    const isForInformationOnly = page.changedProductsPolicy === 'tell'
+    if (isForInformationOnly && isShownAgain) return
 
     // Only offer to correct the lines if the user can edit the document. The response to an approval can also report changed products, but
     // a user who only approves a document can't change its lines.
-    const authorityClean = page.changedProductsPolicy === 'mend' && !page.readonly
+    const mustCorrectLines = page.changedProductsPolicy === 'mend'
+    const canCorrectLines = mustCorrectLines && !page.readonly
     const invalid = await openDialog(DkCkOdGoods, {
       changeData,
-      authorityClean,
+      authorityClean: canCorrectLines,
       apply: rows => this.application(rows),
       mayClean: invalid => this.askToDeleteInvalidProducts(invalid),
     })
@@ -57,20 +63,29 @@ export class ProductExceptions {
     toastSuccess('应用成功')
   }
 
-  /** Separates the lines of invalid products from the remaining lines. */
+  /**
+   * Separates the lines of invalid products from the remaining lines. In documents about product collections, each line is a collection.
+   * The invalid lines are then the invalid collections, and the invalid products in all collections.
+   */
   private separateInvalidLines({ goods, groups }: InvalidGoods) {
-    // In documents about product collections, each line is a collection.
-    const invalidCollections = new Set(groups.map(idToString))
-    const isInvalidCollection = ({ id }: GoodsLine) => invalidCollections.has(idToString(id))
-    const invalidLines = new Set(this.page.tableData.filter(isInvalidCollection))
+    const { page } = this
 
-    const lines = this.page.transformProducts(products => {
+    // remove the invalid products, and remember them
+    const invalidProducts: GoodsLine[] = []
+    const linesWithValidProducts = page.transformProducts(products => {
       const validProducts = removeInvalidGoods(products, goods)
       const validSet = new Set(validProducts)
-      for (const product of products) if (!validSet.has(product)) invalidLines.add(product)
+      for (const product of products) if (!validSet.has(product)) invalidProducts.push(product)
       return validProducts
     })
-    return { remainingLines: lines.filter(line => !isInvalidCollection(line)), invalidLines: [...invalidLines] }
+
+    // remove the invalid collections
+    const invalidCollectionIds = new Set(groups.map(idToString))
+    const isInvalidCollection = ({ id }: GoodsLine) => invalidCollectionIds.has(idToString(id))
+    const remainingLines = linesWithValidProducts.filter(line => !isInvalidCollection(line))
+    const invalidCollections = page.tableData.filter(isInvalidCollection)
+
+    return { remainingLines, invalidLines: [...new Set([...invalidCollections, ...invalidProducts])] }
   }
 
   /**
@@ -78,10 +93,8 @@ export class ProductExceptions {
    * the save button was, so the user may have tapped it by accident. Lines that still need a quantity are deleted without a question.
    */
   private async askToDeleteInvalidProducts(invalid: InvalidGoods): Promise<boolean> {
-    const { page } = this
-    const shouldAskBeforeDeletion = (line: GoodsLine) =>
-      !page.quantityWord || !page.hasZeroQuantity(line) || hasQuantity(line)
-    const enteredLines = this.separateInvalidLines(invalid).invalidLines.filter(shouldAskBeforeDeletion)
+    const { invalidLines } = this.separateInvalidLines(invalid)
+    const enteredLines = invalidLines.filter(line => this.hasEnteredQuantity(line))
     const names = [...new Set(enteredLines.map(({ name }) => name))]
     if (names.length === 0) return true
 
@@ -89,6 +102,18 @@ export class ProductExceptions {
     const listedNames = names.slice(0, MAX_NAMES).join('、')
     const totalCount = names.length > MAX_NAMES ? `等${names.length}个商品` : ''
     return ask(`将删除已录入的明细：${listedNames}${totalCount}，是否继续?`, { danger: true })
+  }
+
+  /** Whether a line contains a quantity that would be lost. Always true in documents whose lines need no quantity. */
+  private hasEnteredQuantity(line: GoodsLine): boolean {
+    const { page } = this
+    const needsQuantity = page.quantityWord !== ''
+    if (!needsQuantity) return true
+
+    // the quantity that a line needs isn't always its `count`: in discount applications, for example, it is the `discountCount`
+    const hasNeededQuantity = !page.hasZeroQuantity(line)
+    // a line without the needed quantity can still contain free items
+    return hasNeededQuantity || hasQuantity(line)
   }
 
   /** Deletes the lines of invalid products, and shows the remaining lines. */

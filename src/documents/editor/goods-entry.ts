@@ -193,11 +193,14 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const query = { ...this.getProductLookupQuery(code), ...this.searchForm }
     const fetchProducts = async () => {
       const request = this.lookupSuccessRule($http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query))
-      // Without a response, return an empty object, which counts as a failed lookup. Undefined stands for a lookup that the user cancels.
-      return (await catchNoResponseError(request)) ?? {}
+      // return an object even if there is no response: only a cancelled lookup has no result at all
+      return { reply: await catchNoResponseError(request) }
     }
-    const reply = await loadWithSpinner('加载中', fetchProducts)
-    if (!reply || this.isScreenClosed) return
+    const result = await loadWithSpinner('加载中', fetchProducts)
+    const isCancelled = result === undefined
+    if (isCancelled || this.isScreenClosed) return
+
+    const { reply } = result
     if (!isSuccess(reply)) return this.reportFailedLookup(code)
 
     const products = getContent(reply)?.content ?? []
@@ -419,9 +422,11 @@ export abstract class GoodsEntry extends VoucherProtocol {
   }
   private getLocationNotes(line: GoodsLine): LabelledText[] {
     const notes = this.getWarehousesRequiringLocation(line).map(({ label, title, saveTitle = title }) => {
-      const newLocation = line[getLocationFieldName(saveTitle, 'locationName')]
-      const location = newLocation || line[getLocationFieldName(title, 'locationName')]
-      return { label: label || '库位', text: location || '--' }
+      // `title` and `saveTitle` are field prefixes. They only differ if the server suggests a location in other fields than those in which
+      // the user's choice is saved.
+      const chosenLocation = line[getLocationFieldName(saveTitle, 'locationName')]
+      const suggestedLocation = line[getLocationFieldName(title, 'locationName')]
+      return { label: label || '库位', text: chosenLocation || suggestedLocation || '--' }
     })
 
     const hasShelfLife = toNumber(line.qualityPeriod) > 0

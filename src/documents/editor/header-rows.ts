@@ -168,7 +168,7 @@ export function createSupplierRow({
   errorState?: string
   /** Returns whether the lines stay. The links to source documents, such as orders to the old supplier, are removed all the same. */
   shouldKeepLines?: () => boolean
-  /** Whether the links to source documents stay together with the lines. */
+  /** Whether the links to source documents stay, too. Only matters if the lines stay. */
   shouldKeepSources?: boolean
 } = {}): HeaderRow {
   return {
@@ -181,20 +181,25 @@ export function createSupplierRow({
       if (!supplier) return undefined
 
       const change = getDocumentChangeForSupplier(supplier, terms)
-      const hasLines = page.tableData.length > 0
-      if (!shouldKeepLines()) return { ...change, question: hasLines && question, lines: [] }
-      if (shouldKeepSources) return change
-
-      const sourceRow = page.headerRows.find(row => row.loadSourceLines)
-      const sourceNumbers = sourceRow?.getValue?.(page)
-      const unlinkQuestion = getUnlinkSourceDocumentsQuestion(sourceRow?.label ?? '', String(sourceNumbers).split('\n'))
-      return {
-        question: hasLines && Boolean(sourceNumbers) && unlinkQuestion,
-        danger: true,
-        header: { ...page.createEmptySourceDocumentFields(), ...change.header },
-        settings: change.settings,
+      if (!shouldKeepLines()) {
+        const hasLines = page.tableData.length > 0
+        return { ...change, question: hasLines && question, lines: [] }
       }
+      return shouldKeepSources ? change : addUnlinkingToChange(page, change)
     },
+  }
+}
+
+/** Returns the change for another supplier with an addition: it also removes the document's links to its source documents. */
+function addUnlinkingToChange(page: Page, { header, settings }: DocumentChange): DocumentChange {
+  const sourceRow = page.headerRows.find(row => row.loadSourceLines)
+  const sourceNumbers = sourceRow?.getValue?.(page)
+  const mustAsk = page.tableData.length > 0 && Boolean(sourceNumbers)
+  return {
+    question: mustAsk && getUnlinkSourceDocumentsQuestion(sourceRow?.label ?? '', String(sourceNumbers).split('\n')),
+    danger: true,
+    header: { ...page.createEmptySourceDocumentFields(), ...header },
+    settings,
   }
 }
 
@@ -202,6 +207,8 @@ export function createSupplierRow({
 export function createPriceSettingRow(label: string, title = '采购单价'): HeaderRow {
   return {
     label,
+    // Every row must have a header field, but this choice is stored in the settings. So the row has the same field as the supplier's row,
+    // and `getValue` shows the price setting instead of the name.
     field: 'supplierName',
     getValue: page => getPriceBasisText(getPurchasePriceBasis(page.settingForm)),
     isShown: page => Boolean(page.form.supplierId),

@@ -31,20 +31,24 @@ export const warehouseFields: readonly (keyof WarehouseFields)[] = [
 ]
 
 /**
- * Adds the number field that belongs to each name field in `header`, if the document has one: `merchantNo` for `merchantName`. `no` is the
- * number for the field `name`. All other number fields are emptied, because their numbers belong to earlier choices.
+ * Adds the number field that belongs to each name field in `header`, if the document has one: `merchantNo` for `merchantName`. The field
+ * for the chosen record gets the `chosenNumber`. All others are emptied, because their numbers belong to earlier choices.
  */
 function addRecordNumbersToHeader(
   page: Page,
   header: Partial<VoucherHeader>,
-  name: Field,
-  no?: string,
+  chosenNameField: Field,
+  chosenNumber?: string,
 ): Partial<VoucherHeader> {
   const numbers: Record<string, string> = {}
   for (const field of Object.keys(header)) {
     const numberField = field.replace(/Name$/, 'No')
-    const isName = field !== numberField
-    if (isName && numberField in page.form) numbers[numberField] = (field === name && no) || ''
+    const isNameField = field !== numberField
+    const hasNumberField = isNameField && numberField in page.form
+    if (!hasNumberField) continue
+
+    const number = field === chosenNameField ? chosenNumber : undefined
+    numbers[numberField] = number || ''
   }
   return { ...header, ...numbers }
 }
@@ -62,8 +66,11 @@ async function validateChosenRow<Row>(
 ): Promise<Row | undefined> {
   if (!row) return undefined
   const error = await findChoiceError?.(row, page)
-  if (error === undefined) return row
-  if (error) toast(error, 3000)
+  const canChoose = error === undefined
+  if (canChoose) return row
+
+  const hasSeenMessage = error === ''
+  if (!hasSeenMessage) toast(error, 3000)
   return undefined
 }
 
@@ -111,20 +118,34 @@ export function createOrganisationRow(
       if (!row) return undefined
 
       const organisation = { [id]: row.id, [name]: row.name }
-      const mustAskAboutFields = shouldSkipQuestion === 'alone' && dependentFields.some(field => page.form[field])
-      const canSkipQuestion = page.tableData.length === 0 && !mustAskAboutFields
-      const keepsFields = isIndependent || (shouldSkipQuestion === 'keeps' && canSkipQuestion)
       const isFirstChoice = !page.form[id]
-      if (isFirstChoice || keepsFields) return { header: addRecordNumbersToHeader(page, organisation, name, row.no) }
+      const isQuestionSkipped = canSkipQuestion(page, dependentFields, shouldSkipQuestion)
+      const keepsDependentFields = isIndependent || (isQuestionSkipped && shouldSkipQuestion === 'keeps')
+      if (isFirstChoice || keepsDependentFields) {
+        return { header: addRecordNumbersToHeader(page, organisation, name, row.no) }
+      }
 
       const header = { ...createEmptyFields(...dependentFields), ...organisation }
       return {
-        question: !(shouldSkipQuestion && canSkipQuestion) && question,
+        question: !isQuestionSkipped && question,
         lines: [],
         header: addRecordNumbersToHeader(page, header, name, row.no),
       }
     },
   }
+}
+
+/** Whether the user can choose another organisation without a question. See `shouldSkipQuestion` for its values. */
+function canSkipQuestion(
+  page: Page,
+  dependentFields: readonly Field[],
+  shouldSkipQuestion: OrganisationOptions['shouldSkipQuestion'],
+): boolean {
+  const hasLines = page.tableData.length > 0
+  if (!shouldSkipQuestion || hasLines) return false
+
+  const hasDependentValues = dependentFields.some(field => page.form[field])
+  return shouldSkipQuestion !== 'alone' || !hasDependentValues
 }
 
 /** An organisation's role in a document, such as distribution centre or store, and the header fields for it. */
@@ -179,10 +200,12 @@ export interface WarehouseOptions extends ChoiceOptions<WarehouseRow> {
   fields?: readonly Field[]
   /**
    * When choosing a warehouse deletes the lines. The user is asked first.
+   * - "always": In all cases. This is the default.
    * - "another": The warehouse replaces a different one.
    * - "moving": Products have no fixed location in the new warehouse, or there are source documents.
    * - "unlessSourced": There are no source documents.
    * - "movingUnlessSourced": Products have no fixed location in the new warehouse, and there are no source documents.
+   * - "never": The lines only lose their locations and batches in the old warehouse.
    */
   clearsLines?: 'always' | 'unlessSourced' | 'another' | 'moving' | 'movingUnlessSourced' | 'never'
   question?: string
@@ -230,27 +253,14 @@ export function createWarehouseRow(
         return { header: addRecordNumbersToHeader(page, createEmptyFields(...fields), name) }
       }
 
-      const warehouse = toWarehouseFields(row)
-      const chosenFields = Object.fromEntries(
-        fields.map((field, at) => [field, warehouse[warehouseFields[at] as keyof WarehouseFields]]),
-      )
-      const header = addRecordNumbersToHeader(page, chosenFields, name, row.no)
-
+      const header = addRecordNumbersToHeader(page, createChosenWarehouseFields(fields, row), name, row.no)
       const oldWarehouseId = page.form[id]
-      const isMoving = usesDynamicLocations(row.locationManage)
-      const isSourced = page.sourceFields.some(field => page.form[field])
-      const shouldClearLines = {
-        always: true,
-        unlessSourced: !isSourced,
-        another: Boolean(oldWarehouseId) && !isSameId(oldWarehouseId, row.id),
-        moving: isMoving || isSourced,
-        movingUnlessSourced: isMoving && !isSourced,
-        never: false,
-      }
-      if (shouldClearLines[clearsLines]) return { question, lines: [], header }
+      if (shouldClearLines(page, clearsLines, oldWarehouseId, row)) return { question, lines: [], header }
 
       const lines = removeLocationsInOldWarehouse(page, oldWarehouseId, row.id)
-      if (lines === page.tableData) return { header }
+      const areLinesUnchanged = lines === page.tableData
+      if (areLinesUnchanged) return { header }
+
       const lostValues = describeLostLocationsAndBatches(page, lines)
       return {
         question: lostValues && `切换仓库会清除已选择的${lostValues}，是否确认切换？`,
@@ -260,6 +270,34 @@ export function createWarehouseRow(
       }
     },
   }
+}
+
+/** Returns the chosen warehouse's values for the header `fields`, which are in the order of `warehouseFields`. */
+function createChosenWarehouseFields(fields: readonly Field[], row: WarehouseRow): Partial<VoucherHeader> {
+  const warehouse = toWarehouseFields(row)
+  // additional fields at the end of the list have no counterpart in `warehouseFields`, and become undefined
+  return Object.fromEntries(fields.map((field, at) => [field, warehouse[warehouseFields[at] as keyof WarehouseFields]]))
+}
+
+/** Whether choosing the new warehouse deletes the lines. See `clearsLines` in `WarehouseOptions` for the rules. */
+function shouldClearLines(
+  page: Page,
+  rule: NonNullable<WarehouseOptions['clearsLines']>,
+  oldWarehouseId: string | undefined,
+  newWarehouse: WarehouseRow,
+): boolean {
+  const isAnother = Boolean(oldWarehouseId) && !isSameId(oldWarehouseId, newWarehouse.id)
+  const isMoving = usesDynamicLocations(newWarehouse.locationManage)
+  const isSourced = page.sourceFields.some(field => page.form[field])
+  const resultOfRule = {
+    always: true,
+    another: isAnother,
+    moving: isMoving || isSourced,
+    unlessSourced: !isSourced,
+    movingUnlessSourced: isMoving && !isSourced,
+    never: false,
+  }
+  return resultOfRule[rule]
 }
 
 /**
@@ -273,37 +311,50 @@ export function removeLocationsInOldWarehouse(
 ): readonly GoodsLine[] {
   if (isSameId(oldWarehouseId, newWarehouseId) || page.tableData.length === 0) return page.tableData
 
-  // the prefixes of the line fields for the old warehouse, such as "out" for `outLocationId`
-  const oldPrefixes = new Set<FieldPrefix>()
-  for (const { warehouseId, title, saveTitle = title } of page.getWarehousesRequiringLocation()) {
-    if (isSameId(warehouseId, oldWarehouseId)) oldPrefixes.add(saveTitle)
-  }
-  const { warehouseId, side } = page.getWarehouse()
-  if (isSameId(warehouseId, oldWarehouseId)) oldPrefixes.add(side ?? '')
-  if (oldPrefixes.size === 0) return page.tableData
+  const prefixes = findLineFieldPrefixes(page, oldWarehouseId)
+  if (prefixes.length === 0) return page.tableData
 
   return page.tableData.map(line => {
-    const moved = [...oldPrefixes].reduce(removeLocationAndBatch, line)
-    return page.batches?.restorePriceAfterBatchRemoval(moved, line) ?? moved
+    const changedLine = prefixes.reduce(removeLocationAndBatch, line)
+    return page.batches?.restorePriceAfterBatchRemoval(changedLine, line) ?? changedLine
   })
 }
 
+/** Returns the prefixes of the line fields for a warehouse: "out" if a line's location in this warehouse is the `outLocationId`. */
+function findLineFieldPrefixes(page: Page, warehouseId: string | undefined): FieldPrefix[] {
+  const prefixes = new Set<FieldPrefix>()
+  for (const { warehouseId: id, title, saveTitle = title } of page.getWarehousesRequiringLocation()) {
+    if (isSameId(id, warehouseId)) prefixes.add(saveTitle)
+  }
+
+  // the lines can have batches in the document's warehouse even if it requires no location
+  const documentWarehouse = page.getWarehouse()
+  if (isSameId(documentWarehouse.warehouseId, warehouseId)) prefixes.add(documentWarehouse.side ?? '')
+  return [...prefixes]
+}
+
 /**
- * Returns which values would be lost if `lines` replaced the document's current lines: 库位 (locations), 批次 (batches) or both. The text is
- * used in a warning, because the user would have to choose these values again line by line. Ignores values that the lines don't show.
+ * Returns which values would be lost if `newLines` replaced the document's current lines: 库位 (locations), 批次 (batches) or both. The text
+ * is used in a warning, because the user would have to choose these values again line by line. Ignores values that the lines don't show.
+ *
+ * `newLines` must contain the same lines in the same order.
  */
-export function describeLostLocationsAndBatches(page: Page, lines: readonly GoodsLine[]): string {
-  const losesValue = (getFields: (line: GoodsLine) => (keyof GoodsLine)[]) =>
-    page.tableData.some((line, at) => getFields(line).some(field => line[field] && !lines[at]?.[field]))
-  const getLocationFields = (line: GoodsLine) =>
-    page
-      .getWarehousesRequiringLocation(line)
-      .map(({ title, saveTitle = title }) => getLocationFieldName(saveTitle, 'locationId'))
-  const getBatchFields = (line: GoodsLine) =>
-    page.batches?.isBatchShown(line) ? [getBatchFieldName(page.getWarehouse(line).side, 'batchNo')] : []
+export function describeLostLocationsAndBatches(page: Page, newLines: readonly GoodsLine[]): string {
+  const hasLostValue = (getFields: (page: Page, line: GoodsLine) => (keyof GoodsLine)[]) =>
+    page.tableData.some((line, at) => getFields(page, line).some(field => line[field] && !newLines[at]?.[field]))
 
   const lostValues: string[] = []
-  if (losesValue(getLocationFields)) lostValues.push('库位')
-  if (losesValue(getBatchFields)) lostValues.push('批次')
+  if (hasLostValue(getLocationFields)) lostValues.push('库位')
+  if (hasLostValue(getBatchFields)) lostValues.push('批次')
   return lostValues.join('和')
 }
+
+/** Returns the names of the fields with the locations that the user must choose for a line. */
+const getLocationFields = (page: Page, line: GoodsLine) =>
+  page
+    .getWarehousesRequiringLocation(line)
+    .map(({ title, saveTitle = title }) => getLocationFieldName(saveTitle, 'locationId'))
+
+/** Returns the name of the field with a line's batch, or an empty list if the line shows no batch. */
+const getBatchFields = (page: Page, line: GoodsLine) =>
+  page.batches?.isBatchShown(line) ? [getBatchFieldName(page.getWarehouse(line).side, 'batchNo')] : []

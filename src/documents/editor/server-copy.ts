@@ -43,8 +43,13 @@ export class ServerCopy {
     this.checksums = ''
     const fetchNumber = ++this.fetchCount
     const content = getContent(await catchNoResponseError(this.fetchDocument()))
-    // the editor has loaded or saved the document again in the meantime, so this response is out of date
-    if (this.checksums || fetchNumber !== this.fetchCount) return
+
+    // The response is out of date if the editor has loaded or saved the document again in the meantime. A load sets `checksums`, which were
+    // emptied above. After a save, this method runs again.
+    const hasLoadedAgain = this.checksums !== ''
+    const hasSavedAgain = fetchNumber !== this.fetchCount
+    if (hasLoadedAgain || hasSavedAgain) return
+
     if (content) this.rememberVersion(content)
     else this.checksums = UNKNOWN_VERSION
   }

@@ -52,21 +52,7 @@ export function checkLinesFound(lines: readonly GoodsLine[], origin: string): bo
   return lines.length > 0
 }
 
-/**
- * Creates the header row for choosing the source documents. The header fields and lines of the chosen documents replace those of the new
- * document.
- *
- * - The user is asked first if a line already has a quantity.
- * - Choosing the same documents again changes nothing, unless the user has deleted all lines.
- * - Deselecting all source documents keeps the lines.
- */
-export function createSourceDocumentsRow({
-  label,
-  getSources,
-  chooseSourceDocuments,
-  loadContentFromSourceDocuments,
-  ...row
-}: {
+interface SourceDocumentsRowOptions {
   label: string
   field: keyof VoucherHeader
   /** Returns the source documents that the user has already chosen. */
@@ -80,48 +66,79 @@ export function createSourceDocumentsRow({
     chosen: readonly [DocumentRow, ...DocumentRow[]],
     page: DocumentEditMixin,
   ) => Promise<DocumentChange | undefined>
-}): HeaderRow {
+}
+
+/**
+ * Creates the header row for choosing the source documents. The header fields and lines of the chosen documents replace those of the new
+ * document.
+ *
+ * - The user is asked first if a line already has a quantity.
+ * - Choosing the same documents again changes nothing, unless the user has deleted all lines.
+ * - Deselecting all source documents keeps the lines.
+ */
+export function createSourceDocumentsRow(options: SourceDocumentsRowOptions): HeaderRow {
+  const { label, getSources, chooseSourceDocuments, loadContentFromSourceDocuments, ...row } = options
   return {
     label,
     getValue: ({ form }) => formatSourceNumbers(getSources(form)),
     ...row,
-    async loadSourceLines(page) {
-      // To load the lines, the server also needs fields such as the organisation. The header contains them, because they were copied from
-      // the source documents.
-      const sources = getSources(page.form).map(ref => ({ ...page.form, ...ref }) as DocumentRow)
-      const [first, ...others] = sources
-      if (!first) return []
-
-      const change = await loadWithSpinner('加载中', () => loadContentFromSourceDocuments([first, ...others], page))
-      // Treat an empty response as a failure: without these lines, the prices agreed in the source documents are unknown.
-      return change?.lines?.length ? change.lines : undefined
-    },
-    async openPicker(page) {
-      const picked = await chooseSourceDocuments(page)
-      if (!picked) return undefined
-      const [first, ...others] = picked
-      if (!first) return createUnlinkChange(page, label, getSources(page.form))
-
-      const chosen = [first, ...others] as const
-      const isSameChoice = joinSortedIds(chosen) === joinSortedIds(getSources(page.form))
-      if (isSameChoice && page.tableData.length > 0) return undefined
-
-      const content = await loadWithSpinner('加载中', () => loadContentFromSourceDocuments(chosen, page))
-      if (!content) return undefined
-      const { tableData } = page
-      const hasLines = tableData.length > 0
-      if (hasLines && !checkLinesFound(content.lines ?? tableData, formatSourceNumbers(chosen))) return undefined
-
-      const change: DocumentChange = { question: getReplaceLinesQuestion(page, label), danger: true, ...content }
-      if (isSameChoice) {
-        // If the user chooses the same source documents again, for example to restore deleted lines, keep the id, number and state of the
-        // edited document.
-        const { id, no, state } = page.form
-        change.header = { ...content.header, id, no, state }
-      }
-      return change
-    },
+    loadSourceLines: page => loadLinesOfCurrentSources(page, options),
+    openPicker: page => chooseSourcesAndLoadContent(page, options),
   }
+}
+
+/** Loads the lines of the source documents that the user has already chosen. Returns undefined if that fails. */
+async function loadLinesOfCurrentSources(
+  page: DocumentEditMixin,
+  { getSources, loadContentFromSourceDocuments }: SourceDocumentsRowOptions,
+): Promise<readonly GoodsLine[] | undefined> {
+  // To load the lines, the server also needs fields such as the organisation. The header contains them, because they were copied from the
+  // source documents.
+  const sources = getSources(page.form).map(ref => ({ ...page.form, ...ref }) as DocumentRow)
+  const [first, ...others] = sources
+  if (!first) return []
+
+  const change = await loadWithSpinner('加载中', () => loadContentFromSourceDocuments([first, ...others], page))
+  // Treat an empty response as a failure: without these lines, the prices agreed in the source documents are unknown.
+  return change?.lines?.length ? change.lines : undefined
+}
+
+/**
+ * Lets the user choose the source documents, and loads their content. Returns the change to apply, or undefined if the document stays as it
+ * is.
+ */
+async function chooseSourcesAndLoadContent(
+  page: DocumentEditMixin,
+  { label, getSources, chooseSourceDocuments, loadContentFromSourceDocuments }: SourceDocumentsRowOptions,
+): Promise<DocumentChange | undefined> {
+  const picked = await chooseSourceDocuments(page)
+  if (!picked) return undefined
+  const [first, ...others] = picked
+  if (!first) return createUnlinkChange(page, label, getSources(page.form))
+
+  const chosen = [first, ...others] as const
+  const isSameChoice = joinSortedIds(chosen) === joinSortedIds(getSources(page.form))
+  if (isSameChoice && page.tableData.length > 0) return undefined
+
+  const content = await loadWithSpinner('加载中', () => loadContentFromSourceDocuments(chosen, page))
+  if (!content) return undefined
+
+  const currentLines = page.tableData
+  if (currentLines.length > 0) {
+    // content without `lines` keeps the current ones
+    const newLines = content.lines ?? currentLines
+    // don't delete the current lines if the source documents have no products: `checkLinesFound` has then told the user
+    if (!checkLinesFound(newLines, formatSourceNumbers(chosen))) return undefined
+  }
+
+  const change: DocumentChange = { question: getReplaceLinesQuestion(page, label), danger: true, ...content }
+  if (isSameChoice) {
+    // The user has deleted all lines, and restores them by choosing the same source documents again. That isn't a new document, so keep the
+    // id, number and state, which `content.header` may reset.
+    const { id, no, state } = page.form
+    change.header = { ...content.header, id, no, state }
+  }
+  return change
 }
 
 const joinSortedIds = (refs: readonly SourceRef[]): string => String(refs.map(({ id }) => idToString(id)).sort())
@@ -152,23 +169,31 @@ export async function findUsedSourceDocuments(
   voucherType: string,
   getUsage: (source: Partial<DocumentRow>, ref: SourceRef) => string | false | undefined,
 ): Promise<string[] | undefined> {
-  // If the user may not read a source document, or it was deleted, treat it as unused.
-  const loadHeader = ({ id }: SourceRef) =>
-    loadResponseContent<{ voucher?: DocumentRow }>(
-      `voucher/vouchers/${id}/update`,
-      { id, voucherType },
-      treatFailureAsEmpty,
-      {},
-    )
-  const found = await loadWithSpinner('加载中', () => Promise.all(refs.map(loadHeader)))
-  if (!found || found.includes(undefined)) return undefined
+  const contents = await loadWithSpinner('加载中', () =>
+    Promise.all(refs.map(ref => loadSourceDocumentIfReadable(ref, voucherType))),
+  )
+  // undefined stands for a request without a response
+  const hasFailed = !contents || contents.includes(undefined)
+  if (hasFailed) return undefined
 
   const usedDocuments: string[] = []
   refs.forEach((ref, at) => {
-    const usage = getUsage(found[at]?.voucher ?? {}, ref)
+    // an unreadable document has no header here, and counts as unused
+    const header = contents[at]?.voucher ?? {}
+    const usage = getUsage(header, ref)
     if (usage) usedDocuments.push(`【${ref.no}】${usage}`)
   })
   return usedDocuments
+}
+
+/**
+ * Loads a source document. The result is an empty object if the user may not read the document or it was deleted, and undefined if there is
+ * no response.
+ */
+function loadSourceDocumentIfReadable({ id }: SourceRef, voucherType: string) {
+  const contentIfUnreadable: { voucher?: DocumentRow } = {}
+  const query = { id, voucherType }
+  return loadResponseContent(`voucher/vouchers/${id}/update`, query, treatFailureAsEmpty, contentIfUnreadable)
 }
 
 interface SourcePickerOptions {

@@ -32,8 +32,10 @@ export async function submitActionAfterSavingChanges(
 }
 
 /**
- * Updates the editor after the user has saved or completed an acceptance or a review. A completed document becomes read-only. The response
- * can contain the new header. The document isn't reloaded, so typed values stay.
+ * Updates the editor after the user has saved or completed an acceptance or a review. The document isn't reloaded, so typed values stay.
+ *
+ * Editors call this in their `finishSaveOrApproval`, which must return whether the screen shows the saved version. Here, it always does, so
+ * the result is always true.
  */
 export function showAcceptanceOrReviewResult(
   page: VoucherProtocol,
@@ -41,13 +43,17 @@ export function showAcceptanceOrReviewResult(
   action: DocumentAction,
   successMessage?: string,
 ): true {
-  if (action === 'AUDIT') {
+  const isCompleted = action === 'AUDIT'
+  if (isCompleted) {
+    // `show` makes the editor read-only: after this step, the document can only be viewed
     page.show = true
     if (content?.voucher) page.setHeader(flattenEnums(content.voucher))
   } else {
     void page.serverCopy.fetchAndRememberDocument()
   }
   page.updateEditorState('saved')
-  toastSuccess((action === 'AUDIT' && successMessage) || message || '保存成功')
+
+  const completionMessage = isCompleted ? successMessage : undefined
+  toastSuccess(completionMessage || message || '保存成功')
   return true
 }

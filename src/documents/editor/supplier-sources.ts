@@ -17,15 +17,15 @@ type Source = Pick<VoucherHeader, 'merchantId' | 'merchantName' | 'centreId' | '
  */
 async function loadSourceDocumentSupplier(source: Source, terms: SupplierTerms): Promise<DocumentChange | undefined> {
   const { supplierId = '', supplierName, supplierNo = '' } = source
-  const found = await loadResponseContent<{ formData?: SupplierRow }>(
-    `base/suppliers/${supplierId}/update`,
-    {},
-    treatFailureAsEmpty,
-    {},
-  )
-  if (!found) return undefined
-  if (found.formData) return getDocumentChangeForSupplier(found.formData, terms)
 
+  // if the server refuses the request, the content is this empty object
+  const contentIfRefused: { formData?: SupplierRow } = {}
+  const address = `base/suppliers/${supplierId}/update`
+  const content = await loadResponseContent(address, {}, treatFailureAsEmpty, contentIfRefused)
+  if (!content) return undefined
+  if (content.formData) return getDocumentChangeForSupplier(content.formData, terms)
+
+  // without `formData`, the user may not see the supplier's record
   const header: Partial<VoucherHeader> = { supplierId, supplierName, supplierNo }
   if (terms.paymentRule !== 'never') header.paymentTime = ''
   return { header, settings: { supPriceSetting: '' } }

@@ -67,7 +67,7 @@ const stateAfterEvent = {
   /** The document is saved, but contains products that have changed. The user must correct them before the approval. */
   flawed: EDITING,
   /** A server task for a save or an approval has ended without reporting a failure. */
-  passedOn: SAVED,
+  taskEnded: SAVED,
   /** A server task has failed to save the document, or its result is unknown. */
   saveFailed: EDITING,
   /** A server task has failed to approve the document. */
@@ -75,6 +75,10 @@ const stateAfterEvent = {
   recalled: EDITING,
 } as const
 export type EditorEvent = keyof typeof stateAfterEvent
+
+/** The codes of `TaskProgress` for a server task that has succeeded or failed. After any other code, its result is unknown. */
+const TASK_SUCCEEDED = 2
+const TASK_FAILED = -1
 
 /**
  * Base class that loads, saves, approves and recalls documents. The editor's state follows from the events that are passed to
@@ -236,8 +240,29 @@ export abstract class VoucherProtocol extends BaseEditor {
     return true
   }
 
-  /** Fills the editor with a loaded document. If a server task is processing the document, the user then sees its progress. */
+  /**
+   * Shows a loaded document in the editor. The user then sees the progress of a server task that is processing the document, or which
+   * products have changed.
+   */
   private applyLoadedDocument(content: VoucherLoadReply, event: EditorEvent): void {
+    this.fillInLoadedContent(content)
+    this.serverCopy.rememberVersion(content)
+    this.loading = 'done'
+    this.updateEditorState(event)
+
+    // Handle the task as an approval ("AUDIT"): if it fails, the document then still counts as saved. After a failed save, it would count
+    // as unsaved, although the user hasn't changed anything since the load.
+    const taskId = this.findRunningTaskId(content)
+    if (taskId) void this.waitAndShowTaskResult(taskId, 'AUDIT', !this.show)
+
+    // while the editor waits for that task, it is read-only, and the user can't correct the lines
+    const exceptions = this.exceptions.findProductExceptions(content.exceptionDetails)
+    if (exceptions && !this.readonly) void this.exceptions.showChangedProducts(exceptions)
+  }
+
+  /** Fills in the settings, the header and the lines of a loaded document. */
+  private fillInLoadedContent(content: VoucherLoadReply): void {
+    // these come first, because `setHeader` uses the settings, and whether it's this user's turn to approve
     this.orderPrefix = content.orderPrefix ?? ''
     this.updateAuditState(content)
     if (content.optionData) this.options = content.optionData
@@ -247,17 +272,6 @@ export abstract class VoucherProtocol extends BaseEditor {
     this.tableData = this.selectId ? (content.details ?? []) : []
     this.settingForm.costList = getAdditionalCosts(this.form, this.settingForm)
     this.initFormTable(content)
-
-    this.serverCopy.rememberVersion(content)
-    this.loading = 'done'
-    this.updateEditorState(event)
-
-    const taskId = this.findRunningTaskId(content)
-    if (taskId) void this.waitAndShowTaskResult(taskId, 'AUDIT', !this.show)
-
-    // while the editor waits for a server task, it is read-only, and the user can't correct the lines
-    const exceptions = this.exceptions.findProductExceptions(content.exceptionDetails)
-    if (exceptions && !this.readonly) void this.exceptions.showChangedProducts(exceptions)
   }
 
   /** Remembers whether it's this user's turn to approve, and the log of earlier decisions. */
@@ -285,20 +299,25 @@ export abstract class VoucherProtocol extends BaseEditor {
   /** Whether this user has sent an approval whose result hasn't been loaded yet, for example because the connection was lost. */
   private hasUnconfirmedApproval = false
 
-  /**
-   * Replaces the header with one from the server. `auditConfirm` runs if this user's approval was the last one that the document needed.
-   */
+  /** Replaces the header with one from the server. The new header can also confirm that the server has carried out this user's approval. */
   setHeader(header: VoucherHeader): void {
     this.form = header
     this.defaultDateSetOn = getToday()
     this.isEmployeeMissing = !header.purchaseId
 
-    // if it's still this user's turn to approve, the server hasn't carried out their approval yet
-    const isApprovalCarriedOut = this.isLockedState(header) && !this.isUsersTurnToApprove
-    if (this.hasUnconfirmedApproval && isApprovalCarriedOut) {
-      this.hasUnconfirmedApproval = false
-      if (this.isClosed(header)) this.auditConfirm()
-    }
+    if (this.hasUnconfirmedApproval) this.confirmApprovalIfCarriedOut(header)
+  }
+
+  /** Runs `auditConfirm` if this user's approval was the last one that the document needed. */
+  private confirmApprovalIfCarriedOut(header: VoucherHeader): void {
+    // After an approval, the document is locked: it is closed, or waits for the next approval. If it's still this user's turn, the server
+    // hasn't carried out their approval yet.
+    const isCarriedOut = this.isLockedState(header) && !this.isUsersTurnToApprove
+    if (!isCarriedOut) return
+
+    this.hasUnconfirmedApproval = false
+    const wasLastApproval = this.isClosed(header)
+    if (wasLastApproval) this.auditConfirm()
   }
 
   // ---- changes by colleagues ----
@@ -306,12 +325,15 @@ export abstract class VoucherProtocol extends BaseEditor {
   /** Shows the user's unsaved changes as read-only because the document can no longer be changed, and tells the user why. */
   abstract showDraftAsReadOnly(form: VoucherHeader, lines: readonly GoodsLine[]): Promise<void>
   /**
-   * Returns whether the user's unsaved changes can still be saved. If not, the editor shows them as read-only. `header` is the server's
-   * current header. It is undefined if the document can't be opened any more, for example because it was deleted.
+   * Checks whether the user's unsaved changes can still be saved. If not, shows them as read-only, and returns false. Without unsaved
+   * changes, the result is true even if the document is locked.
+   *
+   * `header` is the server's current header. It is undefined if the document can't be opened any more, for example because it was deleted.
    */
   protected async checkStillEditable(header?: VoucherHeader): Promise<boolean> {
+    if (!this.hasUnsavedChanges) return true
     const isEditable = header && !this.isLockedState(header)
-    if (isEditable || !this.hasUnsavedChanges) return true
+    if (isEditable) return true
 
     // `setHeader` replaces the form, so remember the user's version first
     const { form, tableData } = this
@@ -321,31 +343,39 @@ export abstract class VoucherProtocol extends BaseEditor {
     return false
   }
 
-  /** Loads the server's current version for a comparison. Returns undefined if the user can't continue, and tells them why. */
+  /**
+   * Loads the server's current version for a comparison. Waits first if a server task is still changing the document. Returns undefined if
+   * the user can't continue, and tells them why.
+   */
   protected async fetchCurrentVersion(): Promise<VoucherLoadReply | undefined> {
     const reply = await loadWithSpinner('加载中', () => this.fetchVoucher())
     if (this.isScreenClosed) return undefined
     const content = getContent(reply)
 
+    // a server task, probably a colleague's, is still changing the document, so wait for its end and load again
     const taskId = content && this.findRunningTaskId(content)
     if (taskId) {
-      // a server task, probably a colleague's, is still changing the document, so wait for its end and load again
       await this.waitForServerTask(taskId)
       return this.isScreenClosed ? undefined : this.fetchCurrentVersion()
     }
 
     if (!content?.details || !content.voucher) {
-      // show why the document can't be opened: if the reason is temporary, the user can try again later
-      showFailure(reply, '保存失败', 3000)
-      if (isFailure(reply)) await this.checkStillEditable()
+      await this.showWhyDocumentCannotBeOpened(reply)
       return undefined
     }
 
-    const isEditable = await this.checkStillEditable(flattenEnums(content.voucher))
-    if (!isEditable) return undefined
+    const canContinue = await this.checkStillEditable(flattenEnums(content.voucher))
+    if (!canContinue) return undefined
+
     // a colleague may have approved in the meantime. The header doesn't show that: its state stays "REVIEW" until the last approval
     this.updateAuditState(content)
     return content
+  }
+  private async showWhyDocumentCannotBeOpened(reply: ResponseEnvelope | undefined): Promise<void> {
+    // if the reason is temporary, the user can try again later
+    showFailure(reply, '保存失败', 3000)
+    // the server has refused to open the document: without a header, this call only shows unsaved changes as read-only
+    if (isFailure(reply)) await this.checkStillEditable()
   }
 
   /**
@@ -357,8 +387,8 @@ export abstract class VoucherProtocol extends BaseEditor {
 
     const currentVersion = await this.fetchCurrentVersion()
     const isUnchanged = currentVersion && this.serverCopy.isRememberedVersion(currentVersion)
-    // set this only after the comparison, which can take a while on a slow phone. With an earlier time, the check would already seem
-    // outdated
+    // Set this only after the comparison, which can take a while on a slow phone. With an earlier time, the check would already seem
+    // outdated. After a failed load, the time doesn't matter, because the save or approval stops.
     this.lastCheckedAt = Date.now()
     if (!currentVersion) return false
     if (isUnchanged) return true
@@ -446,13 +476,10 @@ export abstract class VoucherProtocol extends BaseEditor {
     if (this.isScreenClosed) return false
 
     const isApproval = action === 'AUDIT' && !isRejection(decision)
-    if (isApproval && !isFailure(reply)) this.hasUnconfirmedApproval = true
-    const hasSucceeded = isSuccess(reply)
-    // no new check is needed right after a save, because the user knows what they have saved
-    if (hasSucceeded) this.lastCheckedAt = Date.now()
+    this.rememberOutcome(reply, isApproval)
 
-    const isAccepted = reply && hasSucceeded && this.isSaveConfirmedByServer(reply, action)
-    if (!isAccepted) {
+    const isConfirmedSuccess = reply && isSuccess(reply) && this.isSaveConfirmedByServer(reply, action)
+    if (!isConfirmedSuccess) {
       await this.showErrorOrUnknownOutcome(reply, action)
       return false
     }
@@ -461,7 +488,17 @@ export abstract class VoucherProtocol extends BaseEditor {
     this.setIdAndNumber(voucher)
     // whether a new document was created is unknown until the server task has ended
     this.isCreationUnconfirmed = Boolean(asyncTaskId) && !this.selectId
-    return asyncTaskId ? this.waitAndShowTaskResult(asyncTaskId, action) : this.finishSaveOrApproval(reply, action)
+
+    if (asyncTaskId) return this.waitAndShowTaskResult(asyncTaskId, action)
+    return this.finishSaveOrApproval(reply, action)
+  }
+
+  /** Remembers what later checks need to know about a save, an approval or a rejection that was just sent. */
+  private rememberOutcome(reply: SaveReply | undefined, isApproval: boolean): void {
+    // without a clear response, the server may still have approved the document, so only a reported failure rules that out
+    if (isApproval && !isFailure(reply)) this.hasUnconfirmedApproval = true
+    // no new check is needed right after a save, because the user knows what they have saved
+    if (isSuccess(reply)) this.lastCheckedAt = Date.now()
   }
 
   /** Sends the request for a save or an approval. Only a save contains the document: an approval applies to the version saved last. */
@@ -501,6 +538,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     this.isCreationUnconfirmed = false
     this.selectId = String(voucher.id)
     this.form.id = this.selectId
+    // from the first save on, the user can't change the employee in charge, but can still add a missing one
     this.isEmployeeMissing = !this.form.purchaseId
     if (voucher.no) this.form.no = voucher.no
   }
@@ -510,6 +548,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     const exceptions = this.exceptions.findProductExceptions(content?.exceptionDetails)
     const mustCorrectLines = exceptions && this.changedProductsPolicy !== 'tell'
     if (mustCorrectLines) {
+      // the document is saved, but some of its products have changed: the user must correct these lines before the approval
       this.updateEditorState('flawed')
       void this.serverCopy.fetchAndRememberDocument()
       void this.exceptions.showChangedProducts(exceptions)
@@ -517,7 +556,9 @@ export abstract class VoucherProtocol extends BaseEditor {
     }
 
     this.updateEditorState('saved')
+    // with the policy "tell", the user only sees which products have changed, and can continue
     if (exceptions) void this.exceptions.showChangedProducts(exceptions)
+
     const isLoaded = await this.init('saved')
     if (isLoaded) this.showSuccessMessage(action)
     return isLoaded
@@ -532,15 +573,23 @@ export abstract class VoucherProtocol extends BaseEditor {
     if (isFailure(reply)) {
       await this.showServerError(reply)
     } else if (action === 'AUDIT') {
-      const { checksums } = this.serverCopy
-      await this.reloadAndShowDocumentState()
-      // keep comparing with the version before the reload, so that the user is told about a colleague's changes before the next approval
-      if (checksums && !this.isLockedState(this.form)) this.serverCopy.checksums = checksums
+      await this.reloadAfterUnknownApproval()
     } else if (!this.selectId) {
       toastFailure(this.unknownOutcomeMessage, 3000)
     } else {
       showFailure(reply, '未收到保存结果', 3000)
     }
+  }
+
+  /** Reloads the document to see whether the server has approved or rejected it. If not, the user can try again. */
+  private async reloadAfterUnknownApproval(): Promise<void> {
+    const { checksums: checksumsBeforeReload } = this.serverCopy
+    await this.reloadAndShowDocumentState()
+
+    // The reloaded version can contain changes by a colleague, which the user hasn't noticed yet. So compare with the version before the
+    // reload again: the user is then told about these changes before the next approval.
+    const canApproveAgain = !this.isLockedState(this.form)
+    if (checksumsBeforeReload && canApproveAgain) this.serverCopy.checksums = checksumsBeforeReload
   }
 
   /** Shows the error that the server has reported. This message comes last, so that no other message replaces it. */
@@ -616,7 +665,8 @@ export abstract class VoucherProtocol extends BaseEditor {
    * then probably a colleague's, so `onServerTaskSuccess` doesn't run.
    */
   private async waitAndShowTaskResult(taskId: string, action: DocumentAction, isOwnTask = true): Promise<boolean> {
-    // `onServerTaskSuccess` runs after a server task, so `auditConfirm` must not
+    // `auditConfirm` is only for approvals without a server task: `onServerTaskSuccess` runs instead. Without this line, the header from
+    // the task's result would trigger both.
     this.hasUnconfirmedApproval = false
     const progress = await this.waitForServerTask(taskId)
     return !this.isScreenClosed && this.auditClose(progress, action, isOwnTask)
@@ -628,9 +678,10 @@ export abstract class VoucherProtocol extends BaseEditor {
     action: DocumentAction,
     isOwnTask = true,
   ): Promise<boolean> {
-    const hasSucceeded = progress?.code === 2
-    const hasFailed = progress?.code === -1
+    const hasSucceeded = progress?.code === TASK_SUCCEEDED
+    const hasFailed = progress?.code === TASK_FAILED
 
+    // the server asks the app to close the screen
     if (progress?.isClose) {
       if (hasSucceeded) this.hasUnsavedChanges = false
       back()
@@ -641,17 +692,32 @@ export abstract class VoucherProtocol extends BaseEditor {
     this.setIdAndNumber(order)
     if (hasSucceeded && this.selectId) return this.showSuccessfulTask(progress, order, action, isOwnTask)
 
-    // a save with an unknown result may have failed, so keep the changes as unsaved: the user can then save again
-    if (hasFailed || (action === 'NOAUDIT' && this.selectId)) {
-      this.isCreationUnconfirmed = false
-      this.updateEditorState(action === 'AUDIT' ? 'auditFailed' : 'saveFailed')
-      if (isOwnTask && hasFailed) await this.showServerError({ message: progress.msg })
-      return false
+    if (hasFailed) {
+      this.prepareNextAttempt(action)
+      if (isOwnTask) await this.showServerError({ message: progress.msg })
+    } else {
+      await this.handleUnknownTaskResult(action)
     }
-
-    if (this.selectId) await this.init('passedOn')
-    else this.isCreationUnconfirmed = true
     return false
+  }
+
+  /** Lets the user try again after a server task that has failed or may have failed. After a save, their changes count as unsaved again. */
+  private prepareNextAttempt(action: DocumentAction): void {
+    this.isCreationUnconfirmed = false
+    this.updateEditorState(action === 'AUDIT' ? 'auditFailed' : 'saveFailed')
+  }
+
+  /** Runs if it's unknown whether a server task has saved or approved the document, or if a new document has no id afterwards. */
+  private async handleUnknownTaskResult(action: DocumentAction): Promise<void> {
+    if (!this.selectId) {
+      this.isCreationUnconfirmed = true
+    } else if (action === 'NOAUDIT') {
+      // the save may have failed, so keep the changes as unsaved: the user can then save again
+      this.prepareNextAttempt(action)
+    } else {
+      // the reloaded document shows whether it was approved
+      await this.init('taskEnded')
+    }
   }
 
   /**
@@ -667,13 +733,14 @@ export abstract class VoucherProtocol extends BaseEditor {
     // fields that are missing in the task's result keep their values
     const returnedFields = Object.entries(order).filter(([, value]) => value != null)
     this.setHeader({ ...this.form, ...Object.fromEntries(returnedFields) })
-    this.updateEditorState('passedOn')
+    this.updateEditorState('taskEnded')
 
+    // Who approves next isn't part of the task's result, so reload the document. A closed document needs no reload, because nobody has to
+    // approve it any more.
     if (this.isClosed(this.form)) {
       this.tableData = progress.details ?? this.tableData
     } else {
-      // who approves next isn't part of the task's result, so reload the document
-      const isLoaded = await this.init('passedOn')
+      const isLoaded = await this.init('taskEnded')
       if (!isLoaded) return false
     }
 

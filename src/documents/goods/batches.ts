@@ -55,6 +55,14 @@ const CHOSEN_BY_USER = 'BO'
 const SET_BY_WAREHOUSE = 'CK'
 
 /**
+ * The value of a line's `ownPrice` if its price isn't the cost of its batch: the user has typed the price, or the batch has no cost. The
+ * other possible values are:
+ * - A price: The line's price is the cost of its batch. `ownPrice` is the price from before the batch was chosen.
+ * - `undefined`: It isn't known where the price comes from, as in all loaded lines.
+ */
+const PRICE_NOT_FROM_BATCH = null
+
+/**
  * Maps lines without a batch to the original lines. If a change of the selection method has removed the batches, and the user changes the
  * method back, the original lines are restored.
  */
@@ -100,7 +108,10 @@ export class Batches {
   }
 
   /**
-   * Returns the header fields for selection methods that the server hasn't sent. They are inferred from the method saved with the document.
+   * Returns the header fields for selection methods that the server hasn't sent. The header has room for three methods:
+   * - the chosen one, which can be "CK": the document then follows its warehouse
+   * - the one set for the warehouse
+   * - the saved one, which applied when the document was saved. The other two are inferred from it.
    */
   inferMissingBatchSelectionFields(): Partial<VoucherHeader> {
     const { form } = this.owner
@@ -115,9 +126,10 @@ export class Batches {
       return this.getBatchSelectionFields(CHOSEN_BY_USER)
     }
 
-    // if the document follows its warehouse ("CK"), the saved method is that of the warehouse
+    // if the document follows its warehouse, the saved method is that of the warehouse
     const followsWarehouse = (chosenMethod || this.configuredBatchSelectionMethod) === SET_BY_WAREHOUSE
     if (followsWarehouse && !warehouseMethod) return { [warehouseMethodField]: savedMethod }
+
     return {}
   }
 
@@ -157,12 +169,13 @@ export class Batches {
   }
   /**
    * Returns `newLine`, which may have lost the batch of `oldLine`. If the price was the lost batch's cost, the line gets back its price
-   * from before the batch was chosen. Loaded lines don't contain that price, so they get the price of a new line.
+   * from before the batch was chosen.
    */
   restorePriceAfterBatchRemoval(newLine: GoodsLine, oldLine: GoodsLine): GoodsLine {
     const hasBatch = Boolean(this.getBatchValue(newLine, 'batchNo'))
     if (hasBatch || !this.hasBatchPrice(oldLine)) return newLine
 
+    // `ownPrice` is the price from before the batch was chosen. Loaded lines don't contain it, so they get the price of a new line.
     const price = oldLine.ownPrice ?? this.owner.calculateInitialPrice?.(newLine)
     // without another price, keep the batch's cost
     if (toNumber(price) === 0 || price === newLine.price) return newLine
@@ -172,12 +185,16 @@ export class Batches {
   /** Whether the line has a batch, and its price is the cost of that batch. */
   private hasBatchPrice(line: GoodsLine): boolean {
     if (this.options.shouldKeepPrice || !this.getBatchValue(line, 'batchNo')) return false
+
     const { ownPrice, price } = line
-    // the price isn't the batch's cost, for example because the user has typed it
-    if (ownPrice === null) return false
-    // `ownPrice` is the price from before the batch was chosen. Loaded lines don't contain it, so compare their price with the batch's
-    // cost. A price of 0 is compared, too.
-    if (ownPrice !== undefined && toNumber(price) > 0) return true
+    if (ownPrice === PRICE_NOT_FROM_BATCH) return false
+
+    // the batch's cost has replaced the price from `ownPrice`
+    const wasPriceReplaced = ownPrice !== undefined
+    if (wasPriceReplaced && toNumber(price) > 0) return true
+
+    // Only a comparison with the batch's cost can tell: either the line was loaded, or its price is 0, which can mean that the user gives
+    // the product away.
     return isPriceFromBatch(line, this.owner.getWarehouse(line).side)
   }
   /** Returns the cost of the line's batch if it is the line's price, otherwise undefined. */
@@ -269,21 +286,31 @@ export class Batches {
     ]
   }
 
+  /**
+   * Lets the user choose a batch. Its cost becomes the line's price, and `ownPrice` remembers the price from before any batch was chosen.
+   * If the batch has no cost, the line gets that earlier price back.
+   */
   private async chooseBatchAndUpdatePrice(line: GoodsLine, onPriceChange: () => void): Promise<void> {
     const { side } = this.owner.getWarehouse(line)
     const lineWithoutBatch = this.restorePriceAfterBatchRemoval(removeBatch(line, side), line)
-    const ownPrice = lineWithoutBatch.price
+    const priceWithoutBatch = lineWithoutBatch.price
 
     const isBatchChosen = await this.chooseBatch(line)
     if (!isBatchChosen || this.options.shouldKeepPrice) return
 
     const cost = getBatchCost(line, side)
-    if (cost || ownPrice !== line.price) {
-      line.price = cost ?? ownPrice
+    if (cost || priceWithoutBatch !== line.price) {
+      line.price = cost ?? priceWithoutBatch
       onPriceChange()
     }
-    // set this last, because `onPriceChange` sets it to null, as after a typed price
-    line.ownPrice = cost ? (ownPrice ?? undefined) : null
+
+    // set `ownPrice` last, because `onPriceChange` handles the new price like a typed one, and changes `ownPrice`
+    if (cost) {
+      // a missing price can be null, which would mean that the new price isn't the batch's cost
+      line.ownPrice = priceWithoutBatch ?? undefined
+    } else {
+      line.ownPrice = PRICE_NOT_FROM_BATCH
+    }
   }
 
   /** Lets the user choose a batch, and puts it into the line. Returns false if they cancel. */

@@ -37,10 +37,14 @@ export class CodeQueue {
     // the queue may belong to a reactive object: without markRaw, Vue would return a proxy that isn't equal to the original scan
     const scan = markRaw(findOrCreateScan(text.trim()))
     scan.state = 'waits'
+    // runs if the user pulls the trigger twice: the location dialog then tries again to look up the code
     scan.onRepeatedScan = () => this.notifyLocationDialog?.()
+    // runs while the user types a quantity after the code: the list of waiting codes also shows the quantity
     scan.onKeysChanged = () => void waitForTypingPause().then(() => this.showQueuedCodes())
+
     this.waitingScans.push(scan)
     this.showQueuedCodes()
+    // if a dialog is asking for a location, the code may be that location
     this.notifyLocationDialog?.()
 
     if (!this.isRunning) await this.processWaitingScans()
@@ -61,11 +65,9 @@ export class CodeQueue {
         this.showQueuedCodes()
         const isAccepted = await this.processScan(scan)
 
-        if (getSessionId() !== session) {
-          // When a session ends, a toast says so, and further toasts are suppressed until the next task of the event loop. Wait for that
-          // task, so that the user sees which codes were not entered.
-          await new Promise(resolve => setTimeout(resolve))
-          this.rejectScans([scan, ...this.waitingScans], overlay.toast && `${overlay.toast}；`)
+        const hasSessionEnded = getSessionId() !== session
+        if (hasSessionEnded) {
+          await this.rejectScansAfterSessionEnd(scan)
           return
         }
         if (!isAccepted) {
@@ -82,6 +84,14 @@ export class CodeQueue {
       this.currentScan = undefined
       this.showQueuedCodes()
     }
+  }
+
+  /** Tells the user that the session has ended, and that `scan` and the waiting codes were not entered. */
+  private async rejectScansAfterSessionEnd(scan: Scan): Promise<void> {
+    // When a session ends, a toast says so, and further toasts are suppressed until the next task of the event loop. Wait for that task, so
+    // that the user sees which codes were not entered.
+    await new Promise(resolve => setTimeout(resolve))
+    this.rejectScans([scan, ...this.waitingScans], overlay.toast && `${overlay.toast}；`)
   }
 
   /** Whether the next code has to wait, because a dialog is open or a request is running. */
@@ -129,8 +139,11 @@ export class CodeQueue {
   // ---- locations, which are scanned between products ----
 
   /**
-   * Returns the waiting code that is probably the location for which a dialog asks. Usually, this is the first code. If the first code is a
-   * product, the user hadn't seen the dialog yet. The location is then the first code scanned since they last looked at the screen.
+   * Returns the waiting code that is probably the location for which a dialog asks. Usually, this is the first code.
+   *
+   * If the first code is a product, the user hadn't seen the dialog yet. Example: The dialog asks for the location of product A, but the
+   * user has already scanned product B and typed its quantity. Then they notice the dialog, touch the screen and scan the location. So the
+   * location is the first code that was scanned since they last looked at the screen.
    */
   findPossibleLocationScan(): Scan | undefined {
     // skip codes for which no location was found, unless they are known to be products
@@ -138,8 +151,8 @@ export class CodeQueue {
     const firstScan = candidates[0]
     if (firstScan && !firstScan.isProductCode) return firstScan
 
-    const firstUnseenScan = candidates.find(({ isScreenUnseenSinceScan }) => isScreenUnseenSinceScan)
-    return firstUnseenScan?.isProductCode ? undefined : firstUnseenScan
+    const firstScanAfterLook = candidates.find(scan => scan.isScreenUnseenSinceScan)
+    return firstScanAfterLook?.isProductCode ? undefined : firstScanAfterLook
   }
   /**
    * Removes a scanned location from the queue. Also removes the codes that were looked up as locations before, but not found: they were

@@ -35,9 +35,6 @@ export function findProductExceptions(details: Record<string, unknown> | undefin
   return Object.keys(exceptions).length > 0 ? exceptions : undefined
 }
 
-/** The line fields that can contain the id of an `ExceptionRow`: usually the product's id, sometimes that of the package or line. */
-const idFields = ['goodsId', 'goodsItemId', 'id'] as const
-
 /** Finds the lines that the rows refer to, and returns a map from each of these lines to its row. */
 function mapLinesToExceptionRows<Row extends { id: string }>(
   lines: readonly GoodsLine[],
@@ -45,13 +42,21 @@ function mapLinesToExceptionRows<Row extends { id: string }>(
 ): Map<GoodsLine, Row> {
   const matches = new Map<GoodsLine, Row>()
   for (const row of rows) {
-    for (const key of idFields) {
-      const found = lines.filter(line => line[key] && isSameId(line[key], row.id))
-      for (const line of found) matches.set(line, row)
-      if (found.length > 0) break
-    }
+    for (const line of findLinesWithExceptionId(lines, row.id)) matches.set(line, row)
   }
   return matches
+}
+
+/**
+ * Returns the lines to which the id of an exception row refers. Usually, this is the id of the product, sometimes that of the package or of
+ * the line. The row doesn't tell which one, so these are tried in this order until there is a match.
+ */
+function findLinesWithExceptionId(lines: readonly GoodsLine[], id: string): readonly GoodsLine[] {
+  for (const field of ['goodsId', 'goodsItemId', 'id'] as const) {
+    const matchingLines = lines.filter(line => line[field] && isSameId(line[field], id))
+    if (matchingLines.length > 0) return matchingLines
+  }
+  return []
 }
 
 /** Updates number, barcode, name, specification and unit of products that have changed in the catalogue. Returns the new lines. */

@@ -254,17 +254,19 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
    * change the field that had the focus before.
    */
   bindFocus({ key, isEditable }: NumberField): void {
-    const focusKey = isEditable ? key : ''
-    if (focusKey === this.focusKey) {
-      if (focusKey && isEntered(this.goodMsg[focusKey])) this.replaceValueOnNextKey()
+    const newFocusKey = isEditable ? key : ''
+    const isFocusUnchanged = newFocusKey === this.focusKey
+    if (isFocusUnchanged) {
+      // a second tap on the same field highlights its value, so that the next key replaces it
+      if (newFocusKey && isEntered(this.goodMsg[newFocusKey])) this.replaceValueOnNextKey()
       return
     }
 
-    // a cleared quantity only becomes 0 if the user goes on to another editable field
+    // A quantity that the user has cleared becomes 0 if they go on to another editable field. Otherwise it gets its old value back.
     if (isEditable) this.commitFieldBeforeFocusChange()
     else this.resetEmptyFocusedField()
 
-    this.focusKey = focusKey
+    this.focusKey = newFocusKey
     this.hasTypedWithoutFocus = false
     this.beginInputInFocusedField()
   }
@@ -308,9 +310,13 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
 
     if (!this.focusKey) this.hasTypedWithoutFocus = this.visibleFields.some(({ isEditable }) => isEditable)
     this.shouldReplaceValue = false
-    if (text) this.writeFocusedField(text)
-    // while the field is empty, the other fields are calculated with its fallback
-    else this.resetFocusedField('')
+    if (text) {
+      this.writeFocusedField(text)
+    } else {
+      // The user has emptied the field. Until they type a new value, the other fields are calculated with `fallbackValue`, which is usually
+      // the field's old value.
+      this.resetFocusedField({ shouldLookEmpty: true })
+    }
     return undefined
   }
 
@@ -347,17 +353,18 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   // ---- changing the line ----
 
   /**
-   * Resets the focused field to `fallbackValue`. If the field had the same value before the user typed, the other fields get back their old
-   * values instead of being recalculated.
+   * Resets the focused field to `fallbackValue`, usually the value that the field had when it got the focus. With `shouldLookEmpty`, the
+   * field is shown empty, and only the other fields are calculated with that value.
    */
-  private resetFocusedField(displayedText?: ''): void {
+  private resetFocusedField({ shouldLookEmpty = false } = {}): void {
     let value = this.fallbackValue
     // without a fallback, a quantity becomes 0, but a price stays empty: nobody has entered one
     if (!value && this.focusedField?.isQuantity) value = 0
 
+    // if this is the value from before the input, the other fields get back their old values instead of being recalculated
     const oldValue = this.lineBeforeInput[this.focusKey as LineField]
     const isChange = (value || 0) !== (oldValue || 0)
-    this.writeFocusedField(value, isChange, displayedText ?? value)
+    this.writeFocusedField(value, isChange, shouldLookEmpty ? '' : value)
   }
 
   /**
@@ -369,10 +376,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     const { goodMsg: line, focusKey } = this
     if (!focusKey) return
 
-    // undo what the previous key has changed
-    for (const field of this.changedFields) Object.assign(line, { [field]: this.lineBeforeInput[field] })
-    this.lineBeforeInput = { ...line }
-    this.typedValues = this.earlierTypedValues
+    this.undoPreviousKey()
 
     Object.assign(line, { [focusKey]: value })
     if (isChange) {
@@ -382,6 +386,14 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     Object.assign(line, { [focusKey]: displayedText })
 
     this.changedFields = (Object.keys(line) as LineField[]).filter(field => line[field] !== this.lineBeforeInput[field])
+  }
+  /** Restores the fields that the previous key has changed, so that the next calculation starts from the values before the input. */
+  private undoPreviousKey(): void {
+    const { goodMsg: line } = this
+    for (const field of this.changedFields) Object.assign(line, { [field]: this.lineBeforeInput[field] })
+    // The user may have entered a production date or a remark since the last key. Add it to the copy, so that the next key doesn't undo it.
+    this.lineBeforeInput = { ...line }
+    this.typedValues = this.earlierTypedValues
   }
 
   protected markFieldAsTyped(field: LineField): void {
@@ -416,7 +428,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     let line: GoodsLine | undefined
     try {
       await waitForTypingPause()
-      line = this.hasTypedWithoutFocus ? undefined : await this.validateAndSubmitLine()
+      // What the user has typed without a focused field isn't in the line. So don't submit the line with its old value.
+      if (!this.hasTypedWithoutFocus) line = await this.validateAndSubmitLine()
     } finally {
       // after a validation error, the user can try again, but a line that is already in the document must not be submitted twice
       this.isLocked = line !== undefined
@@ -435,16 +448,27 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     rawPopup.removeOutdatedBaseUnitQuantities()
     const correctedLine = { ...rawPopup.goodMsg }
 
-    const error = rawPopup.findValidationError()
-    const line = { ...rawPopup.goodMsg }
-    if (error) toast(error)
-    else if (await this.page.confirmEdit(line, this.operation.index)) return line
+    const error = rawPopup.validateAndResetWrongValues()
+    const validatedLine = { ...rawPopup.goodMsg }
+    if (error) {
+      toast(error)
+    } else {
+      const isAccepted = await this.page.confirmEdit(validatedLine, this.operation.index)
+      if (isAccepted) return validatedLine
+    }
 
-    // The line was rejected. Undo the corrections above, because their results may be wrong for the next quantity that the user types.
-    // Values that the validation has reset stay reset.
     const resetValues = Object.fromEntries(
-      Object.entries(line).filter(([field, value]) => value !== correctedLine[field as LineField]),
+      Object.entries(validatedLine).filter(([field, value]) => value !== correctedLine[field as LineField]),
     )
+    this.restoreTypedLine(typedLine, resetValues)
+    return undefined
+  }
+
+  /**
+   * Restores the line as the user typed it, after it was rejected. This undoes the automatic corrections, because their results may be wrong
+   * for the next quantity that the user types. `resetValues` are the values that the validation has reset: they stay reset.
+   */
+  private restoreTypedLine(typedLine: GoodsLine, resetValues: Partial<GoodsLine>): void {
     this.goodMsg = { ...typedLine, ...resetValues }
     this.shouldReplaceValue = true
     if (Object.keys(resetValues).length > 0) {
@@ -452,7 +476,6 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
       // ignores the second half of a double tap, which would submit a reset value before the user has seen it
       ignoreStaleTaps()
     }
-    return undefined
   }
 
   /** Removes quantities in base units that this popup doesn't recalculate, if the line's quantity has changed. */
@@ -466,8 +489,11 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     }
   }
 
-  /** Returns the first validation error of the line, if there is one. Rules that apply to all popups belong here. */
-  private findValidationError(): string | undefined {
+  /**
+   * Validates the line, and may reset wrong values. Returns the first validation error, if there is one. Rules that apply to all popups
+   * belong here.
+   */
+  private validateAndResetWrongValues(): string | undefined {
     const isDateMissing = this.isProductionDateRequired && !this.goodMsg.productTime
     return (
       this.validateLineValues() ??

@@ -70,13 +70,19 @@ export class LocationForm extends ReactiveObject {
   }
 
   /**
-   * Returns the entry that a scanned code is for: one that is empty, was rejected, or already has this code. Entries that were not filled
-   * in this dialog come first, so that the user can scan the same code once for each warehouse.
+   * Returns the entry that a scanned code is for. The first of these that exists:
+   * 1. An entry that is empty, was rejected, or already has this code, and was not filled in this dialog. So the user can scan the same code
+   *    once for each warehouse.
+   * 2. Such an entry that was filled in this dialog.
+   * 3. Any other entry without a valid location.
+   * 4. The first entry.
    */
   findEntryForCode(code: string): LocationEntry {
     const matches = this.entries.filter(entry => {
-      const isReplaceable = ['', code, entry.rejectedText].includes(entry.text.trim())
-      return isReplaceable || isConfirmedBy(entry, code)
+      const text = entry.text.trim()
+      const isEmptyOrRejected = text === '' || text === entry.rejectedText
+      const hasThisCode = text === code || isConfirmedBy(entry, code)
+      return isEmptyOrRejected || hasThisCode
     })
     const firstUnchosen = matches.find(({ isChosen }) => !isChosen)
     return firstUnchosen ?? matches[0] ?? this.findIncompleteEntry() ?? this.entries[0]!

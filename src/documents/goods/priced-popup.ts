@@ -1,4 +1,4 @@
-import { money, toNumber } from '@/common/number-format'
+import { money, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import {
   type AmountFields,
@@ -17,6 +17,9 @@ import {
   toProductUnits,
 } from '@/rules/amounts'
 import { type LineField, type LineOwner, LinePopup } from './line-popup'
+
+/** The value of a field into which nobody has entered a number. A zero that the user has typed is the string "0" instead. */
+const NOT_ENTERED = 0
 
 /** The popup of a line with quantity, price and amount. When the user changes one of them, the others are recalculated. */
 export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends LinePopup<Page> {
@@ -40,10 +43,9 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     const { goodMsg: line } = this
     const [count, price, amount] = fields
 
-    // A loaded zero, such as "0.0000", means that nobody has entered a value. It becomes the number 0, because the string "0" is a typed
-    // zero.
+    // a loaded zero, such as "0.0000", means that nobody has entered a value
     for (const field of [count, amount]) {
-      if (isSameNumber(line[field], 0)) Object.assign(line, { [field]: 0 })
+      if (isSameNumber(line[field], 0)) Object.assign(line, { [field]: NOT_ENTERED })
     }
 
     // a new line starts without an amount: the one from the catalogue doesn't apply to this document
@@ -63,16 +65,21 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   /** Recalculates the quantity in the other unit, the prices and the amounts after a change. */
   protected override recalculateFields(changed: LineField): void {
     const { goodMsg: line, baseUnitField } = this
-    const isQuantityChange = changed === 'count' || changed === baseUnitField
 
     if (changed === baseUnitField) line.count = toProductUnits(line[baseUnitField], line.ratio)
     else if (changed === 'count' && baseUnitField) line[baseUnitField] = toBaseUnits(line.count, line.ratio)
 
-    // use the batch's exact cost: in older documents, the price was calculated from an amount that was rounded to cents
-    if (isQuantityChange) line.price = this.page.batches?.findBatchPrice(this.lineBeforeInput) ?? line.price
+    const isQuantityChange = changed === 'count' || changed === baseUnitField
+    if (isQuantityChange) {
+      // Use the batch's exact cost: in older documents, the price was calculated from an amount that was rounded to cents. Whether the price
+      // comes from the batch can only be checked with the old quantity, for which it was calculated.
+      const exactBatchPrice = this.page.batches?.findBatchPrice(this.lineBeforeInput)
+      line.price = exactBatchPrice ?? line.price
+    }
     // from now on, the price comes from the user instead of the batch
     if (changed === 'price' || changed === 'amount') line.ownPrice = null
 
+    // this comes last, because it uses the new quantity and the exact price
     for (const fields of this.quantityPriceAmountFields) {
       this.recalculatePriceOrAmount(fields, isQuantityChange ? 'count' : changed)
     }
@@ -83,26 +90,32 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
    * calculated from it. This ends when the user types a price.
    */
   protected recalculatePriceOrAmount(fields: AmountFields, changed: LineField): void {
+    const [count, price, amount] = fields
+    if (changed === amount) this.setPriceFromAmount(fields)
+    else if (changed === count) this.recalculateForNewQuantity(fields)
+    else if (changed === price) this.recalculateForNewPrice(fields)
+  }
+  private recalculateForNewQuantity(fields: AmountFields): void {
+    const line = this.goodMsg
+    const [count, , amount] = fields
+    const shouldKeepTypedAmount = toNumber(line[count]) > 0 && amount in this.typedValues
+    if (shouldKeepTypedAmount) {
+      Object.assign(line, { [amount]: this.typedValues[amount] })
+      this.setPriceFromAmount(fields)
+    } else {
+      this.setAmountFromPrice(fields)
+    }
+  }
+  private recalculateForNewPrice(fields: AmountFields): void {
     const line = this.goodMsg
     const [count, price, amount] = fields
+    this.forgetTypedValue(amount)
 
-    if (changed === amount) {
-      this.setPriceFromAmount(fields)
-    } else if (changed === count) {
-      const hasTypedAmount = toNumber(line[count]) > 0 && amount in this.typedValues
-      if (hasTypedAmount) {
-        Object.assign(line, { [amount]: this.typedValues[amount] })
-        this.setPriceFromAmount(fields)
-      } else {
-        this.setAmountFromPrice(fields)
-      }
-    } else if (changed === price) {
-      this.forgetTypedValue(amount)
-      // if only the quantity is missing, keep the amount: the quantity will be calculated from the amount and this price
-      const isCountMissing = this.shouldCalculateMissingCount && !isEntered(line[count])
-      const willCalculateCount = isCountMissing && toNumber(line[price]) > 0
-      if (!willCalculateCount) this.setAmountFromPrice(fields)
-    }
+    // If only the quantity is missing, keep the amount: `correctInconsistentValues` will calculate the quantity from the amount and this
+    // price.
+    const isCountMissing = this.shouldCalculateMissingCount && !isEntered(line[count])
+    const willCalculateCount = isCountMissing && toNumber(line[price]) > 0
+    if (!willCalculateCount) this.setAmountFromPrice(fields)
   }
 
   /** The line as it was before this popup opened. Empty for a new line, whose values come from the catalogue. */
@@ -163,17 +176,23 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     const { goodMsg: line, decimals, baseUnitField } = this
     const { count, price, amount } = line
     const isCalculatedAmount = toNumber(count) > 0 && money(amount) === calculateAmount(count, getExactPrice(line))
-    Object.assign(line, reconcilePriceWithAmount(line, this.shouldCalculateMissingCount, decimals))
+    const shouldKeepPrice = toNumber(price) > 0 && (this.isPriceHidden || isCalculatedAmount)
 
-    const shouldKeepPrice = this.isPriceHidden || isCalculatedAmount
-    if (shouldKeepPrice && toNumber(price) > 0) {
-      // give the price the usual number of decimals, unless that would round it
-      const formatted = calculateUnitPrice(price, 1, decimals)
-      line.price = isSameNumber(formatted, price) ? formatted : price
-    }
+    const correctedValues = reconcilePriceWithAmount(line, this.shouldCalculateMissingCount, decimals)
+    if (shouldKeepPrice) correctedValues.price = addMissingDecimals(price, decimals)
+    Object.assign(line, correctedValues)
 
     if (baseUnitField) {
       line[baseUnitField] = keepOrCalculateBaseUnits(line[baseUnitField], line.count, line.ratio)
     }
   }
+}
+
+/**
+ * Formats a price with the usual number of decimals, such as 1.5 as "1.5000". A price with more decimals stays unchanged, because it would be
+ * rounded.
+ */
+function addMissingDecimals(price: Numeric, decimals: number): Numeric {
+  const formatted = calculateUnitPrice(price, 1, decimals)
+  return isSameNumber(formatted, price) ? formatted : price
 }

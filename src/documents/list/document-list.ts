@@ -104,11 +104,17 @@ export class DocumentListMixin extends ReactiveObject {
     await this.list.reload()
   }
 
-  /** Loads a page of the current search. */
+  /**
+   * Loads a page of the current search. With `isRepeat`, the request repeats the last search with exactly the same dates, for example to find
+   * out whether a colleague has changed a row.
+   */
   private async getData(page: number, size: number, isRepeat = false): Promise<PageReply<DocumentRow>> {
     const { defUrl = VOUCHERS, voucherType, fetchPage, rowsBeforeSearch } = this.kind
-    if (rowsBeforeSearch && !this.hasSearched) return { rows: this.list.rows, last: true }
+    // lists with `rowsBeforeSearch` send no request until the user searches
+    const isWaitingForSearch = rowsBeforeSearch !== undefined && !this.hasSearched
+    if (isWaitingForSearch) return { rows: this.list.rows, last: true }
 
+    // after midnight, "今天" (today) is another day
     if (page === 1 && !isRepeat) this.form.refreshPresetDateRange()
     const { values, range } = this.form.appliedSearch
     const days = range && { startTime: `${range.start} 00:00:00`, endTime: `${range.end} 23:59:59` }
@@ -254,9 +260,16 @@ export class DocumentListMixin extends ReactiveObject {
 
     const isNewDocument = !draft.documentId
     if (isNewDocument) return createPermission === null || this.canCreate
-    if (draft.made && this.canCreate) return true
+
+    // Users who may create but not edit documents can continue a draft after its first save. Otherwise they could only delete what they have
+    // entered since then.
+    const wasCreatedInEditor = draft.made
+    if (wasCreatedInEditor && this.canCreate) return true
+
+    // the other drafts need the permission of the button that opens the editor, if the list has such a button
     const editButtons = buttons.filter(({ run }) => run === editButton.run)
-    return editButtons.length === 0 || editButtons.some(({ permission }) => this.hasPermission(permission))
+    const needsNoPermission = editButtons.length === 0
+    return needsNoPermission || editButtons.some(({ permission }) => this.hasPermission(permission))
   }
   resumeDraft(draft: Draft): void {
     const { id, documentId, path } = draft

@@ -100,6 +100,7 @@ export class SyncTask extends ReactiveObject {
     if (this.hasDevices(kind)) this.selectedKinds[kind] = !this.selectedKinds[kind]
   }
 
+  /** Sends the prices, waits until the server's task has ended, and tells the user the outcome. `stopPolling` ends this early. */
   async sendPrices(): Promise<void> {
     this.isRunning = true
     const reply = await catchNoResponseError(
@@ -109,6 +110,7 @@ export class SyncTask extends ReactiveObject {
         hasElecTag: this.selectedKinds.tag,
       }),
     )
+    // `stopPolling` was called during the request
     if (!this.isRunning) return
 
     const taskId = getContent(reply)
@@ -116,11 +118,7 @@ export class SyncTask extends ReactiveObject {
     if (!this.isRunning) return
 
     this.isRunning = false
-    const { tag, scale } = this.selectedKinds
-    const haveLabelsFailed = tag && this.hasFailedDevice(this.labelState, this.labels)
-    const haveScalesFailed = scale && this.hasFailedDevice(this.scaleState, this.scales)
-    const hasTaskSucceeded = lastProgress !== undefined && (lastProgress.code ?? 0) >= 0
-    if (hasTaskSucceeded && !haveLabelsFailed && !haveScalesFailed) {
+    if (this.hasSucceeded(lastProgress)) {
       toastSuccess('同步完成')
       return
     }
@@ -130,8 +128,20 @@ export class SyncTask extends ReactiveObject {
       this.labelState = FAILED
       this.scaleState = FAILED
     }
+    // without an id, the task hasn't started, and the server may have said why
     const serverMessage = taskId ? undefined : reply?.message
     toastFailure(serverMessage || '同步失败')
+  }
+
+  /** Whether the task has succeeded, and the prices have reached all devices of the selected kinds. */
+  private hasSucceeded(lastProgress: SyncProgress | undefined): boolean {
+    const hasTaskSucceeded = lastProgress !== undefined && (lastProgress.code ?? 0) >= 0
+    if (!hasTaskSucceeded) return false
+
+    const { tag, scale } = this.selectedKinds
+    const haveLabelsFailed = tag && this.hasFailedDevice(this.labelState, this.labels)
+    const haveScalesFailed = scale && this.hasFailedDevice(this.scaleState, this.scales)
+    return !haveLabelsFailed && !haveScalesFailed
   }
 
   /** Polls and shows the progress until the server's task ends, and returns the last progress. Undefined if polling has stopped before. */
@@ -161,7 +171,11 @@ export class SyncTask extends ReactiveObject {
   /** Shows the progress that the server has reported. Returns whether the task has ended. */
   private updateProgress(progress: SyncProgress): boolean {
     const { code = 0, step } = progress
-    if (code) {
+    const hasTaskFailed = code < 0
+    const isTaskDone = code === 0 || toNumber(step) === FINISHED
+
+    // after a response with code 0, the last progress stays on the screen
+    if (code !== 0) {
       this.progressCount++
       this.labelState = progress.dzjqState ?? this.labelState
       this.scaleState = progress.dzcState ?? this.scaleState
@@ -170,6 +184,6 @@ export class SyncTask extends ReactiveObject {
       this.labels = progress.eleResult ?? []
       this.scales = progress.dzcResult ?? []
     }
-    return code <= 0 || toNumber(step) === FINISHED
+    return hasTaskFailed || isTaskDone
   }
 }

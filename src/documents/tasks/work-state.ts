@@ -72,8 +72,11 @@ export class WorkState implements StateButton {
   get taskState(): string {
     return this.task.form.handleState ?? ''
   }
+  private get isReadOnly(): boolean {
+    return this.task.show
+  }
   get canWorkOnTask(): boolean {
-    return !this.task.show && this.taskState === 'PICKING'
+    return !this.isReadOnly && this.taskState === 'PICKING'
   }
 
   private getStateText(state: string): string {
@@ -88,8 +91,8 @@ export class WorkState implements StateButton {
     return this.taskState === this.work.highlightedState
   }
   get canChangeTaskState(): boolean {
-    const { show, form } = this.task
-    return !show && this.taskState !== this.work.closedState && form.state !== 'NOAUDIT'
+    const isClosed = this.taskState === this.work.closedState
+    return !this.isReadOnly && !isClosed && this.task.form.state !== 'NOAUDIT'
   }
 
   private reportProgress(requestName: string) {
@@ -106,7 +109,8 @@ export class WorkState implements StateButton {
    * arrives.
    */
   async reportWorkStart(): Promise<void> {
-    if (this.taskState !== 'NO' || this.task.show || this.isChanging) return
+    const canStart = this.taskState === 'NO' && !this.isReadOnly && !this.isChanging
+    if (!canStart) return
 
     this.isChanging = true
     try {
@@ -146,11 +150,13 @@ export class WorkState implements StateButton {
       const { workName, requestNames } = this.work
       const [startRequest, finishRequest] = requestNames
       const isFinishing = state === 'FINISH'
-      const isConfirmed = await ask(isFinishing ? `是否确认${workName}成功?` : `是否确认开始${workName}?`)
+      const question = isFinishing ? `是否确认${workName}成功?` : `是否确认开始${workName}?`
+      const isConfirmed = await ask(question)
       if (!isConfirmed) return false
 
       if (isFinishing) {
         const canFinish = (await this.task.prepareToFinish?.()) ?? true
+        // close the picker, because the user must look at the lines behind it first
         if (!canFinish) return true
       }
 
@@ -163,6 +169,7 @@ export class WorkState implements StateButton {
       } else {
         await showErrorAndReload(this.task, reply)
       }
+      // after a failure, the picker stays open, unless the reloaded task already has the new state
       return this.taskState === state
     } finally {
       this.isChanging = false

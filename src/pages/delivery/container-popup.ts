@@ -205,7 +205,9 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
    * container price, it is the amount ÷ the total content.
    */
   private calculatePricePerUnit(changed?: LineField): void {
-    if (!this.getFieldAsNumber('totalQuantity')) {
+    const hasTotalQuantity = Boolean(this.getFieldAsNumber('totalQuantity'))
+    if (!hasTotalQuantity) {
+      // until the line has a quantity, it keeps its price, unless the user changes the price of a container or the amount
       const { containerPrice, amount } = this.fieldNames
       const hasPriceChanged = changed === containerPrice || changed === amount
       if (hasPriceChanged) this.setPricePerUnit('containerPrice', 'quantityPerContainer')

@@ -22,6 +22,9 @@ type Fields = readonly (keyof VoucherHeader)[]
 
 const MAX_LINES = 500
 
+/** The error of a choice that is rejected without a message, because the user has already seen one. */
+const ALREADY_REPORTED = ''
+
 /**
  * Whether a line is free of charge although it has a price. Only products of the type "CODE" (编码商品) can be. For all others, an amount of 0
  * next to a price means that the amount hasn't been calculated yet.
@@ -78,6 +81,7 @@ export abstract class DirectEdit extends DocumentEditMixin {
         role: centreRole,
         dependentFields: [...centreWarehouse, 'merchantId', 'merchantName', ...storeWarehouse],
         question: '切换配送中心会清空单据明细，是否确认切换？',
+        // skip the question if the document has no lines, and the dependent fields are empty, too
         shouldSkipQuestion: 'alone',
       }),
       centreWarehouse: createWarehouseRow('配送仓库', { ownerIdField: 'centreId', fields: centreWarehouse }),
@@ -90,15 +94,14 @@ export abstract class DirectEdit extends DocumentEditMixin {
     }
   }
 
-  /** Returns an error if the centre has no delivery scheme for the store. The error is empty if the request fails. */
+  /** Returns an error if the centre has no delivery scheme for the store, or if the request for the scheme fails. */
   private async findMissingDeliverySchemeError(merchantId: string): Promise<string | undefined> {
     const query = { voucherType: this.voucherType, merchantId, centreId: this.form.centreId }
     const path = 'delivery/deliverySchemes/getMerchantCanRequire'
     const content = await loadWithSpinner('加载中', () =>
       loadResponseContent<{ scheme?: unknown }>(path, query, successByContent, {}),
     )
-    // the user has already seen why the request failed
-    if (!content) return ''
+    if (!content) return ALREADY_REPORTED
     return content.scheme ? undefined : '该门店未设置配送方案'
   }
 
@@ -212,11 +215,15 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
     if (this.isCodeProduct && changed === 'amount') this.forgetTypedValue(changed)
     else super.recalculateFields(changed)
   }
-  /** For a product of the type "CODE", any amount that the user types becomes 0, unless it equals the previous amount. */
+  /** Runs whenever the user ends the input in a field. */
   protected override resetEmptyFocusedField() {
     super.resetEmptyFocusedField()
-    if (!this.isCodeProduct || this.focusKey !== 'amount') return
-    if (isSameNumber(this.goodMsg.amount, this.lineBeforeInput.amount)) return
+    if (this.isCodeProduct && this.focusKey === 'amount') this.resetChangedAmountToZero()
+  }
+  /** If the user has changed the amount, it becomes 0, whatever they have typed. */
+  private resetChangedAmountToZero(): void {
+    const isUnchanged = isSameNumber(this.goodMsg.amount, this.lineBeforeInput.amount)
+    if (isUnchanged) return
 
     this.goodMsg.amount = 0
     // without this, the next Enter after a validation error would restore the old amount

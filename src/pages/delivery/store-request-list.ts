@@ -9,6 +9,7 @@ import {
   hasDeliveryOrReturn,
   isApproved,
 } from '@/lists/card-rows'
+import type { SearchField } from '@/lists/search-form'
 import { createDeliverySearchFields, createOptionField, enabledOnlyOptions } from '@/select-model/search-fields'
 
 const states: readonly ListState[] = [
@@ -35,6 +36,20 @@ function isBeingProcessed(row: DocumentRow, processingField?: keyof DocumentRow)
   if (hasDeliveryOrReturn(row) || isIdSet(row.summaryVoucherId)) return true
   return processingField ? isIdSet(row[processingField]) : false
 }
+
+/** Returns the search fields of deliveries, except for the centre's warehouse, and adapts them to requests. */
+function createRequestSearchFields(word: string): SearchField[] {
+  const deliveryFields = createDeliverySearchFields(word, enabledOnlyOptions)
+  const requestFields = deliveryFields.filter(({ id }) => id !== 'centreWarehouseId')
+  return requestFields.map(field => {
+    // in this list, the collapsed panel shows the centre, too
+    if (field.id === 'centreId') return { ...field, folded: false }
+    // don't clear the store when the user chooses another centre
+    if (field.id === 'orgId') return { ...field, dependsOn: undefined }
+    return field
+  })
+}
+
 /** Creates the list in which a distribution centre processes the approved requests of stores. Each request can be processed only once. */
 export const createStoreRequestList = ({
   word,
@@ -51,17 +66,7 @@ export const createStoreRequestList = ({
     permissionPrefix: 'requireGoodsHandle:',
     createPermission: null,
     filters: { timeType: 'check', type: 'DELIVERY', state: 'AUDIT' },
-    fields: [
-      ...createDeliverySearchFields(word, enabledOnlyOptions)
-        .filter(({ id }) => id !== 'centreWarehouseId')
-        .map(field => ({
-          ...field,
-          folded: field.folded && field.id !== 'centreId',
-          // don't clear the store when the user chooses another centre
-          dependsOn: field.id === 'orgId' ? undefined : field.dependsOn,
-        })),
-      createOptionField('配送状态', states, { name: 'deliveryState' }),
-    ],
+    fields: [...createRequestSearchFields(word), createOptionField('配送状态', states, { name: 'deliveryState' })],
     states,
     stateKey: 'deliveryState',
     statePlaceholder: null,

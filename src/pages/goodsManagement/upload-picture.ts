@@ -9,18 +9,12 @@ import { shrinkPicture } from '@/platform/shrink-picture'
  * the response, which says where the picture is stored. If a step fails, an error message appears and the result is undefined.
  */
 export async function chooseAndUploadPicture<T>(path: string, maxBytes: number): Promise<T | undefined> {
-  let errorMessage = '选择图片失败'
-  const chosen = await choosePicture().catch(error => {
-    errorMessage = getErrorMessage(error, errorMessage)
-  })
-  const isPicture = chosen && (!chosen.type || chosen.type.startsWith('image/'))
-  if (!isPicture) {
-    toastFailure(errorMessage, 3000)
-    return undefined
-  }
+  const chosen = await choosePictureOrShowError()
+  if (!chosen) return undefined
 
   const picture = await shrinkPicture(chosen, maxBytes)
   if (picture.size > maxBytes) {
+    // All callers set `maxBytes` to about 500 KB.
     toastFailure('上传图片大小不能大于500KB', 3000)
     return undefined
   }
@@ -32,4 +26,18 @@ export async function chooseAndUploadPicture<T>(path: string, maxBytes: number):
   if (stored) toastSuccess('上传成功!', 3000)
   else if (reply) toastFailure('上传失败!', 3000)
   return stored
+}
+
+/** Lets the user choose a picture. If that fails or the file isn't a picture, an error message appears and the result is undefined. */
+async function choosePictureOrShowError(): Promise<File | undefined> {
+  let errorMessage = '选择图片失败'
+  try {
+    const file = await choosePicture()
+    const isPicture = file && (!file.type || file.type.startsWith('image/'))
+    if (isPicture) return file
+  } catch (error) {
+    errorMessage = getErrorMessage(error, errorMessage)
+  }
+  toastFailure(errorMessage, 3000)
+  return undefined
 }

@@ -80,7 +80,10 @@ export class Login extends ReactiveObject {
     this.hasStoredPassword = password !== ''
   }
 
-  /** Updates `hasStoredPassword` after an input in the password field. An undo can bring back the stored password. */
+  /**
+   * Updates `hasStoredPassword` after an input in the password field, because only a password that the user has typed completely can be made
+   * visible. A password manager can fill in a stored password, and an undo can bring one back.
+   */
   handlePasswordInput({ inputType, data, isTrusted }: Pick<InputEvent, 'inputType' | 'data' | 'isTrusted'>): void {
     // Two kinds of events have no `inputType`: those from password managers, and those that Vue creates at the end of an IME composition.
     // Only the first kind is trusted.
@@ -128,6 +131,7 @@ export class Login extends ReactiveObject {
       const lastTime = formatCurrentDateTime()
       setSignedInAccount({ merchantNo, username, password, lastTime }, remember)
 
+      // The sign-in itself is done, so the form stops showing it. `isSubmitting` stays true until the menu is open, to prevent a second one.
       this.loading = false
       await redirect('/pages/menu/menu')
     } finally {

@@ -13,6 +13,7 @@ interface TagLayout {
 }
 
 interface TagElement {
+  /** Whether the value is printed as a barcode. */
   isCode?: boolean
   /** The barcode type, such as "CODE_128". */
   codeType?: string
@@ -34,11 +35,14 @@ function toDots(pixels: unknown, decimals: number): number {
 
 const priceFieldPattern = /^(price[1-5]?|vipPrice|specialPrice|count[1-5])$/
 
+/** Returns the commands that print one element of a label: a barcode, a price or another text. */
 function createElementPrintCommands(element: TagElement, line: GoodsLine): string[] {
-  const { isCode, codeType, code: field, pleft, ptop, codeHeight } = element
-  const position = `${toDots(pleft, 2)},${toDots(ptop, 2)}`
+  const { isCode: isBarcode, code: field, codeType, pleft, ptop, codeHeight } = element
   const value = line[field as keyof GoodsLine]
-  if (isCode) return createBarcodeCommand(position, codeType, toDots(codeHeight, 0), value)
+
+  // positions are rounded to 0.01 mm, the height of a barcode to whole millimetres
+  const position = `${toDots(pleft, 2)},${toDots(ptop, 2)}`
+  if (isBarcode) return createBarcodeCommand(position, codeType, toDots(codeHeight, 0), value)
 
   const isPrice = priceFieldPattern.test(field)
   const text = isPrice ? formatLabelPrice(value, formatTwoToFourDecimals) : value

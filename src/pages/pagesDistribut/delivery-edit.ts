@@ -65,7 +65,10 @@ interface StoreRequestKind {
    * fields, but each save sends them to the server.
    */
   extraHeaderFields?: readonly (keyof VoucherHeader)[]
-  /** Returns fields to add to a requested line. They can depend on whether the user has opened the request in the centre's list. */
+  /**
+   * Returns fields to add to a requested line. `isFromRequestList` says whether the document was created from the centre's list of
+   * requests: the lines of such a return can't be deleted.
+   */
   getLineFields: (line: GoodsLine, isFromRequestList: boolean) => Partial<GoodsLine>
 }
 
@@ -157,15 +160,18 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
   /** Opens the line popup. If the user has deleted a requested product and adds it again, the new line contains the requested quantity. */
   override async toControl(operation: LineOperation): Promise<void> {
     const { item, index } = operation
-    const isNewProduct = index < 0 && !this.isReport(item)
-    if (isNewProduct) await this.loadRequestedLinesOnce()
+    // if the document already has a line for this product, a second line doesn't get the requested quantity again
+    const isFirstLineOfProduct = index < 0 && !this.isReport(item)
+    if (isFirstLineOfProduct) await this.loadRequestedLinesOnce()
     if (this.isScreenClosed) return
 
     const isForProduct = (line: GoodsLine) => isSameId(line.goodsItemId, item.goodsItemId)
-    const requestedLine = isNewProduct ? this.requestedLines.lines.find(isForProduct) : undefined
+    const requestedLine = isFirstLineOfProduct ? this.requestedLines.lines.find(isForProduct) : undefined
     if (!requestedLine) return super.toControl(operation)
 
-    const requestedFields = this.requestKind.getLineFields(requestedLine, false)
+    // the user can delete this line again, also from a return that was created from the centre's list of requests
+    const isFromRequestList = false
+    const requestedFields = this.requestKind.getLineFields(requestedLine, isFromRequestList)
     await super.toControl({ ...operation, item: { ...item, ...requestedFields } })
   }
 
@@ -203,21 +209,22 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
   }
 
   /**
-   * Asks for confirmation before the first save if products could be delivered twice:
+   * Returns whether to go on with a save. Before the first one, the user must confirm if products could be delivered twice:
    * - One of the requests already has a delivery or return. It may be this document, if the response to an earlier save was lost.
    * - Colleagues have started to process a request since the user chose it.
    */
   protected override async askToSaveAgain() {
-    if (this.selectId) return super.askToSaveAgain()
+    const isFirstSave = !this.selectId
+    if (!isFirstSave) return super.askToSaveAgain()
 
     const { label, voucherType } = this.requestKind
-    const usedRequests = await findUsedSourceDocuments(this.chosenRequests, voucherType, (request, { id }) =>
+    const usageDescriptions = await findUsedSourceDocuments(this.chosenRequests, voucherType, (request, { id }) =>
       this.describeNewUsage(request, id),
     )
-    if (this.isScreenClosed || !usedRequests) return false
-    if (usedRequests.length === 0) return super.askToSaveAgain()
+    if (this.isScreenClosed || !usageDescriptions) return false
+    if (usageDescriptions.length === 0) return super.askToSaveAgain()
 
-    return askToContinue(label + usedRequests.join('、'))
+    return askToContinue(label + usageDescriptions.join('、'))
   }
 
   /**
@@ -241,8 +248,11 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
  */
 const unchangedLists = new WeakSet<readonly GoodsLine[]>()
 
-/** Creates the document's lines from the lines of its requests, and marks them as unchanged. */
-function createUnchangedLines(
+/**
+ * Creates the document's lines from the lines of its requests. Also remembers the new list, so that `wouldReloadLoseChanges` can tell
+ * whether the user has changed a line since. `isFromRequestList` says whether the document was created from the centre's list of requests.
+ */
+function createAndRememberLines(
   requestLines: readonly GoodsLine[],
   { getLineFields }: StoreRequestKind,
   isFromRequestList: boolean,
@@ -254,7 +264,8 @@ function createUnchangedLines(
 
 /**
  * Loads the lines of the chosen requests, and returns the resulting change to the document. The centre, store and warehouse are taken from
- * the first request. Returns undefined if loading fails.
+ * the first request. `isFromRequestList` says whether the user has opened this request in the centre's list. Returns undefined if loading
+ * fails.
  */
 async function createChangeFromStoreRequests(
   page: Page,
@@ -263,29 +274,34 @@ async function createChangeFromStoreRequests(
   isFromRequestList = false,
 ): Promise<DocumentChange | undefined> {
   const [firstRequest] = requests
-  const { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName } = firstRequest
-  const header: Partial<VoucherHeader> = {}
-
-  // if the centre changes, clear the chosen warehouse, because it belongs to the old centre
-  const isSameCentre = !page.form.centreId || isSameId(page.form.centreId, centreId)
-  if (!isSameCentre) Object.assign(header, createEmptyFields(...centreWarehouseFields))
-  Object.assign(header, { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName })
+  const { loadStoreWarehouse, extraHeaderFields = [] } = requestKind
+  const header = createHeaderFromStoreRequest(firstRequest, page.form)
 
   const requestLines = await loadStoreRequestLines({ ...page.form, ...header }, requests)
   if (!requestLines) return undefined
 
-  const { loadStoreWarehouse, extraHeaderFields = [] } = requestKind
   if (loadStoreWarehouse) {
     const storeWarehouse = await loadStoreWarehouse(firstRequest)
     if (!storeWarehouse) return undefined
     Object.assign(header, storeWarehouse)
   }
-
   if (isFromRequestList) {
     for (const field of extraHeaderFields) Object.assign(header, { [field]: firstRequest[field] })
   }
   header.applyVouchers = stringifySourceDocuments(requests)
-  return { header, lines: createUnchangedLines(requestLines, requestKind, isFromRequestList) }
+
+  return { header, lines: createAndRememberLines(requestLines, requestKind, isFromRequestList) }
+}
+
+/** Returns the header fields for the centre, the store and the store's warehouse of a request. */
+function createHeaderFromStoreRequest(request: DocumentRow, oldHeader: VoucherHeader): Partial<VoucherHeader> {
+  const { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName } = request
+  const parties = { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName }
+
+  const isSameCentre = !oldHeader.centreId || isSameId(oldHeader.centreId, centreId)
+  if (isSameCentre) return parties
+  // clear the centre's warehouse, because it belongs to the old centre
+  return { ...createEmptyFields(...centreWarehouseFields), ...parties }
 }
 
 /**
@@ -369,9 +385,11 @@ function openStoreRequestPicker(form: VoucherHeader, requestKind: StoreRequestKi
     chosen,
     // deselects requests that another delivery has used in the meantime: the picker no longer lists them, so the user couldn't untick them
     complete: true,
+    // the user must choose between one and five requests
     many: true,
     most: 5,
     none: `请选择${requestWord}单据`,
+    // all of them must be for the same centre, store and warehouse
     alike: ['centreId', 'merchantId', 'warehouseId'],
     notAlike: `请选择相同配送中心、机构、仓库的${requestWord}单据`,
   })
@@ -410,16 +428,18 @@ const plainWarehouseRow = createWarehouseRow('配送仓库', {
   fields: centreWarehouseFields,
   clearsLines: 'never',
 })
-/**
- * The row for the centre's warehouse. If the user changes the warehouse, the lines are loaded from the requests again, because they contain
- * the stock in that warehouse.
- */
+/** The row for the centre's warehouse. */
 const centreWarehouseRow: HeaderRow = {
   ...plainWarehouseRow,
+  /**
+   * Lets the user choose the centre's warehouse. Then loads the lines from the requests again, because they contain the stock in that
+   * warehouse.
+   */
   async openPicker(page) {
     const change = await plainWarehouseRow.openPicker?.(page)
+    if (!change) return undefined
     const requests = parseSourceDocuments(page.form.applyVouchers)
-    if (!change || requests.length === 0 || !(page instanceof DeliveryEdit)) return change
+    if (requests.length === 0 || !(page instanceof DeliveryEdit)) return change
 
     const requestLines = await loadWithSpinner('加载中', () =>
       loadStoreRequestLines({ ...page.form, ...change.header }, requests),
@@ -429,15 +449,21 @@ const centreWarehouseRow: HeaderRow = {
     const hasLines = page.tableData.length > 0
     if (hasLines && !checkLinesFound(requestLines, formatSourceNumbers(requests))) return undefined
 
-    const isFromRequestList = page.tableData.some(line => toNumber(line.applyCount) > 0)
     return {
       ...change,
       question: page.wouldReloadLoseChanges && '切换仓库会重新获取获取,并清除已选择库位,是否确认切换？',
       danger: true,
-      lines: createUnchangedLines(requestLines, page.requestKind, isFromRequestList),
+      lines: createAndRememberLines(requestLines, page.requestKind, wasCreatedFromRequestList(page)),
     }
   },
 }
+
+/**
+ * Whether a return was created from the centre's list of requests. Only then, `getLineFields` has set the `applyCount` of its lines. For
+ * deliveries, the result doesn't matter, because their `getLineFields` ignores it.
+ */
+const wasCreatedFromRequestList = ({ tableData }: DeliveryEdit): boolean =>
+  tableData.some(line => toNumber(line.applyCount) > 0)
 
 /** Base class of the line popups for deliveries and returns. */
 export abstract class DeliveryLinePopup<Page extends DeliveryEdit = DeliveryEdit> extends PricedPopup<Page> {

@@ -58,46 +58,54 @@ export abstract class RequestEdit extends DocumentEditMixin {
 
   // ---- the centre's delivery scheme ----
 
+  /** Whether the delivery scheme allows quantities above the limit. Undefined if no scheme was loaded for this centre and store. */
   private canExceedLimit: boolean | undefined
   /** The centre and the store for which the scheme was last requested. */
   private schemePartyIds = ''
+  /** The request whose response the app is waiting for. The responses to all other requests are ignored. */
   private pendingSchemeRequest: Promise<void> | undefined
 
-  /**
-   * Loads the centre's delivery scheme, which decides whether this store can exceed the quantity limit. Ignores the responses to earlier
-   * requests, because they may be for another store.
-   */
+  /** Loads the centre's delivery scheme, which decides whether this store can exceed the quantity limit. */
   private loadDeliveryScheme(): void {
-    const { centreId, merchantId } = this.form
-    const partyIds = `${centreId} ${merchantId}`
-    // the last response only applies to its own centre and store. If both are still the same, keep its rule in case this request fails
-    if (partyIds !== this.schemePartyIds) this.canExceedLimit = undefined
-    this.schemePartyIds = partyIds
-
+    this.forgetSchemeOfOtherParties()
+    // ignore the responses to earlier requests, because they may be for another store
     this.pendingSchemeRequest = undefined
+
+    const { centreId, merchantId } = this.form
     if (!centreId || !merchantId) return
 
     const query = { voucherType: this.voucherType, centreId, merchantId }
     const request = fetchCanExceedLimit(query).then(canExceedLimit => {
-      const isOutdated = this.pendingSchemeRequest !== request
-      if (isOutdated) return
+      const isIgnored = this.pendingSchemeRequest !== request
+      if (isIgnored) return
       this.pendingSchemeRequest = undefined
+      // without a scheme, for example after a failed request, keep the rule that was loaded earlier for the same centre and store
       if (canExceedLimit !== undefined) this.canExceedLimit = canExceedLimit
     })
     this.pendingSchemeRequest = request
   }
+  /** Forgets the loaded scheme if the centre or the store has changed since. */
+  private forgetSchemeOfOtherParties(): void {
+    const partyIds = `${this.form.centreId} ${this.form.merchantId}`
+    if (partyIds !== this.schemePartyIds) this.canExceedLimit = undefined
+    this.schemePartyIds = partyIds
+  }
 
   /**
-   * Waits until the delivery scheme is loaded. The result is false if the user cancels the wait. The app doesn't wait again when they next
-   * confirm the line or save the document.
+   * Waits until the delivery scheme is loaded. Returns false if the user cancels the wait or closes the screen. After a cancelled wait, the
+   * response is ignored, and the app doesn't wait for it again. Then the scheme that was loaded earlier for this centre and store applies,
+   * or `canExceedLimitByDefault` if there is none.
    */
   private async waitForDeliveryScheme(): Promise<boolean> {
     const request = this.pendingSchemeRequest
     if (!request) return true
 
-    const isCancelled = !(await loadWithSpinner('加载中', () => request.then(() => true)))
-    if (isCancelled && this.pendingSchemeRequest === request) this.pendingSchemeRequest = undefined
-    return !isCancelled && !this.isScreenClosed
+    const isLoaded = await loadWithSpinner('加载中', () => request.then(() => true))
+    if (isLoaded) return !this.isScreenClosed
+
+    // a newer request may have replaced this one during the wait, and its response still counts
+    if (this.pendingSchemeRequest === request) this.pendingSchemeRequest = undefined
+    return false
   }
 
   override async init(event?: EditorEvent) {
@@ -186,12 +194,15 @@ export function createStoreRequestHeaderRows(
     getPickerProps: form => ({ ...centreRole.getPickerProps(form), merchantId: form.merchantId }),
   }
 
+  // without lines, both values skip the question about another centre, but only 'keeps' keeps the store
+  const shouldSkipCentreQuestion = keepsStore ? 'keeps' : true
+
   return [
     createOrganisationRow('配送中心', {
       role: centreOfStore,
       dependentFields,
       question: '切换配送中心将清空单据明细,您确定切换吗?',
-      shouldSkipQuestion: keepsStore ? 'keeps' : true,
+      shouldSkipQuestion: shouldSkipCentreQuestion,
     }),
     createOrganisationRow(`${labelPrefix}门店`, {
       role: createStoreRoleInDocument('组织机构'),

@@ -68,8 +68,11 @@ export abstract class CollectEdit extends DocumentEditMixin {
     const supplierPriceKind = super.priceKind(line)
     if (!line || !isForCentre(line)) return supplierPriceKind
 
-    const canSupplierDeliver = !findDeliveryMode(line.deliveryMode)
-    return canSupplierDeliver && isPriceHidden(supplierPriceKind) ? supplierPriceKind : 'DELIVERY_PRICE'
+    // a product without a prescribed delivery mode can come from a centre or from a supplier
+    const canSupplierDeliver = findDeliveryMode(line.deliveryMode) === undefined
+    // with the supplier's kind of price, the app hides the price from this user
+    const mustHidePrice = canSupplierDeliver && isPriceHidden(supplierPriceKind)
+    return mustHidePrice ? supplierPriceKind : 'DELIVERY_PRICE'
   }
 
   override getLineNotes(line: GoodsLine): LabelledText[][] {
@@ -150,6 +153,8 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     const amountField = createAmountField('金额小计', 'amount', {
       isEditable: isFromSupplier && Boolean(page.getSetting('UpdateAmount')),
     })
+    // The price is only shown for a supplier, but the amount also for a distribution centre. This doesn't keep the centre's price secret:
+    // users who may not see that price don't see its amount either (see `priceKind`).
     if (!isFromSupplier) priceField.format = () => HIDDEN_PRICE
     if (!chosenDeliveryMode) amountField.format = () => HIDDEN_PRICE
 
@@ -213,32 +218,39 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     line.goodsDeliveryMode = newMode
     if (newMode === oldMode) return
 
-    const { supplierId, supplierName, price, ownPrice } = line
-    this.earlierModes.set(oldMode, {
-      supplierAndPrice: { supplierId, supplierName, price, ownPrice },
-      typedValues: this.typedValues,
-    })
-
-    const newValues = this.earlierModes.get(newMode) ?? {
-      supplierAndPrice: this.getInitialSupplierAndPrice(newMode),
-      typedValues: {},
-    }
-    this.typedValues = newValues.typedValues
-    const amount = newValues.typedValues.amount ?? 0
-    Object.assign(line, { ownPrice: undefined, ...newValues.supplierAndPrice, amount })
+    this.rememberValuesOfMode(oldMode)
+    this.setValuesOfMode(newMode)
     if (toNumber(line.count) > 0) this.recalculateFields('count')
   }
 
+  private rememberValuesOfMode(mode: number): void {
+    const { supplierId, supplierName, price, ownPrice } = this.goodMsg
+    this.earlierModes.set(mode, {
+      supplierAndPrice: { supplierId, supplierName, price, ownPrice },
+      typedValues: this.typedValues,
+    })
+  }
+
+  /** Restores the remembered values of a delivery mode. If the line didn't have this mode before, it gets the initial values. */
+  private setValuesOfMode(mode: number): void {
+    const earlierValues = this.earlierModes.get(mode)
+    const supplierAndPrice = earlierValues?.supplierAndPrice ?? this.getInitialSupplierAndPrice(mode)
+    this.typedValues = earlierValues?.typedValues ?? {}
+
+    const amount = this.typedValues.amount ?? 0
+    Object.assign(this.goodMsg, { ownPrice: undefined, ...supplierAndPrice, amount })
+  }
+
   /**
-   * Returns the initial supplier and price for a delivery mode:
-   * - A distribution centre charges the delivery price, if there is one.
+   * Returns the fields for supplier and price that change when the line gets a delivery mode for the first time:
+   * - A distribution centre charges the delivery price, if there is one. The supplier stays in the line.
    * - For a supplier, the old price stays until the user chooses the supplier. It becomes 0 if the user may not be allowed to see it.
    */
   private getInitialSupplierAndPrice(deliveryMode: number): GoodsLine {
-    const { deliveryPrice, ownPrice, price } = this.goodMsg
+    const { deliveryPrice } = this.goodMsg
     if (deliveryMode === BY_CENTRE) {
-      const oldPrice = ownPrice ?? price
-      return { price: toNumber(deliveryPrice) ? deliveryPrice : oldPrice }
+      const hasDeliveryPrice = Boolean(toNumber(deliveryPrice))
+      return { price: hasDeliveryPrice ? deliveryPrice : this.fallbackPrice }
     }
 
     const noSupplier = { supplierId: '', supplierName: '' }
@@ -247,6 +259,15 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   }
 
   // ---- distribution centre or supplier ----
+
+  /**
+   * The price for a distribution centre or supplier without a price of its own. This is the line's price from before the user chose any of
+   * them (`ownPrice`), or the one that the user has typed since.
+   */
+  private get fallbackPrice(): Numeric {
+    const { ownPrice, price } = this.goodMsg
+    return ownPrice ?? price
+  }
 
   private get distributionCentreQuery(): RequestData {
     return { orgId: this.page.form.merchantId, goodsId: this.goodMsg.goodsItemId }
@@ -285,8 +306,8 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     })
     if (!row) return
 
-    // `ownPrice` is used if the supplier has no price for the product. Set it to the purchase price, because the line's current price may
-    // be missing or come from a distribution centre
+    // without a supplier, the line's price may be missing or come from a distribution centre. So the purchase price becomes the
+    // `fallbackPrice`, unless the user has typed a price or an amount
     const { goodMsg: line, typedValues } = this
     const hasTypedPrice = !isMissing(typedValues.price ?? typedValues.amount)
     if (!line.supplierName && !hasTypedPrice) line.ownPrice = getPurchasePrice(line)
@@ -295,24 +316,22 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     this.setSupplyingOrganisation({ supplierId, supplierName }, purchasePrice)
   }
 
-  /**
-   * Sets the chosen distribution centre or supplier, and its price. If the centre or supplier has no price, the line gets back its price
-   * from before the user chose any centre or supplier.
-   */
+  /** Sets the chosen distribution centre or supplier, and its price. If it has no price, the line gets the `fallbackPrice`. */
   private setSupplyingOrganisation(organisationFields: Partial<GoodsLine>, offeredPrice: Numeric): void {
     const { goodMsg: line } = this
-    const priceBefore = line.ownPrice ?? line.price ?? 0
     Object.assign(line, organisationFields)
 
+    const fallbackPrice = this.fallbackPrice ?? 0
     const hasOfferedPrice = Boolean(toNumber(offeredPrice))
-    const isUnchanged = !hasOfferedPrice && toNumber(priceBefore) === toNumber(line.price)
-    if (isUnchanged) return
+    // if the line already has the fallback price, leave it unchanged: a recalculation would replace a typed amount
+    const hasFallbackPrice = toNumber(line.price) === toNumber(fallbackPrice)
+    if (!hasOfferedPrice && hasFallbackPrice) return
 
-    line.price = hasOfferedPrice ? offeredPrice : priceBefore
+    line.price = hasOfferedPrice ? offeredPrice : fallbackPrice
     if (this.chosenDeliveryMode?.value === BY_CENTRE) line.deliveryPrice = line.price
     this.recalculateFields('price')
-    // set this last, because `recalculateFields` clears it
-    line.ownPrice = priceBefore
+    // `recalculateFields` has cleared `ownPrice`. Set it again for the next choice of a centre or supplier
+    line.ownPrice = fallbackPrice
   }
 }
 

@@ -52,21 +52,28 @@ const clamp = (least: number, value: number, most: number) => Math.max(least, Ma
 
 /**
  * Limits the position of an element in one direction, so that a part of the element stays on the label. The element covers the area from
- * `start` to `end`, relative to its position.
+ * `position + start` to `position + end`.
  */
 function limitPosition(position: number, start: number, end: number, labelSize: number): number {
+  // the number of pixels that must stay on the label if the element extends beyond one of its edges
   const visibleSize = Math.min(TOUCH_TOLERANCE, (end - start) / 2)
+  // here, the element's end is `visibleSize` pixels after the label's start
   const smallestPosition = Math.ceil(visibleSize - end)
+  // here, the element's start is `visibleSize` pixels before the label's end
   const largestPosition = Math.floor(labelSize - visibleSize - start)
   return clamp(smallestPosition, position, largestPosition)
 }
+
+/** The value of `selectIndex` while no element is selected. */
+const NO_SELECTION = -1
 
 /** The editor for a label template. The positions of the elements are in pixels (see `PIXELS_PER_MM`), not in printed dots. */
 export class LabelDesigner extends RecordEdit<TemplateForm> {
   protected readonly recordsPath = 'app/print'
   readonly tabs = [{ text: '', fields: ['paperTemp', 'details'] }]
   override form: TemplateForm
-  selectIndex = -1
+  /** The index of the selected element in `modules`. */
+  selectIndex = NO_SELECTION
   /** Where the current drag started, and the position of the dragged element at that time. */
   private startPos = { x: 0, y: 0, moduleX: 0, moduleY: 0 }
   /**
@@ -168,13 +175,16 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   }
 
   /** Returns the topmost position at the label's left edge where a new element doesn't cover another one, or 0 if there is no room. */
-  private findFreeVerticalPosition(element: LabelElement): number {
-    const usedAreas = this.modules.map(other => getCoveredArea(other, this.paperForm))
-    const { right, bottom } = getCoveredArea(element, this.paperForm)
-    const isFreePosition = (y: number) => {
-      const isBeside = (area: CoveredArea) => area.left >= right || area.right <= 0
-      const isAboveOrBelow = (area: CoveredArea) => area.bottom <= y || area.top >= y + bottom
-      const fitsOnLabel = y + bottom <= this.printableArea.height
+  private findFreeVerticalPosition(newElement: LabelElement): number {
+    const usedAreas = this.modules.map(element => getCoveredArea(element, this.paperForm))
+    // the new element is still at the top left corner, so its right and bottom edges are its width and height
+    const { right: width, bottom: height } = getCoveredArea(newElement, this.paperForm)
+
+    const isFreePosition = (top: number) => {
+      const bottom = top + height
+      const isBeside = (area: CoveredArea) => area.left >= width || area.right <= 0
+      const isAboveOrBelow = (area: CoveredArea) => area.bottom <= top || area.top >= bottom
+      const fitsOnLabel = bottom <= this.printableArea.height
       return fitsOnLabel && usedAreas.every(area => isBeside(area) || isAboveOrBelow(area))
     }
 
@@ -194,24 +204,29 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     const isNotSelected = (_: unknown, at: number) => at !== this.selectIndex
     this.originalPositions = this.originalPositions.filter(isNotSelected)
     this.setLabelElements(this.modules.filter(isNotSelected))
-    this.selectIndex = -1
+    this.selectIndex = NO_SELECTION
     ignoreStaleTaps()
   }
 
   /**
-   * Selects the element nearest to a touch. A touch on an empty part of the label clears the selection. A touch outside the label with no
-   * element nearby keeps the selection and returns false. If several elements have the same position, the first one is selected.
+   * Selects the element nearest to a touch, and remembers where a drag would start. A touch on an empty part of the label clears the
+   * selection. A touch outside the label with no element nearby changes nothing and returns false.
    */
   selectElementAt(point: Point): boolean {
-    const touched = this.findNearestElement(point)
+    const nearest = this.findNearestElement(point)
     const { width, height } = this.printableArea
     const isOutside = point.x < 0 || point.y < 0 || point.x > width || point.y > height
-    if (!touched && isOutside) return false
+    if (!nearest && isOutside) return false
 
-    this.selectIndex = this.modules.findIndex(({ x, y }) => x === touched?.x && y === touched.y)
+    this.selectIndex = nearest ? this.findFirstIndexAtSamePosition(nearest) : NO_SELECTION
     const { x = 0, y = 0 } = this.selectItem ?? {}
     this.startPos = { x: point.x, y: point.y, moduleX: x, moduleY: y }
     return true
+  }
+
+  /** Returns the index of the first element at this element's position. Of several elements there, a touch always selects this one. */
+  private findFirstIndexAtSamePosition({ x, y }: LabelElement): number {
+    return this.modules.findIndex(element => element.x === x && element.y === y)
   }
 
   /** Returns the element that is nearest to a touch. With equal distances, this is the topmost one. */
@@ -227,6 +242,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     return nearest
   }
 
+  /** Moves the selected element with the user's finger, which is now at `point`. */
   dragSelectedElement(point: Point): void {
     const { selectItem, startPos } = this
     if (!selectItem) return
@@ -235,7 +251,10 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     const hasMoved = x !== selectItem.x || y !== selectItem.y
     if (!hasMoved) return
 
-    this.originalPositions = this.originalPositions.map((place, at) => (at === this.selectIndex ? undefined : place))
+    // the element stays where the user puts it: on larger paper, it no longer returns to its original position
+    this.originalPositions = this.originalPositions.map((original, at) =>
+      at === this.selectIndex ? undefined : original,
+    )
     this.replaceSelectedElement({ ...selectItem, x, y })
   }
 
@@ -294,16 +313,22 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
    * template wasn't found, because another save would create a duplicate.
    */
   protected override async finishSuccessfulSave(): Promise<void> {
-    const { originalPositions, modules } = this
     this.hasUnsavedChanges = false
-    if (!this.isNew) await this.getData()
+    // `sendRecord` has set the id of a new template, if it has found the id
+    const isIdMissing = this.isNew
+    if (!isIdMissing) await this.reloadAndKeepOriginalPositions()
 
-    // `getData` has cleared the original positions. Restore them, so that the elements can return there on larger paper.
-    const hasSameElements = this.modules.every(({ type }, at) => type === modules[at]?.type)
-    if (hasSameElements) this.originalPositions = originalPositions
-    // If `getData` has failed, the user can continue with the values that were just saved.
+    // If the template can't be loaded again, the user can continue with the values that were just saved.
     this.loading = 'done'
     toastSuccess('保存成功')
-    if (this.isNew) this.closeAndDeleteDraft()
+    if (isIdMissing) this.closeAndDeleteDraft()
+  }
+
+  /** Loads the saved template. On larger paper, its elements can still return to their original positions, which `getData` clears. */
+  private async reloadAndKeepOriginalPositions(): Promise<void> {
+    const { originalPositions, modules } = this
+    await this.getData()
+    const hasSameElements = this.modules.every(({ type }, at) => type === modules[at]?.type)
+    if (hasSameElements) this.originalPositions = originalPositions
   }
 }

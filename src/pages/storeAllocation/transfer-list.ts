@@ -8,7 +8,7 @@ import {
   isApproved,
   type Tone,
 } from '@/lists/card-rows'
-import type { SearchField } from '@/lists/search-form'
+import type { SearchField, SearchValues } from '@/lists/search-form'
 import { createDocumentNumberField, createOrganisationField, createWarehouseField } from '@/select-model/search-fields'
 
 export const transferStates = [unapprovedState, approvedState, voidState]
@@ -29,12 +29,16 @@ const sendingSide: StoreSide = { labelPrefix: '调出', storeKey: 'outMerchant',
  */
 const createStoreSearchFields = (first: StoreSide, second: StoreSide): SearchField[] => {
   const firstStoreId = `${first.storeKey}Id`
-  const createStoreWarehouseField = ({ labelPrefix, storeKey, warehouseKey }: StoreSide) =>
-    createWarehouseField(`${labelPrefix}仓库`, { title: `${labelPrefix}仓库`, name: warehouseKey }, `${storeKey}Id`)
+  const isFirstStoreChosen = (values: SearchValues) => Boolean(values[firstStoreId])
+  const createTradingPartnerQuery = (values: SearchValues) => ({
+    // `createOrganisationField` sends this value by default, but this query replaces the default one
+    superiorOrg: 2,
+    searchable: { orgId: values[firstStoreId], hasTransfer: true },
+  })
   const secondStoreField = createOrganisationField(
     `${second.labelPrefix}机构`,
-    { name: second.storeKey, folded: true, isEnabled: values => Boolean(values[firstStoreId]) },
-    values => ({ superiorOrg: 2, searchable: { orgId: values[firstStoreId], hasTransfer: true } }),
+    { name: second.storeKey, folded: true, isEnabled: isFirstStoreChosen },
+    createTradingPartnerQuery,
   )
 
   return [
@@ -44,6 +48,13 @@ const createStoreSearchFields = (first: StoreSide, second: StoreSide): SearchFie
     secondStoreField,
     createStoreWarehouseField(second),
   ]
+}
+
+/** Creates the search field for a store's warehouse. The user chooses the store first. */
+function createStoreWarehouseField({ labelPrefix, storeKey, warehouseKey }: StoreSide): SearchField {
+  const label = `${labelPrefix}仓库`
+  const storeId = `${storeKey}Id`
+  return createWarehouseField(label, { title: label, name: warehouseKey }, storeId)
 }
 
 export const incomingTransferSearchFields = createStoreSearchFields(receivingSide, sendingSide)

@@ -79,8 +79,15 @@ export interface PricePlanReply {
   } & Omit<PriceRule, 'price' | 'point'>
 }
 
-/** A rule as the server sends it. The kind of price is in `price` for a quantity tier, and in `type` for a brand. */
+/** A rule as the server sends it. */
 type ServerPlanRule = Omit<PlanRule, 'point'> & { type?: string; pointType?: string }
+
+const createPlanRule = (rule: ServerPlanRule): PlanRule => ({
+  ...rule,
+  // the server sends the kind of price in `price` for a quantity tier, and in `type` for a brand
+  price: rule.price || rule.type || '',
+  point: rule.pointType ?? '',
+})
 
 export function createPricePlanFromReply({ customer, plan }: PricePlanReply): CustomerPricePlan {
   const { type, appoint, pointType, ladder, calcValue, addPriceType, wipeType } = plan ?? {}
@@ -90,11 +97,7 @@ export function createPricePlanFromReply({ customer, plan }: PricePlanReply): Cu
     discount: toNumber(customer?.discount) || 100,
     type: getEnumKey(type),
     defaultRule: { price: getEnumKey(appoint), point: getEnumKey(pointType), calcValue, addPriceType, wipeType },
-    rules: (Array.isArray(serverRules) ? serverRules : []).map(rule => ({
-      ...rule,
-      price: rule.price || rule.type || '',
-      point: rule.pointType ?? '',
-    })),
+    rules: Array.isArray(serverRules) ? serverRules.map(createPlanRule) : [],
   }
 }
 
@@ -132,24 +135,29 @@ function addSurcharge(price: number, { calcValue, addPriceType, wipeType = '' }:
   return roundHalfUp(newPrice, decimals) || newPrice
 }
 
-/**
- * Returns the tier for a quantity. If several match, the last one applies. A quantity between two tiers, such as 9.5 between "up to 9" and
- * "from 10", belongs to the lower tier. Quantities below or above all tiers have none. The highest tier may have no end.
- */
+/** Returns the tier for a quantity. Quantities below or above all tiers have none. */
 function findTier(tiers: readonly PlanRule[], quantity: number): PlanRule | undefined {
-  const getUpperLimit = ({ end }: PlanRule) => toNumber(end) || Number.POSITIVE_INFINITY
-  const lastTierFirst = [...tiers].reverse()
-  const findTierAt = (count: number) =>
-    lastTierFirst.find(tier => toNumber(tier.start) <= count && count <= getUpperLimit(tier))
-
-  const tier = findTierAt(quantity)
-  const isBelowAnotherTier = tiers.some(({ start }) => quantity < toNumber(start))
-  if (tier || !isBelowAnotherTier) return tier
-
-  // the quantity may lie between two tiers: find the lower one at its upper limit
-  const lowerLimits = tiers.map(getUpperLimit).filter(limit => limit < quantity)
-  return findTierAt(Math.max(...lowerLimits))
+  return findTierContaining(tiers, quantity) ?? findTierBelowGap(tiers, quantity)
 }
+
+/** Returns the tier that contains a quantity. If there are several, the last one applies. */
+function findTierContaining(tiers: readonly PlanRule[], quantity: number): PlanRule | undefined {
+  const lastTierFirst = [...tiers].reverse()
+  return lastTierFirst.find(tier => toNumber(tier.start) <= quantity && quantity <= getUpperLimit(tier))
+}
+
+/** If a quantity lies between two tiers, such as 9.5 between "up to 9" and "from 10", returns the lower tier. */
+function findTierBelowGap(tiers: readonly PlanRule[], quantity: number): PlanRule | undefined {
+  const limitsBelow = tiers.map(getUpperLimit).filter(limit => limit < quantity)
+  const hasTierAbove = tiers.some(({ start }) => quantity < toNumber(start))
+  if (limitsBelow.length === 0 || !hasTierAbove) return undefined
+
+  const startOfGap = Math.max(...limitsBelow)
+  return findTierContaining(tiers, startOfGap)
+}
+
+/** Returns the highest quantity of a tier. The highest tier may have no end. */
+const getUpperLimit = ({ end }: PlanRule): number => toNumber(end) || Number.POSITIVE_INFINITY
 
 /**
  * Returns the rule for a product: the one for its quantity or brand, or else the general rule of the price plan. Without `count`, for
@@ -187,8 +195,12 @@ export function calculatePlanPrices(plan: CustomerPricePlan, goods: GoodsLine, c
   const { discount } = plan
   const referPrice = addSurcharge(planPrice, rule)
   const exactPrice = $calculate.cheng(referPrice, $calculate.chu(discount, 100))
-  const price = count === undefined ? exactPrice : roundHalfUp(exactPrice, 2) || exactPrice
-  return { referPrice, price, discount, ...deductionRate }
+  const prices = { referPrice, price: exactPrice, discount, ...deductionRate }
+
+  const shouldRound = count !== undefined
+  // don't let rounding make a product free
+  if (shouldRound) prices.price = roundHalfUp(exactPrice, 2) || exactPrice
+  return prices
 }
 
 /**

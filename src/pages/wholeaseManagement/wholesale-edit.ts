@@ -14,7 +14,7 @@ import { type BarButton, type Check, DocumentEditMixin } from '@/documents/edito
 import { createReadOnlyRow, type HeaderRow } from '@/documents/editor/header-rows'
 import { openDialog } from '@/platform/dialogs'
 import { getExactPrice, getQuantityWithGifts, isMissing } from '@/rules/amounts'
-import { SelectClientele, SelectSalesmans } from '@/select-model'
+import { type ClienteleRow, SelectClientele, SelectSalesmans } from '@/select-model'
 import {
   type CustomerPricePlan,
   calculatePlanPrices,
@@ -211,15 +211,20 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   }
   /**
    * Returns the lines after the user has chosen another customer. The prices stay, and `pricedFor` contains the customer for whom they were
-   * set. The lines no longer count as lines from a source document.
+   * set. Only the editor for orders overrides this method, to apply the new customer's price plan.
    */
   getLinesAfterCustomerChange(_plan: CustomerPricePlan): readonly GoodsLine[] {
     const { customerId } = this.form
-    return this.tableData.map(line => {
-      const newLine: GoodsLine = { ...line, pricedFor: line.pricedFor ?? customerId }
-      if (this.sourceCountField && this.hasAgreedPrice(line)) newLine[this.sourceCountField] = 0
-      return newLine
-    })
+    return this.tableData.map(line => ({
+      ...this.unlinkFromSourceDocument(line),
+      pricedFor: line.pricedFor ?? customerId,
+    }))
+  }
+  /** Returns the line without its quantity from the source document, so that it no longer counts as a line from there. */
+  private unlinkFromSourceDocument(line: GoodsLine): GoodsLine {
+    const { sourceCountField } = this
+    if (!sourceCountField || !this.hasAgreedPrice(line)) return line
+    return { ...line, [sourceCountField]: 0 }
   }
 
   // ---- lines ----
@@ -281,6 +286,9 @@ export const createCustomerRow = (searchForm: RequestData = { state: 'NORMAL' })
     const { merchantId } = page.form
     const customer = await openDialog(SelectClientele, { merchantId, searchForm })
     if (!customer) return undefined
+
+    // This also stores the plan, from which the page calculates the prices of further lines. So choosing the same customer again updates
+    // their plan, but changes nothing else.
     const reply = await page.loadPricePlan(customer.id)
     if (!reply || isSameId(customer.id, page.form.customerId)) return undefined
 
@@ -292,15 +300,20 @@ export const createCustomerRow = (searchForm: RequestData = { state: 'NORMAL' })
       ...(lines.length > 0 && { lines }),
       header: {
         ...page.createEmptySourceDocumentFields(),
-        customerId: customer.id,
-        customerName: customer.name,
-        customerNo: customer.no,
-        planId: reply.plan?.id ?? '',
-        planName: reply.plan?.name ?? '',
-        ...getSalesmanFields(reply),
+        ...getCustomerFields(customer, reply),
       },
     }
   },
+})
+
+/** Returns the header fields for a customer, including the price plan and the salesman. */
+const getCustomerFields = (customer: ClienteleRow, reply: PricePlanReply): Partial<VoucherHeader> => ({
+  customerId: customer.id,
+  customerName: customer.name,
+  customerNo: customer.no,
+  planId: reply.plan?.id ?? '',
+  planName: reply.plan?.name ?? '',
+  ...getSalesmanFields(reply),
 })
 
 export const pricePlanRow = createReadOnlyRow('价格方案', 'planName')

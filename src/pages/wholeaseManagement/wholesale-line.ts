@@ -11,7 +11,7 @@ import {
   type NumberField,
 } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
-import { isSameNumber } from '@/rules/amounts'
+import { isSameNumber, LINE_AMOUNT_FIELDS } from '@/rules/amounts'
 import { calculateDiscountPercentage, isFreeProduct } from './plan-prices'
 import type { WholesaleEdit } from './wholesale-edit'
 
@@ -90,9 +90,14 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     if (isUnchanged && !this.wasQuantityMissingBeforeInput) return
 
     this.setPricesForQuantityTier()
-    line.pricedFor = undefined
-    this.recalculatePriceOrAmount(this.quantityPriceAmountFields[0]!, 'count')
+    this.markAsPricedForCurrentCustomer()
+    this.recalculatePriceOrAmount(LINE_AMOUNT_FIELDS, 'count')
     this.updateDiscount()
+  }
+
+  /** From now on, the price counts as set for the document's current customer, even if it was set for the one before. */
+  private markAsPricedForCurrentCustomer() {
+    this.goodMsg.pricedFor = undefined
   }
 
   /** Lets the changed field determine the price from now on, and recalculates the other fields. */
@@ -104,20 +109,28 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
       return
     }
 
+    // by typing a value, even the old one again, the user decides that this field determines the price
     for (const field of pricingFields) if (field !== changed) this.forgetTypedValue(field)
-    line.pricedFor = undefined
+    this.markAsPricedForCurrentCustomer()
+
     // a typed price, discount or amount of 0 makes the product free, even if the field already contained 0
     const isFree = toNumber(line[changed]) === 0
-    if (!isFree && isSameNumber(line[changed], this.lineBeforeInput[changed])) return
+    const isUnchanged = isSameNumber(line[changed], this.lineBeforeInput[changed])
+    if (isUnchanged && !isFree) return
 
     if (this.wasQuantityMissingBeforeInput) line.count = 0
     if (changed === 'discount') this.setPriceFromDiscount()
-    this.recalculatePriceOrAmount(this.quantityPriceAmountFields[0]!, changed === 'discount' ? 'price' : changed)
-    // if there is a price but no quantity, the amount determines the quantity
+    this.recalculatePriceOrAmount(LINE_AMOUNT_FIELDS, changed === 'discount' ? 'price' : changed)
+    this.calculateMissingQuantity()
+    this.updateDiscount()
+  }
+
+  /** If there is a price but no quantity, calculates the quantity from the amount. */
+  private calculateMissingQuantity() {
+    const line = this.goodMsg
     if (toNumber(line.count) === 0 && toNumber(line.price) > 0) {
       line.count = roundHalfUp($calculate.chu(line.amount, line.price), this.decimals)
     }
-    this.updateDiscount()
   }
 
   private setPriceFromDiscount() {
@@ -132,24 +145,37 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
   }
 
   /**
-   * Sets the price and deduction rate for the current quantity if the price plan has quantity tiers. Values that the user has typed stay.
-   * An existing line keeps its old values within the same tier: a price agreed for 12 pieces applies to 11, too.
+   * Sets the price and deduction rate for the current quantity if the price plan has quantity tiers. In each field, the first of these
+   * values applies:
+   * 1. what the user has typed in this popup, and the price 0 of a free product
+   * 2. the value that the line had before the popup opened, if the quantity is still in the same tier
+   * 3. the value from the price plan.
    */
   private setPricesForQuantityTier() {
     const { goodMsg: line, typedValues, page } = this
-    const oldLine = this.operation.item
     const tierPrices = page.getTierPrices(line)
+    // there are no tiers, the price comes from a source document, or the product lacks the kind of price that the plan uses
     if (!tierPrices.referPrice) return
 
-    const hasOldPrices = toNumber(oldLine.count) > 0 && page.hasPriceForCurrentCustomer(oldLine)
-    const isSameTier = toComparableString(tierPrices) === toComparableString(page.getTierPrices(oldLine))
-    const oldPrices: GoodsLine = hasOldPrices && isSameTier ? oldLine : {}
+    const oldPrices = this.getOldPricesInSameTier(tierPrices)
     const isFree = isFreeProduct(line)
     for (const field of Object.keys(tierPrices) as LineField[]) {
       const shouldKeepValue = field in typedValues || (isFree && field === 'price')
       if (!shouldKeepValue) Object.assign(line, { [field]: oldPrices[field] ?? tierPrices[field] })
     }
     if ('discount' in typedValues) this.setPriceFromDiscount()
+  }
+
+  /**
+   * Returns the line as it was before the popup opened, if its prices still apply: a price agreed for 12 pieces applies to 11, too. Returns
+   * an empty object for a new line, for another tier, and after the customer has changed.
+   */
+  private getOldPricesInSameTier(tierPrices: Partial<GoodsLine>): GoodsLine {
+    const { page } = this
+    const oldLine = this.operation.item
+    const hasOldPrices = toNumber(oldLine.count) > 0 && page.hasPriceForCurrentCustomer(oldLine)
+    const isSameTier = toComparableString(tierPrices) === toComparableString(page.getTierPrices(oldLine))
+    return hasOldPrices && isSameTier ? oldLine : {}
   }
 
   /** Replaces a rounded price with its exact value if the user hasn't changed it, and rounds a changed amount to cents. */

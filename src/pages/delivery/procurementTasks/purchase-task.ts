@@ -75,15 +75,22 @@ export class PurchaseTask extends DocumentTask {
   }
 
   /**
+   * Returns whether the user can continue. If not, they see why.
+   *
    * A task that a colleague has finished can be resumed until its products are in the warehouse. So until then, unsaved changes stay in the
    * task instead of becoming a read-only draft.
    */
   protected override async checkStillEditable(task?: VoucherHeader): Promise<boolean> {
     if (task) Object.assign(this.form, { handleState: task.handleState, handleStateText: task.handleStateText })
-    if (!task || !this.handling.canChangeTaskState) return super.checkStillEditable(task)
-    if (this.handling.canWorkOnTask) return true
 
-    // the user can mark a task as finished even if nobody has started it, so "not started" isn't an error
+    const canBeStartedOrResumed = this.handling.canChangeTaskState
+    if (!task || !canBeStartedOrResumed) return super.checkStillEditable(task)
+
+    const isInProgress = this.handling.canWorkOnTask
+    if (isInProgress) return true
+
+    // The user can mark a task as finished even if nobody has started it, so "not started" isn't an error. But changes can only be saved
+    // while the work is in progress, so with unsaved changes, the user has to start it first.
     const isNotStarted = this.handling.taskState === 'NO'
     if (isNotStarted && !this.hasUnsavedChanges) return true
 
@@ -190,8 +197,9 @@ export class PurchaseTask extends DocumentTask {
     } else if (this.handling.canWorkOnTask) {
       void this.scanGoods(code)
     } else {
-      // The work hasn't started or is already finished, so `openOrCompleteRow` shows this state instead of opening the line. Mark the code
-      // as not found. If the user types a quantity next, the app then reports both as not entered, and doesn't search for the quantity.
+      // The work hasn't started or is already finished, so `openOrCompleteRow` shows this state instead of opening the line. The user may
+      // type a quantity next. Although the line exists, treat its code like an unknown one: the app then reports the code and the quantity
+      // as not entered, instead of searching for the quantity.
       markAsNotFoundIfScanned(code)
       void this.openOrCompleteRow(line)
     }
@@ -234,6 +242,7 @@ export class PurchaseTask extends DocumentTask {
     else if (this.canAddProducts) await super.getScanGoods(code)
   }
 
+  /** Returns the new line for a product that the buyer adds. Runs before the line's popup opens. */
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
     const goodsType = getEnumKey(item.goodsType)
     return {
@@ -241,6 +250,7 @@ export class PurchaseTask extends DocumentTask {
       goodsType,
       state: getEnumKey(item.state),
       sellWay: getEnumKey(item.sellWay),
+      // the product is bought by its own unit until the buyer chooses a container
       purchaseUnit: item.unit,
       hasWeigh: item.hasWeigh ?? (goodsType === 'WEIGH' ? 1 : 0),
     }

@@ -86,10 +86,10 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   private setRowAndLines(row: PickRow): void {
     this.row = row
     this.lines = (row.details ?? []).map(line => fillInMissingLineFields(line, row))
-    this.valueLineCount = this.getHighestValueLineCount()
+    this.valueLineCount = this.getMaxTextLineCount()
   }
-  /** Returns how many lines of text the values of a line take up at most. */
-  private getHighestValueLineCount(): number {
+  /** Returns how many lines of text the values of a product or store take up on the screen. The one with the most values counts. */
+  private getMaxTextLineCount(): number {
     // the number of values depends only on the three properties below, so count the values once for each combination
     const exampleLines = new Map<string, PickLine>()
     for (const line of this.lines) {
@@ -170,7 +170,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
 
   // ---- finding a line ----
 
-  /** Opens a line that the user has tapped or scanned. */
+  /** Opens a line that the user has tapped or scanned, and waits until its popup is closed. */
   async openOrCompleteRow(line: PickLine, isScanned = false): Promise<void> {
     const { handling, show, form } = this.task
     if (!handling.canWorkOnTask) {
@@ -186,12 +186,14 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     if (!currentLine) return
 
     this.chosenLocation = {}
+    // the popup shows how many pieces are in a box, unless `boxedNum` is empty
     const item = this.task.showsBoxSize ? currentLine : { ...currentLine, boxedNum: '' }
     const isRescan = isScanned && toNumber(currentLine.unitCount) > 0
     await openDialog(ControlGood, { popup: new PickPopup(this, { item, type: 'edit', index, isRescan }) })
 
     // if the response to the last pick was lost and the user has closed the popup, show whether the pick was saved
-    if (this.task.openedRow === this) await this.reloadLinesIfOutdated()
+    const isListStillOpen = this.task.openedRow === this
+    if (isListStillOpen) await this.reloadLinesIfOutdated()
   }
 
   /** Returns the current index of a line, or -1. Tries the previous index first, but a reload may have moved the line. */
@@ -210,22 +212,28 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     return true
   })
 
+  /** Handles a scanned or typed code. Returns false if the code must become the search text instead. */
   openRowByCode(code: string): boolean {
-    if (this.isForOneStore) {
-      if (!this.task.handling.canWorkOnTask) return false
-      void this.codeQueue.addCode(code)
-      return true
-    }
-
-    // the lines are stores. If the code matches a store, or if the task has no product with this code, the code becomes the search text
+    if (!this.isForOneStore) return this.handleCodeInStoreList(code)
+    if (!this.task.handling.canWorkOnTask) return false
+    void this.codeQueue.addCode(code)
+    return true
+  }
+  /**
+   * Handles a code while the lines are the stores that need one product. Returns false if the code must become the search text: it matches
+   * a store, or no product of the task. Otherwise, it is the code of a product, and nothing opens.
+   */
+  private handleCodeInStoreList(code: string): boolean {
     const isStoreFound = filterRows(this.lines, code, ...receiverFields).length > 0
     if (isStoreFound || !this.task.findProductRow(code)) return false
-    // the code belongs to the product whose stores are listed, so there is nothing to open
+
+    // the stores of this product are already listed
     if (hasCode(this.row, code)) return true
 
     // the code belongs to another product: report it as not entered, because a search would find no store
-    const isScanned = markAsNotFoundIfScanned(code)
-    reportUnknownCode('未录入', code, '', !isScanned)
+    const typedNumber = ''
+    const isTyped = !markAsNotFoundIfScanned(code)
+    reportUnknownCode('未录入', code, typedNumber, isTyped)
     return true
   }
 
@@ -266,31 +274,45 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
 
   /** Saves how much of a product the user has picked. Asks for the location first if the warehouse requires one. */
   async confirmEdit(entered: PickLine, previousIndex: number): Promise<boolean> {
+    // After a lost response, this may be another attempt to save the same pick. Check that now, because the reload below resets the flag.
     const isRetry = this.task.mayBeOutdated
-    // if the user chose a batch and then left the choice to the server, the line still contains the old batch. The popup hides it, but the
-    // server would use it, so remove it
-    const enteredWithValidBatch = this.batches.canUserChooseBatch(entered) ? entered : removeBatch(entered)
-    const picked = { ...enteredWithValidBatch, ...this.chosenLocation }
+    const picked = { ...this.removeHiddenBatch(entered), ...this.chosenLocation }
 
     const isUpToDate = await this.reloadLinesIfOutdated()
     if (!isUpToDate) return false
+
     const index = this.findLineIndex(picked, previousIndex)
     const currentLine = this.lines[index]
     if (!currentLine) {
       toastFailure('单据已被他人修改')
       return false
     }
-    // the earlier attempt was saved, and only its response was lost: don't send the pick again
-    if (isRetry && isSamePick(currentLine, picked)) return true
 
-    // the queue may already contain the location's code. If the lines are stores, codes aren't queued
-    const codeQueue = this.isForOneStore ? this.codeQueue : undefined
-    const pickedWithLocation = await confirmLocation(this.lines, picked, this.requiredLocations, codeQueue)
+    // the earlier attempt was saved, and only its response was lost: don't send the pick again
+    const isAlreadySaved = isRetry && isSamePick(currentLine, picked)
+    if (isAlreadySaved) return true
+
+    const pickedWithLocation = await this.askForLocation(picked)
     if (!pickedWithLocation) return false
     const { locationId, locationName, locationNo } = pickedWithLocation
     this.chosenLocation = { locationId, locationName, locationNo }
 
     return this.savePick(pickedWithLocation, index)
+  }
+
+  /**
+   * If the user chose a batch and then left the choice to the server, the line still contains the old batch. The popup hides it, but the
+   * server would use it, so this removes it.
+   */
+  private removeHiddenBatch(line: PickLine): PickLine {
+    return this.batches.canUserChooseBatch(line) ? line : removeBatch(line)
+  }
+
+  /** Asks for the location if the warehouse requires one. The result is undefined if the user cancels. */
+  private askForLocation(line: PickLine): Promise<PickLine | undefined> {
+    // the queue may already contain the location's code. If the lines are stores, codes aren't queued
+    const codeQueue = this.isForOneStore ? this.codeQueue : undefined
+    return confirmLocation(this.lines, line, this.requiredLocations, codeQueue)
   }
 
   /** The location that the user has chosen for the open line. If the line can't be saved, the next attempt starts with this location. */
@@ -302,6 +324,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     for (const field of [...numberFields, ...totalFields]) pickedLine[field] = toNumber(line[field])
 
     const taskId = this.task.selectId
+    // the totals aren't sent, because they are calculated from the values that are
     const sentFields = [...numberFields, ...unchangedFields].map(field => [field, pickedLine[field]])
     const reply = await sendWithSpinner('拣货中', () =>
       $http.postJSON(`voucher/pickVouchers/${encodeURIComponent(taskId)}/pickingGoods`, {
@@ -313,6 +336,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
 
     if (isSuccess(reply)) {
       this.lines = this.lines.map((other, otherIndex) => (otherIndex === index ? pickedLine : other))
+      // in another unit, the line may have more values than before, and need more lines of text on the screen
       this.valueLineCount = Math.max(this.valueLineCount, countTextLines(this.getLineValues(pickedLine)))
       return true
     }

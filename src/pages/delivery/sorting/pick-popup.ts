@@ -35,6 +35,7 @@ export class PickPopup extends LinePopup<PickList> {
   override readonly title = '拣货'
   override readonly canClearToZero = false
 
+  /** The line in this popup: `goodMsg`, with the fields that only picked lines have. */
   private get line(): PickLine {
     return this.goodMsg
   }
@@ -83,8 +84,8 @@ export class PickPopup extends LinePopup<PickList> {
     if (!chosen) return
 
     const { purchaseUnit, purchaseRatio, grossWeight, tareWeight } = chosen
-    Object.assign(this.goodMsg, { purchaseUnit, purchaseRatio, grossWeight, tareWeight })
-    Object.assign(this.goodMsg, calculateMissingWeights(this.line))
+    Object.assign(this.line, { purchaseUnit, purchaseRatio, grossWeight, tareWeight })
+    Object.assign(this.line, calculateMissingWeights(this.line))
     this.correctInconsistentValues()
   }
 
@@ -92,7 +93,7 @@ export class PickPopup extends LinePopup<PickList> {
     this.correctInconsistentValues()
   }
   override correctInconsistentValues(): void {
-    Object.assign(this.goodMsg, calculatePickTotals(this.line))
+    Object.assign(this.line, calculatePickTotals(this.line))
   }
 
   private get isTareTooHigh(): boolean {

@@ -80,23 +80,28 @@ export class PurchaseUnits extends ReactiveObject {
     const currentUnits = await this.loadUnits()
     if (!currentUnits) return false
 
-    // if this unit was already saved but the response was lost, replace it instead of adding it twice
-    const isNamedLikeNewUnit = (one: PurchaseUnit) => one.purchaseUnit === unit.purchaseUnit
-    const isFromUnconfirmedSave = (one: PurchaseUnit) =>
-      isNamedLikeNewUnit(one) && this.unconfirmedUnits.some(other => isSameUnit(one, other))
-    const otherUnits = currentUnits.filter(one => !this.isProductsOwnUnit(one) && !isFromUnconfirmedSave(one))
-
-    const body = { goodsId: this.goods.goodsId, unitList: [...otherUnits, unit] }
+    const unitList = [...this.getUnitsToKeep(currentUnits, unit), unit]
+    const body = { goodsId: this.goods.goodsId, unitList }
     const reply = await sendWithSpinner('加载中', () => $http.postJSON(`${PATH}/create`, body))
     if (isSuccess(reply)) {
       toastSuccess('保存成功')
-      this.unconfirmedUnits = this.unconfirmedUnits.filter(one => !isNamedLikeNewUnit(one))
+      this.unconfirmedUnits = this.unconfirmedUnits.filter(({ purchaseUnit }) => purchaseUnit !== unit.purchaseUnit)
       return true
     }
 
     showWhyChangeFailed(reply, '保存失败')
     if (!isFailure(reply)) this.unconfirmedUnits = [...this.unconfirmedUnits, unit]
     return false
+  }
+  /**
+   * Returns the units on the server that stay in the list when `newUnit` is added. Two kinds of units are left out:
+   * - the product's own unit, because `selectableUnits` adds it even if it isn't saved
+   * - an earlier attempt to add `newUnit`, whose response was lost. The new unit replaces it.
+   */
+  private getUnitsToKeep(currentUnits: readonly PurchaseUnit[], newUnit: PurchaseUnit): PurchaseUnit[] {
+    const isEarlierAttempt = (saved: PurchaseUnit) =>
+      saved.purchaseUnit === newUnit.purchaseUnit && this.unconfirmedUnits.some(other => isSameUnit(saved, other))
+    return currentUnits.filter(saved => !this.isProductsOwnUnit(saved) && !isEarlierAttempt(saved))
   }
 }
 

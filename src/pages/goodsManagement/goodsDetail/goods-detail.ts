@@ -25,6 +25,9 @@ interface DetailResponse {
   extendList?: DetailRow[]
 }
 
+/** What has become of a request to show a product. "notShown": it has failed, or the user has requested another product since. */
+type ShowResult = 'shown' | 'notShown' | 'noResponse'
+
 /** The screen with all details of one product. Its tabs show the product's data in each organisation. */
 export class GoodsDetail extends ReactiveObject {
   goods: DetailRow | undefined
@@ -78,9 +81,9 @@ export class GoodsDetail extends ReactiveObject {
       return true
     }
 
-    const isShown = await this.showProduct(product.id)
-    if (isShown) toastSuccess(reply?.message, 1000)
-    return isShown !== undefined
+    const result = await this.showProduct(product.id)
+    if (result === 'shown') toastSuccess(reply?.message, 1000)
+    return result !== 'noResponse'
   }
 
   async chooseProduct(): Promise<void> {
@@ -88,32 +91,37 @@ export class GoodsDetail extends ReactiveObject {
     if (row) await this.showProduct(row.id)
   }
 
-  /**
-   * Loads a product and shows it. The previous product stays on the screen until then. Returns whether the product is shown, or undefined
-   * if there was no response.
-   */
-  private async showProduct(goodsId: string): Promise<boolean | undefined> {
+  /** Loads a product and shows it. The previous product stays on the screen until then. */
+  private async showProduct(goodsId: string): Promise<ShowResult> {
     const requestId = ++this.lastRequestId
     const reply = await loadWithSpinner(LOADING_TEXT, () => $http.get<DetailResponse>(detailTabs[0]!.path, { goodsId }))
-    if (requestId !== this.lastRequestId) return false
-    if (!reply) return undefined
+    const isOutdated = requestId !== this.lastRequestId
+    if (isOutdated) return 'notShown'
+
+    // no message is needed here: the user has already seen one, or has cancelled the wait
+    if (!reply) return 'noResponse'
     const { goods, extendList: firstTabRows = [] } = reply.content ?? {}
     if (!isSuccess(reply) || !goods) {
       showFailure(reply, '请求失败')
-      return false
+      return 'notShown'
     }
 
     this.goods = goods
+    this.fillTabs(goodsId, firstTabRows)
+    return 'shown'
+  }
+
+  /** Creates the lists of all tabs for a product. `firstTabRows` are the rows of the first tab, for all organisations. */
+  private fillTabs(goodsId: string, firstTabRows: DetailRow[]): void {
     this.expandRowIfOnlyOne(firstTabRows)
     this.tabLists = detailTabs.map(tab => this.createTabList(tab, goodsId))
     const firstTabList = this.tabLists[0]!
     firstTabList.rows = firstTabRows
     firstTabList.status = 'nomore'
 
-    // The response contains the rows of the first tab for all organisations. If the user has opened another tab or searches for an
-    // organisation, load the rows that they want to see.
-    if (this.tabIndex !== 0 || this.searchForm.values.orgId) void this.activeList?.reload()
-    return true
+    // if the user has opened another tab or searches for an organisation, load the rows that they want to see
+    const needsOtherRows = this.tabIndex !== 0 || this.searchForm.values.orgId
+    if (needsOtherRows) void this.activeList?.reload()
   }
 
   private createTabList({ path, filters }: DetailTab, goodsId: string): PagedList<DetailRow> {

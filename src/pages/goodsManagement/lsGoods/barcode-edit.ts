@@ -92,23 +92,26 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
   private get invalidBarcodePositions(): string {
     return this.invalidBarcodes.map(({ index }) => index + 1).join()
   }
-  /**
-   * Whether the message about invalid barcodes lists the positions of all of them. If false, the message shows the first invalid barcode,
-   * but only if a valid one comes before it in the form.
-   */
+  /** Whether the validation error lists the positions of all invalid barcodes. Otherwise, it is about the first invalid barcode only. */
   protected readonly shouldListInvalidPositions: boolean = false
+  /**
+   * Returns a validation error if there are invalid barcodes and the setting `barcodeRuleValidationFailed` forbids saving them. Without
+   * this setting, `askToSaveInvalidBarcodes` lets the user decide.
+   */
   protected findBarcodeError(): ValidationError | undefined {
-    if (!this.settings.barcodeRuleValidationFailed) return undefined
+    const canSaveInvalidBarcodes = !this.settings.barcodeRuleValidationFailed
+    if (canSaveInvalidBarcodes) return undefined
     const [firstInvalid] = this.invalidBarcodes
     if (!firstInvalid) return undefined
 
-    let barcodesInMessage = this.invalidBarcodePositions
-    if (!this.shouldListInvalidPositions) {
-      const isFirstInForm = firstInvalid.index === this.filledBarcodes[0]?.index
-      barcodesInMessage = isFirstInForm ? '' : firstInvalid.code
-    }
-    return [`条码${barcodesInMessage}校验失败`, getBarcodeFieldName(firstInvalid.index)]
+    const field = getBarcodeFieldName(firstInvalid.index)
+    if (this.shouldListInvalidPositions) return [`条码${this.invalidBarcodePositions}校验失败`, field]
+
+    // the message only contains the barcode if a valid one comes before it in the form
+    const isFirstInForm = firstInvalid.index === this.filledBarcodes[0]?.index
+    return [isFirstInForm ? '条码校验失败' : `条码${firstInvalid.code}校验失败`, field]
   }
+  /** Asks whether to save the invalid barcodes, if there are any. Returns whether to continue the save. */
   protected async askToSaveInvalidBarcodes(): Promise<boolean> {
     const { invalidBarcodePositions } = this
     if (!invalidBarcodePositions) return true
@@ -126,12 +129,13 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
     if (!isPriceHidden('PURCHASE_PRICE')) return fillInPrices(form, rulesForMissingPrices)
 
     // The user may not see the purchase price, so don't copy it to a price that they see. A later rule may copy the retail price instead.
-    const copiesPurchasePriceToVisiblePrice = ([field, source, percent]: PriceRules[number]) =>
-      source === 'purchasePrice' && !percent && !isPriceHidden(getPriceKind(field))
-    return fillInPrices(
-      form,
-      rulesForMissingPrices.filter(rule => !copiesPurchasePriceToVisiblePrice(rule)),
-    )
+    // A rule with a markup (`percent`) stays, because its result differs from the purchase price.
+    const rulesThatHidePurchasePrice = rulesForMissingPrices.filter(([field, source, percent]) => {
+      const copiesPurchasePrice = source === 'purchasePrice' && !percent
+      const isFieldVisible = !isPriceHidden(getPriceKind(field))
+      return !(copiesPurchasePrice && isFieldVisible)
+    })
+    return fillInPrices(form, rulesThatHidePurchasePrice)
   }
   /** The record to save, with the missing prices filled in. `form` itself doesn't contain these calculated prices. */
   get recordToSave(): Form {

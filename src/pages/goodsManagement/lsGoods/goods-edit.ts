@@ -89,8 +89,18 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     this.settings = parseSettings(settings)
     this.options = (optionData ?? {}) as GoodsEdit['options']
     this.oldGoods = { ...formData, goodsType: getEnumKey(formData.goodsType), sellWay: getEnumKey(formData.sellWay) }
+    this.form = this.convertRecordToForm(formData)
 
+    // the user hasn't changed anything in this form yet
+    this.covered = []
+    this.enteredWith = {}
+
+    this.codeList = this.isNew ? [''] : String(formData.code ?? '').split(',')
+    this.selGroup = this.getInitialStoreGroupIds()
+  }
+  private convertRecordToForm(formData: GoodsRecord): GoodsRecord {
     const form = normaliseMissingPrices(formData, priceFields)
+
     // The server sends these fields as objects. The form has one field for the key, and another one for the text.
     const textFields = { goodsType: 'goodTypeName', sellWay: 'sellWayText', state: 'stateText' }
     for (const [field, textField] of Object.entries(textFields)) {
@@ -99,18 +109,17 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
       form[field] = getEnumKey(option)
     }
     form.status = getEnumKey(formData.status)
+
     if (this.isNew) Object.assign(form, this.getInitialValues(form))
     form.attachRemark = this.createAdditionalRemarks(formData.attachRemark)
-    this.form = form
-
-    this.covered = []
-    this.enteredWith = {}
-    this.codeList = this.isNew ? [''] : String(formData.code ?? '').split(',')
-
+    return form
+  }
+  /** Returns the groups of stores that sell the product: for a new product all of them, otherwise those that the server has sent. */
+  private getInitialStoreGroupIds(): string[] {
     const { groupList = [], groupIds = [] } = this.options
     const allGroupIds = groupList.map(({ id }) => idToString(id))
     const sellingGroupIds = groupIds.map(idToString)
-    this.selGroup = this.isNew ? allGroupIds : allGroupIds.filter(id => sellingGroupIds.includes(id))
+    return this.isNew ? allGroupIds : allGroupIds.filter(id => sellingGroupIds.includes(id))
   }
   /** Returns the values with which a new product starts, in addition to those in the server's response (`form`). */
   private getInitialValues(form: GoodsRecord): Partial<GoodsRecord> {
@@ -296,8 +305,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   async changePy(): Promise<void> {
     const { name = '' } = this.form
     this.isPinyinOutdated = true
-    // Stop treating the name as prefilled, because this method runs again when the user first leaves a prefilled name. That would overwrite
-    // a short code that the user has typed.
+    // If the form has filled in the name (see `prefilledFields`), this method would run again when the user first leaves the name's field,
+    // and overwrite a short code that they have typed in the meantime. So stop treating the name as prefilled.
     this.prefilledFields.delete('name')
 
     const { pinyin } = await import('pinyin-pro').catch(() => ({ pinyin: undefined }))
@@ -305,6 +314,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
     const getPinyinOfName = (pattern: 'pinyin' | 'first') =>
       pinyin(name, { pattern, toneType: 'none', nonZh: 'consecutive' }).replace(/\s/g, '')
+    // The name is the same as before. Set it nevertheless, because `userChanges` keeps fields together that were set together.
     this.setFields({ name, pinyin: getPinyinOfName('pinyin'), spell: getPinyinOfName('first') })
     this.isPinyinOutdated = false
   }
@@ -359,28 +369,41 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
    * get their earlier values back, unless the new types override them as well. Remembers the values that the new types override.
    */
   goodsTypeChange(changed: Partial<GoodsRecord>): Partial<GoodsRecord> {
-    const { form, valuesBeforeTypeChange, oldGoods } = this
-    const before: GoodsRecord = { ...form, ...valuesBeforeTypeChange }
-    const next: GoodsRecord = { ...before, ...changed }
-    const isSameType = next.goodsType === before.goodsType && next.sellWay === before.sellWay
-    if (isSameType) return { ...changed, sellWay: form.sellWay }
+    const restoredValues = this.valuesBeforeTypeChange
+    const restoredForm: GoodsRecord = { ...this.form, ...restoredValues }
+    const changedForm: GoodsRecord = { ...restoredForm, ...changed }
 
-    const prescribedValues = getValuesForProductType(next, oldGoods)
-    if (!this.shouldKeepTypedProductNumber(next.goodsType)) prescribedValues.no = oldGoods.no
-    const overriddenFields = Object.keys(prescribedValues).filter(
-      field => prescribedValues[field] !== next[field] && !this.isEnteredValueKept(field, next),
-    )
+    // If both types stay the same, the overridden values also stay. One of them may be `sellWay`: products that are made from other
+    // products have the supplier type "NORMAL", whatever the type of the chosen supplier is. So keep the form's value.
+    const isSameType = changedForm.goodsType === restoredForm.goodsType && changedForm.sellWay === restoredForm.sellWay
+    if (isSameType) return { ...changed, sellWay: this.form.sellWay }
 
-    this.covered = overriddenFields.map(field => {
-      const isServerValue = next[field] === oldGoods[field]
-      return isServerValue ? [field] : [field, next[field]]
-    })
-    const newValues = Object.fromEntries(overriddenFields.map(field => [field, prescribedValues[field]]))
-    return { ...valuesBeforeTypeChange, ...changed, ...newValues }
+    const overridingValues = this.getOverridingValues(changedForm)
+    this.rememberOverriddenValues(Object.keys(overridingValues), changedForm)
+    return { ...restoredValues, ...changed, ...overridingValues }
   }
-  /** Whether the user has filled in this field for the same product type as in `next`. The field then keeps the user's value. */
-  private isEnteredValueKept(field: string, next: GoodsRecord): boolean {
-    return field in this.enteredWith && this.enteredWith[field] === getProductTypeDefiningDefault(field, next)
+  /** Returns the values that the types in `form` prescribe, if they differ from those in `form`. */
+  private getOverridingValues(form: GoodsRecord): GoodsRecord {
+    const prescribedValues = getValuesForProductType(form, this.oldGoods)
+    if (!this.shouldKeepTypedProductNumber(form.goodsType)) prescribedValues.no = this.oldGoods.no
+
+    const overridingValues: GoodsRecord = {}
+    for (const [field, value] of Object.entries(prescribedValues)) {
+      const isDifferent = value !== form[field]
+      if (isDifferent && !this.isEnteredValueKept(field, form)) overridingValues[field] = value
+    }
+    return overridingValues
+  }
+  /** Remembers the values that these fields have in `form`, to restore them when a type changes. See `covered`. */
+  private rememberOverriddenValues(fields: readonly string[], form: GoodsRecord): void {
+    this.covered = fields.map(field => {
+      const isServerValue = form[field] === this.oldGoods[field]
+      return isServerValue ? [field] : [field, form[field]]
+    })
+  }
+  /** Whether the user has filled in this field for the same product type as in `form`. The field then keeps the user's value. */
+  private isEnteredValueKept(field: string, form: GoodsRecord): boolean {
+    return field in this.enteredWith && this.enteredWith[field] === getProductTypeDefiningDefault(field, form)
   }
   private changeSellWay({ id, name, type }: SupplierRow): Partial<GoodsRecord> {
     return this.goodsTypeChange({ supplierId: id, supplierName: name, sellWay: getEnumKey(type) })
@@ -522,12 +545,15 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   /**
    * Asks for another supplier if a change of the product type has removed the supplier of a stored product. If the product has no other
-   * suppliers, the user must confirm the save without one. The result is false if the save must not continue.
+   * suppliers, the user must confirm the save without one. Asks nothing if the change has also replaced the supplier type (`sellWay`).
+   * The result is false if the save must not continue.
    */
   private async replaceRemovedSupplier(): Promise<boolean> {
     const { form, oldGoods } = this
     const isSupplierRemoved = !this.isNew && !isIdSet(form.supplierId) && isIdSet(oldGoods.supplierId)
-    if (!isSupplierRemoved || form.sellWay !== oldGoods.sellWay) return true
+    const hasSameSupplierType = form.sellWay === oldGoods.sellWay
+    const needsReplacement = isSupplierRemoved && hasSameSupplierType
+    if (!needsReplacement) return true
 
     const address = 'goods/getGoodsMerchantOtherSuppliers'
     const otherSuppliers = await loadWithSpinner('加载中', () =>

@@ -76,35 +76,46 @@ export class ApplicationGoods extends GoodsEdit {
     // Without permission to open product applications, the user only has the data from the list, which is `application` itself.
     if (current === application) return
 
-    const { id, supplierId, supplierName, supplierType, askedSupplier = current.supplierName } = application
-    const isSupplierRequested = toNumber(current.addSupplierType) !== 0
-    const isSameSupplier = isSupplierRequested && askedSupplier === current.supplierName
-    const supplier = isSameSupplier ? { supplierId, supplierName, supplierType } : { supplierId: current.supplierId }
-    Object.assign(application, current, { id }, supplier)
+    const { id, supplierId, supplierName, supplierType, askedSupplier } = application
+    Object.assign(application, current, { id })
+
+    const isNewSupplierRequested = toNumber(current.addSupplierType) !== 0
+    // Drafts from earlier app versions don't contain `askedSupplier`. The supplier then counts as unchanged.
+    const isSupplierUnchanged = askedSupplier === undefined || askedSupplier === current.supplierName
+    if (isNewSupplierRequested && isSupplierUnchanged) {
+      Object.assign(application, { supplierId, supplierName, supplierType })
+    } else {
+      application.supplierId = current.supplierId
+    }
   }
 
   protected override fillForm(content: RecordReply<GoodsRecord>): void {
     super.fillForm(content)
-    const { application, form } = this
-    const { code, name, categoryId, categoryName, goodsSpec, unit, qualityPeriod, supplierId, pointVal } = application
-    this.codeList = [code ?? '']
+    const { application } = this
+    this.codeList = [application.code ?? '']
     this.prefilledFields.add(getBarcodeFieldName(0))
     this.selGroup = []
 
-    const { purchasePrice, price } = normaliseMissingPrices(application, ['purchasePrice', 'price'])
-    Object.assign(form, { code, name, categoryId, categoryName, goodsSpec, unit, qualityPeriod, purchasePrice, price })
-    const supplierName = isIdSet(supplierId) ? application.supplierName : ''
-    Object.assign(form, { applyGoodsId: application.id, supplierId, supplierName, pointVal })
-
+    Object.assign(this.form, getRequestedProductFields(application), getRequestedSupplierFields(application))
+    // The fields that depend on the supplier's type also depend on the product type, so set the product type first.
+    this.fillInProductType()
+    this.fillInSupplierType()
+  }
+  private fillInProductType(): void {
+    const { application, form } = this
     const goodsType = getEnumKey(application.goodsType)
-    if (goodsType) Object.assign(form, { goodsType, goodTypeName: getOptionText(this.options.goodsType, goodsType) })
+    if (goodsType) {
+      form.goodsType = goodsType
+      form.goodTypeName = getOptionText(this.options.goodsType, goodsType)
+    }
     // Treat the requested product type as the loaded one. Without this, some fields would not be restored when the user switches to another
     // type and back.
     this.oldGoods.goodsType = form.goodsType
-
-    // Set the fields that depend on the supplier's type. The user can't always do this: for some types, the stock switch is disabled.
-    const sellWay = getEnumKey(application.supplierType)
-    if (sellWay) Object.assign(form, this.goodsTypeChange({ sellWay }))
+  }
+  /** Sets the fields that depend on the supplier's type. The user can't always do this: for some types, the stock switch is disabled. */
+  private fillInSupplierType(): void {
+    const sellWay = getEnumKey(this.application.supplierType)
+    if (sellWay) Object.assign(this.form, this.goodsTypeChange({ sellWay }))
   }
 
   // ---- differences from the form for other new products ----
@@ -191,23 +202,30 @@ export class ApplicationGoods extends GoodsEdit {
 
   /**
    * Loads the product application again before a save, because a colleague may have changed, approved or rejected it. An earlier save whose
-   * response was lost may also have approved it.
+   * response was lost may also have approved it. Returns undefined if the product must not be saved.
    */
   protected override async findColleagueChanges(): Promise<ColleagueChanges | undefined> {
     const currentApplication = await loadProductApplication(this.application)
     if (!currentApplication) return undefined
+
     const isProcessed = warnIfProductApplicationProcessed(currentApplication)
     if (isProcessed) {
       // If the product application is approved, its product already exists, so the draft is no longer needed.
-      if (getEnumKey(currentApplication.checkState) === 'SUCCESS') this.hasUnsavedChanges = false
+      const isApproved = getEnumKey(currentApplication.checkState) === 'SUCCESS'
+      if (isApproved) this.hasUnsavedChanges = false
       return undefined
     }
 
     // Without permission to open product applications, the user only has the data from the list, so there is nothing to compare.
-    if (currentApplication === this.application) return {}
+    const noChanges: ColleagueChanges = {}
+    if (currentApplication === this.application) return noChanges
+
     // The product application isn't approved yet, so an earlier save whose response was lost can't have created the product.
     this.isCreationUnconfirmed = false
-
+    return this.compareRequestedValues(currentApplication)
+  }
+  /** Returns the store's changes to the requested values since the user last saw them. */
+  private compareRequestedValues(currentApplication: GoodsApplication): ColleagueChanges {
     const requestedValues = getValuesRequestedByStore(currentApplication)
     return {
       needsQuestion: hasColleagueChange(Object.keys(requestedValues), requestedValues, [this.lastSeenValues]),
@@ -225,4 +243,21 @@ export class ApplicationGoods extends GoodsEdit {
     await super.finishSuccessfulSave(reply)
     if (this.isScreenClosed) requestedSuppliers.removeStoredSupplier(this.application)
   }
+}
+
+/** Returns the fields that describe the requested product itself, except its type. */
+function getRequestedProductFields(application: GoodsApplication): Partial<GoodsRecord> {
+  const { code, name, categoryId, categoryName, goodsSpec, unit, qualityPeriod } = application
+  const { purchasePrice, price } = normaliseMissingPrices(application, ['purchasePrice', 'price'])
+  return { code, name, categoryId, categoryName, goodsSpec, unit, qualityPeriod, purchasePrice, price }
+}
+
+/** Returns the fields for the application and its supplier. A supplier without an id doesn't exist yet, so its name isn't filled in. */
+function getRequestedSupplierFields({
+  id,
+  supplierId,
+  supplierName,
+  pointVal,
+}: GoodsApplication): Partial<GoodsRecord> {
+  return { applyGoodsId: id, supplierId, supplierName: isIdSet(supplierId) ? supplierName : '', pointVal }
 }

@@ -67,7 +67,7 @@ export async function openFormForRequestedProduct(page: DocumentListMixin, row: 
   await push(`/pages/goodsManagement/newGoodApplication/goodsAdd?obj=${obj}`)
 }
 
-export async function rejectOrder(page: DocumentListMixin, { id: ids }: DocumentRow): Promise<void> {
+export async function rejectOrder(page: DocumentListMixin, { id }: DocumentRow): Promise<void> {
   await openDialog(AskReason, {
     title: '驳回原因',
     label: '驳回',
@@ -75,11 +75,13 @@ export async function rejectOrder(page: DocumentListMixin, { id: ids }: Document
     submitReason: async rejectReason => {
       const isRejected = await page.confirmAndSend('是否确认驳回该新品？', {
         danger: true,
-        request: () => $http.get(`${APPLICATIONS_PATH}/reject`, { ids, rejectReason }),
+        request: () => $http.get(`${APPLICATIONS_PATH}/reject`, { ids: id, rejectReason }),
         onSuccess: () => toastSuccess('驳回成功'),
         failureMessage: '驳回失败',
       })
-      return isRejected || !page.isActionStillAvailable(ids, '驳回')
+      // Without a response, the server may still have rejected the application. The list then no longer offers to reject it.
+      const shouldCloseDialog = isRejected || !page.isActionStillAvailable(id, '驳回')
+      return shouldCloseDialog
     },
   })
 }

@@ -126,11 +126,15 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
       const sentName = requestedSuppliers.getStoredSupplier(this.application).name ?? name
       const suppliers = await findSuppliersByName(sentName)
       if (!suppliers) return
-      const [created] = suppliers
-      const isCreatedUsed = created && (sentName === name || (await askToUseExistingSupplier(sentName)))
-      if (isCreatedUsed) {
-        this.closeWithSupplier(toChosenSupplier(created))
-        return
+
+      const [createdSupplier] = suppliers
+      if (createdSupplier) {
+        const isNameUnchanged = sentName === name
+        const shouldUseSupplier = isNameUnchanged || (await askToUseExistingSupplier(sentName))
+        if (shouldUseSupplier) {
+          this.closeWithSupplier(toChosenSupplier(createdSupplier))
+          return
+        }
       }
       this.isCreationUnconfirmed = false
     }

@@ -72,6 +72,16 @@ const getSupplierFromEarlierVersions = (application: GoodsApplication) =>
 /** The entries that have been read or changed since the app was started. */
 const loadedSuppliers = new Map<string, RequestedSupplier>()
 
+/** Reads the entry for a product application from the phone into `loadedSuppliers`. If that fails, `loadedSuppliers` stays as it is. */
+async function readSupplierFromPhone(application: GoodsApplication): Promise<void> {
+  const storageKey = getStorageKey(application)
+  const storedTexts = await runWithSpinner('加载中', () => keptTexts.read(storageKey)).catch(() => undefined)
+  if (!storedTexts) return
+
+  const storedSupplier = parseJson<RequestedSupplier>(storedTexts.get(storageKey))
+  loadedSuppliers.set(storageKey, storedSupplier ?? getSupplierFromEarlierVersions(application) ?? {})
+}
+
 /**
  * Remembers on the phone which suppliers the user has entered or created for product applications, because the server doesn't store these
  * suppliers with the applications. An entry is deleted once the requested product has been created. Every user has their own entries.
@@ -82,15 +92,10 @@ export const requestedSuppliers = {
    * the entry.
    */
   async loadStoredSupplier(application: GoodsApplication): Promise<RequestedSupplier> {
-    const storageKey = getStorageKey(application)
-    const storedTexts = await runWithSpinner('加载中', () => keptTexts.read(storageKey)).catch(() => undefined)
-    if (storedTexts) {
-      const storedSupplier = parseJson<RequestedSupplier>(storedTexts.get(storageKey))
-      loadedSuppliers.set(storageKey, storedSupplier ?? getSupplierFromEarlierVersions(application) ?? {})
-    }
+    await readSupplierFromPhone(application)
 
-    const { asked } = this.getStoredSupplier(application)
-    const isOutdated = asked !== undefined && asked !== application.supplierName
+    const { asked: requestedName } = this.getStoredSupplier(application)
+    const isOutdated = requestedName !== undefined && requestedName !== application.supplierName
     if (isOutdated) this.removeStoredSupplier(application)
     return this.getStoredSupplier(application)
   },

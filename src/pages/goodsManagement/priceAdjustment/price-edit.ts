@@ -250,6 +250,7 @@ export abstract class PriceAdjustment extends TermsEdit {
     if (this.appliesPricesToOtherOrganisations(change)) warnings.push('未修改的价格仍为原机构的价格')
 
     if (warnings.length === 0) return super.apply(change)
+    // If `change` has a question of its own, the user sees that question instead of these warnings.
     return super.apply({ question: `${warnings.join('，')}，是否继续?`, ...change })
   }
   /**
@@ -284,32 +285,42 @@ export abstract class PriceAdjustment extends TermsEdit {
   }
 
   protected override initFormTable(): void {
-    const { form, settingForm } = this
     const isNew = !this.selectId
-    if (isNew) {
-      form.updateGoods = Boolean(settingForm.hasUpdateGoodsDef)
-      form.effectiveMode = atOnce.value
-    }
+    if (isNew) this.setHeaderDefaults()
+    this.initEffectiveDate()
+    this.initOrganisationRange(isNew)
+    if (this.priceKindField) Object.assign(this.form, { havePurchasePrice: false, [this.priceKindField]: true })
+
+    // The lines store for which organisation their prices were looked up, so the organisations must be set before.
+    this.initLines()
+
+    // Don't turn `showsMargin` into a getter: the first save can set `selectId` without loading `options`, so the getter would read options
+    // that aren't there yet.
+    const { goodsShowRate } = isNew ? this.settingForm : this.options
+    this.showsMargin = goodsShowRate === 'profit'
+  }
+  private setHeaderDefaults(): void {
+    this.form.updateGoods = Boolean(this.settingForm.hasUpdateGoodsDef)
+    this.form.effectiveMode = atOnce.value
+  }
+  private initEffectiveDate(): void {
+    const { form } = this
     form.effectiveModeText = form.effectiveMode === atOnce.value ? atOnce.text : later.text
     this.loadedEffectiveDate = form.effectiveMode === later.value ? form.effectiveTime : ''
-
-    // In a new document, "all organisations" is only preselected if the user is allowed to choose it.
+  }
+  /** Sets whether the document applies to all organisations. In a new document, this is only preselected if the user may choose it. */
+  private initOrganisationRange(isNew: boolean): void {
     const canApplyToAll = !isNew || this.canChooseAllOrganisations
-    form.hasAll = Number(form.orgRange) === ALL_ORGANISATIONS && canApplyToAll
-    if (this.priceKindField) Object.assign(form, { havePurchasePrice: false, [this.priceKindField]: true })
-
+    this.form.hasAll = Number(this.form.orgRange) === ALL_ORGANISATIONS && canApplyToAll
+  }
+  private initLines(): void {
     // If the document applies to several organisations, there is no way to tell for which of them an old price was looked up.
-    const [pricedFor, ...otherIds] = this.getOrganisationIds(form)
+    const [pricedFor, ...otherIds] = this.getOrganisationIds(this.form)
     const isOrganisationKnown = otherIds.length === 0
     this.tableData = this.tableData.map(line => {
       const newLine = normaliseMissingPrices(line, this.fieldsWithOldValue)
       return isOrganisationKnown ? { ...newLine, pricedFor } : newLine
     })
-
-    // Don't turn `showsMargin` into a getter: the first save can set `selectId` without loading `options`, so the getter would read options
-    // that aren't there yet.
-    const { goodsShowRate } = isNew ? settingForm : this.options
-    this.showsMargin = goodsShowRate === 'profit'
   }
 
   protected override getExtraHeaderFields() {

@@ -52,6 +52,7 @@ export const definePurchasePriceField =
     const { goodMsg: line, settings } = popup
     const { isTypingAllowed } = getPurchasePriceRule(line, settings)
     const isEditable = isPurchasable(line) && isTypingAllowed && !isPriceHidden(priceKind)
+    // Only an editable field has the old price in its label, so the label never reveals a price that is hidden from the user.
     const label = isEditable ? `现进货价（  ${formatTwoToFourDecimals(line.oldPurchasePrice)}）` : '现进货价'
     return { key: 'purchasePrice', label, format: formatTwoToFourDecimals, isEditable, priceKind }
   }
@@ -59,20 +60,24 @@ export const definePurchasePriceField =
 /** The line popup of documents that can change purchase prices and suppliers. */
 export class PurchasePopup extends PricePopup {
   /**
-   * The last purchase price that the user didn't type in this popup, such as the chosen supplier's price. The maximum increase only applies
-   * to typed prices.
+   * The purchase price with which the popup opened, or the one that the app has set when the user chose a supplier. Any other price
+   * counts as typed by the user. The maximum increase only applies to typed prices.
    */
-  private untypedPrice = this.goodMsg.purchasePrice
+  private lastPriceSetByApp = this.goodMsg.purchasePrice
 
   protected override recalculateFields(changed: LineField): void {
     super.recalculateFields(changed)
     if (changed === 'purchasePrice') this.goodMsg.ownPrice = null
   }
 
-  /** Returns the validation error if the user has raised the purchase price too far. Also restores the old price. */
   protected override validateLineValues(): string | undefined {
-    const isTyped = toNumber(this.goodMsg.purchasePrice) !== toNumber(this.untypedPrice)
+    return this.resetPriceIfRaisedTooFar()
+  }
+  /** If the user has typed a purchase price above the allowed increase, restores the old price and returns the validation error. */
+  private resetPriceIfRaisedTooFar(): string | undefined {
+    const isTyped = toNumber(this.goodMsg.purchasePrice) !== toNumber(this.lastPriceSetByApp)
     if (!isTyped) return undefined
+
     const exceededLimit = getExceededPriceIncreaseLimit(this.goodMsg, this.settings)
     if (exceededLimit === undefined) return undefined
 
@@ -98,22 +103,24 @@ export class PurchasePopup extends PricePopup {
       orgId: hasAll ? '' : merchants.map(({ merchantId }) => merchantId).join(','),
     })
     if (!supplier) return
-    const hasPrice = toNumber(supplier.purchasePrice) !== 0
 
-    // `validateLineValues` also resets a typed price that has risen too far, so that it isn't stored in `ownPrice` below.
-    const error = this.validateLineValues()
-    if (error && !hasPrice) toast(error)
+    // Reset the price first, so that a typed price that has risen too far isn't stored in `ownPrice` below. The user only has to know this
+    // if no supplier's price replaces the typed one.
+    const hasSupplierPrice = toNumber(supplier.purchasePrice) !== 0
+    const error = this.resetPriceIfRaisedTooFar()
+    if (error && !hasSupplierPrice) toast(error)
 
     // If this supplier has no price, restore the price that the line had before a supplier's price replaced it.
     const { goodMsg: line } = this
     const ownPrice = line.ownPrice ?? line.purchasePrice ?? 0
-    this.untypedPrice = hasPrice ? supplier.purchasePrice : ownPrice
+    const newPrice = hasSupplierPrice ? supplier.purchasePrice : ownPrice
+    this.lastPriceSetByApp = newPrice
     Object.assign(line, {
       supplierId: supplier.supplierId ?? supplier.id,
       supplierNo: supplier.supplierNo ?? supplier.no,
       supplierName: supplier.supplierName ?? supplier.name,
       supplierType: getEnumKey(supplier.supplierType ?? supplier.type),
-      purchasePrice: this.untypedPrice,
+      purchasePrice: newPrice,
       ownPrice,
     })
   }

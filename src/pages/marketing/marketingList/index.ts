@@ -45,12 +45,15 @@ const createOpenButton = (
   },
 })
 
-/** Creates a button that starts or stops a promotion. `requestName` is the last part of the request's path. */
+/**
+ * Creates a button that starts or stops a promotion. `requestName` is the last part of the request's path. If `ignoresColleagueChanges` is
+ * true, the request is sent even if a colleague has changed the promotion since the list was loaded.
+ */
 const createStateButton = (
   text: string,
   isShown: RowButton['isShown'],
   requestName: string,
-  danger = false,
+  { danger = false, ignoresColleagueChanges = false } = {},
 ): RowButton => ({
   text,
   permission: '',
@@ -59,8 +62,7 @@ const createStateButton = (
   run: (page, row) =>
     page.confirmAndSend(`是否确认${text}该活动`, {
       danger,
-      // without `seenRow`, a promotion is stopped even if a colleague has changed it since the list was loaded
-      seenRow: danger ? undefined : row,
+      seenRow: ignoresColleagueChanges ? undefined : row,
       request: () => $http.get(`${PROMOTIONS_PATH}/${requestName}`, { id: row.id }),
       onSuccess: () => toastSuccess(`${text}成功`),
     }),
@@ -151,7 +153,7 @@ export default class PromotionList extends DocumentListMixin {
     totals: [],
     buttons: [
       createStateButton('启动', hasState(notStartedState), 'startUsing'),
-      createStateButton('终止', hasState(startedState), 'stopUsing', true),
+      createStateButton('终止', hasState(startedState), 'stopUsing', { danger: true, ignoresColleagueChanges: true }),
       createOpenButton('查看', row => !hasState(notStartedState)(row), { show: '1' }),
       createOpenButton('复制', undefined, { copy: 'true' }),
       createOpenButton('编辑', hasState(notStartedState)),

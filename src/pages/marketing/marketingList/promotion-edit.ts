@@ -71,10 +71,10 @@ export abstract class PromotionEditMixin extends TermsEdit {
    * promotion while the user is editing it. The user's changes can't be saved then, because the colleague may also have changed the stores
    * or dates. The user must revise the promotion from the list instead.
    */
-  protected override isClosed({ state }: VoucherHeader): boolean {
-    const stateKey = getEnumKey(state)
-    if (stateKey === 'ENABLED') return !this.isRevision
-    return stateKey === 'AUDIT' || stateKey === 'TERMINATED'
+  protected override isClosed(header: VoucherHeader): boolean {
+    const state = getEnumKey(header.state)
+    if (state === 'ENABLED') return !this.isRevision
+    return state === 'TERMINATED' || super.isClosed(header)
   }
   override get stateLabel() {
     return stateLabels[getEnumKey(this.form.state)] ?? (['', ''] as const)
@@ -102,16 +102,16 @@ export abstract class PromotionEditMixin extends TermsEdit {
 
     const { formData, ...content } = getContent(reply) ?? {}
     if (!formData) return { ...reply, content: undefined }
+
     // without the data of a new promotion, the copy would keep the original's id, and a save would overwrite the original
     const newRecord = newReply && getContent(newReply)?.formData
-    if (newReply && !newRecord) return { ...newReply, content: undefined }
-    if (hasInvalidJsonField(formData)) return { message: '活动规则无法读取' }
+    const isNewRecordMissing = newReply && !newRecord
+    if (isNewRecordMissing) return { ...newReply, content: undefined }
 
+    if (hasInvalidJsonField(formData)) return { message: '活动规则无法读取' }
     const { details: innerLines = [], ...record } = formData
     const lines = innerLines.length > 0 ? innerLines : content.details
-    // only a promotion for the whole store has no lines: for any other, the response is incomplete
-    const isForWholeStore = parseJson<PromotionRules>(record.rules)?.range === 'ALL'
-    if (id && !lines && !isForWholeStore) return { message: '加载失败' }
+    if (id && areLinesMissing(record, lines)) return { message: '加载失败' }
 
     const voucher = newRecord ? { ...record, ...getChangedFieldsOfCopy(record, newRecord) } : record
     return { ...reply, content: { ...content, voucher, details: lines ?? [] } }
@@ -138,7 +138,11 @@ export abstract class PromotionEditMixin extends TermsEdit {
   override restoreDraft(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
     const hasEnded = !this.selectId && new DateHelper(form.endTime).isBefore(getToday())
     super.restoreDraft(this.getFieldsToRestore(form, hasEnded), lines, unconfirmed)
-    if (hasEnded) Object.assign(this, { hasEntry: true, fieldToHighlight: 'startTime' })
+    if (hasEnded) {
+      // show the header instead of the lines, and scroll to the dates
+      this.hasEntry = true
+      this.fieldToHighlight = 'startTime'
+    }
   }
   private getFieldsToRestore(form: VoucherHeader, hasEnded: boolean): VoucherHeader {
     if (this.isRevision) {
@@ -215,15 +219,16 @@ export abstract class PromotionEditMixin extends TermsEdit {
   }
 
   /**
-   * Ignores the header in a server task's result, because it is incomplete. If the promotion can still be edited, it is loaded again
-   * afterwards, with its complete header.
+   * Handles the end of a server task. Removes the header (`order`) from the task's result, because it is incomplete. If the promotion can
+   * still be edited, the base class then loads it again, with its complete header.
    */
   protected override auditClose(
     progress: TaskProgress | undefined,
     action: DocumentAction,
-    own?: boolean,
+    isOwnTask?: boolean,
   ): Promise<boolean> {
-    return super.auditClose(progress && { ...progress, order: undefined }, action, own)
+    const progressWithoutHeader = progress && { ...progress, order: undefined }
+    return super.auditClose(progressWithoutHeader, action, isOwnTask)
   }
 
   protected override getDeleteQuestion(): string | undefined {
@@ -234,6 +239,12 @@ export abstract class PromotionEditMixin extends TermsEdit {
 /** Whether a new promotion applies to all organisations by default: the server proposes it, and the user works for all of them. */
 const isForAllOrganisationsByDefault = ({ orgRange }: { orgRange?: unknown }): boolean =>
   Number(orgRange) === 2 && hasAccessToAllOrganisations()
+
+/** Whether the response with an existing promotion is incomplete. Only a promotion for the whole store has no lines. */
+function areLinesMissing({ rules }: RequestData, lines: readonly GoodsLine[] | undefined): boolean {
+  const isForWholeStore = parseJson<PromotionRules>(rules)?.range === 'ALL'
+  return !lines && !isForWholeStore
+}
 
 /**
  * Returns the fields in which a copied promotion differs from the original `record`. Some values come from `newRecord`, the server's data
@@ -253,14 +264,18 @@ function getChangedFieldsOfCopy(record: RequestData, newRecord: RequestData): Re
     terminateTime: '',
   }
 
-  const hasEnded = String(record.endTime ?? '').slice(0, 10) <= getToday()
-  if (hasEnded) {
+  // the end date can be followed by a time: "2024-02-20 00:00:00" becomes "2024-02-20"
+  const endDate = String(record.endTime ?? '').slice(0, 10)
+  const endsTodayOrEarlier = endDate <= getToday()
+  if (endsTodayOrEarlier) {
     // also remove the copy from the schedule, because the user can't change the dates of a promotion in a schedule
     Object.assign(changedFields, { startTime: '', endTime: '', scheduleId: '', scheduleName: '' })
   }
 
   // deselect "all organisations" if the user doesn't work for all of them, unless the copy stays in a schedule, which decides this
-  const staysInSchedule = !hasEnded && isIdSet(record.scheduleId)
-  if (!staysInSchedule && !isForAllOrganisationsByDefault(newRecord)) changedFields.hasAllMerchant = false
+  const staysInSchedule = !endsTodayOrEarlier && isIdSet(record.scheduleId)
+  const canKeepAllOrganisations = staysInSchedule || isForAllOrganisationsByDefault(newRecord)
+  if (!canKeepAllOrganisations) changedFields.hasAllMerchant = false
+
   return changedFields
 }

@@ -10,7 +10,14 @@ import { ask, openDialog } from '@/platform/dialogs'
 import { type OrganisationRow, SelectCustomer, SelectOrganisations } from '@/select-model'
 import { toOrganisationRow } from '@/select-model/rows'
 import { definePickerWithCheckboxes } from '@/select-model/tick-picker'
-import { CHOSEN_MEMBER_TYPES, customerGroups, getDefaultPromotionDates, type MemberType, WHOLE_DAY } from './promotion'
+import {
+  CHOSEN_MEMBER_TYPES,
+  customerGroups,
+  getDefaultPromotionDates,
+  type MemberType,
+  parsePriority,
+  WHOLE_DAY,
+} from './promotion'
 import type { PromotionEditMixin } from './promotion-edit'
 import SelectDay from './SelectDay.vue'
 import SelectMonth from './SelectMonth.vue'
@@ -108,7 +115,7 @@ const createPriorityRow = (page: PromotionEditMixin): HeaderRow => ({
   async openPicker({ form }) {
     const chosen = String(form.level)
     const level = await openDialog(SelectCustomer, { title: '优先级别', valueList: levels, chosen })
-    return level && { header: { level: Number(level.value) || '0', levelText: level.text } }
+    return level && { header: { level: parsePriority(level.value), levelText: level.text } }
   },
 })
 
@@ -207,17 +214,15 @@ function createCustomerRows(page: PromotionEditMixin): HeaderRow[] {
   ]
 }
 
+/**
+ * Creates the row for the organisations that take part: all of them, or chosen ones. In a revision, the user can't switch between these two
+ * options. The row itself is enabled, because the user can still change the chosen organisations.
+ */
 function createOrganisationsRow(page: PromotionEditMixin): HeaderRow {
   const { form, isRevision, chosenOrganisations } = page
-  const { scheduleId } = form
-  async function chooseOrganisations(): Promise<undefined> {
-    const organisations = await openDialog(SelectOrganisations, {
-      chosen: chosenOrganisations,
-      emptyMessage: '请选择参与机构',
-    })
-    if (!organisations || page.readonly) return
-    await page.apply({ header: { merchants: organisations.map(toOrganisationRow) } })
-  }
+  const isInSchedule = Boolean(form.scheduleId)
+  // "all organisations" can only be chosen after all individual organisations have been removed
+  const canChooseAll = chosenOrganisations.length === 0 && hasAccessToAllOrganisations()
 
   return {
     label: '参与机构',
@@ -225,31 +230,41 @@ function createOrganisationsRow(page: PromotionEditMixin): HeaderRow {
     otherChangedFields: ['merchants'],
     must: true,
     getValue: () => Boolean(form.hasAllMerchant),
-    // "all organisations" can only be chosen after all individual organisations have been removed
     options: [
-      {
-        text: '所有机构',
-        value: true,
-        isDisabled: isRevision || chosenOrganisations.length > 0 || !hasAccessToAllOrganisations(),
-      },
+      { text: '所有机构', value: true, isDisabled: isRevision || !canChooseAll },
       { text: '部分机构', value: false, isDisabled: isRevision },
     ],
-    isEnabled: () => isRevision || !scheduleId,
-    openPicker: async () => (form.hasAllMerchant ? undefined : chooseOrganisations()),
-    getNotes: () => formatNumberedList(chosenOrganisations),
-    async removeNote(_, index) {
-      const isConfirmed = await ask('是否确认删除该组织机构?', { danger: true })
-      if (!isConfirmed) return
-      const merchants = chosenOrganisations.filter((_, otherIndex) => otherIndex !== index)
-      await page.apply({ header: { merchants } })
+    isEnabled: () => isRevision || !isInSchedule,
+    async openPicker() {
+      if (!form.hasAllMerchant) await chooseOrganisations(page, chosenOrganisations)
+      return undefined
     },
+    getNotes: () => formatNumberedList(chosenOrganisations),
+    removeNote: (_, index) => askAndRemoveOrganisation(page, chosenOrganisations, index),
     buttons: [
       {
         icon: 'iconcangkumianji',
         label: '选择组织机构',
-        isShown: () => !form.hasAllMerchant && !scheduleId,
-        run: chooseOrganisations,
+        isShown: () => !form.hasAllMerchant && !isInSchedule,
+        run: () => chooseOrganisations(page, chosenOrganisations),
       },
     ],
   }
+}
+
+async function chooseOrganisations(page: PromotionEditMixin, chosen: readonly OrganisationRow[]): Promise<void> {
+  const organisations = await openDialog(SelectOrganisations, { chosen, emptyMessage: '请选择参与机构' })
+  if (!organisations || page.readonly) return
+  await page.apply({ header: { merchants: organisations.map(toOrganisationRow) } })
+}
+
+async function askAndRemoveOrganisation(
+  page: PromotionEditMixin,
+  chosen: readonly OrganisationRow[],
+  index: number,
+): Promise<void> {
+  const isConfirmed = await ask('是否确认删除该组织机构?', { danger: true })
+  if (!isConfirmed) return
+  const merchants = chosen.filter((_, otherIndex) => otherIndex !== index)
+  await page.apply({ header: { merchants } })
 }

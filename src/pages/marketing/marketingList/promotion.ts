@@ -109,7 +109,7 @@ export interface MemberType {
 declare module '@/common/voucher' {
   interface VoucherHeader {
     name?: string
-    /** The priority, from 0 to 10. A priority of 0 is kept as the string "0", because `$http` removes the number 0 from requests. */
+    /** The priority, from 0 to 10, as returned by `parsePriority`. */
     level?: Numeric
     levelText?: string
     scheduleId?: string
@@ -174,9 +174,12 @@ function addQuantityLimitRuleText(rules: PromotionRules | undefined): PromotionR
   return rule ? { ...rules, orderByText: rule.text } : rules
 }
 
+/** Converts a priority to a number, except 0. This becomes the string "0", because `$http` removes the number 0 from requests. */
+export const parsePriority = (level: unknown): Numeric => Number(level) || '0'
+
 /** Converts a loaded promotion to the header that the editor uses. */
 export function parseLoadedPromotion(record: VoucherHeader): VoucherHeader {
-  const level = Number(record.level) || '0'
+  const level = parsePriority(record.level)
   const times = toList<string>(parseJson(record.times))
   return {
     ...record,

@@ -60,11 +60,60 @@ export const createDiscountPerMultipleRow = (page: RangedPromotion): HeaderRow =
  */
 export function createTierRows(page: RangedPromotion, discountTexts: TierDiscountTexts): HeaderRow[] {
   const { rules } = page
-  const { discountList: tiers = [], hasIncrement } = rules
-  const setTiers = (discountList: readonly DiscountTier[]) =>
-    page.apply({ header: page.getHeaderWithRules({ discountList }) })
+  const { discountList: tiers = [] } = rules
+  const conditionTypeRow: HeaderRow = {
+    label: '活动依据',
+    field: 'rules.activityCondition',
+    getValue: () => getTierConditionOption(rules).value,
+    options: tierConditions,
+    setValue: (_, activityCondition) =>
+      page.apply({ header: page.getHeaderWithRules({ activityCondition: Number(activityCondition) }) }),
+  }
+  const rowsOfTiers = tiers.flatMap((_, index) => createRowsOfTier(page, index, discountTexts))
+  return [conditionTypeRow, ...rowsOfTiers, createAddTierRow(page)]
+}
 
-  const createNumberRow = (index: number, key: keyof DiscountTier, label: string, unit: string): HeaderRow => ({
+const setTiers = (page: RangedPromotion, discountList: readonly DiscountTier[]) =>
+  page.apply({ header: page.getHeaderWithRules({ discountList }) })
+
+/** Creates the three rows of a tier: what the customer must reach, the discount, and the maximum discount. */
+function createRowsOfTier(page: RangedPromotion, index: number, discountTexts: TierDiscountTexts): HeaderRow[] {
+  const { rules } = page
+  const { discountList: tiers = [], hasIncrement } = rules
+
+  const conditionRow = createTierNumberRow(page, index, 'fullValue', {
+    label: hasIncrement ? '消费每满' : '消费满',
+    unit: getTierConditionOption(rules).unit,
+  })
+  if (!hasIncrement) {
+    const deleteButton = {
+      icon: 'iconshanchu',
+      label: `删除第${index + 1}档`,
+      danger: true,
+      run() {
+        const remainingTiers = tiers.filter((_, otherIndex) => otherIndex !== index)
+        return setTiers(page, remainingTiers)
+      },
+    }
+    conditionRow.buttons = [deleteButton]
+  }
+
+  return [
+    conditionRow,
+    createTierNumberRow(page, index, 'discountValue', discountTexts),
+    createTierNumberRow(page, index, 'maxGiftAmount', { label: '优惠上限', unit: '元' }),
+  ]
+}
+
+/** Creates the row for one number of a tier. `key` is the number's field in the tier. */
+function createTierNumberRow(
+  page: RangedPromotion,
+  index: number,
+  key: keyof DiscountTier,
+  { label, unit }: Pick<TierDiscountTexts, 'label' | 'unit'>,
+): HeaderRow {
+  const { discountList: tiers = [] } = page.rules
+  return {
     label,
     field: getTierFieldPath(index, key),
     type: 'num',
@@ -75,53 +124,31 @@ export function createTierRows(page: RangedPromotion, discountTexts: TierDiscoun
     getSuffix: () => unit,
     setValue(_, text) {
       const value = cleanDecimal(String(text))
-      return setTiers(tiers.map((tier, otherIndex) => (otherIndex === index ? { ...tier, [key]: value } : tier)))
+      const newTiers = tiers.map((tier, otherIndex) => (otherIndex === index ? { ...tier, [key]: value } : tier))
+      return setTiers(page, newTiers)
     },
-  })
-  const createDeleteButton = (index: number) => ({
-    icon: 'iconshanchu',
-    label: `删除第${index + 1}档`,
-    danger: true,
-    run: () => setTiers(tiers.filter((_, otherIndex) => otherIndex !== index)),
-  })
-  const createRowsOfTier = (index: number): HeaderRow[] => {
-    const conditionLabel = hasIncrement ? '消费每满' : '消费满'
-    const conditionRow = createNumberRow(index, 'fullValue', conditionLabel, getTierConditionOption(rules).unit)
-    if (!hasIncrement) conditionRow.buttons = [createDeleteButton(index)]
-    return [
-      conditionRow,
-      createNumberRow(index, 'discountValue', discountTexts.label, discountTexts.unit),
-      createNumberRow(index, 'maxGiftAmount', '优惠上限', '元'),
-    ]
   }
+}
 
-  return [
-    {
-      label: '活动依据',
-      field: 'rules.activityCondition',
-      getValue: () => getTierConditionOption(rules).value,
-      options: tierConditions,
-      setValue: (_, activityCondition) =>
-        page.apply({ header: page.getHeaderWithRules({ activityCondition: Number(activityCondition) }) }),
-    },
-    ...tiers.flatMap((_, index) => createRowsOfTier(index)),
-    {
-      label: '优惠方式',
-      field: 'rules.discountList',
-      getValue: () => '',
-      hint: '点击添加',
-      isShown: () => !hasIncrement && !page.readonly,
-      async openPicker() {
-        if (tiers.length >= MAX_TIERS) {
-          toast(`最多只能添加${MAX_TIERS}个优惠方式`)
-          return undefined
-        }
-        await setTiers([...tiers, createTier()])
-        page.fieldToHighlight = getTierFieldPath(tiers.length, 'fullValue')
+/** Creates the row that adds a tier when the user taps it. */
+function createAddTierRow(page: RangedPromotion): HeaderRow {
+  const { discountList: tiers = [], hasIncrement } = page.rules
+  return {
+    label: '优惠方式',
+    field: 'rules.discountList',
+    getValue: () => '',
+    hint: '点击添加',
+    isShown: () => !hasIncrement && !page.readonly,
+    async openPicker() {
+      if (tiers.length >= MAX_TIERS) {
+        toast(`最多只能添加${MAX_TIERS}个优惠方式`)
         return undefined
-      },
+      }
+      await setTiers(page, [...tiers, createTier()])
+      page.fieldToHighlight = getTierFieldPath(tiers.length, 'fullValue')
+      return undefined
     },
-  ]
+  }
 }
 
 /** Returns the checks that fail if a tier has no discount, or no minimum amount or quantity. */

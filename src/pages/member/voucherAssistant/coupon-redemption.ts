@@ -4,6 +4,7 @@ import {
   isFailure,
   isSuccess,
   loadWithSpinner,
+  type ResponseEnvelope,
   sendWithSpinner,
   showFailure,
   successByFlag,
@@ -141,7 +142,8 @@ export class CouponRedemption extends ReactiveObject {
     const { coupon, isRedeeming, form, code } = this
     // Coupons without a member have no redeem button. But the user may have typed the code of such a coupon, and then tapped the button
     // while the previous coupon was still shown.
-    if (!coupon?.name) return
+    const hasMember = Boolean(coupon?.name)
+    if (!coupon || !hasMember) return
     if (isRedeeming || !hasPermission('voucherAssistant:check')) return
     const errorMessage = form.values.orgId ? errorsByState[String(coupon.state)] : '请选择核券机构!'
     if (errorMessage) return toast(errorMessage)
@@ -158,14 +160,8 @@ export class CouponRedemption extends ReactiveObject {
 
   /** Asks the user to confirm, and redeems the coupon. The question shows the one-time code that the server creates for the redemption. */
   private async askAndRedeem({ id, no }: Coupon): Promise<void> {
-    const codeReply = await loadWithSpinner('加载中...', () =>
-      successByFlag($http.post<string>(`${COUPONS_PATH}/getDynamicCode`)),
-    )
-    const dynamicCode = getContent(codeReply)
-    if (!dynamicCode) {
-      showFailure(codeReply, '操作失败')
-      return
-    }
+    const dynamicCode = await createDynamicCode()
+    if (!dynamicCode) return
     const isConfirmed = await ask(`本次核销动态码：${dynamicCode},确定核销吗?`, { strong: dynamicCode })
     if (!isConfirmed) return
 
@@ -185,11 +181,25 @@ export class CouponRedemption extends ReactiveObject {
     // server refused, a colleague may have redeemed it first.
     await this.loadCoupon()
 
-    // Show the outcome last, so that an error message from loading the coupon doesn't replace it. The message names the coupon, because the
-    // next coupon may be on the screen by then.
-    const prefix = `优惠券${no}：`
-    if (isSuccess(reply)) toastSuccess(prefix + (reply?.message || '核销成功'))
-    else if (isFailure(reply)) toastFailure(prefix + (reply?.message || '操作失败'))
-    else toastFailure(`未收到优惠券${no}的核销结果，请查看核销状态`, 3000)
+    // Show the outcome last, so that an error message from loading the coupon doesn't replace it.
+    showRedemptionOutcome(reply, no)
   }
+}
+
+/** Lets the server create the one-time code for a redemption. If that fails, an error message appears and the result is undefined. */
+async function createDynamicCode(): Promise<string | undefined> {
+  const reply = await loadWithSpinner('加载中...', () =>
+    successByFlag($http.post<string>(`${COUPONS_PATH}/getDynamicCode`)),
+  )
+  const dynamicCode = getContent(reply)
+  if (!dynamicCode) showFailure(reply, '操作失败')
+  return dynamicCode
+}
+
+/** Tells the user whether a coupon was redeemed. The message names the coupon, because the next one may be on the screen by then. */
+function showRedemptionOutcome(reply: ResponseEnvelope | undefined, couponCode: unknown): void {
+  const prefix = `优惠券${couponCode}：`
+  if (isSuccess(reply)) toastSuccess(prefix + (reply?.message || '核销成功'))
+  else if (isFailure(reply)) toastFailure(prefix + (reply?.message || '操作失败'))
+  else toastFailure(`未收到优惠券${couponCode}的核销结果，请查看核销状态`, 3000)
 }

@@ -23,6 +23,7 @@ const sendStockingAction = (
   action: 'startStocking' | 'cancelStocking',
 ) => $http.post(`${ORDERS_PATH}/${action}`, { orderId, orgId })
 
+/** Asks for a reason, and cancels the order. The dialog stays open until that has succeeded. */
 async function cancelOrder(page: DocumentListMixin, { id: orderId }: DocumentRow): Promise<void> {
   await openDialog(AskReason, {
     title: '取消原因',
@@ -31,7 +32,9 @@ async function cancelOrder(page: DocumentListMixin, { id: orderId }: DocumentRow
         request: () => $http.post(`${ORDERS_PATH}/cancelOrder`, { orderId, reason }),
         onSuccess: () => toastSuccess('取消成功'),
       })
-      return isCancelled || !page.isActionStillAvailable(orderId, '取消订单')
+      // if the response was lost, the missing button shows that the order was cancelled
+      const shouldCloseDialog = isCancelled || !page.isActionStillAvailable(orderId, '取消订单')
+      return shouldCloseDialog
     },
   })
 }

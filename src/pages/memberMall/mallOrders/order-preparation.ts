@@ -144,6 +144,7 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
     })
   }
 
+  /** Reports the whole order as prepared, if all its lines are. */
   private completeOrder(): Promise<void> {
     return this.submitIfReady(async () => {
       if (this.isViewOnly) return
@@ -151,8 +152,9 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
       const isCompleted = await completeOrderPreparation(this, unpreparedIndex)
       if (!isCompleted) return
 
-      // After the order has been reported as prepared, its lines can't be changed any more.
+      // From now on, the order can't be changed any more: `show` makes the screen read-only.
       this.show = true
+      // The header shows this text instead of the delivery mode.
       this.form.orderTypeText = PREPARED_TEXT
       showOrderPreparedMessage()
     })

@@ -73,32 +73,37 @@ export class MemberCardScreen extends ReactiveObject {
   }
 
   /**
-   * Finds a card by its number or by the member's phone number. Removes the previous card at once, so that the user can't charge the wrong
-   * member if the search takes a long time or fails.
+   * Finds a card by its number or by the member's phone number, and shows it.
+   *
+   * A double tap on the search button starts two searches, and the search field is already empty at the second one. So an empty search
+   * keeps the card that is shown.
    */
   async findMemberCard(): Promise<void> {
     const search = ++this.searchCount
     const word = this.keyword.trim()
-    if (word) {
-      this.member = undefined
-      this.cardId = ''
-      this.hasLoadFailed = false
-    }
+    if (word) this.removeShownCard()
 
     const found = await loadWithSpinner('正在加载...', () => searchMemberCards(word))
-    if (!found || search !== this.searchCount) return
+    const isLatestSearch = search === this.searchCount
+    if (!found || !isLatestSearch) return
     // Clear the search field, unless the user has already begun to type the next number.
     if (this.keyword.trim() === word) this.keyword = ''
 
     if (found.length === 0) {
-      // A double tap starts two searches, and the search field is already empty at the second one. Ask for a number in this case, because
-      // "not found" would look like the result of the first search.
+      // After a double tap, "not found" would look like the result of the first search. So an empty search asks for a number instead.
       if (word) toastFailure('未查询到会员信息')
       else toast('请输入会员手机号或卡号')
       return
     }
     const card = found.length > 1 ? await openDialog(MoreCard, { vipArray: found }) : found[0]
     if (card) this.showCard(card)
+  }
+
+  /** Removes the previous card before a search. If the search takes a long time or fails, the user can't charge the wrong member. */
+  private removeShownCard(): void {
+    this.member = undefined
+    this.cardId = ''
+    this.hasLoadFailed = false
   }
 
   /**
@@ -121,6 +126,7 @@ export class MemberCardScreen extends ReactiveObject {
     return this.runWithCard(member => this.openOperationDialog(operation, member))
   }
 
+  /** Opens the dialog for an operation, and waits until it is closed. If the operation has succeeded, the card is loaded again. */
   private async openOperationDialog(operation: Operation, member: MemberCard): Promise<void> {
     const needsReload = this.hasLoadFailed || operation.needsCurrentCard
     const card = needsReload ? await this.getData() : member
@@ -138,16 +144,23 @@ export class MemberCardScreen extends ReactiveObject {
     const closing = openDialog(CardDialog, { page })
     void operation.loadAfterOpening?.(page)
     const isDone = await closing
-    const { keptFields } = operation
-    if (keptFields) this.keptValues.set(operation, { cardId: card.id, fields: copyFields(page.form, keptFields) })
-    if (!isDone) return
 
+    this.rememberKeptValues(operation, card, page.form)
+    if (isDone) await this.reloadCardAfterSuccess(card.id)
+  }
+
+  private async reloadCardAfterSuccess(cardId: string): Promise<void> {
     // If the card can't be loaded, the error message would replace the success message.
     const showSuccessAgain = prepareToRepeatSuccessToast('操作成功')
-    await this.getData(card.id)
+    await this.getData(cardId)
     if (this.hasLoadFailed) showSuccessAgain()
   }
 
+  /** Remembers the values that the next dialog of this operation needs. */
+  private rememberKeptValues(operation: Operation, { id: cardId }: MemberCard, form: DialogValues): void {
+    const { keptFields } = operation
+    if (keptFields) this.keptValues.set(operation, { cardId, fields: copyFields(form, keptFields) })
+  }
   /** Returns the values from the last dialog of this operation with which the next dialog opens. For another card, these are fewer. */
   private getKeptValues(operation: Operation, card: MemberCard): DialogValues | undefined {
     const lastDialog = this.keptValues.get(operation)

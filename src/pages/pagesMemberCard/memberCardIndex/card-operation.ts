@@ -177,17 +177,22 @@ export class CardOperation extends BaseEditor {
     return false
   }
 
-  /**
-   * Returns whether to send the operation. The user must confirm if an earlier request got no response and may have been carried out. The
-   * app also checks whether the card has changed.
-   */
+  /** Returns whether to send the operation. The user must confirm if this could do harm. */
   private async checkAndAskBeforeSending(): Promise<boolean> {
     const { getBookedValues, needsCurrentCard, getInitialValues } = this.operation
-    if (!getBookedValues) {
-      const overwritesMemberData = needsCurrentCard && getInitialValues
-      return overwritesMemberData ? this.mergeColleagueChanges(getInitialValues) : true
-    }
+    const isBooking = getBookedValues !== undefined
+    if (isBooking) return this.checkAndAskBeforeBooking(getBookedValues)
 
+    // All other operations can be carried out twice without harm. But some of them could overwrite a colleague's changes.
+    const overwritesMemberData = needsCurrentCard && getInitialValues
+    return overwritesMemberData ? this.mergeColleagueChanges(getInitialValues) : true
+  }
+
+  /**
+   * Returns whether to send a booking, which is an operation that changes the card's balance, points or validity. The user must confirm if
+   * an earlier request got no response and may have been carried out. The app also checks whether the card has changed.
+   */
+  private async checkAndAskBeforeBooking(getBookedValues: NonNullable<Operation['getBookedValues']>): Promise<boolean> {
     this.unansweredTimestamps = await readUnansweredTimestamps(this.requestKey)
     const hasUnansweredRequest = this.unansweredTimestamps !== ''
     if (hasUnansweredRequest) {
@@ -195,7 +200,7 @@ export class CardOperation extends BaseEditor {
       if (!isConfirmed) return false
     }
     // The question may have been open for minutes, so check the card again.
-    if (needsCurrentCard || hasUnansweredRequest) {
+    if (this.operation.needsCurrentCard || hasUnansweredRequest) {
       const isUnchanged = await this.checkCardUnchanged(getBookedValues)
       if (!isUnchanged) return false
     }
@@ -243,26 +248,36 @@ export class CardOperation extends BaseEditor {
    * server. If colleagues have changed anything, the user must confirm. The result is false if the data must not be sent.
    */
   private async mergeColleagueChanges(getDialogValues: NonNullable<Operation['getInitialValues']>): Promise<boolean> {
-    const seenTexts = convertFieldsToTexts(getDialogValues(this.card))
-    const card = await this.reload()
-    if (!card) return false
-    this.card = card
+    let isConfirmed: boolean
+    do {
+      const seenValues = getDialogValues(this.card)
+      const card = await this.reload()
+      if (!card) return false
+      this.card = card
 
-    const currentValues = getDialogValues(card)
+      const hasChanged = this.mergeCurrentValues(seenValues, getDialogValues(card))
+      if (!hasChanged) return true
+      isConfirmed = await askToContinue(RECORD_CHANGED)
+      // The question may have been open for minutes, so check for changes again.
+    } while (isConfirmed)
+    return false
+  }
+
+  /**
+   * Puts the server's current values into the fields that the user hasn't changed since they saw `seenValues`. Returns whether a colleague
+   * has changed anything.
+   */
+  private mergeCurrentValues(seenValues: DialogValues, currentValues: DialogValues): boolean {
+    const seenTexts = convertFieldsToTexts(seenValues)
     const enteredTexts = convertFieldsToTexts(this.form)
+    const currentTexts = convertFieldsToTexts(currentValues)
+
     const isUntouched = (field: string) => enteredTexts[field] === seenTexts[field]
     this.setFields(Object.fromEntries(Object.entries(currentValues).filter(([field]) => isUntouched(field))))
 
-    // Don't ask if the server's new value is the one that the user has entered: it may come from their own earlier request that got no
-    // response.
-    const currentTexts = convertFieldsToTexts(currentValues)
-    const hasChanged = hasColleagueChange(Object.keys(currentValues), currentTexts, [seenTexts, enteredTexts])
-    if (!hasChanged) return true
-
-    const isConfirmed = await askToContinue(RECORD_CHANGED)
-    if (!isConfirmed) return false
-    // The question may have been open for minutes, so check for changes again.
-    return this.mergeColleagueChanges(getDialogValues)
+    // A new value that the user has entered, too, doesn't count as a colleague's change: it may come from the user's own earlier request
+    // that got no response.
+    return hasColleagueChange(Object.keys(currentValues), currentTexts, [seenTexts, enteredTexts])
   }
 
   private async sendOperationRequest(): Promise<boolean> {

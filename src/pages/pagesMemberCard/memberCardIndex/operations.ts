@@ -70,13 +70,18 @@ const formatMemberPoints = ({ point }: MemberCard) => `剩余积分：${money(po
 // ---- money and validity ----
 
 /**
- * Creates a row for the bonus of a recharge. The server calculates the bonus, so the row is read-only until the user enters a reason for
- * changing it. Until then, a number that was typed for a deduction doesn't count as a bonus.
+ * Whether the bonus of a recharge is read-only. The server calculates the bonus, so the user must enter a reason before they can change it.
+ */
+const isBonusReadOnly = ({ isEditZero }: DialogValues): boolean => Boolean(isEditZero)
+
+/**
+ * Creates a row for the bonus of a recharge. The row is empty while it is read-only, because its field may contain a number that was typed
+ * for a deduction.
  */
 const createBonusRow = (label: string, field: 'giftAmount' | 'giftPoint', options?: Partial<Row>) =>
   createDecimalRow(label, field, {
-    isEnabled: ({ form }) => !form.isEditZero,
-    getValue: ({ form }) => (form.isEditZero ? '' : form[field]),
+    isEnabled: ({ form }) => !isBonusReadOnly(form),
+    getValue: ({ form }) => (isBonusReadOnly(form) ? '' : form[field]),
     ...options,
   })
 
@@ -122,7 +127,9 @@ const recharge: Operation = {
   getBookedValues: card => [formatBalance(card), formatMemberPoints(card)],
   createRequestBody(form, { id, cardTypeId }) {
     const { increaseOrReduceFlag: isIncrease, merchantId, payNo, remark } = form
-    const isBonusReadOnly = isIncrease && form.isEditZero
+    // `giftAmount` may contain a number that was typed for a deduction, which isn't a bonus. `giftPoint` can't: deductions don't have this
+    // field, so it is empty until the user can change the bonus.
+    const mustIgnoreGiftAmount = isIncrease && isBonusReadOnly(form)
     return {
       cardId: id,
       cardTypeId,
@@ -130,7 +137,7 @@ const recharge: Operation = {
       payNo,
       remark,
       amount: negateIfDeduction(form, form.amount),
-      giftAmount: isBonusReadOnly ? 0 : negateIfDeduction(form, form.giftAmount),
+      giftAmount: mustIgnoreGiftAmount ? 0 : negateIfDeduction(form, form.giftAmount),
       giftPoint: isIncrease ? toNumber(form.giftPoint) : 0,
     }
   },

@@ -1,6 +1,7 @@
 import { loadResponseContent, successByFlag } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { type DocumentRow, type GoodsLine, getEnumKey, type VoucherHeader } from '@/common/voucher'
+import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { describeLostLocationsAndBatches, removeLocationsInOldWarehouse } from '@/documents/editor/organisation-rows'
 import {
   createOrganisationSearchFields,
@@ -71,18 +72,28 @@ export const countPlanRow = createSourceDocumentsRow({
       ...toWarehouseFields({ id: warehouseId, no: '', name: warehouseName, locationManage, hasBatch, batchOutWay }),
     }
 
-    const oldWarehouseId = page.form.warehouseId
-    const lines = removeLocationsInOldWarehouse(page, oldWarehouseId, warehouseId)
+    const lines = removeLocationsInOldWarehouse(page, page.form.warehouseId, warehouseId)
     const lostValues = describeLostLocationsAndBatches(page, lines)
-
-    // ask if the lines that the user has already entered are assigned to another warehouse
-    const isOtherWarehouse = Boolean(oldWarehouseId) && !isSameId(oldWarehouseId, warehouseId)
-    const shouldAsk = isOtherWarehouse && page.tableData.length > 0
-    const lossWarning = lostValues && `，已选择的${lostValues}会清除`
-    const question = `已录入的商品将计入${merchantName}的${warehouseName}${lossWarning}，是否继续?`
-    return { question: shouldAsk && question, danger: lostValues !== '', header, lines }
+    const question = getOtherWarehouseQuestion(page, row, lostValues)
+    return { question, danger: lostValues !== '', header, lines }
   },
 })
+
+/**
+ * Returns the question whether the lines that the user has already entered should count for the warehouse of the count plan. Returns false
+ * if there are no lines, or if the warehouse stays the same. `lostValues` names what the lines would lose, such as their locations.
+ */
+function getOtherWarehouseQuestion(
+  { form, tableData }: DocumentEditMixin,
+  { merchantName, warehouseId = '', warehouseName = '' }: DocumentRow,
+  lostValues: string,
+): string | false {
+  const isOtherWarehouse = Boolean(form.warehouseId) && !isSameId(form.warehouseId, warehouseId)
+  if (!isOtherWarehouse || tableData.length === 0) return false
+
+  const lossWarning = lostValues && `，已选择的${lostValues}会清除`
+  return `已录入的商品将计入${merchantName}的${warehouseName}${lossWarning}，是否继续?`
+}
 
 /** The header row for pre-counts (预盘单), which colleagues have made for the count plan. Their lines replace the document's own lines. */
 export const preCountsRow = createSourceDocumentsRow({

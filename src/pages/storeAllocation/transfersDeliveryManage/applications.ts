@@ -1,6 +1,6 @@
 import { isSameId } from '@/common/ids'
 import { formatAmount, priceFormat } from '@/common/number-format'
-import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import type { DocumentRow, GoodsLine, VoucherHeader } from '@/common/voucher'
 import type { DocumentChange } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import {
@@ -112,11 +112,7 @@ export const createTransferApplicationRow = (isEnabled: HeaderRow['isEnabled']):
         ],
         chosen: getChosenTransferApplications(form),
         none: '请选择单据',
-        accept: async ([row]) => {
-          const isCurrentChoice = row && hasLines && isSameId(row.id, form.applyVoucherId)
-          if (isCurrentChoice) return true
-          return ask('切换调拨申请单会切换当前单据信息，是否确定切换？', { danger: hasLines })
-        },
+        accept: ([row]) => confirmTransferApplication(row, form, hasLines),
       })
     },
     async loadContentFromSourceDocuments([row], { selectId }) {
@@ -128,3 +124,19 @@ export const createTransferApplicationRow = (isEnabled: HeaderRow['isEnabled']):
   }),
   hint: '点击选择调拨申请单',
 })
+
+/**
+ * Asks whether the chosen transfer application should replace the content of the delivery. Even without lines, the application replaces
+ * header fields such as the stores.
+ */
+async function confirmTransferApplication(
+  application: DocumentRow | undefined,
+  { applyVoucherId }: VoucherHeader,
+  hasLines: boolean,
+): Promise<boolean> {
+  // Choosing the same application again changes nothing, so don't ask. But if the delivery has no lines, this loads the application again.
+  const isCurrentChoice = application !== undefined && isSameId(application.id, applyVoucherId)
+  if (isCurrentChoice && hasLines) return true
+
+  return ask('切换调拨申请单会切换当前单据信息，是否确定切换？', { danger: hasLines })
+}

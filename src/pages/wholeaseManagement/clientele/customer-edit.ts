@@ -152,6 +152,8 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
       getKey: ({ id }) => id,
     })
     if (!chosen) return
+
+    // In rows from the picker, `id` identifies the organisation. Remove `merchantId`, because `normaliseOrganisation` would use it instead.
     this.merchants = chosen.map(({ merchantId: _, ...row }) => normaliseOrganisation(row))
     this.hasUnsavedChanges = true
   }

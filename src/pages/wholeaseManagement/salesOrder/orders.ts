@@ -1,6 +1,6 @@
 import { loadResponseContent, successByContent } from '@/common/http'
 import { isSameId } from '@/common/ids'
-import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import type { GoodsLine, VoucherHeader, WarehouseFields } from '@/common/voucher'
 import { createSourceDocumentsRow, type SourceRef } from '@/documents/editor/source-documents'
 import { loadWarehouse } from '@/documents/goods/warehouses'
 import { toastFailure } from '@/platform/overlay'
@@ -23,14 +23,16 @@ declare module '@/common/voucher' {
 
 type NumberedRow = NamedRow & { no?: string }
 
-/** The server's response for the chosen orders: their merged lines in `content`, and the customer to whom all of them belong. */
+/** The merged lines of the chosen orders, and the customer to whom all of them belong. */
 interface MergedOrders {
-  content?: GoodsLine[]
-  customer?: NumberedRow
-  merchant?: NumberedRow
-  warehouse?: NumberedRow
+  lines: readonly GoodsLine[]
+  customer: NumberedRow
+  merchant: NumberedRow
+  warehouse: NumberedRow
   plan?: NumberedRow
 }
+/** The server's response for the chosen orders. It contains their merged lines in `content`. */
+type MergedOrdersReply = Partial<Omit<MergedOrders, 'lines'>> & { content?: readonly GoodsLine[] }
 
 const getChosenOrders = ({ purchaseVoucherIds, purchaseVoucherNos }: VoucherHeader): SourceRef[] =>
   (purchaseVoucherIds ?? []).map((id, index) => ({ id, no: purchaseVoucherNos?.[index] ?? '' }))
@@ -47,23 +49,18 @@ export const wholesaleOrdersRow = createSourceDocumentsRow({
   chooseSourceDocuments: ({ form }) =>
     chooseUnusedSourceDocuments(form, 'SL_WHOLESALE_PURCHASE', { many: true, chosen: getChosenOrders(form) }),
   async loadContentFromSourceDocuments(orders, page) {
-    const { warehouseId, merchantId, customerId } = page.form
-    const query = { orderIds: orders.map(({ id }) => id).join(','), warehouseId, merchantId }
-    const path = 'voucher/wholesaleVouchers/getPurchaseDetailByIds'
-    const mergedOrders = await loadResponseContent<MergedOrders>(path, query, successByContent)
+    const { customerId } = page.form
+    const mergedOrders = await loadMergedOrders(orders, page.form)
     if (!mergedOrders) return undefined
-    const { content: lines, customer, merchant, warehouse, plan } = mergedOrders
-    if (!lines || !customer || !merchant || !warehouse) {
-      toastFailure('查询失败')
-      return undefined
-    }
 
+    const { lines, customer, merchant, warehouse } = mergedOrders
     const warehouseFields = await loadWarehouse({
       merchantId: merchant.id,
       warehouseId: warehouse.id,
       warehouseName: warehouse.name,
     })
-    // if the orders belong to a different customer, load that customer's price plan, which also names the salesman
+    // If the orders belong to a different customer, load that customer's price plan, which also names the salesman. Only the editors for
+    // wholesale documents, which extend `WholesaleEdit`, have price plans.
     const isNewCustomer = !isSameId(customer.id, customerId) && page instanceof WholesaleEdit
     const newCustomerPlan = isNewCustomer ? await page.loadPricePlan(customer.id) : undefined
     const isPlanMissing = isNewCustomer && !newCustomerPlan
@@ -75,21 +72,7 @@ export const wholesaleOrdersRow = createSourceDocumentsRow({
     return {
       header: {
         ...(newCustomerPlan && getSalesmanFields(newCustomerPlan)),
-        id: '',
-        no: '',
-        state: 'NOAUDIT',
-        purchaseOrderId: '',
-        purchaseOrderNo: '',
-        customerId: customer.id,
-        customerName: customer.name,
-        customerNo: customer.no,
-        merchantId: merchant.id,
-        merchantName: merchant.name,
-        merchantNo: merchant.no,
-        ...warehouseFields,
-        warehouseNo: warehouse.no,
-        planId: plan?.id ?? '',
-        planName: plan?.name ?? '',
+        ...createHeaderOfNewSale(mergedOrders, warehouseFields),
         purchaseVoucherIds: orders.map(({ id }) => String(id)),
         purchaseVoucherNos: orders.map(({ no }) => no),
       },
@@ -101,3 +84,45 @@ export const wholesaleOrdersRow = createSourceDocumentsRow({
     }
   },
 })
+
+/** Loads the merged content of the chosen orders. If that fails, a message appears and the result is undefined. */
+async function loadMergedOrders(
+  orders: readonly SourceRef[],
+  { warehouseId, merchantId }: VoucherHeader,
+): Promise<MergedOrders | undefined> {
+  const query = { orderIds: orders.map(({ id }) => id).join(','), warehouseId, merchantId }
+  const path = 'voucher/wholesaleVouchers/getPurchaseDetailByIds'
+  const reply = await loadResponseContent<MergedOrdersReply>(path, query, successByContent)
+  if (!reply) return undefined
+
+  const { content: lines, customer, merchant, warehouse, plan } = reply
+  if (!lines || !customer || !merchant || !warehouse) {
+    toastFailure('查询失败')
+    return undefined
+  }
+  return { lines, customer, merchant, warehouse, plan }
+}
+
+/** Returns the header fields that the orders determine. The id, number and state are those of a new document. */
+function createHeaderOfNewSale(
+  { customer, merchant, warehouse, plan }: MergedOrders,
+  warehouseFields: WarehouseFields,
+): Partial<VoucherHeader> {
+  return {
+    id: '',
+    no: '',
+    state: 'NOAUDIT',
+    purchaseOrderId: '',
+    purchaseOrderNo: '',
+    customerId: customer.id,
+    customerName: customer.name,
+    customerNo: customer.no,
+    merchantId: merchant.id,
+    merchantName: merchant.name,
+    merchantNo: merchant.no,
+    ...warehouseFields,
+    warehouseNo: warehouse.no,
+    planId: plan?.id ?? '',
+    planName: plan?.name ?? '',
+  }
+}

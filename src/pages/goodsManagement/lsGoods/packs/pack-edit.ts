@@ -87,7 +87,8 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     ])
     const { formData: baseProduct, settings } = baseProductReply.content ?? {}
     if (!isSuccess(baseProductReply) || !baseProduct) return { ...baseProductReply, content: undefined }
-    if ('failure' in packsReply) return { message: packsReply.failure }
+    const hasListFailed = 'failure' in packsReply
+    if (hasListFailed) return { message: packsReply.failure }
 
     this.baseProduct = {
       ...baseProduct,
@@ -95,9 +96,10 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
       sellWay: getEnumKey(baseProduct.sellWay),
     }
 
+    // The record comes from two requests, so combine their results in the form of a single response.
     const formData = isNew ? ({} as BigPackGoods) : packsReply.rows.find(({ id }) => isSameId(id, this.selectId))
-    if (!formData) return { status: 404, message: '未查询到商品' }
-    return { status: 2000, content: { formData, settings } }
+    if (!formData) return { success: false, message: '未查询到商品' }
+    return { success: true, content: { formData, settings } }
   }
 
   protected fillForm({ formData, settings }: RecordReply<BigPackGoods>): void {
@@ -195,7 +197,10 @@ export class PackageEdit extends PackEdit {
   protected override readonly tooManyBarcodesMessage = '最多新增8个条码'
   /** The existing product that becomes this package, as last loaded. Values in the form that differ from it are the user's changes. */
   bound: BoundProduct | undefined
-  /** Whether the prices of a new package are calculated from the base product's prices. Prices that the user enters afterwards stay. */
+  /**
+   * Whether the missing prices of a new package are calculated from the base product's prices. Prices that the user enters afterwards stay.
+   * Drafts contain the name of this property.
+   */
   costsUnits = false
 
   get tabs(): readonly FormTab<PackageEdit>[] {
@@ -246,19 +251,23 @@ export class PackageEdit extends PackEdit {
   }
   /** Replaces the prices with the base product's prices, multiplied by the number of units. */
   async initBigPice(): Promise<void> {
+    const { ratio } = this.form
+    if (toNumber(ratio) <= 0) return
+    const prices = this.calculatePricesFromBaseProduct(ratio)
+
+    const arePricesReadOnly = this.isChangePrice
+    if (arePricesReadOnly) await this.askAndReplacePrices(prices)
+    else this.emptyPricesToCalculateThem(Object.keys(prices))
+  }
+  /** Empties the prices of a new package. `fillInMissingPrices` then calculates them, even if the number of units changes later. */
+  private emptyPricesToCalculateThem(fields: readonly string[]): void {
+    this.costsUnits = true
+    this.setFields(Object.fromEntries(fields.map(field => [field, ''])))
+  }
+  /** Replaces the prices of an existing product. They are read-only, so the user couldn't type the old ones again, and must confirm. */
+  private async askAndReplacePrices(prices: ProductPrices): Promise<void> {
     const { form } = this
-    if (toNumber(form.ratio) <= 0) return
-    const prices = this.calculatePricesFromBaseProduct(form.ratio)
     const fields = Object.keys(prices) as PriceField[]
-
-    // In a new package, empty the prices. `fillInMissingPrices` then calculates them, even if the number of units changes later.
-    if (!this.isChangePrice) {
-      this.costsUnits = true
-      this.setFields(Object.fromEntries(fields.map(field => [field, ''])))
-      return
-    }
-
-    // The prices are read-only here, so the user couldn't type the old ones again. Ask before replacing them.
     const isAnyPriceReplaced = fields.some(field => toNumber(form[field]) && !isSameNumber(form[field], prices[field]))
     if (isAnyPriceReplaced) {
       const isConfirmed = await ask('现有价格将按小包装的价格重新计算，是否继续?', { danger: true })
@@ -326,45 +335,47 @@ export class PackageEdit extends PackEdit {
     const bound = await this.loadProduct(id)
     if (!bound) return
 
-    // Discard most of what the user has entered for a new package, so that it doesn't overwrite the values of the existing product.
-    const { ratio, hasSale, ladderPriceContent } = this.form
-    this.form = { hasSale, ladderPriceContent } as typeof this.form
+    // Discard what the user has entered for a new package. Only these two values stay if the existing product has none of its own.
+    const { ratio: enteredRatio, hasSale: enteredHasSale } = this.form
+    this.form = {} as typeof this.form
 
     const { codeList, ...product } = bound
     this.bound = bound
     this.codeList = codeList
+
+    const containsSeveralUnits = toNumber(product.ratio) > 1
     this.setFields({
       ...product,
-      ratio: toNumber(product.ratio) > 1 ? product.ratio : ratio,
-      hasSale: product.hasSale ?? hasSale,
+      ratio: containsSeveralUnits ? product.ratio : enteredRatio,
+      hasSale: product.hasSale ?? enteredHasSale,
       isBind: true,
     })
   }
 
   /** Looks for colleagues' changes to the existing product. A save keeps them, except in fields that this user has also changed. */
   protected override async findColleagueChanges(): Promise<ColleagueChanges | undefined> {
-    const { bound, valuesAsTexts: currentTexts } = this
-    if (!bound) return super.findColleagueChanges()
+    const { bound: loadedProduct, valuesAsTexts: formTexts } = this
+    if (!loadedProduct) return super.findColleagueChanges()
 
-    const currentProduct = await this.loadProduct(bound.id)
-    if (!currentProduct) return undefined
+    const serverProduct = await this.loadProduct(loadedProduct.id)
+    if (!serverProduct) return undefined
 
-    const loadedTexts = convertFieldsToTexts(bound)
-    const applyColleagueChanges = () => {
-      const unchangedByUser = Object.entries(currentProduct).filter(
-        ([field]) => currentTexts[field] === loadedTexts[field],
-      )
-      const { codeList, ...form } = Object.fromEntries(unchangedByUser) as Partial<BoundProduct>
-      Object.assign(this.form, form)
-      if (codeList) this.codeList = codeList
-      this.bound = currentProduct
-    }
-    const editableFields = this.getEditableFields(Object.keys(currentProduct))
-    const knownVersions = [loadedTexts, currentTexts]
+    const loadedTexts = convertFieldsToTexts(loadedProduct)
+    const serverTexts = convertFieldsToTexts(serverProduct)
+    const editableFields = this.getEditableFields(Object.keys(serverProduct))
+    const isUnchangedByUser = (field: string) => formTexts[field] === loadedTexts[field]
     return {
-      needsQuestion: hasColleagueChange(editableFields, convertFieldsToTexts(currentProduct), knownVersions),
-      applyToForm: applyColleagueChanges,
+      needsQuestion: hasColleagueChange(editableFields, serverTexts, [loadedTexts, formTexts]),
+      applyToForm: () => this.applyServerProduct(serverProduct, isUnchangedByUser),
     }
+  }
+  /** Takes over the server's version of the existing product, except in fields that the user has changed. */
+  private applyServerProduct(serverProduct: BoundProduct, isUnchangedByUser: (field: string) => boolean): void {
+    const unchangedFields = Object.entries(serverProduct).filter(([field]) => isUnchangedByUser(field))
+    const { codeList, ...form } = Object.fromEntries(unchangedFields) as Partial<BoundProduct>
+    Object.assign(this.form, form)
+    if (codeList) this.codeList = codeList
+    this.bound = serverProduct
   }
 
   // ---- saving ----
@@ -386,10 +397,15 @@ export class PackageEdit extends PackEdit {
    */
   protected override createRequestBody(): RequestData {
     const body = super.createRequestBody()
-    if (this.isChangePrice) return body
+    const arePricesReadOnly = this.isChangePrice
+    if (arePricesReadOnly) return body
+
+    // If the prices are calculated from the base product's prices, the package always contains both fields.
+    const arePricesCalculated = this.costsUnits
     for (const level of [1, 2, 3]) {
       const packageField = `deliveryBigPrice${level}`
-      if (this.costsUnits || packageField in body) body[packageField] = body[`deliveryPrice${level}`]
+      const needsBothFields = arePricesCalculated || packageField in body
+      if (needsBothFields) body[packageField] = body[`deliveryPrice${level}`]
     }
     return body
   }
