@@ -119,7 +119,7 @@ async function advanceTime(milliseconds: number): Promise<void> {
 async function waitUntilIdle(): Promise<void> {
   for (let quiet = 0, time = 0; quiet < 14; quiet++, time++) {
     await advanceTime(50)
-    if (runningRequests > 0 || overlay.masks.length > 0) quiet = 0
+    if (runningRequests > 0 || overlay.spinners.length > 0) quiet = 0
     if (time > 1200) return recordError('It never ends')
   }
 }

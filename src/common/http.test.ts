@@ -5,7 +5,7 @@ import { storage } from '@/platform/storage'
 import {
   $http,
   catchNoResponseError,
-  getFileUrl,
+  createServerUrl,
   isFailure,
   isSuccess,
   loadResponseContent,
@@ -100,7 +100,7 @@ describe('requests', () => {
     await $http.uploadFile('uploadAliyun/uploadFile', new Blob(['x']), 'a.png')
     expect(sent()[1].body).toBeInstanceOf(FormData)
     expect(Object.keys(sent()[1].headers)).not.toContain('content-Type')
-    expect(getFileUrl('share/barcode', { code: 'a&b' })).toBe('/management/share/barcode?code=a%26b')
+    expect(createServerUrl('share/barcode', { code: 'a&b' })).toBe('/management/share/barcode?code=a%26b')
   })
 })
 
@@ -154,8 +154,8 @@ describe('a wait that the user cancelled', () => {
     let answered = () => {}
     server.mockReturnValueOnce(new Promise(resolve => (answered = () => resolve(first()))))
     const waited = loadWithSpinner('加载中', async () => (await loadResponseContent('x')) && loadResponseContent('y'))
-    overlay.masks[0]!.cancel!()
-    expect([await waited, overlay.masks]).toEqual([undefined, []])
+    overlay.spinners[0]!.cancel!()
+    expect([await waited, overlay.spinners]).toEqual([undefined, []])
     toast('保存成功')
     answered()
     await new Promise(resolve => setTimeout(resolve))

@@ -118,7 +118,7 @@ async function fetchText(address: string, init: RequestInit): Promise<string> {
 export const HttpClient = {
   async request<T>(method: string, path: string, data: RequestData, type: string): Promise<ResponseEnvelope<T>> {
     const isGet = method === 'GET'
-    const address = isGet ? getFileUrl(path, data) : settings.serverAddress + path
+    const address = isGet ? createServerUrl(path, data) : settings.serverAddress + path
     const body = isGet ? undefined : encodeBody(data, type)
     return HttpClient.sendRequest(address, { method, body, headers: { 'content-Type': type } })
   },
@@ -235,7 +235,7 @@ export const successByContent: SuccessRule = async request => {
  * For data that the user may not be allowed to see. A failure counts as a successful response without content, and the user sees the
  * server's reason.
  */
-export const treatFailureAsEmpty: SuccessRule = async request => {
+export const showFailureAndTreatAsEmpty: SuccessRule = async request => {
   const reply = await request
   if (!isFailure(reply)) return reply
   showFailure(reply, '查询失败')
@@ -307,7 +307,7 @@ export async function loadResponseContent<T>(
 }
 
 /** Returns the full URL of a server path, for a GET request, an image or a download. Leaves out empty fields of the query. */
-export function getFileUrl(path: string, query: RequestData = {}): string {
+export function createServerUrl(path: string, query: RequestData = {}): string {
   const search = encodeForm(removeEmptyFields(query))
   return settings.serverAddress + path + (search && `?${search}`)
 }

@@ -39,7 +39,7 @@ test('the announced version is stored, whatever the status of the response, and 
   expect(storage.get('nowVersion')).toBe('')
 
   reply({ status: 2000 })
-  vi.spyOn(runtime, 'installedVersion').mockResolvedValue('6.0.5')
+  vi.spyOn(runtime, 'getInstalledVersion').mockResolvedValue('6.0.5')
   await importAccountAndCheckVersion()
   await vi.waitFor(() => expect(storage.get('nowVersion')).toBe('6.0.5'))
   expect(storage.get('versionMsg')).toContain('6.1.0')

@@ -63,6 +63,6 @@ async function getVersion(): Promise<void> {
 }
 
 async function AndroidCheckUpdate(): Promise<void> {
-  const version = await runtime.installedVersion().catch(() => undefined)
+  const version = await runtime.getInstalledVersion().catch(() => undefined)
   if (version) storage.set('nowVersion', version)
 }

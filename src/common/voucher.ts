@@ -72,7 +72,7 @@ export interface LineWarehouse extends WarehouseFields {
   /** The organisation that owns the warehouse. By default, the document's organisation. */
   merchantId?: string
   /** The prefix of the line's location and batch fields for this warehouse. */
-  side?: FieldPrefix
+  fieldPrefix?: FieldPrefix
 }
 
 /** The header fields that say how the batches of outgoing products are chosen in this document (see `batchMethods`). */
@@ -469,5 +469,5 @@ export interface LocationWarehouse extends WarehouseFields {
   /** The prefix of the line's location fields: "in" for `inLocationId`, for example. */
   title: FieldPrefix
   /** The prefix of the fields in which a new location is saved, if it differs from `title`. */
-  saveTitle?: FieldPrefix
+  savedFieldPrefix?: FieldPrefix
 }

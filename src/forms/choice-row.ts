@@ -34,7 +34,7 @@ export function createChoiceRow<Page extends { form: object }>(
         valueList,
         labelProp: hasTexts ? 'text' : 'name',
         chosen: (page.form as Fields)[textField],
-        refuses: option => isOptionDisabled(page, option),
+        isOptionDisabled: option => isOptionDisabled(page, option),
       })
       if (!option) return undefined
       if (getChanges) return getChanges(page, option)

@@ -20,7 +20,7 @@ export const tellDraftIsReadOnly = (reason: string) => ask(`${reason}，未保�
  * Warns the user, and asks whether to continue with their unsaved changes. `reason` says what has happened: for example, a colleague has
  * changed the document, or has already created a delivery.
  */
-export const askToContinue = (reason: string) => ask(`${reason}，是否继续编辑未保存的内容?`, { danger: true })
+export const askToContinue = (reason: string) => ask(`${reason}，是否继续编辑未保存的内容?`, { isDestructive: true })
 
 /**
  * Base class of the editors for documents and records, which are loaded and saved as a whole. It holds the state of the last load and
@@ -139,7 +139,7 @@ export abstract class BaseEditor extends ReactiveObject {
    */
   protected async askToSaveAgain(): Promise<boolean> {
     if (!this.isCreationUnconfirmed) return true
-    return ask(`上次${this.unknownOutcomeMessage}。是否再次保存?`, { danger: true })
+    return ask(`上次${this.unknownOutcomeMessage}。是否再次保存?`, { isDestructive: true })
   }
 
   /**
@@ -191,7 +191,7 @@ export abstract class BaseEditor extends ReactiveObject {
     const question = this.getLeaveQuestion()
     if (!question) return true
     // Editors of documents ask even after a save, when nothing gets lost. So the confirm button is only red if there are unsaved changes.
-    const isConfirmed = await ask(question, { danger: this.hasUnsavedChanges })
+    const isConfirmed = await ask(question, { isDestructive: this.hasUnsavedChanges })
     if (!isConfirmed) return false
     this.hasUnsavedChanges = false
     return true

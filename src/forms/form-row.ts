@@ -19,7 +19,7 @@ export interface FormRow<Page, Chosen = unknown> {
   /** Maximum number of decimals; 4 by default. */
   decimals?: number
   /** Maximum number of characters. */
-  max?: number
+  maxLength?: number
   /** Whether the value is a barcode. If so, the next scanned code replaces it. */
   isCode?: boolean
   /** Whether the row only accepts a telephone number. Spaces, dashes and +86 are removed, because copied contacts contain them. */
@@ -31,7 +31,7 @@ export interface FormRow<Page, Chosen = unknown> {
   /** Returns the text after the value, such as its unit. */
   getSuffix?: (page: Page) => string
   /** Placeholder for an empty value, instead of the default one. */
-  hint?: string
+  placeholder?: string
   /** Options that are shown as buttons in the row. */
   options?: readonly RowOption[]
   /** Returns the notes to show below the row, such as the names of the chosen stores. */
@@ -136,9 +136,9 @@ interface RowButton<Page> {
   icon?: string
   label: string
   /** Whether the button deletes something. */
-  danger?: boolean
+  isDestructive?: boolean
   /** Whether the button is shown even if this row can't be edited. In a read-only form, no row has buttons. */
-  always?: boolean
+  isShownIfDisabled?: boolean
   isShown?: (page: Page) => boolean
   run: (page: Page) => unknown
 }

@@ -9,7 +9,7 @@ afterEach(() => app.unmount())
 test.each<
   [
     string,
-    { type?: 'num'; code?: boolean; phone?: boolean; max?: number; pValue?: string },
+    { type?: 'num'; code?: boolean; phone?: boolean; maxLength?: number; pValue?: string },
     string,
     string,
     string,
@@ -20,14 +20,21 @@ test.each<
   ['joins a pasted barcode’s digits', { code: true }, 'insertFromPaste', '6 901234 567892', '6901234567892', false],
   [
     'removes spaces before it cuts a pasted code to the maximum length',
-    { code: true, max: 15 },
+    { code: true, maxLength: 15 },
     'insertFromPaste',
     ' 6901 1000 0002 7',
     '6901100000027',
     false,
   ],
   ['rejects pasted text with two numbers', { type: 'num', pValue: '5' }, 'insertFromPaste', '55元3个', '5', false],
-  ['removes the percent sign of a pasted number', { type: 'num', max: 3 }, 'insertFromPaste', ' 100 %', '100', false],
+  [
+    'removes the percent sign of a pasted number',
+    { type: 'num', maxLength: 3 },
+    'insertFromPaste',
+    ' 100 %',
+    '100',
+    false,
+  ],
   ['treats a line break after a pasted code as Enter', { code: true }, 'insertFromPaste', ' 6901 \r\n', '6901', true],
   ['keeps a space while the user types a code', { code: true }, 'insertText', 'A ', 'A ', false],
   ['leaves pasted text unchanged', {}, 'insertFromPaste', ' （急）', ' （急）', false],
@@ -35,7 +42,7 @@ test.each<
   ['treats a line break within the old text as Enter', { pValue: '可乐' }, 'insertText', '可\n乐', '可乐', true],
   [
     'removes +86, spaces and dashes from a telephone number that was copied from the contacts',
-    { phone: true, max: 12 },
+    { phone: true, maxLength: 12 },
     'insertText',
     '\u202d+86 138-0013 8000\u202c',
     '13800138000',
@@ -43,7 +50,7 @@ test.each<
   ],
   [
     'replaces the old telephone number with one that is pasted next to it',
-    { phone: true, max: 12, pValue: '13700137000' },
+    { phone: true, maxLength: 12, pValue: '13700137000' },
     'insertFromPaste',
     '13700137000138 0013 8000',
     '13800138000',
@@ -51,7 +58,7 @@ test.each<
   ],
   [
     'ignores a code that is scanned into a field with a telephone number',
-    { phone: true, max: 12, pValue: '13700137000' },
+    { phone: true, maxLength: 12, pValue: '13700137000' },
     'insertText',
     '1370013700069012341',
     '13700137000',
@@ -59,7 +66,7 @@ test.each<
   ],
   [
     'rejects a telephone number that is pasted with a name',
-    { phone: true, max: 12 },
+    { phone: true, maxLength: 12 },
     'insertFromPaste',
     '王小明13800138000',
     '',

@@ -71,7 +71,7 @@ export const createQuantityAmountCardRow = (
 })
 
 /** Shows when the document was created and when it was approved. */
-export const timesRow: DocumentCardRow = {
+export const creationAndApprovalRow: DocumentCardRow = {
   label: '',
   text: ({ operatorTime, checkTime }) => [operatorTime, checkTime].filter(Boolean).join(' / '),
 }
@@ -88,7 +88,7 @@ export const creatorRow = createPersonCardRow('制单', 'operator')
 export const approverRow = createPersonCardRow('审核', 'check')
 
 /** Returns a line that shows an enum field as a coloured status label. Documents without this field get the label for `defaultValue`. */
-export const createWordCardRow = (
+export const createStatusCardRow = (
   label: string,
   key: string,
   texts: Record<string, StatusLabel>,

@@ -15,11 +15,11 @@ import { ignoreStaleTaps, prepareToRepeatSuccessToast } from '@/platform/overlay
 interface LoadedPage<Row> {
   rows: readonly Row[]
   total?: number
-  last?: boolean
-  sums?: Record<string, unknown>
+  isLast?: boolean
+  serverSums?: Record<string, unknown>
 }
 /** One page of a list, or the error message if the request failed. */
-export type PageReply<Row> = LoadedPage<Row> | { failure: string }
+export type PageReply<Row> = LoadedPage<Row> | { errorMessage: string }
 
 /** "loadmore": the next page can be requested. "nomore": the last page has arrived. "failed": the request can be repeated. */
 type PagingStatus = 'loadmore' | 'loading' | 'nomore' | 'failed'
@@ -43,13 +43,13 @@ export async function requestPage<Row, Content = Page<Row>>(
   // any list may report success with status 200, and some lists have another rule besides
   const request = successRule(successBy200($http.get<Content>(path, query)))
   const reply = await catchNoResponseError(request)
-  if (!isSuccess(reply)) return { failure: reply?.message || '请求失败' }
+  if (!isSuccess(reply)) return { errorMessage: reply?.message || '请求失败' }
 
   // the page is either an array of rows, or an object such as { content: rows, total: 40, addition: { sum: { amount: 99 } } }
   const page = reply?.content == null ? undefined : getPage(reply.content)
   if (Array.isArray(page)) return { rows: page }
   const rows = Array.isArray(page?.content) ? page.content : []
-  return { rows, total: page?.total, sums: page?.addition?.sum }
+  return { rows, total: page?.total, serverSums: page?.addition?.sum }
 }
 
 /** Returns the rows of a reply, or an empty list if the request failed. For data that the screen can do without. */
@@ -80,10 +80,10 @@ export class PagedList<Row> extends ReactiveObject {
   rows = shallowField<readonly Row[]>([])
   total = 0
   /** Totals of all rows that match the search, if the server sends them. */
-  sums: Record<string, unknown> | undefined
+  serverSums: Record<string, unknown> | undefined
   status: PagingStatus = 'loadmore'
   /** The message of the last failed request. */
-  failure = ''
+  errorMessage = ''
   /** Whether the last reload only updated the rows that were already loaded. If so, the scroll position is kept. */
   keepsScrollPosition = false
   /** The scroll position as a share of the list's height, from 0 to 1. */
@@ -152,9 +152,9 @@ export class PagedList<Row> extends ReactiveObject {
       this.rows = []
       this.lastLoadedPage = 0
       this.total = 0
-      this.sums = undefined
+      this.serverSums = undefined
     }
-    this.failure = reason
+    this.errorMessage = reason
     this.status = 'failed'
   }
   /** Whether the request that failed was a reload of the list, and not a request for its next page. */
@@ -177,8 +177,8 @@ export class PagedList<Row> extends ReactiveObject {
     const firstPage = this.findFirstPageAroundScrollPosition(pageCount)
     const reply = await this.fetchPageRange(firstPage, MAX_PARALLEL_PAGES)
     if (searchId !== this.searchId) return
-    if ('failure' in reply) {
-      this.markAsFailed(reply.failure, 1)
+    if ('errorMessage' in reply) {
+      this.markAsFailed(reply.errorMessage, 1)
       return
     }
 
@@ -206,8 +206,8 @@ export class PagedList<Row> extends ReactiveObject {
     this.status = 'loading'
     const reply = isReload ? await this.fetchPageRange(1, pageCount) : await this.fetchNextPage(page)
     if (searchId !== this.searchId) return
-    if ('failure' in reply) {
-      this.markAsFailed(reply.failure, page)
+    if ('errorMessage' in reply) {
+      this.markAsFailed(reply.errorMessage, page)
       return
     }
 
@@ -217,17 +217,17 @@ export class PagedList<Row> extends ReactiveObject {
 
   private replaceAllRows(reply: LoadedPage<Row>, pageCount: number): void {
     this.rows = reply.rows
-    this.sums = reply.sums
+    this.serverSums = reply.serverSums
     this.total = reply.total || 0
     this.lastLoadedPage = pageCount
-    this.status = reply.last ? 'nomore' : 'loadmore'
+    this.status = reply.isLast ? 'nomore' : 'loadmore'
   }
 
   private appendPage(reply: LoadedPage<Row>, page: number): void {
     const earlierRows = this.rows
     this.rows = this.joinPages([earlierRows, reply.rows])
     // some servers only send the totals with the first page
-    this.sums = reply.sums ?? this.sums
+    this.serverSums = reply.serverSums ?? this.serverSums
     this.total = reply.total || this.total
 
     // Some servers send the last page again when asked for a page after it. So the list has ended if this page should be empty according to
@@ -236,13 +236,13 @@ export class PagedList<Row> extends ReactiveObject {
     const shouldBeEmpty = (page - 1) * this.pageSize >= this.total
     const isPastEnd = hasNoNewRows && shouldBeEmpty
     if (!isPastEnd) this.lastLoadedPage = page
-    this.status = isPastEnd || reply.last ? 'nomore' : 'loadmore'
+    this.status = isPastEnd || reply.isLast ? 'nomore' : 'loadmore'
   }
 
   /** Loads the rows after those in the list, even if some of them have moved to an earlier page. */
   private async fetchNextPage(page: number): Promise<PageReply<Row>> {
     const nextPage = await this.fetchPageRange(page, 1)
-    if ('failure' in nextPage) return nextPage
+    if ('errorMessage' in nextPage) return nextPage
     const isTotalUnchanged = nextPage.total && nextPage.total === this.total
     if (isTotalUnchanged) return nextPage
 
@@ -256,7 +256,7 @@ export class PagedList<Row> extends ReactiveObject {
       // even page 1 must come from the same search as the list
       const isRepeat = true
       const reply = await this.fetchPage(earlierPage, this.pageSize, isRepeat)
-      if ('failure' in reply) return reply
+      if ('errorMessage' in reply) return reply
       rows = this.joinPages([reply.rows, rows])
       earlierPage--
     }
@@ -267,9 +267,9 @@ export class PagedList<Row> extends ReactiveObject {
   private async fetchPageRange(firstPage: number, pageCount: number): Promise<PageReply<Row>> {
     const { searchId } = this
     const replies: PageReply<Row>[] = []
-    let last = false
+    let isLast = false
     // stop if another search or reload has started meanwhile
-    while (replies.length < pageCount && !last && searchId === this.searchId) {
+    while (replies.length < pageCount && !isLast && searchId === this.searchId) {
       const nextPage = firstPage + replies.length
       const requestCount = Math.min(MAX_PARALLEL_PAGES, pageCount - replies.length)
       const requests: Promise<PageReply<Row>>[] = []
@@ -278,13 +278,13 @@ export class PagedList<Row> extends ReactiveObject {
       }
       replies.push(...(await Promise.all(requests)))
 
-      const failedReply = replies.find(reply => 'failure' in reply)
+      const failedReply = replies.find(reply => 'errorMessage' in reply)
       if (failedReply) return failedReply
       // A page with fewer rows than requested is the last one. If it has more rows, the server has sent the whole list at once.
-      last = replies.some(reply => ('last' in reply && reply.last) || getPageRows(reply).length !== this.pageSize)
+      isLast = replies.some(reply => ('isLast' in reply && reply.isLast) || getPageRows(reply).length !== this.pageSize)
     }
 
-    return { ...replies[0]!, rows: this.joinPages(replies.map(getPageRows)), last }
+    return { ...replies[0]!, rows: this.joinPages(replies.map(getPageRows)), isLast }
   }
 
   /** Joins pages without duplicate rows. If colleagues add rows between two requests, a row can move to the next page and be sent twice. */

@@ -4,7 +4,7 @@ import { scanner } from '@/platform/scanner'
 import { createDeliverySearchFields, createOrganisationField, createWarehouseField } from '@/select-model/search-fields'
 import { createScanButton, type SearchField, SearchForm } from './search-form'
 
-const goods: SearchField = { key: 'goodsName', id: 'goodsId', placeholder: '' }
+const goods: SearchField = { textKey: 'goodsName', idKey: 'goodsId', placeholder: '' }
 const filled = { warehouseId: '7', goodsName: 'old', goodsId: '1' }
 
 test.each([

@@ -12,25 +12,25 @@ export type SearchValues = Record<string, string>
 /** One field of a search panel, typed or chosen in a picker. */
 export interface SearchField {
   /** The key in `SearchValues` for the displayed text, such as "supplierName". */
-  key: string
+  textKey: string
   /** The key in `SearchValues` for the value that identifies the chosen option, such as "supplierId". */
-  id?: string
+  idKey?: string
   placeholder: string
   icon?: string
   /** Whether the field takes a number, with at most two decimals. */
-  number?: boolean
+  isNumber?: boolean
   /** Buttons at the end of a text field. */
   buttons?: readonly FieldButton[]
   /** Whether the field takes the full width of the panel. */
-  wide?: boolean
+  isWide?: boolean
   /** Whether the collapsed panel hides the field while it has no value. */
-  folded?: boolean
+  isHiddenWhenCollapsed?: boolean
   hasClear?: boolean
   isEnabled?: (values: SearchValues) => boolean
   /** Whether the panel currently shows the field. A hidden field keeps its value. */
   isShown?: () => boolean
   /**
-   * The `id` of another field. When the user changes that field, this one is cleared. A warehouse depends on its organisation, for example.
+   * The `idKey` of another field. When the user changes that field, this one is cleared. A warehouse depends on its organisation, for example.
    */
   dependsOn?: string
   /** Lets the user choose a value, and returns its id and text. */
@@ -76,7 +76,7 @@ interface SearchFormOptions {
   /** The required values, each with the message to show if it is missing. */
   requiredValues?: readonly (readonly [key: string, message: string])[]
   /** The initial date range: an index of `timePresets`, or `NO_DATE_RANGE`. By default today. Null for a form without dates. */
-  preset?: number | null
+  initialDatePreset?: number | null
   /** The initial values, which a reset restores. */
   initialValues?: SearchValues
 }
@@ -98,20 +98,20 @@ export class SearchForm extends ReactiveObject {
     private readonly options: SearchFormOptions = {},
   ) {
     super()
-    this.timeType = options.preset ?? TODAY
+    this.timeType = options.initialDatePreset ?? TODAY
     this.range = getPresetDateRange(this.timeType)
     this.values = { ...options.initialValues }
     this.appliedSearch = this.createSearchSnapshot()
   }
 
   get hasDateFilter(): boolean {
-    return this.options.preset !== null
+    return this.options.initialDatePreset !== null
   }
 
   private createSearchSnapshot(onlyField?: SearchField) {
     const values: Record<string, string> = {}
     for (const [key, value] of Object.entries(this.values)) {
-      if (onlyField && key !== onlyField.key) continue
+      if (onlyField && key !== onlyField.textKey) continue
       const searchValue = typeof value === 'string' ? normaliseSearchText(value.trim()) : value
       if (searchValue !== '') values[key] = searchValue
     }
@@ -152,7 +152,7 @@ export class SearchForm extends ReactiveObject {
 
   /** Restores the initial values and dates. If the form started without a date range, today is selected. */
   restoreInitialValues(): void {
-    const preset = this.options.preset ?? TODAY
+    const preset = this.options.initialDatePreset ?? TODAY
     this.values = { ...this.options.initialValues }
     this.timeType = preset === NO_DATE_RANGE ? TODAY : preset
     this.applySearchValues()
@@ -165,18 +165,18 @@ export class SearchForm extends ReactiveObject {
 
   /** Sets the displayed text of a field and the id of its chosen option. If the id changes, fields that depend on it are cleared. */
   setFieldValue(field: SearchField, text: string, id = ''): void {
-    this.values[field.key] = text
-    if (!field.id || isSameId(this.values[field.id], id)) return
+    this.values[field.textKey] = text
+    if (!field.idKey || isSameId(this.values[field.idKey], id)) return
 
-    this.values[field.id] = id
+    this.values[field.idKey] = id
     for (const otherField of this.fields) {
-      if (otherField.dependsOn === field.id) this.setFieldValue(otherField, '')
+      if (otherField.dependsOn === field.idKey) this.setFieldValue(otherField, '')
     }
   }
 
   /** Called when the user leaves a field. Only number fields are changed. */
   removeNonNumericCharacters(field: SearchField): void {
-    if (field.number) this.setFieldValue(field, cleanDecimal(this.values[field.key] ?? ''))
+    if (field.isNumber) this.setFieldValue(field, cleanDecimal(this.values[field.textKey] ?? ''))
   }
 
   isFieldEnabled(field: SearchField, values = this.values): boolean {
@@ -185,14 +185,14 @@ export class SearchForm extends ReactiveObject {
 
   /** Tells the user which other field they must fill in before they can use `field`. The panel expands if it hides that other field. */
   private showFieldToFillFirst(field: SearchField): void {
-    const missingField = this.fields.find(({ id }) => {
-      if (!id || this.values[id]) return false
+    const missingField = this.fields.find(({ idKey }) => {
+      if (!idKey || this.values[idKey]) return false
       // try whether any value of this other field would be enough
-      return this.isFieldEnabled(field, { ...this.values, [id]: 'chosen' })
+      return this.isFieldEnabled(field, { ...this.values, [idKey]: 'chosen' })
     })
     if (!missingField) return
     toast(missingField.placeholder)
-    if (missingField.folded) this.isExpanded = true
+    if (missingField.isHiddenWhenCollapsed) this.isExpanded = true
   }
 
   async chooseFieldValue(field: SearchField): Promise<void> {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { createSSRApp } from 'vue'
 import { renderToString } from 'vue/server-renderer'
 import type { DocumentRow } from '@/common/voucher'
-import { createDateCardRow, type DocumentCardRow, timesRow } from './card-rows'
+import { createDateCardRow, creationAndApprovalRow, type DocumentCardRow } from './card-rows'
 import TableRow from './TableRow.vue'
 
 const moments = { orderTime: '2026-12-01 00:00:00', operatorTime: '2026-12-02 09:30', checkTime: '2026-12-03 10:00' }
@@ -18,7 +18,7 @@ test.each<[string, DocumentCardRow, string]>([
   ['shows the date of a document without the time', createDateCardRow('日期'), '日期：2026-12-01'],
   [
     'shows when it was created and approved',
-    { ...timesRow, label: '时间' },
+    { ...creationAndApprovalRow, label: '时间' },
     '时间：2026-12-02 09:30 / 2026-12-03 10:00',
   ],
   [

@@ -91,7 +91,7 @@ async function openWithSource([folder, label, voucherType]: SourceEditor, detail
   await page.init()
   const picked = page.selectDkRow(page.headerRows.find(row => row.label === label)!)
   await answerDialog(SelectDocuments, [{ ...parties, id: source.id, no: source.no }])
-  // in a saved document, most editors ask a question now, but one asks in the picker's `accept`, which isn't called here
+  // in a saved document, most editors ask a question now, but one asks in the picker's `submitChoice`, which isn't called here
   if (id) await Promise.race([picked, answerQuestion(true)])
   await picked
   await page.apply({ header: { purchaseId: '3001', paymentTime: '2026-12-01' } })

@@ -42,7 +42,7 @@ test('scanning or choosing a product opens its line that still lacks a quantity,
     const pick = page.selectGoods()
     const picker = await waitForDialog(SelectGoods)
     // no question is asked
-    expect(await (picker.props.accept as (row: object) => unknown)(goods)).toBe(true)
+    expect(await (picker.props.submitChoice as (row: object) => unknown)(goods)).toBe(true)
     picker.close(goods)
     expect([folder, (await answerDialog(ControlGood)).popup]).toMatchObject([folder, { operation: { index: 2 } }])
     await pick

@@ -52,10 +52,10 @@ const pickerChoices = new Map<Component, (given: Dialog['props']) => unknown>([
   ],
   [
     SelectDocuments,
-    async ({ voucherType, query, refuses }) => {
+    async ({ voucherType, query, isDisabled }) => {
       const offered = { voucherType, ...(query as object), 'page.pn': 1, 'page.size': 50 }
       const { content } = await $http.get<PagedContent<DocumentRow>>('voucher/vouchers', offered)
-      const isOpen = (row: DocumentRow) => !(refuses as ((row: DocumentRow) => boolean) | undefined)?.(row)
+      const isOpen = (row: DocumentRow) => !(isDisabled as ((row: DocumentRow) => boolean) | undefined)?.(row)
       return content?.content?.filter(isOpen).slice(0, 1)
     },
   ],
@@ -102,7 +102,7 @@ test('in all editors, choosing the same value again asks no question and changes
       expect.soft(again.asked, `${folder}: ${row.label}`).toEqual([])
       expect.soft(state(), `${folder}: ${row.label}`).toEqual(before)
       // a picker that stays open after a tap must show the earlier choice as ticked
-      const ticks = again.opened.filter(({ component, props }) => component === SelectDocuments && !props.atOnce)
+      const ticks = again.opened.filter(({ component, props }) => component === SelectDocuments && !props.closesOnTap)
       for (const { props } of ticks) expect(props.chosen, `${folder}: ${row.label}, ticked`).toBeDefined()
       // choosing the same supplier again fills in a missing payment date
       if (picker.component !== SelectSupplier || !form.paymentTime) continue

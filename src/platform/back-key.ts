@@ -26,7 +26,7 @@ export function pressBack(): void {
 /** Cancels the spinner if possible. Returns whether the back key should also close the dialog or screen beneath it. */
 function cancelSpinner(spinner: NonNullable<ReturnType<typeof getCurrentSpinner>>): boolean {
   spinner.cancel?.()
-  const isStillBlocked = overlay.masks.length > 0
+  const isStillBlocked = overlay.spinners.length > 0
   if (isStillBlocked) return false
 
   // if the spinner was visible, the user only wanted to cancel it

@@ -38,7 +38,7 @@ export function blockScreen(screen: Element): () => void {
 
 /** Whether a spinner blocks the click. Searches can still be submitted, because a scanner may send the next code in the meantime. */
 const isBlockedBySpinner = (pressed: Element) =>
-  overlay.masks.length > 0 && pressed.closest('.screen, .host') && !pressed.closest('[type=submit]')
+  overlay.spinners.length > 0 && pressed.closest('.screen, .host') && !pressed.closest('[type=submit]')
 
 /** Stops clicks on blocked elements, and keeps the focus away from them: the Tab key moves the focus into the dialog instead. */
 export function stopEventsOnBlockedElements(): void {

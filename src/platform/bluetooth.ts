@@ -11,7 +11,7 @@ interface BluetoothService {
 }
 
 /** Thrown if a device doesn't confirm in time that it has received data. It may have received the data anyway. */
-export class NoAnswer extends Error {}
+export class ResponseTimeoutError extends Error {}
 
 /** The phone's Bluetooth functions, for devices with Bluetooth Low Energy. Each operation rejects if it fails. */
 export interface BluetoothCentral {
@@ -26,12 +26,12 @@ export interface BluetoothCentral {
   stopDiscovery(): Promise<void>
   connect(deviceId: string): Promise<void>
   disconnect(deviceId: string): Promise<void>
-  connectedDevices(): Promise<string[]>
+  getConnectedDeviceIds(): Promise<string[]>
   getServices(deviceId: string): Promise<BluetoothService[]>
-  /** Writes data and waits until the device confirms it. Rejects with `NoAnswer` if the device doesn't answer in time. */
+  /** Writes data and waits until the device confirms it. Rejects with `ResponseTimeoutError` if the device doesn't answer in time. */
   write(deviceId: string, service: string, characteristic: string, bytes: Uint8Array<ArrayBuffer>): Promise<void>
   /** Calls `listener` each time a device has connected or disconnected. */
-  onLinkChange(listener: (deviceId: string, connected: boolean) => void): void
+  onConnectionChange(listener: (deviceId: string, connected: boolean) => void): void
 }
 
 const chosenDevices = new Map<string, globalThis.BluetoothDevice>()
@@ -89,7 +89,7 @@ export const bluetooth: BluetoothCentral = {
   async disconnect(deviceId) {
     getGattServer(deviceId).disconnect()
   },
-  async connectedDevices() {
+  async getConnectedDeviceIds() {
     return [...chosenDevices.values()].filter(device => device.gatt?.connected).map(device => device.id)
   },
   async getServices(deviceId) {
@@ -103,5 +103,5 @@ export const bluetooth: BluetoothCentral = {
     if (characteristic.writeValueWithResponse) await characteristic.writeValueWithResponse(bytes)
     else await characteristic.writeValue(bytes)
   },
-  onLinkChange: listener => void listeners.add(listener),
+  onConnectionChange: listener => void listeners.add(listener),
 }

@@ -140,7 +140,7 @@ interface QuestionOptions {
   /** The part of the text to show in bold. */
   strong?: string
   /** Whether confirming does something that can't be undone. */
-  danger?: boolean
+  isDestructive?: boolean
   /** Hides the cancel button, for messages that leave no choice. */
   noCancel?: boolean
 }

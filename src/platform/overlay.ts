@@ -28,14 +28,14 @@ export const overlay = shallowReactive({
   /** The number of toasts so far. It shows that a toast is new even if the text is the same as before. */
   toastCount: 0,
   /** Notices that are shown while there is no toast, for as long as they apply. Only the first one is visible. */
-  waiting: [] as readonly Readonly<{ text: string }>[],
+  notices: [] as readonly Readonly<{ text: string }>[],
   /**
    * Scanned codes that weren't entered, for example because no product was found. They are shown above the notices until the user has seen
    * them.
    */
   unknownCodes: undefined as UnknownCodes | undefined,
   /** The spinners that block the screen while the user waits. */
-  masks: [] as readonly Spinner[],
+  spinners: [] as readonly Spinner[],
   /** Work that goes on in the background, such as a print job. */
   backgroundWork: undefined as BackgroundWork | undefined,
   /**
@@ -96,9 +96,9 @@ export function showSpinner(text = '加载中', onCancel?: () => void): () => vo
     onCancel?.()
   }
   const spinner: Spinner = { text, cancel: onCancel && cancelWait, startedAt: performance.now() }
-  overlay.masks = [...overlay.masks, spinner]
+  overlay.spinners = [...overlay.spinners, spinner]
   return () => {
-    overlay.masks = overlay.masks.filter(other => other !== spinner)
+    overlay.spinners = overlay.spinners.filter(other => other !== spinner)
   }
 }
 
@@ -106,7 +106,7 @@ export function showSpinner(text = '加载中', onCancel?: () => void): () => vo
  * Returns the topmost spinner. Requests that start while it is shown belong to it: if the user cancels the spinner, the results of these
  * requests are ignored.
  */
-export const getCurrentSpinner = (): Spinner | undefined => overlay.masks[overlay.masks.length - 1]
+export const getCurrentSpinner = (): Spinner | undefined => overlay.spinners[overlay.spinners.length - 1]
 
 export async function runWithSpinner<T>(text: string, operation: () => Promise<T>): Promise<T> {
   const end = showSpinner(text)
@@ -118,5 +118,5 @@ export async function runWithSpinner<T>(text: string, operation: () => Promise<T
 }
 
 export function hideAllSpinners(): void {
-  overlay.masks = []
+  overlay.spinners = []
 }

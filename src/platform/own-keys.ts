@@ -2,7 +2,6 @@ import { isScreenCoveredByDialog } from './dialogs'
 import { KeyRun, MAX_PAUSE_IN_CODE, normalizeNumber, USUAL_KEY_PAUSE } from './key-run'
 import { overlay, toastFailure } from './overlay'
 import {
-  addNumberToUnknownCode,
   findOrCreateScan,
   getKeypadOfTopDialog,
   getReceiverOfTypedKeys,
@@ -10,6 +9,7 @@ import {
   markScreenAsSeen,
   markScreenAsTouched,
   registerCodeUnlessRepeated,
+  reportNumberOfUnknownCode,
 } from './scans'
 import { isTextField, MAX_KEY_PAUSE, scanHandlers } from './stray-scans'
 import { addToUnknownCodes, CODE_MESSAGE_TIME } from './unknown-codes'
@@ -180,7 +180,7 @@ function removeNumberBeforeCode(field: Field, run: KeyRun, enterTime: number): v
   if (!number) return
 
   // if the code before this one wasn't found, the number belongs to it, and the user now sees both in a message
-  const isReportedWithEarlierCode = addNumberToUnknownCode(number)
+  const isReportedWithEarlierCode = reportNumberOfUnknownCode(number)
   if (isReportedWithEarlierCode || run.isFromScanner(enterTime)) setFieldText(field, run.text)
 }
 
@@ -188,14 +188,14 @@ function removeNumberBeforeCode(field: Field, run: KeyRun, enterTime: number): v
 function handleEnterAfterTypedText(field: Field): boolean {
   // If the number belonged to a code that wasn't found, the number stays selected in the field. Another Enter then looks it up as a code,
   // and the next scan replaces it.
-  if (addNumberToUnknownCode(normalizeNumber(field.value))) {
+  if (reportNumberOfUnknownCode(normalizeNumber(field.value))) {
     field.select()
     return true
   }
 
   // The user may have tapped a line whose popup is about to open. Drop the number: it must not be confirmed in the popup before the user
   // has seen the popup.
-  const mayPopupOpen = overlay.masks.length > 0 && field.matches('[data-beneath]')
+  const mayPopupOpen = overlay.spinners.length > 0 && field.matches('[data-beneath]')
   if (mayPopupOpen) {
     toastFailure(`未录入${field.value}`, CODE_MESSAGE_TIME)
     setFieldText(field, '')

@@ -15,7 +15,7 @@ interface AppLaunch {
 
 export interface Runtime {
   /** Returns the version of the installed app, or undefined if the app can't update itself. */
-  installedVersion(): Promise<string | undefined>
+  getInstalledVersion(): Promise<string | undefined>
   /** Downloads an update and returns the path of the file. Calls `onProgress` after each part. */
   downloadPackage(address: string, onProgress: (loaded: number, total: number) => void): Promise<string>
   installPackage(file: string): Promise<void>
@@ -40,7 +40,7 @@ function requestWakeLock(): void {
 
 /** Functions for the whole app, such as updates. This is the implementation for browsers; an installed app replaces parts of it. */
 export const runtime: Runtime = {
-  installedVersion: async () => undefined,
+  getInstalledVersion: async () => undefined,
   downloadPackage: () => Promise.reject(new NotAvailableError()),
   installPackage: () => Promise.reject(new NotAvailableError()),
   // `history.state` is the number of the current history entry (see back-key.ts). This goes back to the app's first entry, and from there

@@ -17,7 +17,7 @@ import { hideUnknownCodesOnceSeen, reportUnknownCode } from './unknown-codes'
 
 /** Returns the keypad of the topmost dialog. Returns undefined while a spinner is shown, because dialogs accept no keys then. */
 export const getKeypadOfTopDialog = (): NumberKeypad | undefined =>
-  overlay.masks.length === 0 ? dialogs[dialogs.length - 1]?.keypad : undefined
+  overlay.spinners.length === 0 ? dialogs[dialogs.length - 1]?.keypad : undefined
 
 /**
  * The code to which typed numbers belong: the last scanned one, or the one being processed. Undefined after the user has looked at the
@@ -93,7 +93,7 @@ export class Scan implements Keypad {
   shouldTakeKeys(popup = getKeypadOfTopDialog()): boolean {
     if (this.state === 'read' || this.state === 'over') return false
     if (this.state === 'waits' || this.hasTypedNumberWithoutEnter) return true
-    return popup !== undefined || overlay.masks.length > 0
+    return popup !== undefined || overlay.spinners.length > 0
   }
 
   /** Passes a key on to the open popup, or stores it for the popup of this code. Returns false if the key has no effect here. */
@@ -117,7 +117,7 @@ export class Scan implements Keypad {
 
     this.storeKey(key)
     // no popup will open for the code, so report the number as soon as it is confirmed
-    if (this.state === 'missed') this.finishScan()
+    if (this.state === 'missed') this.finishAndReportNumbers()
     this.onKeysChanged()
   }
 
@@ -206,7 +206,7 @@ export class Scan implements Keypad {
    * Called when the code has been processed. Tells the user about typed numbers that haven't reached any popup. If the user is still typing
    * a number, it is reported later.
    */
-  finishScan(): void {
+  finishAndReportNumbers(): void {
     // the code wasn't found, but the user hasn't seen that yet, and may type its quantity next
     const isNumberExpected =
       this.state === 'missed' && this.isScanned && this.isScreenUnseenSinceScan && !this.typedKeys
@@ -231,7 +231,7 @@ export class Scan implements Keypad {
 
   /** Called when the code was used as a storage location. */
   markCodeAsLocation(): void {
-    this.finishScan()
+    this.finishAndReportNumbers()
     this.isLocation = true
     // Codes from slow scanners look as if they were typed, and typed codes aren't remembered as the latest scan. Remember this one anyway,
     // to recognize a double pull of the trigger.
@@ -260,13 +260,13 @@ export class Scan implements Keypad {
 function setLatestScan(scan?: Scan): void {
   const before = latestScan
   latestScan = scan
-  if (before?.state === 'missed') before.finishScan()
+  if (before?.state === 'missed') before.finishAndReportNumbers()
 }
 
 /** Called when the user looks at the screen (see above). From now on, typed numbers go to the popup or field that they see. */
 export function markScreenAsSeen(): void {
   // behind a spinner there is nothing new to see
-  if (overlay.masks.length > 0) return
+  if (overlay.spinners.length > 0) return
   lookCount++
   setLatestScan()
 }
@@ -296,7 +296,7 @@ export function registerCodeUnlessRepeated(code: string, isScanned: boolean, fir
     return false
   }
   // nobody types a code while a spinner is shown, so a code that arrives then is from a slow scanner, even if it looks typed
-  if (isScanned || overlay.masks.length > 0) setLatestScan(new Scan(code, true))
+  if (isScanned || overlay.spinners.length > 0) setLatestScan(new Scan(code, true))
   else markScreenAsSeen()
   return true
 }
@@ -316,7 +316,7 @@ export function markAsNotFoundIfScanned(code: string): boolean {
  * If the last scanned code wasn't found, the typed number `text` belongs to it: reports both as not entered, and returns true. Returns
  * false if there is no such code, or if `text` isn't such a number: more than five digits without a decimal point may be a code.
  */
-export function addNumberToUnknownCode(text: string): boolean {
+export function reportNumberOfUnknownCode(text: string): boolean {
   const isNumber = /^(\d{1,5}|\d*\.\d+)$/.test(text.replace(/,/g, ''))
   if (latestScan?.state !== 'missed' || !isNumber) return false
   latestScan.state = 'over'

@@ -50,17 +50,17 @@ test('while a spinner is shown, the back key cancels it if that is possible, and
   const saved = showSpinner('保存中...')
   wait(performance.now())
   pressBack()
-  expect(overlay.masks.length).toBe(1)
+  expect(overlay.spinners.length).toBe(1)
   pressBack()
   saved()
   wait(performance.now() - 1000)
   pressBack()
-  expect([overlay.masks.length, paths()]).toEqual([0, ['/menu', '/list']])
+  expect([overlay.spinners.length, paths()]).toEqual([0, ['/menu', '/list']])
   // a spinner that isn't visible yet doesn't stop the back key
   for (const _ of [1, 2]) {
     wait(performance.now())
     pressBack()
-    expect([overlay.masks.length, paths(), leaveApp.mock.calls.length]).toEqual([0, ['/menu'], 0])
+    expect([overlay.spinners.length, paths(), leaveApp.mock.calls.length]).toEqual([0, ['/menu'], 0])
   }
 })
 
@@ -79,9 +79,9 @@ test('a slowly loading screen shows a spinner, and can be cancelled', async () =
   setUpNavigation({ findRoute: () => ({ title: '', load }), leaveApp })
   // users with gloves tap twice: there must still be only one spinner to cancel
   const openings = [push('/slow'), push('/slow')]
-  await vi.waitFor(() => expect(overlay.masks).toMatchObject([{ text: '加载中' }]))
-  overlay.masks[0]?.cancel?.()
-  expect(overlay.masks).toEqual([])
+  await vi.waitFor(() => expect(overlay.spinners).toMatchObject([{ text: '加载中' }]))
+  overlay.spinners[0]?.cancel?.()
+  expect(overlay.spinners).toEqual([])
   // the calls of `push` end even if the screen never loads
   await Promise.all(openings)
   arrive({})
@@ -117,7 +117,7 @@ test('dialogs and spinners close with their screens', async () => {
   const end = showSpinner()
   await relaunch('/login')
   expect(await answer).toBeUndefined()
-  expect([dialogs.length, overlay.masks.length]).toEqual([0, 0])
+  expect([dialogs.length, overlay.spinners.length]).toEqual([0, 0])
   end()
 })
 
@@ -140,6 +140,6 @@ test('a dialog with `stays` reuses the elements of the last one, if no other dia
 test('the screen stays blocked until the last of several spinners has ended', async () => {
   const end = showSpinner('加载中')
   await expect(runWithSpinner('保存中...', () => Promise.reject(new Error('x')))).rejects.toThrow('x')
-  expect(overlay.masks).toMatchObject([{ text: '加载中' }])
+  expect(overlay.spinners).toMatchObject([{ text: '加载中' }])
   end()
 })

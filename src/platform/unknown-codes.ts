@@ -101,7 +101,7 @@ function removeAfterReadingTime(seenCodes: UnknownCodes): void {
     const hasListChanged = overlay.unknownCodes !== seenCodes
     if (hasListChanged) return
 
-    const isListVisible = !overlay.toast && overlay.masks.length === 0 && seenCodes.isSeenByUser
+    const isListVisible = !overlay.toast && overlay.spinners.length === 0 && seenCodes.isSeenByUser
     if (isListVisible) remainingTime -= CHECK_INTERVAL
     if (remainingTime > 0) setTimeout(countDownWhileVisible, CHECK_INTERVAL)
     else overlay.unknownCodes = undefined

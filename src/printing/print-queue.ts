@@ -1,4 +1,4 @@
-import { bluetooth, NoAnswer } from '@/platform/bluetooth'
+import { bluetooth, ResponseTimeoutError } from '@/platform/bluetooth'
 import { overlay, toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
 import { Uint8ArraysToUint8Array } from './print'
@@ -138,7 +138,7 @@ async function sendNextChunk({ device, bytes, sentBytes }: Job, chunkEnd: number
       await bluetooth.write(deviceId, serviceIds, characteristicId, bytes.slice(sentBytes, chunkEnd))
       return true
     } catch (error) {
-      if (!(error instanceof NoAnswer)) continue
+      if (!(error instanceof ResponseTimeoutError)) continue
       // The chunk may have arrived, and would be printed twice if it was sent again. Disconnect, because a late response to this chunk
       // would be taken for the response to the next one.
       await bluetooth.disconnect(deviceId).catch(() => {})

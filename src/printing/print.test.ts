@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { bluetooth, NoAnswer } from '@/platform/bluetooth'
+import { bluetooth, ResponseTimeoutError } from '@/platform/bluetooth'
 import { overlay } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
 import { storage } from '@/platform/storage'
@@ -72,7 +72,7 @@ test('jobs are sent one after the other in pieces of 20 bytes, and a failed piec
 
 test('a piece without a response is not sent again, because it may have arrived', async () => {
   const disconnect = vi.spyOn(bluetooth, 'disconnect').mockResolvedValue()
-  write.mockRejectedValueOnce(new NoAnswer())
+  write.mockRejectedValueOnce(new ResponseTimeoutError())
   writeData(part(3, 1), { ...printer, deviceId: 'P3' })
   await pass(3)
   expect([write.mock.calls.length, overlay.toast]).toEqual([1, '打印中断，已完整打印0张，共1张'])

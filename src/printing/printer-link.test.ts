@@ -2,8 +2,8 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { bluetooth } from '@/platform/bluetooth'
 import { storage } from '@/platform/storage'
 
-const connected = vi.spyOn(bluetooth, 'connectedDevices')
-const onLinkChange = vi.spyOn(bluetooth, 'onLinkChange')
+const connected = vi.spyOn(bluetooth, 'getConnectedDeviceIds')
+const onLinkChange = vi.spyOn(bluetooth, 'onConnectionChange')
 
 const { getChosenPrinter, checkPrinterConnection, printerConnection, ensurePrinterConnected, setChosenPrinter } =
   await import('./printer-link')

@@ -83,11 +83,11 @@ export async function ensurePrinterConnected(): Promise<BlueDevice | undefined> 
 
 /** Asks the phone whether the printer is still connected. If it isn't, it is no longer the chosen printer. */
 export async function checkPrinterConnection(): Promise<void> {
-  const connectedIds = await bluetooth.connectedDevices().catch((): string[] => [])
+  const connectedIds = await bluetooth.getConnectedDeviceIds().catch((): string[] => [])
   const chosenId = getChosenPrinter()?.deviceId ?? ''
   setPrinterConnected(connectedIds.includes(chosenId))
 }
 
-bluetooth.onLinkChange((deviceId, connected) => {
+bluetooth.onConnectionChange((deviceId, connected) => {
   if (deviceId === getChosenPrinter()?.deviceId) setPrinterConnected(connected)
 })

@@ -331,7 +331,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
    * the server's current record, which the save then sends. Returns false if the save must not continue.
    */
   private async mergeColleagueChanges(): Promise<boolean> {
-    const changes = await this.findColleagueChanges()
+    const changes = await this.loadColleagueChanges()
     if (!changes || this.isScreenClosed) return false
     this.lastCheckedAt = Date.now()
 
@@ -358,7 +358,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
    * Compares the server's current record with the versions that this user knows, to find colleagues' changes. If the record can't be
    * loaded, the user sees a message, and the result is undefined.
    */
-  protected async findColleagueChanges(): Promise<ColleagueChanges | undefined> {
+  protected async loadColleagueChanges(): Promise<ColleagueChanges | undefined> {
     if (this.isNew) return {}
 
     const current = await this.loadCurrentRecord()

@@ -33,7 +33,7 @@ export interface GoodsPickerProps {
   goodsUrl?: string
   hasUrl?: boolean
   /** Handles the tapped product. If this returns false, the picker stays open. */
-  accept?: (row: GoodsRow) => boolean | Promise<boolean>
+  submitChoice?: (row: GoodsRow) => boolean | Promise<boolean>
 }
 
 /** The picker for products. The user can filter them by category, supplier and search text. */
@@ -120,12 +120,12 @@ export class GoodsPicker extends ReactiveObject {
     return formatIfKnown(row[field], baseUnits => toProductUnits(baseUnits, row.ratio))
   }
 
-  /** Passes a tapped product to `accept`, and returns whether to close the picker. Ignores further taps in the meantime. */
+  /** Passes a tapped product to `submitChoice`, and returns whether to close the picker. Ignores further taps in the meantime. */
   async submitChosenProduct(row: GoodsRow): Promise<boolean> {
     if (this.isAccepting) return false
     this.isAccepting = true
     try {
-      const isAccepted = await this.props.accept?.(row)
+      const isAccepted = await this.props.submitChoice?.(row)
       return isAccepted !== false
     } finally {
       this.isAccepting = false

@@ -148,7 +148,8 @@ export class MaterialUpload extends ReactiveObject {
     if (this.isSaving || this.selImgs.length === 0) return false
     this.isSaving = true
     try {
-      const shouldUpload = !this.isUnconfirmed || (await ask(`上次${UNKNOWN_RESULT}。是否再次保存?`, { danger: true }))
+      const shouldUpload =
+        !this.isUnconfirmed || (await ask(`上次${UNKNOWN_RESULT}。是否再次保存?`, { isDestructive: true }))
       if (!shouldUpload) return false
       return await runWithSpinner('上传中...', () => this.uploadPictures())
     } finally {

@@ -18,7 +18,7 @@ interface PickerRowContent {
 interface PickerOptions<Row> {
   title: string
   /** The placeholder of the search field. Without it, the picker has no search field. */
-  hint?: string
+  placeholder?: string
   url: string
   createQuery: (keyword: string) => RequestData
   /** How to recognise a successful response. By default, any response with content counts as one. */
@@ -51,10 +51,10 @@ export class Picker<Row> extends ReactiveObject {
     const { fixedRows, isUnpaged, matchesKeyword = () => true } = this.options
     const reply = fixedRows ? { rows: fixedRows } : await this.requestRows(page, size, keyword)
     const isWholeList = fixedRows || isUnpaged
-    if ('failure' in reply || !isWholeList) return reply
+    if ('errorMessage' in reply || !isWholeList) return reply
 
     // The server hasn't searched this list, so search it here.
-    return { rows: reply.rows.filter(row => matchesKeyword(row, keyword)), last: true }
+    return { rows: reply.rows.filter(row => matchesKeyword(row, keyword)), isLast: true }
   }
 
   private requestRows(page: number, size: number, keyword: string): Promise<PageReply<Row>> {

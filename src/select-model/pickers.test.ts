@@ -16,8 +16,8 @@ const organisations: TickPickerOptions<OrganisationRow> = {
   title: '选择组织机构',
   url: 'organization/branchs/getOrganizations',
   query: { superiorOrg: 2 },
-  fields: [{ key: 'keyword', placeholder: '' }],
-  preset: null,
+  fields: [{ textKey: 'keyword', placeholder: '' }],
+  initialDateRange: null,
   allowsMultiple: true,
   getKey: row => row.no,
   getChoiceError: rows => (rows.length === 0 ? '请选择调价机构' : undefined),
@@ -54,7 +54,7 @@ test('ticks and earlier choices stay when the user searches or loads more pages'
 
 test('if a list is complete, earlier choices that aren’t in it are removed after its last page has arrived', async () => {
   const chosen = ['taken', '0002'].map(no => ({ id: no, no, name: '' }))
-  const picker = new TickPicker({ ...organisations, chosen, complete: true })
+  const picker = new TickPicker({ ...organisations, chosen, listsAllChoices: true })
   await picker.list.reload()
   expect([picker.list.status, picker.ticked.size]).toEqual(['loadmore', 2])
   while (picker.list.status === 'loadmore') await picker.list.loadNextPage()
@@ -71,10 +71,10 @@ test('in a picker for one row, a new tick replaces the last one and stays when t
 
 test('a picker for documents has the requested search fields and opens with the last week', async () => {
   const { fields, noDates } = orderSearch('showTime,showInput')
-  expect([fields.map(field => field.key), noDates]).toEqual([['keyword'], false])
-  expect(orderSearch('showSupplier')).toMatchObject({ fields: [{ id: 'supplierId' }], noDates: true })
+  expect([fields.map(field => field.textKey), noDates]).toEqual([['keyword'], false])
+  expect(orderSearch('showSupplier')).toMatchObject({ fields: [{ idKey: 'supplierId' }], noDates: true })
 
-  const picker = new TickPicker({ ...organisations, fields: orderSearch().fields, preset: LAST_WEEK })
+  const picker = new TickPicker({ ...organisations, fields: orderSearch().fields, initialDateRange: LAST_WEEK })
   const [number, warehouse] = picker.form.fields
   picker.form.setFieldValue(number!, 'PF1')
   await Promise.all([
@@ -137,7 +137,7 @@ test('products are filtered by category and supplier, and disabled or discontinu
     tableMap: { 100001: '饼干' },
     errorState: 'STOPBUY',
     searchForm: { orderSupplierId: '2001', orderSupplierName: '云岭食品' },
-    accept: async row => row.no !== '100001',
+    submitChoice: async row => row.no !== '100001',
   })
   await goods.loadCategoriesAndProducts()
   expect(goods.supplier).toEqual({ id: '2001', name: '云岭食品' })

@@ -43,7 +43,7 @@ export const SelectMerchant = definePicker(
     searchable?: RequestData
   }) => ({
     title,
-    hint: `请输入${title}编号/名称`,
+    placeholder: `请输入${title}编号/名称`,
     url,
     createQuery: keyword => ({ keyword, superiorOrg, centreId, orgType, merchantId, includeCentre, ...searchable }),
     isDisabled: createCheckForDisabledRecords(errorState),
@@ -79,8 +79,8 @@ export const SelectOrganisations = definePickerWithCheckboxes(
     title: '选择组织机构',
     url,
     query: { supplierId: formSupplierId, warehouseId: formWarehouseId, superiorOrg: 2, ...query },
-    fields: [{ key: 'keyword', placeholder: '请输入编号/名称' }],
-    preset: null,
+    fields: [{ textKey: 'keyword', placeholder: '请输入编号/名称' }],
+    initialDateRange: null,
     allowsMultiple: true,
     getKey,
     chosen,
@@ -104,7 +104,7 @@ export const SelectWarehouse = definePicker(
     warehouseList?: readonly WarehouseRow[]
   }) => ({
     title,
-    hint: '请输入仓库名称搜索',
+    placeholder: '请输入仓库名称搜索',
     url: 'base/warehouses',
     createQuery: keyword => ({ ...searchForm, keyword }),
     fixedRows: warehouseList,
@@ -169,7 +169,7 @@ export const SelectBrand = definePicker(({ merchantId }: { merchantId?: string }
 
 export const SelectDepartment = definePicker((_: object) => ({
   title: '部门',
-  hint: '请输入名称搜索',
+  placeholder: '请输入名称搜索',
   url: 'goods/goodsDepartments',
   createQuery: name => ({ name }),
   getRowContent: (row: NamedRow) => ({ title: row.name }),
@@ -221,7 +221,7 @@ export const SelectSupplier = definePicker(
     warehouseId?: string
   }) => ({
     title: '供应商',
-    hint: '请输入供应商编号/名称',
+    placeholder: '请输入供应商编号/名称',
     url: supplierUrls[type],
     successRule: type === 'tiaojia' ? successByContent : successByStatus,
     createQuery: keyword => ({ keyword, type: types, orgId, orgRange, goodsId: goodId, warehouseId }),
@@ -251,7 +251,7 @@ export const SelectBatch = definePicker(
     searchable?: RequestData
   }) => ({
     title: '批次',
-    hint: `请输入${title}信息`,
+    placeholder: `请输入${title}信息`,
     url,
     isUnpaged: true,
     createQuery: () => ({ goodsId, merchantId, warehouseId, ...searchable }),
@@ -281,7 +281,7 @@ export const SelectStockLocation = definePicker(
     errorState,
   }: CommonProps & { url?: string; warehouseId?: string; goodsId?: string; query?: RequestData }) => ({
     title,
-    hint: '请输入库位名称搜索',
+    placeholder: '请输入库位名称搜索',
     url,
     createQuery: keyword => ({ keyword, warehouseId, goodsId, ...query }),
     isDisabled: createCheckForDisabledRecords(errorState),

@@ -12,7 +12,7 @@ test.each<[string, Component]>([
   ['a list', SelectSearch],
   ['a picker', SearchBox],
 ])('after a visit to another app, a tap into the search field of %s selects the old text', (_, search) => {
-  const app = createApp(() => h(search, { modelValue: '可乐', pValue: '可乐', hint: '' }))
+  const app = createApp(() => h(search, { modelValue: '可乐', pValue: '可乐', placeholder: '' }))
   app.mount(document.body.appendChild(document.createElement('div')))
   const field = document.querySelector('input')!
   field.focus()

@@ -11,9 +11,9 @@ import {
   SelectWarehouse,
 } from '.'
 
-/** Returns a search field for the number of a document. `key` is the name of the query parameter. */
-export const createDocumentNumberField = (key: 'no' | 'keyword' | 'orderNo' = 'no'): SearchField => ({
-  key,
+/** Returns a search field for the number of a document. `textKey` is the name of the query parameter. */
+export const createDocumentNumberField = (textKey: 'no' | 'keyword' | 'orderNo' = 'no'): SearchField => ({
+  textKey,
   placeholder: '请输入单据编号',
 })
 
@@ -22,8 +22,8 @@ interface FieldOptions {
   /** The title of the picker. */
   title?: string
   /** The prefix of the query parameters for id and name: "org" stands for `orgId` and `orgName`. */
-  name?: string
-  folded?: boolean
+  keyPrefix?: string
+  isHiddenWhenCollapsed?: boolean
   isEnabled?: SearchField['isEnabled']
   /** With "DISABLED", disabled records can't be chosen. */
   errorState?: string
@@ -45,15 +45,22 @@ const GENERAL_QUERY: OrganisationQuery = { superiorOrg: 2 }
 /** Returns a search field for an organisation. The `query` of its picker can depend on the values of other fields. */
 export function createOrganisationField(
   label: string,
-  { placeholder = `请选择${label}`, title = label, name = 'org', folded, isEnabled, errorState }: FieldOptions = {},
+  {
+    placeholder = `请选择${label}`,
+    title = label,
+    keyPrefix = 'org',
+    isHiddenWhenCollapsed,
+    isEnabled,
+    errorState,
+  }: FieldOptions = {},
   query: OrganisationQuery | ((values: SearchValues) => OrganisationQuery) = GENERAL_QUERY,
 ): SearchField {
   return {
-    key: `${name}Name`,
-    id: `${name}Id`,
+    textKey: `${keyPrefix}Name`,
+    idKey: `${keyPrefix}Id`,
     placeholder,
     icon: 'iconcangkumianji',
-    folded,
+    isHiddenWhenCollapsed,
     isEnabled,
     async openPicker(values) {
       const pickerQuery = typeof query === 'function' ? query(values) : query
@@ -63,25 +70,25 @@ export function createOrganisationField(
   }
 }
 
-/** Returns a search field for a warehouse. The user first chooses its organisation, in the field whose `id` is `organisation`. */
+/** Returns a search field for a warehouse. The user first chooses its organisation, in the field whose `idKey` is `organisation`. */
 export function createWarehouseField(
   label: string,
   {
     placeholder = `请选择${label}`,
     title,
-    name = 'warehouse',
-    folded = true,
+    keyPrefix = 'warehouse',
+    isHiddenWhenCollapsed = true,
     isEnabled,
     errorState,
   }: FieldOptions = {},
   organisation = 'orgId',
 ): SearchField {
   return {
-    key: `${name}Name`,
-    id: `${name}Id`,
+    textKey: `${keyPrefix}Name`,
+    idKey: `${keyPrefix}Id`,
     placeholder,
     icon: 'iconkucun1',
-    folded,
+    isHiddenWhenCollapsed,
     dependsOn: organisation,
     isEnabled: values => Boolean(values[organisation]) && (isEnabled?.(values) ?? true),
     async openPicker(values) {
@@ -92,11 +99,19 @@ export function createWarehouseField(
 }
 
 /** The search field for a distribution centre. The field for a store is disabled until the user has chosen a centre. */
-export const centreField = createOrganisationField('配送中心', { name: 'centre' }, { orgType: DISTRIBUTION_CENTRE })
+export const centreField = createOrganisationField(
+  '配送中心',
+  { keyPrefix: 'centre' },
+  { orgType: DISTRIBUTION_CENTRE },
+)
 
 /** Returns a search field for a store. Unless `includesAllStores` is set, it only offers stores that the chosen distribution centre serves. */
 export function createStoreField(label: string, includesAllStores = false, errorState?: string): SearchField {
-  const options: FieldOptions = { folded: true, isEnabled: values => Boolean(values.centreId), errorState }
+  const options: FieldOptions = {
+    isHiddenWhenCollapsed: true,
+    isEnabled: values => Boolean(values.centreId),
+    errorState,
+  }
   if (includesAllStores) return createOrganisationField(label, options, { orgType: STORE })
 
   const storeField = createOrganisationField(label, options, ({ centreId }) => ({ orgType: STORE, centreId }))
@@ -114,22 +129,22 @@ export function createDeliverySearchFields(
   labelPrefix: string,
   { title, errorState }: FieldOptions = {},
 ): SearchField[] {
-  const centreOptions: FieldOptions = { title, name: 'centre', folded: true, errorState }
+  const centreOptions: FieldOptions = { title, keyPrefix: 'centre', isHiddenWhenCollapsed: true, errorState }
   const deliveringCentreField = createOrganisationField('配送中心', centreOptions, { orgType: DISTRIBUTION_CENTRE })
   const includesAllStores = false
   return [
     createDocumentNumberField(),
     // these searches send the name of the centre as `centerName`, but its id as `centreId`
-    { ...deliveringCentreField, key: 'centerName' },
-    createWarehouseField('配送仓库', { name: 'centreWarehouse', errorState }, 'centreId'),
+    { ...deliveringCentreField, textKey: 'centerName' },
+    createWarehouseField('配送仓库', { keyPrefix: 'centreWarehouse', errorState }, 'centreId'),
     createStoreField(`${labelPrefix}门店`, includesAllStores, errorState),
     createWarehouseField(`${labelPrefix}仓库`, { errorState }),
   ]
 }
 
 export const categoryField: SearchField = {
-  key: 'categoryName',
-  id: 'categoryId',
+  textKey: 'categoryName',
+  idKey: 'categoryId',
   placeholder: '请选择类别',
   icon: 'iconleibie',
   async openPicker() {
@@ -146,11 +161,11 @@ export function createSupplierField({
   errorState?: string
 } = {}): SearchField {
   return {
-    key: 'supplierName',
-    id: 'supplierId',
+    textKey: 'supplierName',
+    idKey: 'supplierId',
     placeholder: '请选择供应商',
     icon: 'iconkehu2',
-    folded: true,
+    isHiddenWhenCollapsed: true,
     async openPicker() {
       const row = await openDialog(SelectSupplier, { types, errorState })
       return row ? [row.id, row.name] : undefined
@@ -159,24 +174,24 @@ export function createSupplierField({
 }
 
 /**
- * Returns a search field for one of a few options. The `name` "state" stands for the query parameters `state` and `stateText`.
+ * Returns a search field for one of a few options. The `keyPrefix` "state" stands for the query parameters `state` and `stateText`.
  * `valueList` can be filled later.
  */
 export function createOptionField(
   title: string,
   valueList: readonly Option[],
-  { placeholder = `请选择${title}`, name = 'state', folded = true }: FieldOptions = {},
+  { placeholder = `请选择${title}`, keyPrefix = 'state', isHiddenWhenCollapsed = true }: FieldOptions = {},
 ): SearchField {
   return {
-    key: `${name}Text`,
-    id: name,
+    textKey: `${keyPrefix}Text`,
+    idKey: keyPrefix,
     placeholder,
     icon: 'icondingdan',
-    folded,
+    isHiddenWhenCollapsed,
     hasClear: true,
     async openPicker(values) {
       // despite its name, this dialog shows any list of options
-      const option = await openDialog(SelectCustomer, { title, valueList, chosen: values[`${name}Text`] })
+      const option = await openDialog(SelectCustomer, { title, valueList, chosen: values[`${keyPrefix}Text`] })
       return option ? [option.value ?? option.key, option.text] : undefined
     },
   }
@@ -189,12 +204,12 @@ export function createOptionField(
 export function orderSearch(searchKey = ''): { fields: SearchField[]; noDates: boolean } {
   const isFieldShown = (name: string) => !searchKey || searchKey.split(',').includes(name)
   const fields: SearchField[] = []
-  if (isFieldShown('showInput')) fields.push({ key: 'keyword', placeholder: '请输入单据号' })
+  if (isFieldShown('showInput')) fields.push({ textKey: 'keyword', placeholder: '请输入单据号' })
   if (isFieldShown('showWarehouse')) {
     // This panel has no field for the organisation, so the warehouse is enabled without one.
-    const warehouseField = createWarehouseField('仓库', { folded: false })
+    const warehouseField = createWarehouseField('仓库', { isHiddenWhenCollapsed: false })
     fields.push({ ...warehouseField, isEnabled: undefined })
   }
-  if (isFieldShown('showSupplier')) fields.push({ ...createSupplierField({ types: '' }), folded: false })
+  if (isFieldShown('showSupplier')) fields.push({ ...createSupplierField({ types: '' }), isHiddenWhenCollapsed: false })
   return { fields, noDates: !isFieldShown('showTime') }
 }

@@ -18,8 +18,8 @@ async function open(listed: readonly object[]) {
   const root = document.createElement('div')
   const success = vi.fn()
   app = createApp(SelectDocuments, {
-    ...{ voucherType: 'SL_REQUIRE', priceKind: null, rows: [], chosen: [{ id: '1', no: 'A1' }], many: true },
-    ...{ alike: ['merchantId'], notAlike: '门店不一致', onSuccess: success },
+    ...{ voucherType: 'SL_REQUIRE', priceKind: null, rows: [], chosen: [{ id: '1', no: 'A1' }], allowsMultiple: true },
+    ...{ fieldsToMatch: ['merchantId'], mismatchMessage: '门店不一致', onSuccess: success },
   })
   app.mount(root)
   const buttons = () => [...root.querySelectorAll('button')]

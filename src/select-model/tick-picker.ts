@@ -25,9 +25,9 @@ export interface TickPickerOptions<Row> {
   /** The initial values of the search panel. */
   values?: SearchValues
   /** The date range with which the picker opens: an index of `timePresets`, or `NO_DATE_RANGE`. Null for a list without dates. */
-  preset: number | null
+  initialDateRange: number | null
   /** Whether the server needs the dates with a time: 00:00:00 for the first day, 23:59:59 for the last. */
-  wholeDays?: boolean
+  needsTimes?: boolean
   getKey: (row: Row) => unknown
   /**
    * The rows that were chosen earlier. They are ticked when the picker opens. Those that aren't on the first page are shown above the
@@ -35,7 +35,7 @@ export interface TickPickerOptions<Row> {
    */
   chosen?: readonly Row[]
   /** Whether the list contains all rows that can still be chosen. If so, earlier choices that aren't in the list are removed. */
-  complete?: boolean
+  listsAllChoices?: boolean
   /** Whether the user can tick several rows. Otherwise, a new tick replaces the last one. */
   allowsMultiple?: boolean
   /** Whether a tap on a row chooses it and closes the picker. */
@@ -58,8 +58,8 @@ export class TickPicker<Row> extends ReactiveObject {
 
   constructor(readonly options: TickPickerOptions<Row>) {
     super()
-    const { fields, preset, values: initialValues, chosen = [] } = options
-    this.form = new SearchForm(fields, { preset, initialValues })
+    const { fields, initialDateRange, values: initialValues, chosen = [] } = options
+    this.form = new SearchForm(fields, { initialDatePreset: initialDateRange, initialValues })
     this.initialSearch = this.form.appliedSearch
     this.list = new PagedList<Row>(
       (page, size) => this.fetchPageAndUpdateTicks(page, size),
@@ -81,7 +81,7 @@ export class TickPicker<Row> extends ReactiveObject {
     const reply = await this.requestRows(page, size)
 
     // A search only returns some of the rows, so it can't tell which ones no longer exist.
-    const canUntick = this.options.complete && search === this.initialSearch
+    const canUntick = this.options.listsAllChoices && search === this.initialSearch
     const isLastPage = 'rows' in reply && reply.rows.length < size
     if (canUntick && isLastPage) {
       const earlierRows = page === 1 ? [] : this.list.rows
@@ -98,10 +98,10 @@ export class TickPicker<Row> extends ReactiveObject {
 
   private requestRows(page: number, size: number): Promise<PageReply<Row>> {
     const { rows, url = '', successRule = successByContent, pageNames = ['page.pn', 'page.size'] } = this.options
-    if (rows) return Promise.resolve({ rows, last: true, total: rows.length })
+    if (rows) return Promise.resolve({ rows, isLast: true, total: rows.length })
 
     const { values, range } = this.form.appliedSearch
-    const [startOfDay, endOfDay] = this.options.wholeDays ? [' 00:00:00', ' 23:59:59'] : ['', '']
+    const [startOfDay, endOfDay] = this.options.needsTimes ? [' 00:00:00', ' 23:59:59'] : ['', '']
     const days = range && { startTime: range.start + startOfDay, endTime: range.end + endOfDay }
     const paging = { [pageNames[0]]: page, [pageNames[1]]: size }
     return requestPage<Row>(url, { ...paging, ...days, ...this.options.query, ...values }, { successRule })
@@ -112,7 +112,7 @@ export class TickPicker<Row> extends ReactiveObject {
     const { rows, hasSearchResult } = this.list
     const hasSearched = JSON.stringify(this.form.appliedSearch) !== JSON.stringify(this.initialSearch)
     // A complete list contains all rows that can still be chosen, so no earlier choices are added.
-    if (this.options.complete || !hasSearchResult || hasSearched) return rows
+    if (this.options.listsAllChoices || !hasSearchResult || hasSearched) return rows
 
     const visibleRows = new Map(this.earlierChoices)
     const firstPage = rows.slice(0, this.options.rows?.length ?? PAGE_SIZE)

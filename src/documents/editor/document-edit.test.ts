@@ -166,7 +166,7 @@ test('a subclass can change which responses confirm a save, whether lines are ne
 
 test('the question before leaving has a red button only if unsaved changes would be lost', async () => {
   const page = await createSavedDocument()
-  const isRed = async () => (await Promise.all([page.toList(), answerDialog(QuestionDialog)]))[1].danger
+  const isRed = async () => (await Promise.all([page.toList(), answerDialog(QuestionDialog)]))[1].isDestructive
   expect(await isRed()).toBe(false)
   page.editGood(-1, soap)
   expect(await isRed()).toBe(true)
@@ -462,7 +462,7 @@ test('invalid products with a quantity are removed only after a question that na
   const ids = (...goods: string[]) => ({ goods, groups: [] })
   expect(await mayClean(ids(soap.goodsId!))).toBe(true)
   const answers = Promise.all([mayClean(ids(biscuit.goodsId!, soap.goodsId!)), answerDialog(QuestionDialog)])
-  expect(await answers).toMatchObject([false, { text: '将删除已录入的明细：饼干，是否继续?', danger: true }])
+  expect(await answers).toMatchObject([false, { text: '将删除已录入的明细：饼干，是否继续?', isDestructive: true }])
   expect(page.tableData).toHaveLength(3)
 })
 
@@ -487,7 +487,7 @@ test('another warehouse clears the lines’ locations; a warehouse with moving l
   const pick = page.selectDkRow(row)
   await answerDialog(SelectWarehouse, { id: '1114', name: '周转仓', locationManage: 2, hasBatch: true })
   const question = await answerDialog(QuestionDialog, true)
-  expect(question).toMatchObject({ danger: true, text: expect.stringContaining('切换仓库会清空单据明细') })
+  expect(question).toMatchObject({ isDestructive: true, text: expect.stringContaining('切换仓库会清空单据明细') })
   await pick
   expect([page.tableData.length, page.form.warehouseId, page.rowHeight]).toEqual([0, '1114', 198])
 })
@@ -572,7 +572,7 @@ test('codes scanned during an open popup or a running save wait; after an approv
   await waitForDialog(ControlGood)
   const scan = page.scanGoods('饼干')
   await new Promise(resolve => setTimeout(resolve, 50))
-  expect([dialogs.length, (await desk.getRequests('selectGoods')).length, overlay.waiting]).toEqual([
+  expect([dialogs.length, (await desk.getRequests('selectGoods')).length, overlay.notices]).toEqual([
     1,
     0,
     [{ text: '待录入：饼干' }],
@@ -580,7 +580,7 @@ test('codes scanned during an open popup or a running save wait; after an approv
   dialogs[0]?.close()
   await line
   await answerQuestion(false)
-  expect(overlay.waiting).toEqual([])
+  expect(overlay.notices).toEqual([])
   await scan
 
   const save = page.saveOrder('NOAUDIT')

@@ -38,7 +38,7 @@ export interface DocumentChange {
   settings?: Partial<VoucherSettings>
   lines?: readonly GoodsLine[]
   /** Whether the question's confirm button is red, because the user would lose data. Default: true if `lines` is an empty list. */
-  danger?: boolean
+  losesData?: boolean
   /** The header field with the id of the chosen record. Needed to detect that the user has chosen the same record again. */
   idField?: HeaderRow['idField']
 }
@@ -123,7 +123,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       ? `单据${this.form.no}会保留上次保存的内容，并另建新单据，是否继续?`
       : change.question
     if (question) {
-      const isConfirmed = await ask(question, { danger: this.losesEnteredData(change, isNewDocument) })
+      const isConfirmed = await ask(question, { isDestructive: this.losesEnteredData(change, isNewDocument) })
       if (!isConfirmed) return false
     }
 
@@ -152,13 +152,13 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
 
   /** Whether the user would lose lines or unsaved changes. The question is asked in any case, but only then is its confirm button red. */
-  private losesEnteredData({ danger, lines }: DocumentChange, isNewDocument: boolean): boolean {
+  private losesEnteredData({ losesData, lines }: DocumentChange, isNewDocument: boolean): boolean {
     const hasLines = this.tableData.length > 0
     if (!hasLines) return false
     if (isNewDocument) return this.hasUnsavedChanges
 
     const deletesAllLines = lines?.length === 0
-    return danger ?? deletesAllLines
+    return losesData ?? deletesAllLines
   }
 
   /** Replaces all lines. If they come from source documents, `newHeaderFields` contains these, and the lines contain the agreed prices. */
@@ -241,7 +241,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   // ---- lines ----
 
   /** The index of the line that the list should scroll to and highlight, or -1 for none. */
-  pointedLine = -1
+  highlightedLine = -1
 
   /** Opens the line popup. Products keep the price of the source document: a product that was ordered at 6.00 is also received at 6.00. */
   override async toControl(operation: LineOperation): Promise<void> {
@@ -448,7 +448,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   private showLineError(index: number): void {
     toastFailure(this.findSaveError(this.tableData[index]!), 3000)
     this.hasEntry = false
-    this.pointedLine = index
+    this.highlightedLine = index
   }
 
   /** Runs the feature's own checks and questions before a save or an approval. Returns whether to continue. */

@@ -101,7 +101,7 @@ export class ProductExceptions {
     // The question names only the first few products, because the dialog behind it lists them all.
     const listedNames = names.slice(0, MAX_NAMES).join('、')
     const totalCount = names.length > MAX_NAMES ? `等${names.length}个商品` : ''
-    return ask(`将删除已录入的明细：${listedNames}${totalCount}，是否继续?`, { danger: true })
+    return ask(`将删除已录入的明细：${listedNames}${totalCount}，是否继续?`, { isDestructive: true })
   }
 
   /** Whether a line contains a quantity that would be lost. Always true in documents whose lines need no quantity. */

@@ -70,8 +70,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
    * for `inLocationId`.
    */
   protected getLocationWarehouses(line?: GoodsLine): LocationWarehouse[] {
-    const { side = '', warehouseId, locationManage } = this.getWarehouse(line)
-    return [{ label: '', title: side, warehouseId, locationManage }]
+    const { fieldPrefix = '', warehouseId, locationManage } = this.getWarehouse(line)
+    return [{ label: '', title: fieldPrefix, warehouseId, locationManage }]
   }
   /** Whether lines have a location. Products that are only ordered or requested have none yet. */
   readonly hasLocations: boolean = true
@@ -120,7 +120,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   /** Lets the user choose a product from the catalogue, and opens the line popup for it. */
   async selectGoods(): Promise<void> {
-    if (!this.canEditLines()) return
+    if (!this.canEditLinesOrShowProgress()) return
 
     const { merchantId, supplierId: orderSupplierId, supplierName: orderSupplierName } = this.form
     const numberedLines = this.tableData.filter(line => line.no)
@@ -129,8 +129,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
       merchantId,
       tableMap: Object.fromEntries(numberedLines.map(line => [line.no, line.name])),
       searchForm: { orderSupplierId, orderSupplierName, ...this.getProductPickerFilters(), ...this.searchForm },
-      accept: row => this.canAddFromPicker(row),
-      stockField: this.getWarehouse().side === 'centre' ? 'centreStockCount' : 'stockCount',
+      submitChoice: row => this.confirmAddingFromPicker(row),
+      stockField: this.getWarehouse().fieldPrefix === 'centre' ? 'centreStockCount' : 'stockCount',
       ...this.getProductPickerProps(),
     })
     if (item) await this.toControl(this.createOperationForChosenProduct(item))
@@ -150,7 +150,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
    * Returns whether to open the line popup for a product from the picker. If not, the picker stays open. May ask the user first, for
    * example whether to add the product again.
    */
-  async canAddFromPicker(item: GoodsLine): Promise<boolean> {
+  async confirmAddingFromPicker(item: GoodsLine): Promise<boolean> {
     if (this.findExistingLine(item) >= 0) return true
     const canOpenPopup = await this.checkGoods({ item, type: 'add', index: -1 })
     return canOpenPopup && this.canAddProductAgain(item)
@@ -165,7 +165,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   /** Adds a scanned or typed code to the queue. If no code is given, the camera opens to scan one. */
   async scanGoods(typed?: string): Promise<void> {
-    if (!this.canEditLines() && !this.submitLoading) return
+    if (!this.canEditLinesOrShowProgress() && !this.submitLoading) return
     const code = typed ?? (await scanCode())
     if (code) await this.codeQueue.addCode(code)
   }
@@ -289,7 +289,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   /** Opens the popup of a tapped line, unless the line can't be edited now. */
   async operateGoods(operation: LineOperation): Promise<void> {
-    if (this.canEditLines() && (await this.checkGoods(operation))) await this.toControl(operation)
+    if (this.canEditLinesOrShowProgress() && (await this.checkGoods(operation))) await this.toControl(operation)
   }
   /**
    * Returns whether the line popup may open for a chosen product or a tapped line. May ask the user first. If the popup can't open, a
@@ -363,7 +363,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
   async deleteOne(line: GoodsLine): Promise<void> {
     if (this.readonly) return
     const question = this.getDeleteQuestion(line)
-    if (question && !(await ask(question, { danger: true }))) return
+    if (question && !(await ask(question, { isDestructive: true }))) return
 
     this.tableData = this.tableData.filter(other => other !== line)
     ignoreStaleTaps()
@@ -421,10 +421,10 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return rows.filter(row => row.length > 0)
   }
   private getLocationNotes(line: GoodsLine): LabelledText[] {
-    const notes = this.getWarehousesRequiringLocation(line).map(({ label, title, saveTitle = title }) => {
-      // `title` and `saveTitle` are field prefixes. They only differ if the server suggests a location in other fields than those in which
+    const notes = this.getWarehousesRequiringLocation(line).map(({ label, title, savedFieldPrefix = title }) => {
+      // `title` and `savedFieldPrefix` are field prefixes. They only differ if the server suggests a location in other fields than those in which
       // the user's choice is saved.
-      const chosenLocation = line[getLocationFieldName(saveTitle, 'locationName')]
+      const chosenLocation = line[getLocationFieldName(savedFieldPrefix, 'locationName')]
       const suggestedLocation = line[getLocationFieldName(title, 'locationName')]
       return { label: label || '库位', text: chosenLocation || suggestedLocation || '--' }
     })

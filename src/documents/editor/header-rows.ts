@@ -33,7 +33,7 @@ export interface HeaderRow extends FormRow<Page, DocumentChange> {
   loadSourceLines?: (page: Page) => Promise<readonly GoodsLine[] | undefined>
 }
 /** The options for a header row, besides its label and field. */
-type HeaderRowOptions = Pick<HeaderRow, 'must' | 'getValue' | 'getSuffix' | 'hint' | 'isShown' | 'isEnabled'>
+type HeaderRowOptions = Pick<HeaderRow, 'must' | 'getValue' | 'getSuffix' | 'placeholder' | 'isShown' | 'isEnabled'>
 
 export const createEmptyFields = (...fields: Field[]): Partial<VoucherHeader> =>
   Object.fromEntries(fields.map(field => [field, '']))
@@ -68,17 +68,13 @@ export function createEmployeeRow({
 }
 
 /**
- * Creates a row for choosing one of a few options. `text` and `value` are the names of the header fields for the text and the value of the
+ * Creates a row for choosing one of a few options. `textField` and `valueField` are the names of the header fields for the text and the value of the
  * chosen option.
  */
 export const createOptionRow = (
   label: string,
   valueList: readonly Option[],
-  {
-    text: textField,
-    value: valueField,
-    ...options
-  }: Omit<HeaderRowOptions, 'getValue'> & { text: Field; value?: Field },
+  { textField, valueField, ...options }: Omit<HeaderRowOptions, 'getValue'> & { textField: Field; valueField?: Field },
 ): HeaderRow => ({
   label,
   field: textField,
@@ -197,7 +193,7 @@ function addUnlinkingToChange(page: Page, { header, settings }: DocumentChange):
   const mustAsk = page.tableData.length > 0 && Boolean(sourceNumbers)
   return {
     question: mustAsk && getUnlinkSourceDocumentsQuestion(sourceRow?.label ?? '', String(sourceNumbers).split('\n')),
-    danger: true,
+    losesData: true,
     header: { ...page.createEmptySourceDocumentFields(), ...header },
     settings,
   }
@@ -246,7 +242,7 @@ export const costsRow: HeaderRow = {
 export const createReadOnlyRow = (label: string, field: Field, options?: HeaderRowOptions): HeaderRow => ({
   label,
   field,
-  hint: '',
+  placeholder: '',
   isEnabled: () => false,
   ...options,
 })

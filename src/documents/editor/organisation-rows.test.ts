@@ -34,7 +34,7 @@ class Sent extends OtherIn {
   ]
   override getWarehouse(): LineWarehouse {
     const { centreWarehouseId: warehouseId, centreLocationManage: locationManage } = this.form
-    return { side: 'centre', warehouseId, locationManage }
+    return { fieldPrefix: 'centre', warehouseId, locationManage }
   }
   protected override getLocationWarehouses() {
     const { warehouseId, locationManage } = this.form

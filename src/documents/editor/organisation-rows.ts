@@ -105,11 +105,11 @@ export function createOrganisationRow(
     ...choice
   }: OrganisationOptions = {},
 ): HeaderRow {
-  const { id, name, requiredField, getPickerProps } = role
+  const { idField, nameField, requiredField, getPickerProps } = role
   return {
     label,
-    field: name,
-    idField: id,
+    field: nameField,
+    idField,
     must: true,
     dependsOn: requiredField,
     async openPicker(page) {
@@ -117,19 +117,19 @@ export function createOrganisationRow(
       const row = await validateChosenRow(picked, page, choice)
       if (!row) return undefined
 
-      const organisation = { [id]: row.id, [name]: row.name }
-      const isFirstChoice = !page.form[id]
+      const organisation = { [idField]: row.id, [nameField]: row.name }
+      const isFirstChoice = !page.form[idField]
       const isQuestionSkipped = canSkipQuestion(page, dependentFields, shouldSkipQuestion)
       const keepsDependentFields = isIndependent || (isQuestionSkipped && shouldSkipQuestion === 'keeps')
       if (isFirstChoice || keepsDependentFields) {
-        return { header: addRecordNumbersToHeader(page, organisation, name, row.no) }
+        return { header: addRecordNumbersToHeader(page, organisation, nameField, row.no) }
       }
 
       const header = { ...createEmptyFields(...dependentFields), ...organisation }
       return {
         question: !isQuestionSkipped && question,
         lines: [],
-        header: addRecordNumbersToHeader(page, header, name, row.no),
+        header: addRecordNumbersToHeader(page, header, nameField, row.no),
       }
     },
   }
@@ -150,28 +150,28 @@ function canSkipQuestion(
 
 /** An organisation's role in a document, such as distribution centre or store, and the header fields for it. */
 export interface OrganisationRole {
-  id: Field
-  name: Field
+  idField: Field
+  nameField: Field
   /** The header field that the user must fill in before they can choose this organisation. */
   requiredField?: Field
   getPickerProps: (header: VoucherHeader) => RequestData
 }
 
 const documentOwner: OrganisationRole = {
-  id: 'merchantId',
-  name: 'merchantName',
+  idField: 'merchantId',
+  nameField: 'merchantName',
   getPickerProps: () => ({ superiorOrg: 2 }),
 }
 /** The distribution centre of a delivery or return. The stores and warehouses to choose from depend on it. */
 export const centreRole: OrganisationRole = {
-  id: 'centreId',
-  name: 'centreName',
+  idField: 'centreId',
+  nameField: 'centreName',
   getPickerProps: () => ({ title: '配送中心', orgType: '2', includeCentre: true }),
 }
 /** Returns the role of a store that the chosen distribution centre supplies. */
 export const createStoreRoleInDocument = (title: string): OrganisationRole => ({
-  id: 'merchantId',
-  name: 'merchantName',
+  idField: 'merchantId',
+  nameField: 'merchantName',
   requiredField: 'centreId',
   getPickerProps: ({ centreId }) => ({ title, orgType: '1', centreId }),
 })
@@ -264,7 +264,7 @@ export function createWarehouseRow(
       const lostValues = describeLostLocationsAndBatches(page, lines)
       return {
         question: lostValues && `切换仓库会清除已选择的${lostValues}，是否确认切换？`,
-        danger: true,
+        losesData: true,
         header,
         lines: shouldResetStock ? lines.map(line => ({ ...line, stockCount: undefined })) : lines,
       }
@@ -323,13 +323,13 @@ export function removeLocationsInOldWarehouse(
 /** Returns the prefixes of the line fields for a warehouse: "out" if a line's location in this warehouse is the `outLocationId`. */
 function findLineFieldPrefixes(page: Page, warehouseId: string | undefined): FieldPrefix[] {
   const prefixes = new Set<FieldPrefix>()
-  for (const { warehouseId: id, title, saveTitle = title } of page.getWarehousesRequiringLocation()) {
-    if (isSameId(id, warehouseId)) prefixes.add(saveTitle)
+  for (const { warehouseId: id, title, savedFieldPrefix = title } of page.getWarehousesRequiringLocation()) {
+    if (isSameId(id, warehouseId)) prefixes.add(savedFieldPrefix)
   }
 
   // the lines can have batches in the document's warehouse even if it requires no location
   const documentWarehouse = page.getWarehouse()
-  if (isSameId(documentWarehouse.warehouseId, warehouseId)) prefixes.add(documentWarehouse.side ?? '')
+  if (isSameId(documentWarehouse.warehouseId, warehouseId)) prefixes.add(documentWarehouse.fieldPrefix ?? '')
   return [...prefixes]
 }
 
@@ -353,8 +353,8 @@ export function describeLostLocationsAndBatches(page: Page, newLines: readonly G
 const getLocationFields = (page: Page, line: GoodsLine) =>
   page
     .getWarehousesRequiringLocation(line)
-    .map(({ title, saveTitle = title }) => getLocationFieldName(saveTitle, 'locationId'))
+    .map(({ title, savedFieldPrefix = title }) => getLocationFieldName(savedFieldPrefix, 'locationId'))
 
 /** Returns the name of the field with a line's batch, or an empty list if the line shows no batch. */
 const getBatchFields = (page: Page, line: GoodsLine) =>
-  page.batches?.isBatchShown(line) ? [getBatchFieldName(page.getWarehouse(line).side, 'batchNo')] : []
+  page.batches?.isBatchShown(line) ? [getBatchFieldName(page.getWarehouse(line).fieldPrefix, 'batchNo')] : []

@@ -2,14 +2,14 @@ import {
   loadResponseContent,
   loadWithSpinner,
   type RequestData,
+  showFailureAndTreatAsEmpty,
   successByStatus,
-  treatFailureAsEmpty,
 } from '@/common/http'
 import { idToString } from '@/common/ids'
 import type { PriceKind } from '@/common/session'
 import type { DocumentRow, GoodsLine, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
-import { createOrganisationCardRow, type DocumentCardRow, supplierRow, timesRow } from '@/lists/card-rows'
+import { createOrganisationCardRow, creationAndApprovalRow, type DocumentCardRow, supplierRow } from '@/lists/card-rows'
 import type { SearchValues } from '@/lists/search-form'
 import { openDialog } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
@@ -47,7 +47,7 @@ export const stringifySourceDocuments = (rows: readonly SourceRef[]): string =>
  * Returns whether there are any lines. If there are none, a message says that `origin`, the supplier or source document, has no products.
  * The caller must then leave the document's lines unchanged.
  */
-export function checkLinesFound(lines: readonly GoodsLine[], origin: string): boolean {
+export function ensureLinesFound(lines: readonly GoodsLine[], origin: string): boolean {
   if (lines.length === 0) toastFailure(`未查询到商品：${origin}`)
   return lines.length > 0
 }
@@ -127,11 +127,11 @@ async function chooseSourcesAndLoadContent(
   if (currentLines.length > 0) {
     // content without `lines` keeps the current ones
     const newLines = content.lines ?? currentLines
-    // don't delete the current lines if the source documents have no products: `checkLinesFound` has then told the user
-    if (!checkLinesFound(newLines, formatSourceNumbers(chosen))) return undefined
+    // don't delete the current lines if the source documents have no products: `ensureLinesFound` has then told the user
+    if (!ensureLinesFound(newLines, formatSourceNumbers(chosen))) return undefined
   }
 
-  const change: DocumentChange = { question: getReplaceLinesQuestion(page, label), danger: true, ...content }
+  const change: DocumentChange = { question: getReplaceLinesQuestion(page, label), losesData: true, ...content }
   if (isSameChoice) {
     // The user has deleted all lines, and restores them by choosing the same source documents again. That isn't a new document, so keep the
     // id, number and state, which `content.header` may reset.
@@ -155,7 +155,7 @@ function createUnlinkChange(
     // Ask first: perhaps it wasn't the user who deselected the documents, but the picker, because a colleague has used them in the
     // meantime. Without the links, the same products could be processed twice.
     question: getUnlinkSourceDocumentsQuestion(label, numbers),
-    danger: true,
+    losesData: true,
     header: page.createEmptySourceDocumentFields(),
   }
 }
@@ -193,7 +193,7 @@ export async function findUsedSourceDocuments(
 function loadSourceDocumentIfReadable({ id }: SourceRef, voucherType: string) {
   const contentIfUnreadable: { voucher?: DocumentRow } = {}
   const query = { id, voucherType }
-  return loadResponseContent(`voucher/vouchers/${id}/update`, query, treatFailureAsEmpty, contentIfUnreadable)
+  return loadResponseContent(`voucher/vouchers/${id}/update`, query, showFailureAndTreatAsEmpty, contentIfUnreadable)
 }
 
 interface SourcePickerOptions {
@@ -205,12 +205,12 @@ interface SourcePickerOptions {
   parameterPrefix: 'org' | 'merchant'
   /** Additional rows to show for each document in the picker, besides supplier, organisation, warehouse and times. */
   extraRows: readonly DocumentCardRow[]
-  none: string
+  emptyMessage: string
   values?: SearchValues
-  many?: boolean
+  allowsMultiple?: boolean
   chosen?: readonly DocumentRow[]
-  alike?: readonly (keyof DocumentRow)[]
-  notAlike?: string
+  fieldsToMatch?: readonly (keyof DocumentRow)[]
+  mismatchMessage?: string
 }
 
 /**
@@ -227,7 +227,7 @@ export function createOrganisationSearchFields(
   const isEnabled = () => !merchantId
   return {
     fields: [
-      createOrganisationField(`${labelPrefix}机构`, { name: parameterPrefix, isEnabled }),
+      createOrganisationField(`${labelPrefix}机构`, { keyPrefix: parameterPrefix, isEnabled }),
       createWarehouseField(
         `${labelPrefix}仓库`,
         { isEnabled: () => !isWarehouseFixed || !warehouseId },
@@ -254,7 +254,7 @@ export function openSourceDocumentPicker(
     query: { state: 'AUDIT' },
     fields: [createDocumentNumberField(), createSupplierField({ errorState: 'DJ_BUSINESS' }), ...search.fields],
     values: { ...search.values, ...values },
-    rows: [supplierRow, createOrganisationCardRow(`${labelPrefix}机构`), ...extraRows, timesRow],
+    rows: [supplierRow, createOrganisationCardRow(`${labelPrefix}机构`), ...extraRows, creationAndApprovalRow],
   })
 }
 

@@ -4,7 +4,7 @@ import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { hasQuantity } from '@/rules/amounts'
 import { DocumentEditMixin, type MenuEntry } from './document-edit'
-import { checkLinesFound } from './source-documents'
+import { ensureLinesFound } from './source-documents'
 import type { EditorEvent } from './voucher-protocol'
 
 /**
@@ -62,7 +62,7 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
     }
 
     const question = '获取供应商商品会清空单据明细，是否确认获取？'
-    if (this.tableData.some(hasQuantity) && !(await ask(question, { danger: true }))) return
+    if (this.tableData.some(hasQuantity) && !(await ask(question, { isDestructive: true }))) return
 
     const query = {
       ...this.supplierProductFilters,
@@ -81,7 +81,7 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
     }
 
     const lines = (found.content ?? []).map(product => this.createLineForFetchedProduct(product))
-    if (checkLinesFound(lines, supplierName)) {
+    if (ensureLinesFound(lines, supplierName)) {
       await this.apply({ header: this.createEmptySourceDocumentFields(), lines })
     }
   }

@@ -1,4 +1,4 @@
-import { loadResponseContent, successByContent, successByFlag, treatFailureAsEmpty } from '@/common/http'
+import { loadResponseContent, showFailureAndTreatAsEmpty, successByContent, successByFlag } from '@/common/http'
 import { isIdSet } from '@/common/ids'
 import type { DocumentRow, GoodsLine, VoucherHeader, WarehouseFields } from '@/common/voucher'
 import { loadWarehouse } from '@/documents/goods/warehouses'
@@ -21,7 +21,7 @@ async function loadSourceDocumentSupplier(source: Source, terms: SupplierTerms):
   // if the server refuses the request, the content is this empty object
   const contentIfRefused: { formData?: SupplierRow } = {}
   const address = `base/suppliers/${supplierId}/update`
-  const content = await loadResponseContent(address, {}, treatFailureAsEmpty, contentIfRefused)
+  const content = await loadResponseContent(address, {}, showFailureAndTreatAsEmpty, contentIfRefused)
   if (!content) return undefined
   if (content.formData) return getDocumentChangeForSupplier(content.formData, terms)
 

@@ -195,7 +195,7 @@ export abstract class VoucherProtocol extends BaseEditor {
   }
 
   /** Returns whether the user can change the lines now. If a server task is running, its dialog opens again. */
-  protected canEditLines(): boolean {
+  protected canEditLinesOrShowProgress(): boolean {
     this.serverTask?.showProgressDialog()
     return !this.readonly
   }
@@ -330,7 +330,7 @@ export abstract class VoucherProtocol extends BaseEditor {
    *
    * `header` is the server's current header. It is undefined if the document can't be opened any more, for example because it was deleted.
    */
-  protected async checkStillEditable(header?: VoucherHeader): Promise<boolean> {
+  protected async ensureStillEditable(header?: VoucherHeader): Promise<boolean> {
     if (!this.hasUnsavedChanges) return true
     const isEditable = header && !this.isLockedState(header)
     if (isEditable) return true
@@ -364,7 +364,7 @@ export abstract class VoucherProtocol extends BaseEditor {
       return undefined
     }
 
-    const canContinue = await this.checkStillEditable(flattenEnums(content.voucher))
+    const canContinue = await this.ensureStillEditable(flattenEnums(content.voucher))
     if (!canContinue) return undefined
 
     // a colleague may have approved in the meantime. The header doesn't show that: its state stays "REVIEW" until the last approval
@@ -375,7 +375,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     // if the reason is temporary, the user can try again later
     showFailure(reply, '保存失败', 3000)
     // the server has refused to open the document: without a header, this call only shows unsaved changes as read-only
-    if (isFailure(reply)) await this.checkStillEditable()
+    if (isFailure(reply)) await this.ensureStillEditable()
   }
 
   /**

@@ -53,10 +53,10 @@ test.each([
 )
 
 test('batches come from the sending warehouse and are stored in the line fields for that warehouse', async () => {
-  const centre: LineWarehouse = { ...cold, side: 'centre', merchantId: '101' }
+  const centre: LineWarehouse = { ...cold, fieldPrefix: 'centre', merchantId: '101' }
   const batches = new Batches(holder('XZ', { merchantId: '111', centreBatchOut: 'BO' }, centre), {
     chosenMethodField: 'centreBatchOut',
-    limit: { popupError: '多了', saveError: '多了' },
+    stockLimit: { popupError: '多了', saveError: '多了' },
   })
   const line: GoodsLine = { name: '饼干', goodsItemId: '1041', count: '5', price: 1 }
   expect(batches.findBatchErrorInPopup(line)).toBe('请选择批次号')
@@ -80,7 +80,7 @@ test('batches come from the sending warehouse and are stored in the line fields 
 })
 
 test('the displayed stock of a batch can be typed as the quantity to take all of it', () => {
-  const batches = new Batches(holder('BO'), { limit: { popupError: '多了', saveError: '' } })
+  const batches = new Batches(holder('BO'), { stockLimit: { popupError: '多了', saveError: '' } })
   const line = { batchNo: 'PC7', batchStockCount: 12.345 }
   const count = batches.getChoiceFields(line, () => {})[0]?.text
   expect([count, batches.findBatchErrorInPopup({ ...line, count })]).toEqual(['12.345', undefined])

@@ -39,7 +39,7 @@ interface BatchOptions {
     | readonly ['batchOutWay', 'warehouseBatchOutWay']
     | readonly ['centreBatchOutWay', 'centreWarehouseBatchOutWay']
   /** The validation errors for a line that takes more than its batch contains. Without them, the quantity has no limit, as in returns. */
-  limit?: {
+  stockLimit?: {
     popupError: string
     saveError: string
     /** Whether a save checks only products with a shelf life. The popup always checks all. */
@@ -162,7 +162,7 @@ export class Batches {
     if (!this.getBatchValue(line, 'batchNo')) return line
 
     // The server now chooses the batches. Remove the user's batch: the server would still use it, but the user can no longer see it.
-    const lineWithoutBatch = removeBatch(line, this.owner.getWarehouse(line).side)
+    const lineWithoutBatch = removeBatch(line, this.owner.getWarehouse(line).fieldPrefix)
     const newLine = this.restorePriceAfterBatchRemoval(lineWithoutBatch, line)
     linesBeforeBatchRemoval.set(newLine, line)
     return newLine
@@ -195,11 +195,11 @@ export class Batches {
 
     // Only a comparison with the batch's cost can tell: either the line was loaded, or its price is 0, which can mean that the user gives
     // the product away.
-    return isPriceFromBatch(line, this.owner.getWarehouse(line).side)
+    return isPriceFromBatch(line, this.owner.getWarehouse(line).fieldPrefix)
   }
   /** Returns the cost of the line's batch if it is the line's price, otherwise undefined. */
   findBatchPrice(line: GoodsLine): Numeric {
-    return this.hasBatchPrice(line) ? getBatchCost(line, this.owner.getWarehouse(line).side) : undefined
+    return this.hasBatchPrice(line) ? getBatchCost(line, this.owner.getWarehouse(line).fieldPrefix) : undefined
   }
 
   /** Loads the selection method set for the warehouse, if it is needed and missing. Returns false if that fails or the user cancels. */
@@ -224,10 +224,10 @@ export class Batches {
   // ---- on a line ----
 
   protected getBatchValue(line: GoodsLine, field: (typeof batchFields)[number]): unknown {
-    return line[getBatchFieldName(this.owner.getWarehouse(line).side, field)]
+    return line[getBatchFieldName(this.owner.getWarehouse(line).fieldPrefix, field)]
   }
   private exceedsBatchStock(line: GoodsLine): boolean {
-    return exceedsStockOfBatch(line, this.owner.getWarehouse(line).side)
+    return exceedsStockOfBatch(line, this.owner.getWarehouse(line).fieldPrefix)
   }
 
   /** Whether the card of a line shows its batch. */
@@ -250,10 +250,10 @@ export class Batches {
     if (!this.isBatchRequired || !this.canUserChooseBatch(line)) return undefined
     if (this.isMissingBatch(line)) return `商品[${line.name}],未选择批次号`
 
-    const { limit } = this.options
-    if (!limit) return undefined
-    const isChecked = !limit.isOnlyForPerishable || toNumber(line.qualityPeriod) > 0
-    return isChecked && this.exceedsBatchStock(line) ? `商品[${line.name}],${limit.saveError}` : undefined
+    const { stockLimit } = this.options
+    if (!stockLimit) return undefined
+    const isChecked = !stockLimit.isOnlyForPerishable || toNumber(line.qualityPeriod) > 0
+    return isChecked && this.exceedsBatchStock(line) ? `商品[${line.name}],${stockLimit.saveError}` : undefined
   }
 
   // ---- in a line's popup ----
@@ -265,7 +265,7 @@ export class Batches {
   findBatchErrorInPopup(line: GoodsLine): string | undefined {
     if (!this.isBatchRequired || !this.canUserChooseBatch(line) || !hasQuantity(line)) return undefined
     if (this.isMissingBatch(line)) return '请选择批次号'
-    return this.exceedsBatchStock(line) ? this.options.limit?.popupError : undefined
+    return this.exceedsBatchStock(line) ? this.options.stockLimit?.popupError : undefined
   }
 
   /**
@@ -291,14 +291,14 @@ export class Batches {
    * If the batch has no cost, the line gets that earlier price back.
    */
   private async chooseBatchAndUpdatePrice(line: GoodsLine, onPriceChange: () => void): Promise<void> {
-    const { side } = this.owner.getWarehouse(line)
-    const lineWithoutBatch = this.restorePriceAfterBatchRemoval(removeBatch(line, side), line)
+    const { fieldPrefix } = this.owner.getWarehouse(line)
+    const lineWithoutBatch = this.restorePriceAfterBatchRemoval(removeBatch(line, fieldPrefix), line)
     const priceWithoutBatch = lineWithoutBatch.price
 
     const isBatchChosen = await this.chooseBatch(line)
     if (!isBatchChosen || this.options.shouldKeepPrice) return
 
-    const cost = getBatchCost(line, side)
+    const cost = getBatchCost(line, fieldPrefix)
     if (cost || priceWithoutBatch !== line.price) {
       line.price = cost ?? priceWithoutBatch
       onPriceChange()
@@ -315,7 +315,7 @@ export class Batches {
 
   /** Lets the user choose a batch, and puts it into the line. Returns false if they cancel. */
   private async chooseBatch(line: GoodsLine): Promise<boolean> {
-    const { merchantId = this.owner.form.merchantId, warehouseId, side } = this.owner.getWarehouse(line)
+    const { merchantId = this.owner.form.merchantId, warehouseId, fieldPrefix } = this.owner.getWarehouse(line)
     const row = await openDialog(SelectBatch, { goodsId: line.goodsItemId, merchantId, warehouseId })
     if (!row) return false
 
@@ -328,7 +328,7 @@ export class Batches {
       batchVoucherNo: row.voucherNo,
       batchVoucherType: row.voucherType,
     }
-    for (const field of batchFields) Object.assign(line, { [getBatchFieldName(side, field)]: batch[field] })
+    for (const field of batchFields) Object.assign(line, { [getBatchFieldName(fieldPrefix, field)]: batch[field] })
     line.productTime = row.productTime
     return true
   }

@@ -56,7 +56,7 @@ const open = (code: string) =>
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
   dialogs.splice(0)
-  Object.assign(overlay, { masks: [], waiting: [], unknownCodes: undefined })
+  Object.assign(overlay, { spinners: [], notices: [], unknownCodes: undefined })
   stored = []
   said = []
   refused = new Set()
@@ -174,7 +174,7 @@ test('if a location is scanned again for the next product, the second scan stays
   const queue = new CodeQueue(async () => true, isBusy)
   for (const code of ['A3', '690002', 'A3']) void queue.addCode(code)
   queue.removeLocationFromQueue(queue.findPossibleLocationScan()!)
-  expect(overlay.waiting[0]?.text).toBe('待录入：A3、690002')
+  expect(overlay.notices[0]?.text).toBe('待录入：A3、690002')
 })
 
 interface State {
@@ -331,7 +331,7 @@ test.each(timed)('$what (response time: $slow ms)', async ({ slow, day, comes, s
   refused.add('690009')
   const expectState = async (state: State) => {
     await vi.advanceTimersByTimeAsync(2 * delay)
-    const now = { stored, shown: shown() ?? '', waiting: overlay.waiting.map(({ text }) => text).join() }
+    const now = { stored, shown: shown() ?? '', waiting: overlay.notices.map(({ text }) => text).join() }
     expect(now).toEqual({ stored: [], shown: '', waiting: '', ...state })
   }
   await work(day)
@@ -344,7 +344,7 @@ test.each(timed)('$what (response time: $slow ms)', async ({ slow, day, comes, s
 test('a slow scanner that reads the next code while a popup opens leaves no digits in the popup', async () => {
   delay = 700
   await work('690001 69000002⏎')
-  expect([shown(), overlay.waiting[0]?.text]).toEqual(['', '待录入：69000002'])
+  expect([shown(), overlay.notices[0]?.text]).toEqual(['', '待录入：69000002'])
 })
 
 test('a code that is scanned into the remark of an open popup goes to the queue and leaves the remark unchanged', async () => {
@@ -372,7 +372,7 @@ test('a code that is scanned into the remark of an open popup goes to the queue 
   await type([', at gate No.2'], 400)
   await type('⏎', 1000)
   await type('690002⏎', 8)
-  expect([remark.value, overlay.waiting[0]?.text]).toEqual(['urgent 12, at gate No.2', '待录入：690002'])
+  expect([remark.value, overlay.notices[0]?.text]).toEqual(['urgent 12, at gate No.2', '待录入：690002'])
   popup.remove()
   await work('7⏎ TOUCH 5⏎ WAIT ⏎')
   expect(stored).toEqual(['690001 5', '690002 7'])

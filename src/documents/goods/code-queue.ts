@@ -76,7 +76,7 @@ export class CodeQueue {
         }
 
         if (scan.state !== 'missed') removeFromUnknownCodes(scan.code)
-        scan.finishScan()
+        scan.finishAndReportNumbers()
       }
     } finally {
       this.isRunning = false
@@ -96,7 +96,7 @@ export class CodeQueue {
 
   /** Whether the next code has to wait, because a dialog is open or a request is running. */
   private get isScreenBusy(): boolean {
-    return this.isBusy() || overlay.masks.length > 0 || isScreenCoveredByDialog()
+    return this.isBusy() || overlay.spinners.length > 0 || isScreenCoveredByDialog()
   }
 
   private async waitWhileScreenBusy(): Promise<void> {
@@ -182,9 +182,9 @@ export class CodeQueue {
     if (this.currentScan?.typedNumbersText) scans.unshift(this.currentScan)
     const texts = scans.map(({ code, typedNumbersText }) => `${code} ${typedNumbersText}`.trim())
 
-    const otherNotices = overlay.waiting.filter(notice => notice !== this.waitingNotice)
+    const otherNotices = overlay.notices.filter(notice => notice !== this.waitingNotice)
     // the latest code comes first, so that the user sees that it was received
     this.waitingNotice = { text: `待录入：${texts.reverse().join('、')}` }
-    overlay.waiting = texts.length > 0 ? [this.waitingNotice, ...otherNotices] : otherNotices
+    overlay.notices = texts.length > 0 ? [this.waitingNotice, ...otherNotices] : otherNotices
   }
 }

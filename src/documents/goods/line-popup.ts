@@ -496,13 +496,13 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   private validateAndResetWrongValues(): string | undefined {
     const isDateMissing = this.isProductionDateRequired && !this.goodMsg.productTime
     return (
-      this.validateLineValues() ??
+      this.checkAndCorrectLineValues() ??
       this.page.batches?.findBatchErrorInPopup(this.goodMsg) ??
       (isDateMissing ? '请选择生产日期' : undefined)
     )
   }
   /** Checks the rules that only apply to this kind of popup, and may reset wrong values. Returns the validation error, if there is one. */
-  protected validateLineValues(): string | undefined {
+  protected checkAndCorrectLineValues(): string | undefined {
     return undefined
   }
 }

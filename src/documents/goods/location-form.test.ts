@@ -82,7 +82,7 @@ test('a transfer needs the locations of both warehouses, in any order', async ()
 })
 
 test('a location can be read from one set of fields and saved to another', async () => {
-  const side: LocationWarehouse = { label: '', warehouseId: 'w', title: 'out', saveTitle: 'centre' }
+  const side: LocationWarehouse = { label: '', warehouseId: 'w', title: 'out', savedFieldPrefix: 'centre' }
   const form = new LocationForm({ outLocationId: 'l0', outLocationName: 'A-10架' }, [side])
   expect(await form.addLocationsToLine()).toMatchObject({ centreLocationId: 'l0', centreLocationName: 'A-10架' })
 })

@@ -20,7 +20,7 @@ interface StorageLocation {
 }
 
 export interface LocationEntry {
-  readonly side: LocationWarehouse
+  readonly warehouse: LocationWarehouse
   text: string
   /** The location that was chosen last. Only valid while `text` is equal to its name. */
   location?: StorageLocation
@@ -53,13 +53,14 @@ export class LocationForm extends ReactiveObject {
     rejectedSide?: LocationWarehouse,
   ) {
     super()
-    this.entries = sides.map((side): LocationEntry => {
-      const location = findLineLocation(line, side.saveTitle ?? side.title) ?? findLineLocation(line, side.title)
+    this.entries = sides.map((warehouse): LocationEntry => {
+      const location =
+        findLineLocation(line, warehouse.savedFieldPrefix ?? warehouse.title) ?? findLineLocation(line, warehouse.title)
       return {
-        side,
+        warehouse,
         text: location?.name ?? '',
         location,
-        rejectedText: side === rejectedSide ? location?.name : undefined,
+        rejectedText: warehouse === rejectedSide ? location?.name : undefined,
       }
     })
   }
@@ -110,7 +111,7 @@ export class LocationForm extends ReactiveObject {
    */
   async findAndSetLocation(entry: LocationEntry, code: string): Promise<boolean | undefined> {
     const address = 'base/warehouseStorageSpaces/getGoodsStorageSpaces'
-    const { warehouseId } = entry.side
+    const { warehouseId } = entry.warehouse
     const query = { code, keyword: code, 'page.size': 100, warehouseId, goodsId: this.line.goodsId }
     const seenIds = new Set<string>()
 
@@ -149,7 +150,7 @@ export class LocationForm extends ReactiveObject {
   async addLocationsToLine(): Promise<GoodsLine | undefined> {
     const emptyEntry = this.entries.find(entry => entry.text.trim() === '')
     if (emptyEntry) {
-      toast(`请选择${emptyEntry.side.label || '库位'}`)
+      toast(`请选择${emptyEntry.warehouse.label || '库位'}`)
       return undefined
     }
 
@@ -157,7 +158,7 @@ export class LocationForm extends ReactiveObject {
     for (const entry of this.entries) {
       const isLocationKnown = await this.findAndSetMissingLocation(entry)
       if (!isLocationKnown) return undefined
-      const prefix = entry.side.saveTitle ?? entry.side.title
+      const prefix = entry.warehouse.savedFieldPrefix ?? entry.warehouse.title
       newLine[getLocationFieldName(prefix, 'locationId')] = entry.location?.id
       newLine[getLocationFieldName(prefix, 'locationName')] = entry.location?.name
       newLine[getLocationFieldName(prefix, 'locationNo')] = entry.location?.no

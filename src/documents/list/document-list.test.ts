@@ -137,7 +137,7 @@ test('returning to a long list updates the visible rows first, and then all othe
   await Promise.all([list.reload(true), list.reload(true)])
   await whole()
   expect([list.rows, pages().length]).toEqual([there, 5 + 5 + 20])
-  fetchPage.mockResolvedValue({ failure: '请求失败' } as never)
+  fetchPage.mockResolvedValue({ errorMessage: '请求失败' } as never)
   await list.reload(true)
   expect([list.rows, list.status, pages().length]).toEqual([there, 'failed', 5])
 })
@@ -171,10 +171,10 @@ test('a failed page shows the error, keeps the loaded rows, and can be requested
   const page = await openList()
   await desk.sendCommand('on', { path: 'voucher/vouchers', reply: { status: 5000, message: '库存服务繁忙' } })
   await page.list.loadNextPage()
-  expect(page.list).toMatchObject({ status: 'failed', failure: '库存服务繁忙', rows: { length: 20 } })
+  expect(page.list).toMatchObject({ status: 'failed', errorMessage: '库存服务繁忙', rows: { length: 20 } })
   await desk.sendCommand('on', { path: 'voucher/vouchers', refuse: true })
   await page.list.loadNextPage()
-  expect(page.list).toMatchObject({ status: 'failed', failure: '请求失败', rows: { length: 20 } })
+  expect(page.list).toMatchObject({ status: 'failed', errorMessage: '请求失败', rows: { length: 20 } })
   await page.list.loadNextPage()
   expect((await asked()).map(({ query }) => query['page.pn'])).toEqual(['1', '2', '2', '2'])
   expect(new Set(numbers(page)).size).toBe(page.list.rows.length)
@@ -194,7 +194,7 @@ test('a failed page shows the error, keeps the loaded rows, and can be requested
     return remove(...request)
   })
   await Promise.all([page.handleDelete(doomed), answerQuestion(true)])
-  expect(page.list).toMatchObject({ status: 'failed', failure: '请求失败' })
+  expect(page.list).toMatchObject({ status: 'failed', errorMessage: '请求失败' })
   expect([numbers(page), overlay.toast]).toEqual([others, '删除成功'])
 
   // a failed new search removes the rows of the previous search
@@ -214,8 +214,8 @@ test('a list of records can have its own server path and options, and no dates',
   const page = await openList({
     voucherType: undefined,
     defUrl: 'wholesale/customers',
-    preset: null,
-    fields: [createDocumentNumberField('keyword'), createOptionField('结算方式', types, { name: 'settleType' })],
+    initialDatePreset: null,
+    fields: [createDocumentNumberField('keyword'), createOptionField('结算方式', types, { keyPrefix: 'settleType' })],
     statePlaceholder: null,
     filters: { orgId: '111' },
     optionUrl: 'wholesale/customers/optionsData',
@@ -339,7 +339,7 @@ test('a list can define its own create permission, totals, and other editors who
     { id: '1', no: '1', count: 5, giftCount: 1 },
     { id: '2', no: '2', count: 2, giftCount: 0 },
   ]
-  page.list.sums = { count: 999 }
+  page.list.serverSums = { count: 999 }
   expect(page.totals[1]?.text).toMatch(/^8\.000/)
 })
 
@@ -390,13 +390,13 @@ test('lists show the progress of acceptance and delivery only for approved docum
 
 test('in every list, choosing another organisation empties the warehouse fields that depend on it', async () => {
   const stale = (await allKinds()).flatMap(({ title, fields = [] }) => {
-    const organisations = fields.filter(({ id = '' }) => /^(org|centre|merchant|outMerchant)Id$/.test(id))
-    const warehouses = fields.filter(({ id = '' }) => organisations.length > 0 && /arehouseId$/.test(id))
+    const organisations = fields.filter(({ idKey = '' }) => /^(org|centre|merchant|outMerchant)Id$/.test(idKey))
+    const warehouses = fields.filter(({ idKey = '' }) => organisations.length > 0 && /arehouseId$/.test(idKey))
     const form = new SearchForm(fields, {
-      initialValues: Object.fromEntries(warehouses.map(({ id = '' }) => [id, '1'])),
+      initialValues: Object.fromEntries(warehouses.map(({ idKey = '' }) => [idKey, '1'])),
     })
     for (const field of organisations) form.setFieldValue(field, '', 'another')
-    return warehouses.filter(({ id = '' }) => form.values[id]).map(({ id }) => `${title} ${id}`)
+    return warehouses.filter(({ idKey = '' }) => form.values[idKey]).map(({ idKey: id }) => `${title} ${id}`)
   })
   expect(stale).toEqual([])
 })

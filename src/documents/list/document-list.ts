@@ -44,7 +44,7 @@ import {
 interface RowChange {
   request: () => Promise<ResponseEnvelope>
   /** Whether the change can't be undone. */
-  danger?: boolean
+  isDestructive?: boolean
   /** The row as the user sees it. If the server has another version by the time the user confirms, nothing is sent. */
   seenRow?: DocumentRow
   /** Reports the success to the user. By default, the server's message is shown. */
@@ -112,7 +112,7 @@ export class DocumentListMixin extends ReactiveObject {
     const { defUrl = VOUCHERS, voucherType, fetchPage, rowsBeforeSearch } = this.kind
     // lists with `rowsBeforeSearch` send no request until the user searches
     const isWaitingForSearch = rowsBeforeSearch !== undefined && !this.hasSearched
-    if (isWaitingForSearch) return { rows: this.list.rows, last: true }
+    if (isWaitingForSearch) return { rows: this.list.rows, isLast: true }
 
     // after midnight, "今天" (today) is another day
     if (page === 1 && !isRepeat) this.form.refreshPresetDateRange()
@@ -208,9 +208,9 @@ export class DocumentListMixin extends ReactiveObject {
   }
   private formatTotal(total: Total): string {
     const { key, getRowValue } = total
-    const { rows, sums } = this.list
+    const { rows, serverSums } = this.list
     const { priceKind } = this.kind
-    if (sums && !getRowValue) return total.format(sums[key], priceKind)
+    if (serverSums && !getRowValue) return total.format(serverSums[key], priceKind)
 
     const sumOfLoadedRows = sum(rows, row => toNumber(getRowValue ? getRowValue(row) : row[key]))
     const text = total.format(sumOfLoadedRows, priceKind)
@@ -278,7 +278,7 @@ export class DocumentListMixin extends ReactiveObject {
   }
 
   async deleteDraft({ id }: Draft): Promise<void> {
-    const isConfirmed = await ask('是否删除该条数据？', { danger: true })
+    const isConfirmed = await ask('是否删除该条数据？', { isDestructive: true })
     if (isConfirmed) await deleteDraft(id)
   }
 
@@ -299,7 +299,7 @@ export class DocumentListMixin extends ReactiveObject {
   async handleDelete(row: DocumentRow): Promise<void> {
     const { deleteQuestion = '是否删除该条数据？', defUrl = VOUCHERS, voucherType, deleteRow } = this.kind
     await this.confirmAndSend(deleteQuestion, {
-      danger: true,
+      isDestructive: true,
       seenRow: row,
       request: () => deleteRow?.(row) ?? $http.delete(`${defUrl}/${encodeURIComponent(row.id)}`, { voucherType }),
       onSuccess: ({ message }) => {
@@ -314,8 +314,8 @@ export class DocumentListMixin extends ReactiveObject {
 
   /** Asks the user to confirm a change, sends it, and reports the result. Returns whether the server has made the change. */
   async confirmAndSend(question: string, change: RowChange): Promise<boolean> {
-    const { danger, seenRow } = change
-    const isConfirmed = await ask(question, { danger })
+    const { isDestructive, seenRow } = change
+    const isConfirmed = await ask(question, { isDestructive })
     if (!isConfirmed) return false
 
     const canSend = !seenRow || (await this.reloadAndCheckRowUnchanged(seenRow))
@@ -330,7 +330,7 @@ export class DocumentListMixin extends ReactiveObject {
     // repeat exactly the same search: a new search for "今天" (today) would find other rows after midnight
     await list.reload(true, true)
     if (list.status === 'failed') {
-      toastFailure(list.failure, 3000)
+      toastFailure(list.errorMessage, 3000)
       return false
     }
 
@@ -354,12 +354,16 @@ export class DocumentListMixin extends ReactiveObject {
 
 /** Creates the search panel of a list, with a field for the document's state. */
 function createSearchForm(kind: ListKind): SearchForm {
-  const { states = defaultStates, statePlaceholder: placeholder, preset = TODAY } = kind
+  const { states = defaultStates, statePlaceholder: placeholder, initialDatePreset = TODAY } = kind
   const fields = [...kind.fields]
   if (states.length > 0 && placeholder !== null) {
-    fields.push(createOptionField('单据状态', states, { placeholder, name: kind.stateKey }))
+    fields.push(createOptionField('单据状态', states, { placeholder, keyPrefix: kind.stateKey }))
   }
-  return new SearchForm(fields, { initialValues: kind.initialValues, requiredValues: kind.requiredValues, preset })
+  return new SearchForm(fields, {
+    initialValues: kind.initialValues,
+    requiredValues: kind.requiredValues,
+    initialDatePreset,
+  })
 }
 
 /** What a feature exports for its list screen: a `ListKind`, or a subclass of `DocumentListMixin` with a static `kind`. */

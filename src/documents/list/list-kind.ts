@@ -42,10 +42,10 @@ export interface RowButton {
   text: string
   /** The last part of the permission code, such as "details" or "update". Empty if no permission is needed. */
   permission: string
-  danger?: boolean
+  isDestructive?: boolean
   /**
    * Whether to highlight this button as the next step for the row. If a row has no such button, the list highlights the first button that
-   * sets neither `isNextStep` nor `danger`.
+   * sets neither `isNextStep` nor `isDestructive`.
    */
   isNextStep?: boolean | ((row: DocumentRow) => boolean)
   isShown?: (row: DocumentRow) => boolean
@@ -69,7 +69,7 @@ export const editButton: RowButton = {
 export const deleteButton: RowButton = {
   text: '删除',
   permission: 'delete',
-  danger: true,
+  isDestructive: true,
   isShown: isUnapproved,
   run: (page, row) => page.handleDelete(row),
 }
@@ -114,7 +114,7 @@ export interface ListKind extends DocumentKind {
   /** The values required for a search, each with the message to show if it is missing. */
   requiredValues?: readonly (readonly [key: string, message: string])[]
   /** The initial date range: an index of `timePresets`, or `NO_DATE_RANGE`. By default today. Null if users can't search by date. */
-  preset?: number | null
+  initialDatePreset?: number | null
   /** The prefix of the feature's permission codes, such as "lsGoods:". By default, this is the name of the list's folder and a colon. */
   permissionPrefix?: string
   /** The last part of the permission code for creating documents. By default "create". Null if this list has no button for that. */

@@ -44,10 +44,10 @@ export interface TaskView<Row extends object = object> {
   /** Handles a code that was scanned, or typed and confirmed with Enter. If this returns false, the code becomes the search text. */
   openRowByCode(code: string): boolean
   /** Buttons beside the search field. */
-  readonly tools?: readonly ToolButton[]
+  readonly toolButtons?: readonly ToolButton[]
   readonly rows: readonly Row[]
   /** The index of a row that needs the user's attention, or -1. The screen clears the search text, scrolls to the row and highlights it. */
-  pointedLine?: number
+  highlightedLine?: number
   /** How many lines of text the values of each row take up. Two values fit on one line. */
   readonly valueLineCount: number
   describeRow(row: Row): RowDescription
@@ -62,7 +62,7 @@ export interface TaskHeader {
   name: string
   /** Small text above `name`, such as the document's number. */
   caption?: string
-  facts: readonly HeaderInfo[]
+  infos: readonly HeaderInfo[]
   stateButton?: StateButton
 }
 
@@ -83,7 +83,7 @@ export interface HeaderInfo {
   /** Lets the user choose another value. */
   openPicker?: () => unknown
   /** Whether this info is hidden until the user expands the header. */
-  folded?: boolean
+  isHiddenWhenCollapsed?: boolean
 }
 
 export interface ToolButton {

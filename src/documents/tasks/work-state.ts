@@ -134,7 +134,7 @@ export class WorkState implements StateButton {
       title: `${this.work.workName}状态`,
       valueList: ['PICKING', 'FINISH'].map(key => ({ key, text: this.getStateText(key) })),
       chosen: this.label,
-      accept: ({ key }) => this.changeTaskState(key as 'PICKING' | 'FINISH'),
+      submitChoice: ({ key }) => this.changeTaskState(key as 'PICKING' | 'FINISH'),
     })
   }
 

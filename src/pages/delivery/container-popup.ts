@@ -126,14 +126,14 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   }
 
   /** Checks the weights once the line has a quantity. Until then, they may be missing. */
-  protected override validateLineValues(): string | undefined {
+  protected override checkAndCorrectLineValues(): string | undefined {
     return this.getFieldAsNumber('containerCount') ? this.weightError : undefined
   }
 
   /** Handles a key. If Enter fails because of wrong weights, the gross weight gets the focus, so that the user can correct it. */
   override async changeValue(text: string): Promise<GoodsLine | undefined> {
     const line = await super.changeValue(text)
-    if (text !== 'enter' || !this.validateLineValues()) return line
+    if (text !== 'enter' || !this.checkAndCorrectLineValues()) return line
 
     const grossWeightField = this.visibleFields.find(({ key }) => key === this.fieldNames.grossWeight)
     if (grossWeightField) this.bindFocus(grossWeightField)

@@ -337,9 +337,12 @@ test('opening a task starts the work; if the task is only viewed, the work does 
   const viewed = await openTask(id, { show: '1' })
   await viewed.handling.chooseTaskState()
   await viewed.openOrCompleteRow(viewed.rows[0]!)
-  expect([viewed.tools, viewed.getFooterButtons(), viewed.describeRow(viewed.rows[0]!).remove, dialogs.length]).toEqual(
-    [[], [], undefined, 0],
-  )
+  expect([
+    viewed.toolButtons,
+    viewed.getFooterButtons(),
+    viewed.describeRow(viewed.rows[0]!).remove,
+    dialogs.length,
+  ]).toEqual([[], [], undefined, 0])
   expect(viewed.handling.label).toBe('未采购')
   const [biscuit, apple] = viewed.tableData
   for (const code of [apple!.no!, apple!.code!, 'hfs']) {
@@ -352,19 +355,19 @@ test('opening a task starts the work; if the task is only viewed, the work does 
 
   const page = await openTask(id)
   await vi.waitUntil(() => page.handling.canWorkOnTask)
-  expect([page.handling.label, page.tools.length, page.getFooterButtons().length, page.hasUnsavedChanges]).toEqual([
-    '正在采购',
-    2,
-    1,
-    false,
-  ])
+  expect([
+    page.handling.label,
+    page.toolButtons.length,
+    page.getFooterButtons().length,
+    page.hasUnsavedChanges,
+  ]).toEqual(['正在采购', 2, 1, false])
   expect((await desk.getRequests('startHandle')).length).toBe(1)
   expect(page.describeRow({ adviceCount: 12, unitCount: 2, purchaseRatio: 6 })).toMatchObject({ tint: 'complete' })
   expect(page.describeRow({ adviceCount: 12, unitCount: 12, purchaseRatio: '0.0000' })).toMatchObject({
     tint: 'complete',
   })
   page.settingForm = {}
-  expect([page.tools, page.describeRow(page.rows[0]!).remove]).toEqual([[], undefined])
+  expect([page.toolButtons, page.describeRow(page.rows[0]!).remove]).toEqual([[], undefined])
 })
 
 test('a save sends the old state and all lines, even those that the search hides; without a response, the lines stay unsaved', async () => {
@@ -439,8 +442,8 @@ test('a scanned code waits until the work has started; a user who cancels the wa
   dialogs[0]!.close()
 
   const impatient = await openNewTask({ handleState: 'NO' })
-  overlay.masks[0]!.cancel!()
-  await vi.waitFor(() => expect([overlay.masks, impatient.handling.isChanging]).toEqual([[], false]))
+  overlay.spinners[0]!.cancel!()
+  await vi.waitFor(() => expect([overlay.spinners, impatient.handling.isChanging]).toEqual([[], false]))
   expect([impatient.openRowByCode(impatient.tableData[0]!.no!), overlay.toast, dialogs.length]).toEqual([
     true,
     '未采购',
@@ -605,9 +608,12 @@ test('scanner and picker add each product only once; a line is only deleted afte
 
   const picking = page.selectGoods()
   const picker = await waitForDialog(SelectGoods)
-  const { searchForm, accept } = picker.props as { searchForm: object; accept: (row: GoodsLine) => Promise<boolean> }
+  const { searchForm, submitChoice } = picker.props as {
+    searchForm: object
+    submitChoice: (row: GoodsLine) => Promise<boolean>
+  }
   expect(searchForm).toMatchObject({ orgId: '101', warehouseId: '1011', returnSupplier: true, deliveryGroupId: '7' })
-  const twice = accept({ ...page.tableData[1]! })
+  const twice = submitChoice({ ...page.tableData[1]! })
   ;(await waitForDialog(ControlGood)).close()
   expect([await twice, dialogs.at(-1)?.component]).toEqual([false, SelectGoods])
   picker.close()
@@ -701,8 +707,8 @@ test('several tasks can be accepted together; choosing others asks first if a qu
   await same.chosen
   expect(same.props).toMatchObject({
     query: { merchantId: '101', warehouseId: '1011', hasNoUse: true },
-    many: true,
-    alike: ['merchantId', 'warehouseId'],
+    allowsMultiple: true,
+    fieldsToMatch: ['merchantId', 'warehouseId'],
   })
   const anew = await choose(of(one))
   await answerQuestion(false)

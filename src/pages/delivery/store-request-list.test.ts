@@ -34,7 +34,7 @@ test.each([
     expect(offered(taken)).toEqual(['查看'])
   }
   expect(offered({ hasPickVoucher: true })).toEqual(whenPicked)
-  const centre = kind.fields.find(({ id }) => id === 'centreId')
+  const centre = kind.fields.find(({ idKey }) => idKey === 'centreId')
   const [, asked] = await Promise.all([centre?.openPicker?.({}), answerDialog(SelectMerchant)])
   expect(asked).toMatchObject({ orgType: '2', errorState: 'DISABLED' })
   storage.setJson('permissions', [`${folder}:details`, `${folder}:handle`])
@@ -45,7 +45,7 @@ test.each([requests, returns, orders])(
   '$title: the chosen store stays when the user chooses another centre',
   ({ fields }) => {
     const form = new SearchForm(fields, { initialValues: { centreId: '101', orgId: '111', warehouseId: '1111' } })
-    form.setFieldValue(fields.find(({ id }) => id === 'centreId')!, '', '102')
+    form.setFieldValue(fields.find(({ idKey }) => idKey === 'centreId')!, '', '102')
     expect(form.values).toMatchObject({ centreId: '102', orgId: '111', warehouseId: '1111' })
   },
 )

@@ -40,12 +40,12 @@ function isBeingProcessed(row: DocumentRow, processingField?: keyof DocumentRow)
 /** Returns the search fields of deliveries, except for the centre's warehouse, and adapts them to requests. */
 function createRequestSearchFields(word: string): SearchField[] {
   const deliveryFields = createDeliverySearchFields(word, enabledOnlyOptions)
-  const requestFields = deliveryFields.filter(({ id }) => id !== 'centreWarehouseId')
+  const requestFields = deliveryFields.filter(({ idKey }) => idKey !== 'centreWarehouseId')
   return requestFields.map(field => {
     // in this list, the collapsed panel shows the centre, too
-    if (field.id === 'centreId') return { ...field, folded: false }
+    if (field.idKey === 'centreId') return { ...field, isHiddenWhenCollapsed: false }
     // don't clear the store when the user chooses another centre
-    if (field.id === 'orgId') return { ...field, dependsOn: undefined }
+    if (field.idKey === 'orgId') return { ...field, dependsOn: undefined }
     return field
   })
 }
@@ -66,7 +66,7 @@ export const createStoreRequestList = ({
     permissionPrefix: 'requireGoodsHandle:',
     createPermission: null,
     filters: { timeType: 'check', type: 'DELIVERY', state: 'AUDIT' },
-    fields: [...createRequestSearchFields(word), createOptionField('配送状态', states, { name: 'deliveryState' })],
+    fields: [...createRequestSearchFields(word), createOptionField('配送状态', states, { keyPrefix: 'deliveryState' })],
     states,
     stateKey: 'deliveryState',
     statePlaceholder: null,

@@ -65,7 +65,7 @@ describe('the offered update', () => {
 
   test('does not appear at the first start after an update, although the old version is still stored', async () => {
     announce(1)
-    vi.spyOn(runtime, 'installedVersion').mockResolvedValueOnce('6.1.0')
+    vi.spyOn(runtime, 'getInstalledVersion').mockResolvedValueOnce('6.1.0')
     await autoUpdate()
     expect(dialogs).toHaveLength(0)
   })

@@ -26,7 +26,7 @@ const title = '发现新版本，是否更新'
 /** Offers an update if the server has announced a newer version. If the user declines a mandatory update, the app closes. */
 export async function autoUpdate(): Promise<void> {
   // after an update, the stored version may still be the old one, so ask the phone for the installed version first
-  const installedVersion = (await runtime.installedVersion().catch(() => undefined)) || storage.get('nowVersion')
+  const installedVersion = (await runtime.getInstalledVersion().catch(() => undefined)) || storage.get('nowVersion')
   const { systemVersion, downloadUrl, isForceUpdate } = storage.getJson<VersionInfo>('versionMsg') ?? {}
   if (!systemVersion || !isNewerVersion(String(systemVersion), installedVersion)) return
 

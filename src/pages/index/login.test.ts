@@ -64,10 +64,10 @@ describe('a sign-in', () => {
   test('can be repeated after the user has cancelled the loading of the menu', async () => {
     setUpNavigation({ findRoute: () => ({ title: '', load: () => new Promise(() => {}) }), leaveApp: () => {} })
     const first = createFilledLogin().formSubmit()
-    await vi.waitFor(() => expect(overlay.masks.map(({ text }) => text)).toEqual(['加载中']))
+    await vi.waitFor(() => expect(overlay.spinners.map(({ text }) => text)).toEqual(['加载中']))
     await createFilledLogin().formSubmit()
     expect(post).toHaveBeenCalledOnce()
-    overlay.masks[0]?.cancel?.()
+    overlay.spinners[0]?.cancel?.()
     await first
     setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp: () => {} })
     await createFilledLogin().formSubmit()
@@ -79,7 +79,7 @@ describe('a sign-in', () => {
     post.mockReturnValueOnce(new Promise(resolve => (answer = resolve)))
     const login = createFilledLogin()
     const first = login.formSubmit()
-    overlay.masks[0]?.cancel?.()
+    overlay.spinners[0]?.cancel?.()
     await first
     await Object.assign(login, { username: 'wang' }).formSubmit()
     answer({ status: 2000, content: { accessToken: 'T0' } })

@@ -64,8 +64,8 @@ export const createMallOrderListDefinition = (
     fields: [
       createDocumentNumberField(numberParameter),
       createOrganisationField('下单机构', { title: '组织机构', errorState: 'DISABLED' }, { orgType: '1' }),
-      createOptionField('支付状态', payStates, { name: 'payState' }),
-      createOptionField('配送方式', orderTypes, { name: 'orderType' }),
+      createOptionField('支付状态', payStates, { keyPrefix: 'payState' }),
+      createOptionField('配送方式', orderTypes, { keyPrefix: 'orderType' }),
       createOptionField('单据状态', orderStates),
     ],
     states: [],

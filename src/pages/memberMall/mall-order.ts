@@ -59,7 +59,7 @@ export function getFinalStateText(order: VoucherHeader): string | undefined {
 interface OrderScreen {
   selectId: string
   form: VoucherHeader
-  pointedLine: number
+  highlightedLine: number
   init(): Promise<unknown>
 }
 
@@ -77,7 +77,7 @@ export async function completeOrderPreparation(
 ): Promise<boolean> {
   if (unpreparedIndex >= 0) {
     toast('请将订单商品全部备货')
-    page.pointedLine = unpreparedIndex
+    page.highlightedLine = unpreparedIndex
     return false
   }
 
@@ -109,7 +109,7 @@ export function createOrderHeader(
   return {
     caption: no ?? '',
     name: orderTypeText ?? '',
-    facts: [
+    infos: [
       { label: '下单机构', text: merchantName },
       { label: '收货人', text: recipient },
     ],

@@ -18,8 +18,8 @@ const paperSizes: readonly Option[] = ['A4', 'A5', '其他'].map(text => ({ text
 const title = createTextHeaderRow('单据标题', 'title', { must: true })
 const organisationRow = createOrganisationRow('组织机构', { dependentFields: employeeFields })
 const printRows = [
-  createOptionRow('价格类型', priceTypes, { text: 'priceText', value: 'priceType' }),
-  createOptionRow('纸张类型', paperSizes, { text: 'paperSize' }),
+  createOptionRow('价格类型', priceTypes, { textField: 'priceText', valueField: 'priceType' }),
+  createOptionRow('纸张类型', paperSizes, { textField: 'paperSize' }),
   remarkRow,
 ]
 

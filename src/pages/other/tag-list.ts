@@ -24,7 +24,7 @@ export const createTagList = (
   priceKind: null,
   fields: [
     createDocumentNumberField('keyword'),
-    { key: 'title', placeholder: documentKind.titlePlaceholder, icon: 'icondingdan', folded: true },
+    { textKey: 'title', placeholder: documentKind.titlePlaceholder, icon: 'icondingdan', isHiddenWhenCollapsed: true },
     createOrganisationField('机构'),
     ...fields,
   ],

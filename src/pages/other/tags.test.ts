@@ -116,7 +116,7 @@ test('the number of price tags is validated, saved and added up; labels are prin
   expect(overlay.toast).toBe('请连接蓝牙打印机后打印')
   // a printer that was connected earlier, but isn't any more
   setChosenPrinter({ deviceId: 'P1', name: 'Label', serviceIds: 's', characteristicId: 'c' })
-  vi.spyOn(bluetooth, 'connectedDevices').mockResolvedValue([])
+  vi.spyOn(bluetooth, 'getConnectedDeviceIds').mockResolvedValue([])
   const connect = vi.spyOn(bluetooth, 'connect').mockResolvedValue()
   vi.useFakeTimers()
   const printing = Promise.all([page.toPrint(), answerDialog(PrintPage)])

@@ -21,8 +21,8 @@ import {
   warehouseFields,
 } from '@/documents/editor/organisation-rows'
 import {
-  checkLinesFound,
   createSourceDocumentsRow,
+  ensureLinesFound,
   findUsedSourceDocuments,
   formatSourceNumbers,
   parseSourceDocuments,
@@ -354,7 +354,7 @@ function openStoreRequestPicker(form: VoucherHeader, requestKind: StoreRequestKi
 
   const storeField: SearchField = {
     ...createStoreField(`${requestWord}机构`),
-    folded: false,
+    isHiddenWhenCollapsed: false,
     isEnabled: values => Boolean(values.centreId) && !merchantId,
   }
 
@@ -384,14 +384,14 @@ function openStoreRequestPicker(form: VoucherHeader, requestKind: StoreRequestKi
     ],
     chosen,
     // deselects requests that another delivery has used in the meantime: the picker no longer lists them, so the user couldn't untick them
-    complete: true,
+    listsAllChoices: true,
     // the user must choose between one and five requests
-    many: true,
-    most: 5,
-    none: `请选择${requestWord}单据`,
+    allowsMultiple: true,
+    maxDocuments: 5,
+    emptyMessage: `请选择${requestWord}单据`,
     // all of them must be for the same centre, store and warehouse
-    alike: ['centreId', 'merchantId', 'warehouseId'],
-    notAlike: `请选择相同配送中心、机构、仓库的${requestWord}单据`,
+    fieldsToMatch: ['centreId', 'merchantId', 'warehouseId'],
+    mismatchMessage: `请选择相同配送中心、机构、仓库的${requestWord}单据`,
   })
 }
 
@@ -447,12 +447,12 @@ const centreWarehouseRow: HeaderRow = {
     if (!requestLines) return undefined
     // an empty response must not delete the document's lines
     const hasLines = page.tableData.length > 0
-    if (hasLines && !checkLinesFound(requestLines, formatSourceNumbers(requests))) return undefined
+    if (hasLines && !ensureLinesFound(requestLines, formatSourceNumbers(requests))) return undefined
 
     return {
       ...change,
       question: page.wouldReloadLoseChanges && '切换仓库会重新获取获取,并清除已选择库位,是否确认切换？',
-      danger: true,
+      losesData: true,
       lines: createAndRememberLines(requestLines, page.requestKind, wasCreatedFromRequestList(page)),
     }
   },

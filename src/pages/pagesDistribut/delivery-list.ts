@@ -1,5 +1,5 @@
 import { approvedState, unapprovedState, voidState } from '@/documents/list/list-kind'
-import { createWordCardRow, type DocumentCardRow, isApproved } from '@/lists/card-rows'
+import { createStatusCardRow, type DocumentCardRow, isApproved } from '@/lists/card-rows'
 import { createDeliverySearchFields, createOptionField } from '@/select-model/search-fields'
 
 /** Creates the search fields for the lists of deliveries and returns. `labelPrefix` is "要货" (for deliveries) or "退货" (for returns). */
@@ -7,13 +7,13 @@ export const createDeliveryListFields = (labelPrefix: string) => [
   ...createDeliverySearchFields(labelPrefix),
   createOptionField('单据状态', [unapprovedState, approvedState, voidState], {
     placeholder: '请选择状态',
-    folded: false,
+    isHiddenWhenCollapsed: false,
   }),
 ]
 
 /** Shows how much of a delivery has been reconciled with the centre's statement of account. */
 export const reconciliationRow: DocumentCardRow = {
-  ...createWordCardRow(
+  ...createStatusCardRow(
     '对账状态',
     'statementState',
     {
@@ -28,7 +28,7 @@ export const reconciliationRow: DocumentCardRow = {
 }
 /** Creates the line that shows how much of a delivery has been paid. The lists have different words for "paid in full". */
 export const createPaymentRow = (paidText: string): DocumentCardRow => ({
-  ...createWordCardRow(
+  ...createStatusCardRow(
     '结算状态',
     'settleState',
     {
@@ -43,7 +43,7 @@ export const createPaymentRow = (paidText: string): DocumentCardRow => ({
 })
 /** Shows whether the store has accepted an approved delivery. */
 export const acceptanceStateRow: DocumentCardRow = {
-  ...createWordCardRow('验收状态', 'confirmState', {
+  ...createStatusCardRow('验收状态', 'confirmState', {
     NO: { text: '未验收', tone: 'warning' },
     RECHECK: { text: '待复审', tone: 'danger' },
     FINISH: { text: '已验收', tone: 'good' },

@@ -146,14 +146,14 @@ test('Enter and a save wait for a slow delivery scheme; if the user cancels the 
   await page.init()
   await page.apply({ header, lines: [line] })
   const saving = page.saveOrder('NOAUDIT')
-  overlay.masks[0]?.cancel?.()
+  overlay.spinners[0]?.cancel?.()
   await saving
   expect(await desk.getRequests('vouchers/create')).toHaveLength(1)
 
   await page.apply({ header })
   // a line within the limit is stored without waiting, because every scheme allows it
   const within = page.confirmEdit({ ...line, count: '3' }, -1)
-  expect([overlay.masks.length, await within]).toEqual([0, true])
+  expect([overlay.spinners.length, await within]).toEqual([0, true])
   expect(await page.confirmEdit(line, -1)).toBe(false)
 
   // a late response for another store is ignored

@@ -28,7 +28,7 @@ export const createStoreRequestListDefaults = (labelPrefix: string) => ({
     centreField,
     createStoreField(`${labelPrefix}门店`),
     createWarehouseField(`${labelPrefix}仓库`, { title: `${labelPrefix}仓库` }),
-    createOptionField('单据来源', platforms, { name: 'platform' }),
+    createOptionField('单据来源', platforms, { keyPrefix: 'platform' }),
   ],
   states: [unapprovedState, approvedState, voidState],
   rows: [

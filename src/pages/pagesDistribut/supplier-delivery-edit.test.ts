@@ -206,9 +206,12 @@ test('a return has no gifts from the receipt, and the full received quantity has
 
 test('asks before adding products of other suppliers; adding all products of the supplier uses their purchase prices', async () => {
   const page = await filled('requireSupplier')
-  const foreign = page.canAddFromPicker({ ...biscuit, hasSupplierGoods: false })
+  const foreign = page.confirmAddingFromPicker({ ...biscuit, hasSupplierGoods: false })
   expect(await answerQuestion(false)).toBe('该商品不属于当前供应商，确认要添加吗？')
-  expect([await foreign, await page.canAddFromPicker({ ...biscuit, hasSupplierGoods: true })]).toEqual([false, true])
+  expect([await foreign, await page.confirmAddingFromPicker({ ...biscuit, hasSupplierGoods: true })]).toEqual([
+    false,
+    true,
+  ])
 
   await page.addTestData()
   expect(page.tableData.length).toBeGreaterThan(20)

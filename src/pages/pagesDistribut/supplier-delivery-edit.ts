@@ -117,7 +117,7 @@ interface SupplierDocumentPickerOptions {
   chosen: readonly SourceRef[]
   /** Additional lines on each document's card. */
   extraCardRows?: readonly DocumentCardRow[]
-  wholeDays?: boolean
+  needsTimes?: boolean
 }
 
 /** Lets the user choose an approved document for the supplier, store and warehouse in the header. */
@@ -128,7 +128,7 @@ export const chooseSupplierDocument = (
   openDialog(SelectDocuments, {
     ...pickerProps,
     priceKind: 'DELIVERY_PRICE',
-    none: '请选择订货单据',
+    emptyMessage: '请选择订货单据',
     query: {
       state: 'AUDIT',
       supplierId: header.supplierId,

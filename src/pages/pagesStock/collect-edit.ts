@@ -190,7 +190,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     return choices
   }
 
-  protected override validateLineValues(): string | undefined {
+  protected override checkAndCorrectLineValues(): string | undefined {
     if (!this.chosenDeliveryMode) return '请选择采集配送模式'
     const isMissingSupplier = this.chosenDeliveryMode.value === BY_STORE && !this.goodMsg.supplierName
     return isMissingSupplier ? '请选择供应商' : undefined

@@ -234,11 +234,14 @@ test('a new order expires after a week; a saved one keeps its expiry date', asyn
 
 test('choosing a product of another supplier asks for confirmation, or is rejected if the settings say so', async () => {
   const page = await createFilledDocument('采购订货单')
-  expect(await page.canAddFromPicker({ ...biscuits, hasSupplierGoods: true })).toBe(true)
-  const [taken, question] = await Promise.all([page.canAddFromPicker(biscuits), answerQuestion(true)])
+  expect(await page.confirmAddingFromPicker({ ...biscuits, hasSupplierGoods: true })).toBe(true)
+  const [taken, question] = await Promise.all([page.confirmAddingFromPicker(biscuits), answerQuestion(true)])
   expect([taken, question]).toEqual([true, '该商品不属于当前供应商，确认要添加吗？'])
   await page.apply({ settings: { purchaseLockSupplierGoods: true } })
-  expect([await page.canAddFromPicker(biscuits), overlay.toast]).toEqual([false, '商品[饼干]，不属于当前供应商！'])
+  expect([await page.confirmAddingFromPicker(biscuits), overlay.toast]).toEqual([
+    false,
+    '商品[饼干]，不属于当前供应商！',
+  ])
   await page.getScanGoods('nothing has this')
   expect((await desk.getRequests('selectGoods')).at(-1)?.query.supplierId).toBe('2003')
 })

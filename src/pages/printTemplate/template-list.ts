@@ -22,10 +22,10 @@ const createTemplateListDefinition = (type?: string): ListKind => ({
   editorPath: getLabelDesignerPath(type),
   async fetchPage() {
     const reply = await requestPage<DocumentRow>(`${PATH}/queryList`, {})
-    if ('failure' in reply) return reply
-    return { rows: reply.rows.filter(row => !type || row.type === type), last: true }
+    if ('errorMessage' in reply) return reply
+    return { rows: reply.rows.filter(row => !type || row.type === type), isLast: true }
   },
-  preset: null,
+  initialDatePreset: null,
   fields: [],
   states: [],
   // Users can't enter a title. A template that was created from another one has the same title as that one; others may have none.

@@ -96,7 +96,7 @@ test('quick count: without a connection, the last digits of a barcode still open
   // after the session has ended, the popup must not cover the sign-in screen
   await desk.sendCommand('on', { path: 'selectGoods', drop: true })
   const late = page.scanGoods('034')
-  await expect.poll(() => overlay.masks).toHaveLength(1)
+  await expect.poll(() => overlay.spinners).toHaveLength(1)
   for (const leave of screens[0]!.onLeave) leave()
   await late
   expect(dialogs).toEqual([])
@@ -106,7 +106,7 @@ test('quick count: choosing a product again opens its line without a question', 
   const page = await createFilledDocument('fastCheck', [other, biscuit])
   const picked = page.selectGoods()
   const { props, close } = await waitForDialog(SelectGoods)
-  expect(await (props.accept as (row: GoodsLine) => Promise<boolean>)(biscuit)).toBe(true)
+  expect(await (props.submitChoice as (row: GoodsLine) => Promise<boolean>)(biscuit)).toBe(true)
   close({ ...biscuit, count: undefined })
   expect((await waitForPopup()).operation).toMatchObject({ index: 1, item: { count: '1.333' } })
   dialogs[0]?.close()
@@ -193,7 +193,7 @@ test('only open plans can be chosen; if the shop closes for the count, the stock
     ['NOAUDIT', 'TY', false],
     ['AUDIT', 'YY', true],
   ].map(([state, planType, hasLock]) => ({ state: { key: state }, planType: { key: planType }, hasLock }))
-  expect(rows.map(props.refuses as (row: object) => boolean)).toEqual([false, false, true, true])
+  expect(rows.map(props.isDisabled as (row: object) => boolean)).toEqual([false, false, true, true])
   close()
   await choice
 })
@@ -215,7 +215,7 @@ test('pre-counts replace the lines after a question, but not if their lines cann
   await page.saveOrder('NOAUDIT')
   const again = pick(page, '预盘单')
   expect(await answerDialog(SelectDocuments)).toMatchObject({
-    ...{ chosen: [{ id, no }], many: true, noDates: true },
+    ...{ chosen: [{ id, no }], allowsMultiple: true, noDates: true },
     // pre-counts that another count has already used are not offered
     query: { noCheckVoucher: true, state: 'AUDIT' },
   })

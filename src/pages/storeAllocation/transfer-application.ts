@@ -29,8 +29,8 @@ export const schemeFields: HeaderFields = ['schemeId', 'schemeName']
 const sendingStoreFields: HeaderFields = ['outMerchantId', 'outMerchantName', ...sendingWarehouseFields]
 
 const sendingStoreRole: OrganisationRole = {
-  id: 'outMerchantId',
-  name: 'outMerchantName',
+  idField: 'outMerchantId',
+  nameField: 'outMerchantName',
   getPickerProps: ({ merchantId }) => ({ superiorOrg: 2, searchable: { orgId: merchantId, hasTransfer: true } }),
 }
 

@@ -37,13 +37,13 @@ const createStoreSearchFields = (first: StoreSide, second: StoreSide): SearchFie
   })
   const secondStoreField = createOrganisationField(
     `${second.labelPrefix}机构`,
-    { name: second.storeKey, folded: true, isEnabled: isFirstStoreChosen },
+    { keyPrefix: second.storeKey, isHiddenWhenCollapsed: true, isEnabled: isFirstStoreChosen },
     createTradingPartnerQuery,
   )
 
   return [
     createDocumentNumberField(),
-    createOrganisationField(`${first.labelPrefix}机构`, { name: first.storeKey }),
+    createOrganisationField(`${first.labelPrefix}机构`, { keyPrefix: first.storeKey }),
     createStoreWarehouseField(first),
     secondStoreField,
     createStoreWarehouseField(second),
@@ -54,7 +54,7 @@ const createStoreSearchFields = (first: StoreSide, second: StoreSide): SearchFie
 function createStoreWarehouseField({ labelPrefix, storeKey, warehouseKey }: StoreSide): SearchField {
   const label = `${labelPrefix}仓库`
   const storeId = `${storeKey}Id`
-  return createWarehouseField(label, { title: label, name: warehouseKey }, storeId)
+  return createWarehouseField(label, { title: label, keyPrefix: warehouseKey }, storeId)
 }
 
 export const incomingTransferSearchFields = createStoreSearchFields(receivingSide, sendingSide)

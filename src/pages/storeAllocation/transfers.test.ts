@@ -205,10 +205,10 @@ test('a delivery uses the batches, locations and stock of the sending store', as
   const choosing = page.selectDkRow(row(page, '申请单'))
   const picker = (await waitForDialog(SelectDocuments)).props as {
     query: object
-    accept: (rows: object[]) => Promise<boolean>
+    submitChoice: (rows: object[]) => Promise<boolean>
   }
   expect(picker.query).toEqual({ state: 'AUDIT', type: 'DELIVERY', hasNoDelivery: true })
-  const [accepted, question] = await Promise.all([picker.accept([wish]), answerQuestion(false)])
+  const [accepted, question] = await Promise.all([picker.submitChoice([wish]), answerQuestion(false)])
   expect([accepted, question]).toEqual([false, '切换调拨申请单会切换当前单据信息，是否确定切换？'])
   await answerDialog(SelectDocuments, [wish])
   await choosing
@@ -529,8 +529,8 @@ test.each([
   expect(cases.map(([states]) => buttons(states))).toEqual(cases.map(([, offered]) => offered))
 
   // the second store can only be chosen after the first, from the stores that trade with it
-  const fields = page.form.fields.filter(({ id }) => /MerchantId|merchantId|arehouseId/.test(id ?? ''))
-  expect(fields.map(({ id }) => id)).toEqual(places)
+  const fields = page.form.fields.filter(({ idKey }) => /MerchantId|merchantId|arehouseId/.test(idKey ?? ''))
+  expect(fields.map(({ idKey }) => idKey)).toEqual(places)
   const other = fields[2]!
   const chosen = { [places[0]]: '112' }
   expect([other.isEnabled?.({}), other.isEnabled?.(chosen)]).toEqual([false, true])

@@ -24,7 +24,7 @@ const UNUSED = 2
 export function chooseUnusedSourceDocuments(
   { merchantId, customerId }: VoucherHeader,
   voucherType: string,
-  options: { many?: boolean; atOnce?: boolean; chosen?: readonly SourceRef[] },
+  options: { allowsMultiple?: boolean; closesOnTap?: boolean; chosen?: readonly SourceRef[] },
 ): Promise<DocumentRow[] | undefined> {
   const hasEarlierChoice = Boolean(options.chosen?.length)
   return openDialog(SelectDocuments, {
@@ -33,7 +33,7 @@ export function chooseUnusedSourceDocuments(
     query: { merchantId, customerId, state: 'AUDIT', hasUsed: UNUSED },
     pageNames: ['pageNum', 'pageSize'],
     ...orderSearch('showTime,showInput'),
-    ...(hasEarlierChoice && { preset: NO_DATE_RANGE, complete: true }),
+    ...(hasEarlierChoice && { initialDateRange: NO_DATE_RANGE, listsAllChoices: true }),
     rows,
     ...options,
   })

@@ -9,11 +9,11 @@ import { SelectClientele } from '@/select-model'
 import { createDocumentNumberField, createOrganisationField, createWarehouseField } from '@/select-model/search-fields'
 
 const customerField: SearchField = {
-  key: 'customerName',
-  id: 'customerId',
+  textKey: 'customerName',
+  idKey: 'customerId',
   placeholder: '请选择大客户',
   icon: 'iconkehu2',
-  folded: true,
+  isHiddenWhenCollapsed: true,
   async openPicker() {
     const row = await openDialog(SelectClientele, {})
     return row && [row.id, row.name]

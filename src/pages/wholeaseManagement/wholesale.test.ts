@@ -278,7 +278,7 @@ describe('a sale', () => {
     // if a code is scanned while the price plan is loading, it waits until the popup of the tapped line has closed
     await desk.sendCommand('on', { path: 'fetchCustomerPlan', delay: 50 })
     void page.operateGoods({ item: page.tableData[0]!, type: 'edit', index: 0 })
-    await vi.waitUntil(() => overlay.masks.length > 0, { interval: 1 })
+    await vi.waitUntil(() => overlay.spinners.length > 0, { interval: 1 })
     void page.scanGoods('100003')
     await waitForDialog(ControlGood)
     expect(await desk.getRequests('selectGoods')).toHaveLength(0)

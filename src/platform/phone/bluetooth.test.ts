@@ -53,15 +53,19 @@ async function start() {
   searches = false
   phone.calls.length = 0
   vi.resetModules()
-  const [{ installNativeImplementations: usePhone }, { bluetooth, NoAnswer }, { NotAvailableError }, { overlay }] =
-    await Promise.all([import('.'), import('../bluetooth'), import('../not-available'), import('../overlay')])
+  const [
+    { installNativeImplementations: usePhone },
+    { bluetooth, ResponseTimeoutError },
+    { NotAvailableError },
+    { overlay },
+  ] = await Promise.all([import('.'), import('../bluetooth'), import('../not-available'), import('../overlay')])
   usePhone()
-  bluetooth.onLinkChange(links)
-  return { bluetooth, NoAnswer, NotAvailableError, overlay }
+  bluetooth.onConnectionChange(links)
+  return { bluetooth, ResponseTimeoutError, NotAvailableError, overlay }
 }
-let { bluetooth, NoAnswer, NotAvailableError, overlay } = await start()
+let { bluetooth, ResponseTimeoutError, NotAvailableError, overlay } = await start()
 beforeEach(async () => {
-  ;({ bluetooth, NoAnswer, NotAvailableError, overlay } = await start())
+  ;({ bluetooth, ResponseTimeoutError, NotAvailableError, overlay } = await start())
 })
 
 const SERVICE = '49535343-fe7d-4ae5-8fa9-9fafd205e455'
@@ -69,7 +73,7 @@ const WRITER = '49535343-8841-43f4-a8d4-ecbe34729bb3'
 const print = (...bytes: number[]) => bluetooth.write('P1', SERVICE, WRITER, new Uint8Array([0, ...bytes]).subarray(1))
 
 test('the Bluetooth permission is requested when it is first needed, and again after the user has denied it', async () => {
-  expect(await bluetooth.connectedDevices()).toEqual([])
+  expect(await bluetooth.getConnectedDeviceIds()).toEqual([])
   expect(phone.calls).toEqual([])
   plugin.initialize.mockRejectedValueOnce(new Error('Permission denied.'))
   await expect(bluetooth.prepareBluetooth()).rejects.toBeInstanceOf(NotAvailableError)
@@ -121,7 +125,7 @@ test('if the connection is lost during a print, the write fails, no further writ
     phone.sendEvent('BluetoothLe.disconnected|P1')
     throw new Error('Write timeout.')
   })
-  await expect(print(1)).rejects.toBeInstanceOf(NoAnswer)
+  await expect(print(1)).rejects.toBeInstanceOf(ResponseTimeoutError)
   await expect(print(2)).rejects.toThrow('no link')
   expect(plugin.write).toHaveBeenCalledTimes(2)
   expect(links.mock.calls).toEqual([
@@ -135,9 +139,9 @@ test('the end of a connection is reported once, after disconnecting as well as a
   await bluetooth.connect('P2')
   await bluetooth.disconnect('P2')
   phone.sendEvent('BluetoothLe.disconnected|P2')
-  expect(await bluetooth.connectedDevices()).toEqual(['P1'])
+  expect(await bluetooth.getConnectedDeviceIds()).toEqual(['P1'])
   phone.sendEvent('BluetoothLe.onEnabledChanged', { value: false })
-  expect(await bluetooth.connectedDevices()).toEqual([])
+  expect(await bluetooth.getConnectedDeviceIds()).toEqual([])
   expect(links.mock.calls.filter(([, up]) => !up)).toEqual([
     ['P2', false],
     ['P1', false],

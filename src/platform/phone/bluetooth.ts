@@ -1,5 +1,5 @@
 import { BleClient } from '@capacitor-community/bluetooth-le'
-import { type BluetoothCentral, describeService, NoAnswer, reportConnectionChange } from '../bluetooth'
+import { type BluetoothCentral, describeService, ResponseTimeoutError, reportConnectionChange } from '../bluetooth'
 import { NotAvailableError } from '../not-available'
 import { toast } from '../overlay'
 
@@ -103,7 +103,7 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
     await BleClient.disconnect(deviceId)
     handleDisconnection(deviceId)
   },
-  connectedDevices: async () => [...connectedIds],
+  getConnectedDeviceIds: async () => [...connectedIds],
   async getServices(deviceId) {
     const services = await BleClient.getServices(deviceId)
     return services.map(({ uuid, characteristics }) => describeService(uuid, characteristics))
@@ -113,7 +113,7 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
     const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.length)
     await BleClient.write(deviceId, service, characteristic, view).catch(error => {
       const isTimeout = /timeout/i.test(String(error))
-      throw isTimeout ? new NoAnswer() : error
+      throw isTimeout ? new ResponseTimeoutError() : error
     })
   },
 }

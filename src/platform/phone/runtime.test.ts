@@ -73,7 +73,7 @@ test('installing fails if the package isn’t an update of this app', async () =
 test('leaving the app first disconnects the printers, but waits no longer than a second for them', async () => {
   vi.useFakeTimers()
   const left = () => phone.calls.at(-1)?.[0] === 'App.exitApp'
-  vi.spyOn(bluetooth, 'connectedDevices').mockResolvedValue(['P1', 'P2'])
+  vi.spyOn(bluetooth, 'getConnectedDeviceIds').mockResolvedValue(['P1', 'P2'])
   const disconnect = vi.spyOn(bluetooth, 'disconnect').mockRejectedValueOnce(new Error('Disconnection timeout.'))
   disconnect.mockReturnValueOnce(new Promise(() => {}))
   runtime.quit()

@@ -77,7 +77,7 @@ async function saveUpdatePartByPart(
  * colleagues from using the printers.
  */
 async function disconnectPrintersAndExit(): Promise<void> {
-  const deviceIds = await bluetooth.connectedDevices()
+  const deviceIds = await bluetooth.getConnectedDeviceIds()
   const disconnections = deviceIds.map(deviceId => bluetooth.disconnect(deviceId))
   // don't wait for a device that doesn't disconnect
   await Promise.race([Promise.allSettled(disconnections), new Promise(resolve => setTimeout(resolve, 1000))])
@@ -86,7 +86,7 @@ async function disconnectPrintersAndExit(): Promise<void> {
 
 /** Android apps can install their own updates. Other phones get them from their app store. */
 const androidRuntime: Partial<Runtime> = {
-  installedVersion: async () => (await App.getInfo()).version,
+  getInstalledVersion: async () => (await App.getInfo()).version,
   downloadPackage: downloadAppUpdate,
   installPackage: file => PackageInstaller.install({ file }),
   quit: () => void disconnectPrintersAndExit(),

@@ -28,7 +28,7 @@ export default class DirectReturn extends DirectEdit {
   override readonly quantityWord = '直退'
 
   override readonly batches = new Batches(this, {
-    limit: { popupError: '直退数量不能大于批次库存', saveError: '退货数量不能大于批次库存量' },
+    stockLimit: { popupError: '直退数量不能大于批次库存', saveError: '退货数量不能大于批次库存量' },
   })
 
   private readonly organisationAndWarehouseRows = this.createOrganisationAndWarehouseRows()
@@ -50,7 +50,7 @@ export default class DirectReturn extends DirectEdit {
   protected override getLocationWarehouses() {
     return super.getLocationWarehouses().map(warehouse => {
       if (warehouse.title !== 'centre') return warehouse
-      return { ...warehouse, title: 'out' as const, saveTitle: warehouse.title }
+      return { ...warehouse, title: 'out' as const, savedFieldPrefix: warehouse.title }
     })
   }
 }

@@ -7,6 +7,6 @@ const list = createDirectTransferListDefaults('直退')
 export default {
   ...list,
   voucherType: 'SL_DIRECT_REFUND',
-  fields: [...list.fields, createOptionField('单据状态', statesWithoutReview, { folded: false })],
+  fields: [...list.fields, createOptionField('单据状态', statesWithoutReview, { isHiddenWhenCollapsed: false })],
   statePlaceholder: null,
 } satisfies ListKind

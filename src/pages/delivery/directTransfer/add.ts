@@ -32,7 +32,7 @@ export default class DirectDelivery extends DirectEdit {
 
   override readonly batches = new Batches(this, {
     chosenMethodField: 'centreBatchOut',
-    limit: { popupError: '直配数量不能大于批次库存', saveError: '直配数量不能大于批次库存' },
+    stockLimit: { popupError: '直配数量不能大于批次库存', saveError: '直配数量不能大于批次库存' },
   })
 
   private readonly organisationAndWarehouseRows = this.createOrganisationAndWarehouseRows()
@@ -52,7 +52,7 @@ export default class DirectDelivery extends DirectEdit {
   override getWarehouse(): LineWarehouse {
     const { centreId, centreWarehouseId, centreLocationManage, centreHasBatch, warehouseBatchOutWay } = this.form
     return {
-      side: 'centre',
+      fieldPrefix: 'centre',
       merchantId: centreId,
       warehouseId: centreWarehouseId,
       locationManage: centreLocationManage,

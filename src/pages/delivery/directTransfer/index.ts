@@ -7,5 +7,5 @@ export default {
   ...list,
   voucherType: 'SL_DIRECT_DELIVERY',
   // the field for the distribution centre is shown even if the search panel is collapsed
-  fields: list.fields.map(field => (field.id === 'centreId' ? { ...field, folded: false } : field)),
+  fields: list.fields.map(field => (field.idKey === 'centreId' ? { ...field, isHiddenWhenCollapsed: false } : field)),
 } satisfies ListKind

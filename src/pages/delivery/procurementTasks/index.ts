@@ -38,7 +38,7 @@ export default {
     createDocumentNumberField(),
     createOrganisationField('任务机构', { title: '采购机构' }),
     createWarehouseField('任务仓库', { title: '采购仓库' }),
-    createOptionField('处理状态', purchaseStates, { name: 'handleState' }),
+    createOptionField('处理状态', purchaseStates, { keyPrefix: 'handleState' }),
   ],
   states: [
     { value: 'NOAUDIT', text: '待审核', tone: 'faint' },

@@ -80,11 +80,11 @@ export class PurchaseTask extends DocumentTask {
    * A task that a colleague has finished can be resumed until its products are in the warehouse. So until then, unsaved changes stay in the
    * task instead of becoming a read-only draft.
    */
-  protected override async checkStillEditable(task?: VoucherHeader): Promise<boolean> {
+  protected override async ensureStillEditable(task?: VoucherHeader): Promise<boolean> {
     if (task) Object.assign(this.form, { handleState: task.handleState, handleStateText: task.handleStateText })
 
     const canBeStartedOrResumed = this.handling.canChangeTaskState
-    if (!task || !canBeStartedOrResumed) return super.checkStillEditable(task)
+    if (!task || !canBeStartedOrResumed) return super.ensureStillEditable(task)
 
     const isInProgress = this.handling.canWorkOnTask
     if (isInProgress) return true
@@ -138,7 +138,7 @@ export class PurchaseTask extends DocumentTask {
     return {
       caption: no ?? '',
       name: purchaseName,
-      facts: [{ label: '采购仓库', text: warehouseName }, ...getApprovalInfos(this.form)],
+      infos: [{ label: '采购仓库', text: warehouseName }, ...getApprovalInfos(this.form)],
       stateButton: this.handling,
     }
   }
@@ -209,7 +209,7 @@ export class PurchaseTask extends DocumentTask {
   private get canAddProducts(): boolean {
     return !this.readonly && Boolean(this.settingForm.purchaseTaskAddGoods)
   }
-  get tools(): ToolButton[] {
+  get toolButtons(): ToolButton[] {
     if (!this.canAddProducts) return []
     return [
       { icon: 'iconsaoma', label: '摄像头扫码', run: () => this.scanGoods() },
@@ -231,7 +231,7 @@ export class PurchaseTask extends DocumentTask {
     return this.tableData.findIndex(line => line.no === no)
   }
   /** Returns true if the task has no line for the product yet. Otherwise, that line opens on top of the picker, which stays open. */
-  override async canAddFromPicker(item: GoodsLine) {
+  override async confirmAddingFromPicker(item: GoodsLine) {
     const operation = this.createOperationForChosenProduct(item)
     if (operation.index >= 0) await this.toControl(operation)
     return operation.index < 0

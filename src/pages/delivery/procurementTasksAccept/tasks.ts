@@ -33,9 +33,9 @@ export function choosePurchaseTasks(header: VoucherHeader, chosen: readonly Sour
     // the header only contains the ids and document numbers of the chosen tasks. Add the organisation and the warehouse of the header to
     // each task, because they are the same for all tasks
     chosen: chosen.map(task => ({ ...warehouseSearch.values, locationManage, ...task })),
-    many: true,
-    alike: ['merchantId', 'warehouseId'],
-    notAlike: '请选择相同机构，仓库的单据',
-    none: '请选择订货单据',
+    allowsMultiple: true,
+    fieldsToMatch: ['merchantId', 'warehouseId'],
+    mismatchMessage: '请选择相同机构，仓库的单据',
+    emptyMessage: '请选择订货单据',
   })
 }

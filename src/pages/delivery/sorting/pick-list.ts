@@ -115,7 +115,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     return {
       caption: wrapInBrackets(row.merchantNo),
       name: getStoreOrCustomerName(row),
-      facts: [
+      infos: [
         { label: '联系人', text: row.merchantLinker || '暂无联系人' },
         { label: '电话', text: row.merchantPhone || '--' },
       ],
@@ -126,7 +126,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     return {
       caption: `${wrapInBrackets(row.no)}${isWeighed(row) ? '称重商品' : '非称重商品'}`,
       name: row.name ?? '',
-      facts: [
+      infos: [
         { label: '条码', text: row.code || '暂无条码' },
         { label: '单位', text: row.unit ?? '' },
       ],
@@ -136,7 +136,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   get searchHint(): string {
     return this.isForOneStore ? '请扫描或输入商品条码/编号' : '请输入门店编号/名称'
   }
-  get tools() {
+  get toolButtons() {
     return this.isForOneStore ? [{ icon: 'iconsaoma', label: '摄像头扫码', run: () => this.scanWithCamera() }] : []
   }
   get rows(): readonly PickLine[] {

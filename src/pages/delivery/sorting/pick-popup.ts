@@ -129,7 +129,7 @@ export class PickPopup extends LinePopup<PickList> {
     return line
   }
 
-  protected override validateLineValues(): string | undefined {
+  protected override checkAndCorrectLineValues(): string | undefined {
     if (this.isTareTooHigh) return TARE_TOO_HIGH
     return this.isMissingNetWeight ? NO_NET_WEIGHT : undefined
   }

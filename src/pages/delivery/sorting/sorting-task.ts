@@ -84,7 +84,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
 
   readonly handling: WorkState
   readonly batches = new PickedBatches(this, {
-    limit: { popupError: '分拣数量不能大于批次库存数量', saveError: '' },
+    stockLimit: { popupError: '分拣数量不能大于批次库存数量', saveError: '' },
   })
 
   constructor({ query, onLeave }: Pick<Screen, 'query' | 'onLeave'>) {
@@ -187,14 +187,14 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     return {
       caption: this.form.no ?? '',
       name: this.form.purchaseName ?? '',
-      facts: this.headerInfos,
+      infos: this.headerInfos,
       stateButton: this.handling,
     }
   }
 
   protected get headerInfos(): HeaderInfo[] {
     const readOnlyInfos = [this.warehouseInfo, ...getApprovalInfos(this.form)]
-    return [...this.editableHeaderInfos, ...readOnlyInfos.map(info => ({ ...info, folded: true }))]
+    return [...this.editableHeaderInfos, ...readOnlyInfos.map(info => ({ ...info, isHiddenWhenCollapsed: true }))]
   }
   protected get warehouseInfo(): HeaderInfo {
     return { label: '分拣仓库', text: this.form.warehouseName ?? '' }

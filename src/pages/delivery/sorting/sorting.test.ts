@@ -157,7 +157,7 @@ test('opening a task starts the work; if the task is only viewed, the work does 
 test('a product that is scanned before the work has started opens afterwards', async () => {
   await desk.sendCommand('on', { path: 'startPicking', delay: 300 })
   const page = await openTask({ handleState: 'NO' })
-  expect([page.openRowByCode('100001'), page.openedRow, overlay.masks.length]).toEqual([true, undefined, 1])
+  expect([page.openRowByCode('100001'), page.openedRow, overlay.spinners.length]).toEqual([true, undefined, 1])
   await vi.waitUntil(() => page.openedRow)
   expect(page.handling.canWorkOnTask).toBe(true)
 })
@@ -352,7 +352,7 @@ test('another batch method changes the open popup; if the warehouse has changing
 
 test('in the list of a store, a scanned code opens its product; the next code waits until the popup is closed', async () => {
   const page = await openTask()
-  void page.header.facts.find(({ label }) => label === '分拣方式')!.openPicker!()
+  void page.header.infos.find(({ label }) => label === '分拣方式')!.openPicker!()
   await answerDialog(SelectCustomer, { key: 'BRANCH', text: '按门店分拣' })
   await vi.waitUntil(() => page.summaryMethod === 'BRANCH')
   expect(page.rows.map(row => page.describeRow(row).name)).toEqual(['人民路店', '中山路店'])

@@ -5,8 +5,8 @@ import { getEnumKey } from '@/common/voucher'
 import { editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
 import {
   createOrganisationCardRow,
+  createStatusCardRow,
   createTextCardRow,
-  createWordCardRow,
   type DocumentCardRow,
 } from '@/lists/card-rows'
 import type { Option } from '@/select-model'
@@ -45,7 +45,7 @@ export default {
     createDocumentNumberField(),
     createOrganisationField('分拣门店'),
     createWarehouseField('分拣仓库', { title: '分拣仓库' }),
-    createOptionField('分拣状态', pickStates, { name: 'handleState' }),
+    createOptionField('分拣状态', pickStates, { keyPrefix: 'handleState' }),
   ],
   statePlaceholder: null,
   rows: [
@@ -57,7 +57,7 @@ export default {
         `待拣：${countFormat(Number(adviceCount ?? 0) - Number(count ?? 0))} 已拣：${countFormat(count)}`,
       isBold: true,
     },
-    { ...createWordCardRow('分拣状态', 'handleState', pickingStateWords), isBadge: true },
+    { ...createStatusCardRow('分拣状态', 'handleState', pickingStateWords), isBadge: true },
     createTextCardRow('经手人', 'purchaseName'),
   ],
   totals: [],

@@ -30,9 +30,9 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
     const rows: FormRow<CategoryEdit>[] = [
       createTextRow('类别编号', 'no', {
         must: true,
-        max: nolength,
+        maxLength: nolength,
         isEnabled: () => isNew,
-        hint: `请输入类别编号${nolength ? `(限制${nolength}位)` : ''}`,
+        placeholder: `请输入类别编号${nolength ? `(限制${nolength}位)` : ''}`,
       }),
       createTextRow('类别名称', 'name', { must: true }),
       { label: '上级类别', field: 'parentName', must: true, openPicker: page => page.pickParentCategory() },
@@ -75,7 +75,7 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
   /** Lets the user choose the parent category, which also determines the required length of the number. */
   async pickParentCategory(): Promise<Partial<CategoryRecord> | undefined> {
     // Leave out this category and everything below it, because a category can't be its own ancestor.
-    const parent = await openDialog(SelectCategory, { top: rootCategory, except: this.selectId })
+    const parent = await openDialog(SelectCategory, { top: rootCategory, excludedId: this.selectId })
     if (!parent) return undefined
 
     const { no1, no2, no3, no4 } = this.categoryNo

@@ -32,7 +32,7 @@ const choose = async (page: CategoryEdit, choice: Partial<CategoryChoice> | unde
   (await Promise.all([answerDialog(SelectCategory, choice), page.selectDkRow(parentRow(page))]))[0]
 async function node(name: string, parentId?: string): Promise<CategoryChoice> {
   const reply = await fetchCategories({ parentId })
-  return 'rows' in reply ? reply.rows.find(row => row.name === name)! : expect.fail(reply.failure)
+  return 'rows' in reply ? reply.rows.find(row => row.name === name)! : expect.fail(reply.errorMessage)
 }
 async function save(page: CategoryEdit): Promise<string> {
   overlay.toast = ''
@@ -86,7 +86,7 @@ test('a level that failed to load can be loaded again, and the user can leave a 
 
   await desk.sendCommand('on', { path: PATH, reply: { status: 5000, message: '类别不存在或已被删除' } })
   await page.openSubcategories(row(page, '休闲零食'))
-  expect([page.list.failure, names(page)]).toEqual(['类别不存在或已被删除', []])
+  expect([page.list.errorMessage, names(page)]).toEqual(['类别不存在或已被删除', []])
   await page.returnToCategoryLevel(1)
   expect(names(page)).toContain('休闲零食')
 })
@@ -111,7 +111,10 @@ test.each([
 ])('below a parent of level %s, the number of a category has %i digits', async (level, length) => {
   const page = await openEditor()
   await choose(page, { id: '7', name: '上级', level })
-  expect(page.tabs[0]!.sections![0]!.rows[0]).toMatchObject({ max: length, hint: `请输入类别编号(限制${length}位)` })
+  expect(page.tabs[0]!.sections![0]!.rows[0]).toMatchObject({
+    maxLength: length,
+    placeholder: `请输入类别编号(限制${length}位)`,
+  })
 })
 
 test('a new category needs a valid number and an existing parent, and two taps create only one', async () => {
@@ -150,7 +153,7 @@ test('a stored category keeps its number and the fields that the form does not s
   expect(page.form).toMatchObject({ parentId: '-1', parentName: '全部类别', state: 'NORMAL' })
   expect(page.tabs[0]!.sections![0]!.rows[0]!.isEnabled!(page as never)).toBe(false)
 
-  expect(await choose(page, await node('生鲜'))).toMatchObject({ except: id, top: { name: '全部类别' } })
+  expect(await choose(page, await node('生鲜'))).toMatchObject({ excludedId: id, top: { name: '全部类别' } })
   page.setFields({ name: '食品酒水', hasPoint: false, state: 'DISABLED' })
   await desk.sendCommand('on', { method: 'PUT', path: PATH, refuse: true })
   expect([await save(page), page.hasUnsavedChanges]).toEqual(['请求失败', true])

@@ -19,7 +19,7 @@ export interface Info {
 
 interface InfoSection {
   title?: string
-  facts: readonly Info[]
+  infos: readonly Info[]
 }
 
 /** A tab with a product's data in each organisation. Its rows are loaded from `path` and filtered by the search fields in `filters`. */
@@ -94,7 +94,7 @@ const modes = [...deliveryModes, { value: 3, text: '配送+自采' }]
 const organisationSections: readonly InfoSection[] = [
   {
     title: '机构属性',
-    facts: [
+    infos: [
       createFullWidthLabelledText('供应商', 'supplierName'),
       { label: '经销方式', text: row => getEnumText(row.sellWay) },
       {
@@ -112,13 +112,13 @@ const organisationSections: readonly InfoSection[] = [
   },
   {
     title: '机构商品购买所需积分',
-    facts: ['vipPoint', 'vipPoint2', 'vipPoint3'].map((field, index) =>
+    infos: ['vipPoint', 'vipPoint2', 'vipPoint3'].map((field, index) =>
       createLabelledText(`会员价${index + 1}兑换`, field),
     ),
   },
   {
     title: '机构商品属性',
-    facts: [
+    infos: [
       { label: '商品状态', text: row => goodsStates.find(({ key }) => key === getEnumKey(row.state))?.text },
       createLabelledYesNoValue('管理库存', 'hasManageStock'),
       createLabelledText('最低库存', 'minStock'),
@@ -133,7 +133,7 @@ const organisationSections: readonly InfoSection[] = [
   },
   {
     title: '日销统计',
-    facts: [
+    infos: [
       createLabelledYesNoValue('日销统计', 'daySaleSummary'),
       createLabelledText('统计天数', 'saleDay'),
       createLabelledTextFromFields('安全销售天数', 'minSaleDay', 'maxSaleDay', ' / '),
@@ -142,7 +142,7 @@ const organisationSections: readonly InfoSection[] = [
   },
   {
     title: '滞销统计',
-    facts: [createLabelledYesNoValue('滞销统计', 'zeroSale'), createLabelledText('统计天数', 'zeroDay')],
+    infos: [createLabelledYesNoValue('滞销统计', 'zeroSale'), createLabelledText('统计天数', 'zeroDay')],
   },
 ]
 
@@ -152,7 +152,7 @@ const purchaseSections: readonly InfoSection[] = Object.entries({
   min: '最低采购信息',
 }).map(([which, title]) => ({
   title,
-  facts: [
+  infos: [
     createLabelledPrice('采购进价', `${which}PurchaseCostPrice`, 'PURCHASE_PRICE'),
     createLabelledQuantity('采购数量', `${which}PurchaseCount`),
     {
@@ -183,7 +183,7 @@ export const detailTabs: readonly DetailTab[] = [
     sections: [
       {
         title: '供应商信息',
-        facts: [
+        infos: [
           createFullWidthLabelledText('供应商', 'supplierName'),
           { label: '类型', text: row => getEnumText(row.branchType) },
         ],
@@ -205,7 +205,7 @@ export const detailTabs: readonly DetailTab[] = [
     mainInfo: createLabelledQuantity('库存数量', 'count'),
     sections: [
       {
-        facts: [
+        infos: [
           {
             label: '仓库',
             wide: true,
@@ -218,7 +218,7 @@ export const detailTabs: readonly DetailTab[] = [
       },
       {
         title: '库存信息',
-        facts: [
+        infos: [
           createLabelledQuantity('库存数量', 'count'),
           // Delivery prices are based on the average cost, so users who may not see these prices may not see the cost either.
           {
@@ -240,7 +240,7 @@ export const detailTabs: readonly DetailTab[] = [
     getTitle: row => (row.hasAllMerchant ? '全部机构' : row.merchantNames),
     sections: [
       {
-        facts: [
+        infos: [
           { ...createLabelledTextFromFields('活动日期', 'startTime', 'endTime', ' ~ '), wide: true },
           createFullWidthLabelledText('活动单号', 'activityNo'),
           createFullWidthLabelledText('活动名称', 'activityName'),

@@ -84,7 +84,7 @@ test.each([
   ['COST_PRICE', ['成本均价', '库存金额', '库存金额（未税）']],
 ])('users who may not see %s find it on no tab', (kind, labels) => {
   storage.setJson('info', { ...getUserInfo(), excludePrices: [kind] })
-  const facts = detailTabs.flatMap(view => view.sections.flatMap(section => section.facts))
+  const facts = detailTabs.flatMap(view => view.sections.flatMap(section => section.infos))
   const hidden = facts.filter(fact => fact.text?.({}) === '--' && !['经销方式', '类型'].includes(fact.label))
   expect([...new Set(hidden.map(({ label }) => label))]).toEqual(labels)
 })

@@ -36,7 +36,7 @@ export class GoodsDetail extends ReactiveObject {
   tabIndex = 0
   /** Index of the expanded row, the same on every tab; -1 if none is expanded. */
   expandedIndex = NO_ROW
-  readonly searchForm = new SearchForm(this.createSearchFields(), { preset: null })
+  readonly searchForm = new SearchForm(this.createSearchFields(), { initialDatePreset: null })
   private lastRequestId = 0
 
   private createSearchFields() {
@@ -44,8 +44,8 @@ export class GoodsDetail extends ReactiveObject {
       detailTabs[this.tabIndex]!.filters.includes(filter)
     return [
       createOrganisationField('机构', { placeholder: '请选择机构门店' }),
-      { ...createSupplierField({ types: '' }), folded: false, isShown: isFilterUsedByTab('supplierId') },
-      { ...createWarehouseField('仓库', { folded: false }), isShown: isFilterUsedByTab('warehouseId') },
+      { ...createSupplierField({ types: '' }), isHiddenWhenCollapsed: false, isShown: isFilterUsedByTab('supplierId') },
+      { ...createWarehouseField('仓库', { isHiddenWhenCollapsed: false }), isShown: isFilterUsedByTab('warehouseId') },
     ]
   }
 
@@ -128,13 +128,13 @@ export class GoodsDetail extends ReactiveObject {
     const fetchRowsAndExpandOnlyOne = async (): Promise<PageReply<DetailRow>> => {
       const query = Object.fromEntries(filters.map(filter => [filter, this.searchForm.values[filter]]))
       const reply = await catchNoResponseError($http.get<DetailRow[] | DetailResponse>(path, { goodsId, ...query }))
-      if (!isSuccess(reply)) return { failure: reply?.message || '请求失败' }
+      if (!isSuccess(reply)) return { errorMessage: reply?.message || '请求失败' }
 
       // only the response for the first tab is an object that contains the rows
       const content = reply?.content
       const rows = (Array.isArray(content) ? content : content?.extendList) ?? []
       this.expandRowIfOnlyOne(rows)
-      return { rows, last: true }
+      return { rows, isLast: true }
     }
     return new PagedList(fetchRowsAndExpandOnlyOne, 0, LOADING_TEXT)
   }

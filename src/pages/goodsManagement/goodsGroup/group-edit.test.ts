@@ -106,8 +106,8 @@ test('choosing another type removes the products and prices, after a question', 
   page.tableData = [await goods('100001')]
   page.setFields({ hasLadder1: true })
   void page.toSelectGood()
-  const { accept } = await answerDialog(SelectGoods)
-  const again = (accept as (row: GoodsLine) => unknown)(page.tableData[0]!)
+  const { submitChoice } = await answerDialog(SelectGoods)
+  const again = (submitChoice as (row: GoodsLine) => unknown)(page.tableData[0]!)
   expect([await answerQuestion(false), await again]).toEqual(['当前商品已存在,您确定要添加吗?', false])
   page.setFields({ ladderCount1: 5, hasLadder1: true })
   const change = () =>

@@ -48,7 +48,7 @@ class ProductPricesPopup extends PricePopup {
     return []
   }
 
-  protected override validateLineValues(): string | undefined {
+  protected override checkAndCorrectLineValues(): string | undefined {
     return (this.page as ProductCollectionEdit).findProductPriceError(this.goodMsg)
   }
 }
@@ -134,7 +134,7 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
     if (key === currentType) return { type: key, typeText: text }
 
     if (this.tableData.length > 0) {
-      const isConfirmed = await ask('切换集合类型将清空集合档案明细,是否继续?', { danger: true })
+      const isConfirmed = await ask('切换集合类型将清空集合档案明细,是否继续?', { isDestructive: true })
       if (!isConfirmed) return undefined
     }
     this.tableData = []
@@ -194,7 +194,7 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
     const item = await openDialog(SelectGoods, {
       merchantId: this.form.merchantId,
       tableMap: Object.fromEntries(this.tableData.map(({ no, name }) => [no, name])),
-      accept: row =>
+      submitChoice: row =>
         !this.tableData.some(line => isSameId(line.goodsItemId, row.goodsItemId)) ||
         ask('当前商品已存在,您确定要添加吗?'),
     })

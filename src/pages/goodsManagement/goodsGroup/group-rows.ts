@@ -25,8 +25,8 @@ const isOfType =
     types.includes(form.type ?? '')
 
 const basicRows: readonly Row[] = [
-  createTextRow('编号', 'no', { must: true, max: 15, isEnabled: isNewProductCollection }),
-  createTextRow('集合名称', 'name', { must: true, max: 20 }),
+  createTextRow('编号', 'no', { must: true, maxLength: 15, isEnabled: isNewProductCollection }),
+  createTextRow('集合名称', 'name', { must: true, maxLength: 20 }),
   createChoiceRow('集合类型', ['type', 'typeText'], page => page.options.goodsType, {
     must: true,
     isEnabled: isNewProductCollection,
@@ -36,7 +36,7 @@ const basicRows: readonly Row[] = [
     label: '集合颜色',
     field: 'themeColor',
     type: 'colour',
-    hint: '请选择集合颜色',
+    placeholder: '请选择集合颜色',
     isShown: isOfType('COUNT_LADDER', 'AMOUNT_LADDER'),
   },
   createChoiceRow('集合状态', ['state', 'stateText'], () => stateOptions, {
@@ -49,7 +49,7 @@ const basicRows: readonly Row[] = [
     isEnabled: isNewProductCollection,
     getChanges: (_, { key, text }) => ({ valueUnit: Number(key), valueUnitText: text }),
   }),
-  createTextRow('备注', 'remark', { max: 200 }),
+  createTextRow('备注', 'remark', { maxLength: 200 }),
 ]
 
 /** Creates the rows for a quantity tier: its switch, its minimum quantity, and the price and deduction rate if the tier has them. */

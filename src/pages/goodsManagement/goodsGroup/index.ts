@@ -17,10 +17,10 @@ export default {
   title: '商品集合档案',
   priceKind: null,
   defUrl: 'goods/goodsLadderGroups',
-  preset: NO_DATE_RANGE,
+  initialDatePreset: NO_DATE_RANGE,
   fields: [
-    { key: 'keyword', placeholder: '请输入集合编号/名称搜索' },
-    createOptionField('集合类型', typeOptions, { name: 'type', folded: false }),
+    { textKey: 'keyword', placeholder: '请输入集合编号/名称搜索' },
+    createOptionField('集合类型', typeOptions, { keyPrefix: 'type', isHiddenWhenCollapsed: false }),
     createOptionField('单据状态', stateOptions),
   ],
   states: [],

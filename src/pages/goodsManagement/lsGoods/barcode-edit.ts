@@ -56,7 +56,7 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
 
     // A stored barcode is printed on the products. If it is replaced, the tills no longer recognise them.
     if (currentCode && storedCodes.includes(currentCode)) {
-      const isConfirmed = await ask(`是否生成新条码，替换原条码${currentCode}?`, { danger: true })
+      const isConfirmed = await ask(`是否生成新条码，替换原条码${currentCode}?`, { isDestructive: true })
       if (!isConfirmed) return
     }
 
@@ -157,14 +157,14 @@ export const createBarcodeRow = (index: number): Row => ({
   field: getBarcodeFieldName(index),
   type: 'ipt',
   isCode: true,
-  hint: '请输入条码',
+  placeholder: '请输入条码',
   getValue: page => page.codeList[index],
   setValue: (page, code) => page.setBarcode(index, String(code)),
   onLeave: page => page.codeValiData(index),
   buttons: [
     { icon: 'iconsaoma', label: '扫描条码', run: page => page.scanGoods(index) },
     index > 0
-      ? { icon: 'iconshanchu', label: '删除条码', danger: true, run: page => page.deleteCode(index) }
+      ? { icon: 'iconshanchu', label: '删除条码', isDestructive: true, run: page => page.deleteCode(index) }
       : { icon: 'icontiaoma', label: '生成条码', run: page => page.reSetCode() },
   ],
 })
@@ -172,7 +172,7 @@ export const createBarcodeRow = (index: number): Row => ({
 export const newBarcodeRow: Row = {
   label: '新增条码',
   field: 'codeList',
-  hint: '',
+  placeholder: '',
   getValue: () => '',
   isShown: page => !page.show,
   openPicker: async page => page.addCode(),

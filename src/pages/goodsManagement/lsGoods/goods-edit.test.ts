@@ -188,9 +188,12 @@ test('the product type and the supplier type determine which fields can be edite
     false,
     false,
   ])
-  const [, { refuses }] = await pick(page, 'goodTypeName', SelectCustomer, undefined)
+  const [, { isOptionDisabled }] = await pick(page, 'goodTypeName', SelectCustomer, undefined)
   const types = ['NORMAL', 'WEIGH', 'COMBINATION', 'CODE']
-  expect(types.filter(key => (refuses as (option: object) => boolean)({ key }))).toEqual(['COMBINATION', 'CODE'])
+  expect(types.filter(key => (isOptionDisabled as (option: object) => boolean)({ key }))).toEqual([
+    'COMBINATION',
+    'CODE',
+  ])
 
   await pick(page, 'supplierName', SelectSupplier, { id: '2001', name: '购销', type: { key: 'NORMAL' } })
   expect(page.form).toMatchObject(entered)
@@ -373,7 +376,7 @@ test('without a setting for its length, the number of a product can have 16 char
     })
     const page = await open()
     await type(page, 'no', 'A12345')
-    expect([row(page, 'no').max, (await saveAndGetMessage(page))[0]]).toEqual([16, '商品名称不能为空'])
+    expect([row(page, 'no').maxLength, (await saveAndGetMessage(page))[0]]).toEqual([16, '商品名称不能为空'])
   }
 })
 
@@ -408,7 +411,7 @@ test('a barcode of a product in the recycle bin can’t be used again', async ()
   // A save that is tapped during the check waits for it.
   page.setFields({ name: '苏打饼', unit: '盒', supplierId: '1', supplierName: '青禾' })
   const typed = type(page, 'code1', old!.code!)
-  expect(overlay.masks).toEqual([])
+  expect(overlay.spinners).toEqual([])
   await Promise.all([typed, page.saveGoods()])
   expect((await desk.getRequests('goods/create')).map(({ method }) => method)).toEqual(['GET'])
   const gone = await open(old!.id)

@@ -63,8 +63,8 @@ const cloudSearchSection: FormSection<GoodsEdit> = {
       field: 'searchCloundCode',
       type: 'ipt',
       must: true,
-      max: 20,
-      hint: '请输入商品条码',
+      maxLength: 20,
+      placeholder: '请输入商品条码',
       getValue: page => page.searchCloundCode,
       setValue: (page, code) => {
         page.searchCloundCode = String(code)
@@ -83,30 +83,41 @@ function createProductNumberRows({ productNumberFieldRules }: GoodsEdit): Row[] 
   const { isShown, isTypedByUser, isValidated, maxLength } = productNumberFieldRules
   if (!isShown) return []
   const row: Row = { label: '编号', field: 'no', must: isValidated, isEnabled: () => isTypedByUser }
-  if (!isTypedByUser) return [{ ...row, hint: '编号自动生成' }]
-  return [{ ...row, type: 'ipt', max: maxLength, onLeave: page => page.checkHasRecycle(page.form.no, '编号') }]
+  if (!isTypedByUser) return [{ ...row, placeholder: '编号自动生成' }]
+  return [{ ...row, type: 'ipt', maxLength, onLeave: page => page.checkHasRecycle(page.form.no, '编号') }]
 }
 
 const nameAndTypeRows: readonly Row[] = [
-  createTextRow('名称', 'name', { must: true, max: 32, hint: '请输入商品名称', onLeave: page => page.changePy() }),
-  { label: '类别', field: 'categoryName', must: true, hint: '请选择类别', openPicker: page => page.pickCategory() },
+  createTextRow('名称', 'name', {
+    must: true,
+    maxLength: 32,
+    placeholder: '请输入商品名称',
+    onLeave: page => page.changePy(),
+  }),
+  {
+    label: '类别',
+    field: 'categoryName',
+    must: true,
+    placeholder: '请选择类别',
+    openPicker: page => page.pickCategory(),
+  },
   createTextRow('单位', 'unit', { must: true }),
   {
     label: '品牌',
     field: 'brandName',
     must: true,
-    hint: '请选择品牌',
+    placeholder: '请选择品牌',
     isEnabled: isNotCombinationProduct,
     openPicker: page => page.pickBrand(),
   },
   createChoiceRow('商品类型', ['goodsType', 'goodTypeName'], page => page.options.goodsType, {
     must: true,
-    hint: '请选择商品类型',
+    placeholder: '请选择商品类型',
     isEnabled: page => !page.isProductTypeLocked,
     isOptionDisabled: ({ form }, { key }) => isProductTypeExcluded(key, form.sellWay),
     getChanges: (page, { key, text }) => page.goodsTypeChange({ goodsType: key, goodTypeName: text }),
   }),
-  createTextRow('规格', 'goodsSpec', { max: 15 }),
+  createTextRow('规格', 'goodsSpec', { maxLength: 15 }),
   createSwitchRow(
     '生鲜商品',
     'hasFresh',
@@ -130,7 +141,7 @@ const firstPriceRows: readonly Row[] = [
   {
     label: '供应商',
     field: 'supplierName',
-    hint: '请选择供应商',
+    placeholder: '请选择供应商',
     isEnabled: isNotCombinationProduct,
     openPicker: page => page.pickSupplier(),
   },
@@ -138,7 +149,7 @@ const firstPriceRows: readonly Row[] = [
   createDeductionRateRow('会员扣率', 'vipPointVal', '%'),
   createDeductionRateRow('批发扣率', 'wholesalePointVal1', '%'),
   createDeductionRateRow('活动扣率', 'specialPointVal', '%'),
-  createChoiceRow('商品状态', ['state', 'stateText'], page => page.options.states, { hint: '' }),
+  createChoiceRow('商品状态', ['state', 'stateText'], page => page.options.states, { placeholder: '' }),
 ]
 
 const isKeptInStock = (page: GoodsEdit) => isNotCombinationProduct(page) && Boolean(page.form.hasManageStock)
@@ -192,7 +203,7 @@ function createQuantityTierSections(levelCount: Numeric): FormSection<GoodsEdit>
 /** Creates the rows for a quantity tier. It can only be switched on or off for a new product. */
 function createQuantityTierRows(tier: number): Row[] {
   const isTierEnabled = ({ form }: GoodsEdit) => Boolean(form[`hasLadder${tier}`])
-  const getTierFieldProperties = (name: string) => ({ hint: `请输入${name}${tier}`, isEnabled: isTierEnabled })
+  const getTierFieldProperties = (name: string) => ({ placeholder: `请输入${name}${tier}`, isEnabled: isTierEnabled })
   return [
     createSwitchRow(`阶梯价-${tier}`, `hasLadder${tier}`, yesNoOptions, arePricesEditable),
     createDecimalRow(`阶梯数量-${tier}`, `ladderCount${tier}`, '', getTierFieldProperties('阶梯数量')),
@@ -208,7 +219,10 @@ const exchangePointsSection: FormSection<GoodsEdit> = {
   title: '积分兑换设置',
   note: '（请设置各种价格购买商品时所需要的积分）',
   rows: ['vipPoint', 'vipPoint2', 'vipPoint3'].map((field, index) =>
-    createDecimalRow(`会员价兑换${index + 1}`, field, '分', { isEnabled: arePricesEditable, hint: '请输入零售价兑换' }),
+    createDecimalRow(`会员价兑换${index + 1}`, field, '分', {
+      isEnabled: arePricesEditable,
+      placeholder: '请输入零售价兑换',
+    }),
   ),
   foot: '例：某商品零售价为5元，零售价所需的兑换积分为100分，会员购买此商品时，需要支付5元，同时会扣除该会员100积分',
 }
@@ -232,14 +246,14 @@ const switchSection: FormSection<GoodsEdit> = {
   ],
 }
 
-const createDaysRow = (label: string, field: string, hint: string, properties: Partial<Row>): Row =>
-  createNumberRow(label, field, { hint, decimals: 0, getSuffix: () => '天', ...properties })
+const createDaysRow = (label: string, field: string, placeholder: string, properties: Partial<Row>): Row =>
+  createNumberRow(label, field, { placeholder, decimals: 0, getSuffix: () => '天', ...properties })
 const manufacturerSection: FormSection<GoodsEdit> = {
   title: '厂商信息',
   rows: [
     createTextRow('厂商名称', 'manufacturerName'),
     createTextRow('厂商地址', 'manufacturerAddress'),
-    createTextRow('商品产地', 'placeOrigin', { hint: '请输入产地', isEnabled: isNotCombinationProduct }),
+    createTextRow('商品产地', 'placeOrigin', { placeholder: '请输入产地', isEnabled: isNotCombinationProduct }),
     createTextRow('商品等级', 'level', { isEnabled: isNotCombinationProduct }),
     createTextRow('生产许可', 'productionLicense'),
     createTextRow('服务电话', 'servicePhone'),
@@ -259,14 +273,14 @@ const taxSection: FormSection<GoodsEdit> = {
   rows: [
     createDecimalRow('进项税率', 'inputTax', '%', { isEnabled: isNotCombinationProduct }),
     createDecimalRow('销项税率', 'outputTax', '%', { isEnabled: isNotCombinationProduct }),
-    createTextRow('税编编号', 'taxCode', { max: 50 }),
-    createTextRow('税编名称', 'taxName', { max: 100 }),
-    createDecimalRow('税编税率', 'taxRate', '%', { hint: '请输入销项税率' }),
+    createTextRow('税编编号', 'taxCode', { maxLength: 50 }),
+    createTextRow('税编名称', 'taxName', { maxLength: 100 }),
+    createDecimalRow('税编税率', 'taxRate', '%', { placeholder: '请输入销项税率' }),
   ],
 }
 
 const descriptionRows: readonly Row[] = [
-  createTextRow('货号', 'itemNo', { max: 22, hint: '请输入商品货号' }),
+  createTextRow('货号', 'itemNo', { maxLength: 22, placeholder: '请输入商品货号' }),
   createNumberRow('排序编号', 'weight', { decimals: 0 }),
   createTextRow('快捷码', 'spell', { must: true }),
   createTextRow('箱装规格', 'boxedNum'),
@@ -274,7 +288,7 @@ const descriptionRows: readonly Row[] = [
 ]
 const createRemarkRow = (key: string): Row =>
   createTextRow(key, `attachRemark.${key}`, {
-    hint: `请输入附加${key}`,
+    placeholder: `请输入附加${key}`,
     getValue: ({ form }) => form.attachRemark?.find(other => other.key === key)?.remark,
     setValue: (page, value) => page.setAdditionalRemark(key, String(value)),
   })
@@ -323,7 +337,7 @@ function createDescriptionSection({ settings, form }: GoodsEdit): FormSection<Go
       ...descriptionRows,
       ...remarks.map(({ key }) => createRemarkRow(key)),
       weightRow,
-      createTextRow('备注', 'spare4', { max: 100, hint: '请输入商品备注' }),
+      createTextRow('备注', 'spare4', { maxLength: 100, placeholder: '请输入商品备注' }),
     ],
   }
 }

@@ -22,7 +22,7 @@ export default {
   title: '商品档案',
   screenTitle: '商品档案管理',
   priceKind: null,
-  preset: null,
+  initialDatePreset: null,
   async fetchPage(page, size, { supplierId, categoryId, goodsType, state, keyword, timeType }) {
     const query = { supplierId, categoryId, state, keyword, goodsType, timeType }
     const reply = await requestPage<DocumentRow>('goods/goods', { 'page.pn': page, 'page.size': size, ...query })
@@ -36,15 +36,15 @@ export default {
   },
   deleteRow: row => $http.postJSON('goods/goods/logicDelGoods', { goods: [row] }),
   fields: [
-    { ...createSupplierField({ types: '' }), folded: false },
+    { ...createSupplierField({ types: '' }), isHiddenWhenCollapsed: false },
     categoryField,
-    createOptionField('商品类型', goodsTypes, { name: 'goodsType' }),
+    createOptionField('商品类型', goodsTypes, { keyPrefix: 'goodsType' }),
     createOptionField('商品状态', goodsStates),
     {
-      key: 'keyword',
+      textKey: 'keyword',
       placeholder: '请输入商品信息',
       icon: 'iconshangpin',
-      wide: true,
+      isWide: true,
       buttons: [createScanButton(true)],
     },
   ],
@@ -59,7 +59,7 @@ export default {
   buttons: [
     { text: '详情', permission: 'detail', run: (page, row) => page.showMsg(row.id) },
     { ...editButton, isShown: undefined },
-    { text: '删除', permission: 'delete', danger: true, run: (page, row) => page.handleDelete(row) },
+    { text: '删除', permission: 'delete', isDestructive: true, run: (page, row) => page.handleDelete(row) },
     {
       text: '包装管理',
       permission: 'bigPack',

@@ -1,4 +1,4 @@
-import { getFileUrl, type RequestData, type ResponseEnvelope, successByFlag } from '@/common/http'
+import { createServerUrl, type RequestData, type ResponseEnvelope, successByFlag } from '@/common/http'
 import { getEnumKey } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
 import { ask, openDialog } from '@/platform/dialogs'
@@ -60,7 +60,7 @@ export class ApplicationEdit extends RecordEdit<GoodsApplication> {
   }
 
   get pictureUrl(): string {
-    return this.form.img ? getFileUrl('uploadAliyun/showImage', { filePath: this.form.img }) : ''
+    return this.form.img ? createServerUrl('uploadAliyun/showImage', { filePath: this.form.img }) : ''
   }
   async chooseImg(): Promise<void> {
     if (this.readonly) return

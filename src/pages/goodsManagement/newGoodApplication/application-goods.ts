@@ -204,7 +204,7 @@ export class ApplicationGoods extends GoodsEdit {
    * Loads the product application again before a save, because a colleague may have changed, approved or rejected it. An earlier save whose
    * response was lost may also have approved it. Returns undefined if the product must not be saved.
    */
-  protected override async findColleagueChanges(): Promise<ColleagueChanges | undefined> {
+  protected override async loadColleagueChanges(): Promise<ColleagueChanges | undefined> {
     const currentApplication = await loadProductApplication(this.application)
     if (!currentApplication) return undefined
 

@@ -15,17 +15,17 @@ const productRows: readonly Row[] = [
   createTextRow('条码', 'code', {
     isCode: true,
     must: true,
-    max: 15,
+    maxLength: 15,
     buttons: [{ icon: 'iconsaoma', label: '扫描条码', run: page => page.scanGoods() }],
   }),
   createTextRow('名称', 'name', { must: true }),
   createChoiceRow('商品类型', ['goodsType', 'goodTypeName'], page => page.options.goodsTypes, {
     isOptionDisabled: (_, { key }) => isProductTypeExcluded(key),
   }),
-  { label: '类别', field: 'categoryName', hint: '请选择类别', openPicker: page => page.pickCategory() },
+  { label: '类别', field: 'categoryName', placeholder: '请选择类别', openPicker: page => page.pickCategory() },
   createTextRow('规格', 'goodsSpec', { must: true }),
   createTextRow('单位', 'unit', { must: true }),
-  createNumberRow('保质期', 'qualityPeriod', { decimals: 0, hint: '请输入有效期', getSuffix: () => '天' }),
+  createNumberRow('保质期', 'qualityPeriod', { decimals: 0, placeholder: '请输入有效期', getSuffix: () => '天' }),
   createNumberRow('进货价', 'purchasePrice', { priceKind: 'PURCHASE_PRICE' }),
   createNumberRow('零售价', 'price'),
 ]
@@ -44,7 +44,7 @@ const supplierRows: readonly Row[] = [
     label: '供应商',
     field: 'supplierName',
     idField: 'supplierId',
-    hint: '请选择供应商',
+    placeholder: '请选择供应商',
     isShown: isExistingSupplierChosen,
     // Without a `supplierId`, `supplierName` belongs to a new supplier, so don't show it in this row for existing suppliers.
     getValue: ({ form }) => (form.supplierId ? form.supplierName : ''),
@@ -57,7 +57,7 @@ const supplierRows: readonly Row[] = [
   createChoiceRow('供应商类型', ['supplierType', 'supplierTypeText'], page => page.options.supplierType),
   createNumberRow('扣点率设置', 'pointVal', {
     decimals: 2,
-    hint: '请输入扣点率',
+    placeholder: '请输入扣点率',
     getSuffix: () => '%',
     isShown: ({ form }) => isPaidBySalesShare(String(form.supplierType)),
   }),

@@ -83,10 +83,10 @@ test('a store requests a new product, and corrects its product application after
   await saving
   expect(overlay.toast).toBe('请选择供应商')
   page.setFields({ code: '6958200000013' })
-  const [, { refuses }] = await pick(page, 'goodTypeName', SelectCustomer, { key: 'NORMAL', text: '普通商品' })
-  expect(['NORMAL', 'WEIGH', 'SPLIT', 'CODE'].filter(key => (refuses as (option: object) => boolean)({ key }))).toEqual(
-    ['SPLIT', 'CODE'],
-  )
+  const [, { isOptionDisabled }] = await pick(page, 'goodTypeName', SelectCustomer, { key: 'NORMAL', text: '普通商品' })
+  expect(
+    ['NORMAL', 'WEIGH', 'SPLIT', 'CODE'].filter(key => (isOptionDisabled as (option: object) => boolean)({ key })),
+  ).toEqual(['SPLIT', 'CODE'])
   await pick(page, 'supplierName', SelectSupplier, {
     id: '2002',
     name: '粮油',

@@ -74,7 +74,7 @@ export async function rejectOrder(page: DocumentListMixin, { id }: DocumentRow):
     must: true,
     submitReason: async rejectReason => {
       const isRejected = await page.confirmAndSend('是否确认驳回该新品？', {
-        danger: true,
+        isDestructive: true,
         request: () => $http.get(`${APPLICATIONS_PATH}/reject`, { ids: id, rejectReason }),
         onSuccess: () => toastSuccess('驳回成功'),
         failureMessage: '驳回失败',

@@ -8,7 +8,7 @@ import { isPaidBySalesShare, priceBases, type SupplierArea } from './suppliers'
 type Row = FormRow<SupplierEdit>
 
 const createNumberRowWithUnit = (label: string, field: string, unit: string, properties?: Partial<Row>): Row =>
-  createNumberRow(label, field, { hint: `请输入${label}`, getSuffix: () => unit, ...properties })
+  createNumberRow(label, field, { placeholder: `请输入${label}`, getSuffix: () => unit, ...properties })
 
 const hasSupplierType =
   (...types: string[]) =>
@@ -18,7 +18,10 @@ const createSalesShareRow = (label: string, field: string): Row =>
   createNumberRowWithUnit(label, field, '%', { decimals: 2, isShown: ({ form }) => isPaidBySalesShare(form.type) })
 
 const createPriceBasisRow = (label: string, field: string): Row =>
-  createChoiceRow(label, [field, `${field}Text`], () => priceBases, { title: '订货单价', hint: '点击选择订货单价' })
+  createChoiceRow(label, [field, `${field}Text`], () => priceBases, {
+    title: '订货单价',
+    placeholder: '点击选择订货单价',
+  })
 const priceBasisSection: FormSection<SupplierEdit> = {
   title: '采购单价配置',
   rows: [
@@ -29,9 +32,9 @@ const priceBasisSection: FormSection<SupplierEdit> = {
 }
 
 const isPaidOnFixedDay = ({ form }: SupplierEdit) => form.balanceMode === 'DATE'
-const createPaymentPeriodRow = (label: string, hint: string, unit: string, isOnFixedDay: boolean): Row =>
+const createPaymentPeriodRow = (label: string, placeholder: string, unit: string, isOnFixedDay: boolean): Row =>
   createNumberRowWithUnit(label, 'settlePeriod', unit, {
-    hint,
+    placeholder,
     decimals: 0,
     isShown: page => isPaidOnFixedDay(page) === isOnFixedDay,
     isEnabled: ({ form }) => ['OTHER', 'DATE'].includes(form.balanceMode ?? ''),
@@ -40,17 +43,17 @@ const createPaymentPeriodRow = (label: string, hint: string, unit: string, isOnF
 /** Creates the row for the supplier's number. The row is read-only if the server assigns the numbers of suppliers. */
 const createSupplierNumberRow = ({ options }: SupplierEdit): Row =>
   options.autoSupplierNo
-    ? { label: '编号', field: 'no', hint: '自动生成编号', isEnabled: () => false }
-    : createTextRow('编号', 'no', { max: 8 })
+    ? { label: '编号', field: 'no', placeholder: '自动生成编号', isEnabled: () => false }
+    : createTextRow('编号', 'no', { maxLength: 8 })
 
 const supplierRows: readonly Row[] = [
-  createTextRow('名称', 'name', { must: true, hint: '请输入供应商名称' }),
-  createTextRow('快捷码', 'spell', { max: 100 }),
-  createTextRow('简称', 'fullName', { max: 50 }),
+  createTextRow('名称', 'name', { must: true, placeholder: '请输入供应商名称' }),
+  createTextRow('快捷码', 'spell', { maxLength: 100 }),
+  createTextRow('简称', 'fullName', { maxLength: 50 }),
   createChoiceRow('类型', ['type', 'typeText'], page => page.options.types, {
     title: '供应商类型',
     must: true,
-    hint: '点击选择供应商类型',
+    placeholder: '点击选择供应商类型',
     getChanges: (page, option) => page.changeType(option),
   }),
   createSalesShareRow('零售价扣率', 'pointVal'),
@@ -72,14 +75,14 @@ const supplierRows: readonly Row[] = [
     must: true,
     isOptionDisabled: (_, area: SupplierArea) => hasOneOfStates(area, 'DISABLED'),
   }),
-  createTextRow('开户行', 'bankName', { max: 50 }),
-  createTextRow('银行账号', 'bankNo', { max: 30 }),
-  createTextRow('信用代码', 'creditNo', { max: 30 }),
-  createTextRow('联系人', 'linker', { max: 30 }),
-  createTextRow('联系电话', 'phone', { max: 36 }),
+  createTextRow('开户行', 'bankName', { maxLength: 50 }),
+  createTextRow('银行账号', 'bankNo', { maxLength: 30 }),
+  createTextRow('信用代码', 'creditNo', { maxLength: 30 }),
+  createTextRow('联系人', 'linker', { maxLength: 30 }),
+  createTextRow('联系电话', 'phone', { maxLength: 36 }),
   createChoiceRow('状态', ['state', 'stateText'], page => page.options.states),
-  createTextRow('联系地址', 'address', { max: 100 }),
-  createTextRow('备注', 'remark', { max: 500 }),
+  createTextRow('联系地址', 'address', { maxLength: 100 }),
+  createTextRow('备注', 'remark', { maxLength: 500 }),
 ]
 
 export function createSupplierTabs(page: SupplierEdit): readonly FormTab<SupplierEdit>[] {

@@ -429,7 +429,7 @@ test('chosen organisations are sent, cannot be changed once there are lines, and
 
   // A product can be picked from the catalogue only once. If it is scanned again, the user is asked, because it would have two prices.
   const goods = await lookUp(page.voucherType)
-  expect([await page.canAddFromPicker(goods), overlay.toast]).toEqual([false, `${goods.name},当前商品已存在`])
+  expect([await page.confirmAddingFromPicker(goods), overlay.toast]).toEqual([false, `${goods.name},当前商品已存在`])
   void page.getScanGoods('100001')
   expect(await answerQuestion(false)).toBe('当前商品已存在,您确定要添加吗?')
   // After a save, the server may return the organisation with other field names and another id. The next save must still send the same one.

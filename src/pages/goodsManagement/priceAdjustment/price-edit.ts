@@ -188,7 +188,11 @@ export abstract class PriceAdjustment extends TermsEdit {
       ],
     },
     ...this.getExtraHeaderRows(),
-    createOptionRow('生效方式', effectiveModes, { text: 'effectiveModeText', value: 'effectiveMode', must: true }),
+    createOptionRow('生效方式', effectiveModes, {
+      textField: 'effectiveModeText',
+      valueField: 'effectiveMode',
+      must: true,
+    }),
     createDateHeaderRow('生效日期', 'effectiveTime', {
       must: true,
       getValue: ({ readonly, form }) => (this.lacksValidDate && !readonly ? '' : form.effectiveTime),

@@ -25,7 +25,7 @@ export const createPriceAdjustmentList = (
   fields: [
     createDocumentNumberField('keyword'),
     createOrganisationField('调价机构'),
-    createOptionField('生效状态', effectiveModes, { placeholder: '请选择生效方式', name: 'effectiveMode' }),
+    createOptionField('生效状态', effectiveModes, { placeholder: '请选择生效方式', keyPrefix: 'effectiveMode' }),
   ],
   states: [unapprovedState, approvedState, inReviewState],
   getCardTitle: row => (Number(row.orgRange) === CHOSEN_ORGANISATIONS ? String(row.merchantNames ?? '') : '全部机构'),

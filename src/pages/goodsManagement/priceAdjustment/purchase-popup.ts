@@ -70,7 +70,7 @@ export class PurchasePopup extends PricePopup {
     if (changed === 'purchasePrice') this.goodMsg.ownPrice = null
   }
 
-  protected override validateLineValues(): string | undefined {
+  protected override checkAndCorrectLineValues(): string | undefined {
     return this.resetPriceIfRaisedTooFar()
   }
   /** If the user has typed a purchase price above the allowed increase, restores the old price and returns the validation error. */

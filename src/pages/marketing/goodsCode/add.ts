@@ -66,7 +66,7 @@ export default class GoodsCode extends DocumentEditMixin {
       field: 'foundTime',
       otherChangedFields: ['startTime', 'endTime'],
       getValue: ({ form }) => form.foundTime?.join(' ~ '),
-      hint: '请输入时间段',
+      placeholder: '请输入时间段',
       async openPicker({ form }) {
         const [start, end] = form.foundTime ?? []
         const hours = await openDialog(SelectTimes, { title: '时间段', start, end })

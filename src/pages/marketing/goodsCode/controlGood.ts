@@ -48,7 +48,7 @@ export class DiscountCodePopup extends LinePopup {
   }
 
   /** Returns an error if the rate isn't above 0 and at most 100. A higher rate is reset to 100. */
-  protected override validateLineValues(): string | undefined {
+  protected override checkAndCorrectLineValues(): string | undefined {
     const rate = toNumber(this.goodMsg.discountRate)
     if (rate <= 0) return '折扣必须大于0'
     if (rate <= 100) return undefined

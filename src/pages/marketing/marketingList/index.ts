@@ -53,15 +53,15 @@ const createStateButton = (
   text: string,
   isShown: RowButton['isShown'],
   requestName: string,
-  { danger = false, ignoresColleagueChanges = false } = {},
+  { danger: isDestructive = false, ignoresColleagueChanges = false } = {},
 ): RowButton => ({
   text,
   permission: '',
   isShown,
-  danger,
+  isDestructive,
   run: (page, row) =>
     page.confirmAndSend(`是否确认${text}该活动`, {
-      danger,
+      isDestructive,
       seenRow: ignoresColleagueChanges ? undefined : row,
       request: () => $http.get(`${PROMOTIONS_PATH}/${requestName}`, { id: row.id }),
       onSuccess: () => toastSuccess(`${text}成功`),
@@ -113,15 +113,15 @@ export default class PromotionList extends DocumentListMixin {
     priceKind: null,
     defUrl: PROMOTIONS_PATH,
     fields: [
-      { key: 'keyword', placeholder: '请输入活动编号/名称' },
+      { textKey: 'keyword', placeholder: '请输入活动编号/名称' },
       createOrganisationField('参与机构'),
-      createOptionField('活动类型', [{ text: '全部', value: '' }, ...promotionKinds], { name: 'type' }),
+      createOptionField('活动类型', [{ text: '全部', value: '' }, ...promotionKinds], { keyPrefix: 'type' }),
       {
-        key: 'scheduleName',
-        id: 'scheduleId',
+        textKey: 'scheduleName',
+        idKey: 'scheduleId',
         placeholder: '请选择所属档期',
         icon: 'iconriqi',
-        folded: true,
+        isHiddenWhenCollapsed: true,
         hasClear: true,
         async openPicker() {
           const schedule = await openDialog(SelectSchedule, {})
@@ -161,7 +161,7 @@ export default class PromotionList extends DocumentListMixin {
       {
         text: '删除',
         permission: '',
-        danger: true,
+        isDestructive: true,
         isShown: hasState(notStartedState),
         run: (page, row) => page.handleDelete(row),
       },

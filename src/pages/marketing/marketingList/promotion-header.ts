@@ -34,7 +34,7 @@ const SelectWeekdays = definePickerWithCheckboxes(({ chosen }: { chosen: readonl
   title: '选择周有效期',
   rows: weekdays,
   fields: [],
-  preset: null,
+  initialDateRange: null,
   allowsMultiple: true,
   getKey: (row: (typeof weekdays)[number]) => row.name,
   chosen: weekdays.filter(({ value }) => chosen.includes(value)),
@@ -46,7 +46,7 @@ const SelectMemberTypes = definePickerWithCheckboxes(
     title: '选择会员类型',
     rows: options,
     fields: [],
-    preset: null,
+    initialDateRange: null,
     allowsMultiple: true,
     getKey: (row: MemberType) => row.id,
     chosen,
@@ -105,7 +105,7 @@ export function createPromotionHeaderRows(page: PromotionEditMixin): HeaderRow[]
 const lockOnceStarted = ({ isRevision }: PromotionEditMixin) => ({
   isEnabled: () => !isRevision,
   // hide the placeholder of a read-only row, because it asks the user to choose something
-  ...(isRevision && { hint: '' }),
+  ...(isRevision && { placeholder: '' }),
 })
 
 const createPriorityRow = (page: PromotionEditMixin): HeaderRow => ({
@@ -139,7 +139,7 @@ function createPeriodRows(page: PromotionEditMixin): HeaderRow[] {
       field: 'startTime',
       otherChangedFields: ['endTime'],
       must: true,
-      hint: '请选择活动日期',
+      placeholder: '请选择活动日期',
       getValue: () => form.startTime && `${form.startTime} 至 ${form.endTime ?? ''}`,
       isEnabled: () => canChangeDates() && !form.hasLongTime,
       async openPicker() {
@@ -181,7 +181,7 @@ function createPeriodRows(page: PromotionEditMixin): HeaderRow[] {
     {
       label: '有效时段',
       field: 'times',
-      hint: '请选择有效时段',
+      placeholder: '请选择有效时段',
       getValue: () => times.join(' 至 '),
       ...lockOnceStarted(page),
       async openPicker() {
@@ -198,7 +198,11 @@ function createCustomerRows(page: PromotionEditMixin): HeaderRow[] {
   const { form } = page
   const { vipTypeList = [] } = form
   return [
-    createOptionRow('参与对象', customerGroups, { text: 'vipTypeText', value: 'vipType', ...lockOnceStarted(page) }),
+    createOptionRow('参与对象', customerGroups, {
+      textField: 'vipTypeText',
+      valueField: 'vipType',
+      ...lockOnceStarted(page),
+    }),
     {
       label: '会员类型',
       field: 'vipTypeList',
@@ -263,7 +267,7 @@ async function askAndRemoveOrganisation(
   chosen: readonly OrganisationRow[],
   index: number,
 ): Promise<void> {
-  const isConfirmed = await ask('是否确认删除该组织机构?', { danger: true })
+  const isConfirmed = await ask('是否确认删除该组织机构?', { isDestructive: true })
   if (!isConfirmed) return
   const merchants = chosen.filter((_, otherIndex) => otherIndex !== index)
   await page.apply({ header: { merchants } })

@@ -100,7 +100,7 @@ test('the editor tells the user what is missing, and sends a new discount in the
   const popup = await scanned
   await typeIntoField(popup, 'normalLimit', '3', 'enter')
   await page.saveOrder('NOAUDIT')
-  expect([overlay.toast, page.pointedLine]).toEqual(['折扣必须大于0', 0])
+  expect([overlay.toast, page.highlightedLine]).toEqual(['折扣必须大于0', 0])
   const { line } = await enterLine(page, page.tableData[0]!, { discount: '85', vipDiscount: '150' })
   expect(line).toMatchObject({ goodsId: '1043', discount: '85', vipDiscount: 100, normalLimit: '3' })
   expect(page.getExtraColumnTexts(line)).toEqual([
@@ -420,7 +420,7 @@ test.each([
       { goodsId: '1043', goodsItemId: '1043', name: '饼干' },
     ],
   })
-  expect([await page.canAddFromPicker(item), overlay.toast]).toEqual([said === '', said])
+  expect([await page.confirmAddingFromPicker(item), overlay.toast]).toEqual([said === '', said])
 })
 
 test('saving a promotion without changes leaves its rules as they are', async () => {

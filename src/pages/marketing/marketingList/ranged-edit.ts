@@ -76,11 +76,11 @@ export abstract class RangedPromotion extends PromotionEditMixin {
   override async selectGoods(): Promise<void> {
     const openGroupPicker = groupPickers[this.range]
     if (!openGroupPicker) return super.selectGoods()
-    if (!this.canEditLines()) return
+    if (!this.canEditLinesOrShowProgress()) return
 
     const group = await openGroupPicker()
     if (!group?.id) return
-    const canAdd = await this.canAddFromPicker(group)
+    const canAdd = await this.confirmAddingFromPicker(group)
     if (canAdd) await this.toControl(this.createOperationForChosenProduct(group))
   }
 

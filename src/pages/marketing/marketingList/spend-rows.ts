@@ -89,7 +89,7 @@ function createRowsOfTier(page: RangedPromotion, index: number, discountTexts: T
     const deleteButton = {
       icon: 'iconshanchu',
       label: `删除第${index + 1}档`,
-      danger: true,
+      isDestructive: true,
       run() {
         const remainingTiers = tiers.filter((_, otherIndex) => otherIndex !== index)
         return setTiers(page, remainingTiers)
@@ -137,7 +137,7 @@ function createAddTierRow(page: RangedPromotion): HeaderRow {
     label: '优惠方式',
     field: 'rules.discountList',
     getValue: () => '',
-    hint: '点击添加',
+    placeholder: '点击添加',
     isShown: () => !hasIncrement && !page.readonly,
     async openPicker() {
       if (tiers.length >= MAX_TIERS) {

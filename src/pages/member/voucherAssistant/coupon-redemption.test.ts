@@ -81,7 +81,7 @@ test('a code that is scanned while a coupon is being redeemed is looked up after
   const { id } = page.coupon!
   await desk.sendCommand('on', { path: 'getDynamicCode', delay: 50 })
   const done = page.redeemCoupon()
-  await vi.waitFor(() => expect(overlay.masks).toHaveLength(1))
+  await vi.waitFor(() => expect(overlay.spinners).toHaveLength(1))
   await page.lookUpCoupon('660002')
   await Promise.all([done, answerQuestion(true)])
   expect((await getSentRedemptions()).map(body => body.id)).toEqual([id])

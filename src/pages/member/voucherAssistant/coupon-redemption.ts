@@ -60,11 +60,11 @@ export class CouponRedemption extends ReactiveObject {
   readonly form = new SearchForm(
     [
       createOrganisationField('核券机构', { title: '入库机构' }),
-      { key: 'orderNo', placeholder: '请输入订单编号' },
-      { key: 'orderAmount', placeholder: '请输入订单金额', number: true },
-      { key: 'goodsNo', placeholder: '请输入商品信息' },
+      { textKey: 'orderNo', placeholder: '请输入订单编号' },
+      { textKey: 'orderAmount', placeholder: '请输入订单金额', isNumber: true },
+      { textKey: 'goodsNo', placeholder: '请输入商品信息' },
     ],
-    { initialValues: getPreselectedStore(), preset: null },
+    { initialValues: getPreselectedStore(), initialDatePreset: null },
   )
   private lastLookedUpCode = ''
   private requestCount = 0

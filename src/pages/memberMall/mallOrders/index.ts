@@ -63,11 +63,11 @@ const buttons: RowButton[] = [
   {
     text: '取消备货',
     permission: 'cancel',
-    danger: true,
+    isDestructive: true,
     isShown: row => isInState(row, 'START_STOCKING') || (isInState(row, 'TIMEOUT') && isUnpaid(row)),
     run: (page, row) =>
       page.confirmAndSend('是否确定取消备货?', {
-        danger: true,
+        isDestructive: true,
         request: () => sendStockingAction(row, 'cancelStocking'),
         onSuccess: () => toastSuccess('取消成功'),
       }),
@@ -75,7 +75,7 @@ const buttons: RowButton[] = [
   {
     text: '取消订单',
     permission: 'return',
-    danger: true,
+    isDestructive: true,
     isShown: row => !isInState(row, 'TIMEOUT', 'CANCELLED') && !isCompletelyReturned(row) && !isUnpaid(row),
     run: cancelOrder,
   },

@@ -30,7 +30,7 @@ test('sends each prepared line immediately, and reports the order when all lines
   await Promise.all([page.openOrCompleteRow(second!), answerQuestion(true)])
   // The third line isn't prepared yet.
   await page.header.stateButton?.chooseTaskState()
-  expect([overlay.toast, page.pointedLine, getPreparedFlags(page)]).toEqual([
+  expect([overlay.toast, page.highlightedLine, getPreparedFlags(page)]).toEqual([
     '请将订单商品全部备货',
     2,
     [true, true, false],

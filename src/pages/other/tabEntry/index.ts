@@ -10,7 +10,7 @@ const flags = [
 export default createTagList(
   { title: '价签条码打印单', voucherType: 'SL_PRICE_TAG_VOUCHER', titlePlaceholder: '请输入单据摘要' },
   {
-    fields: [createOptionField('单据标识', flags, { name: 'flag' })],
+    fields: [createOptionField('单据标识', flags, { keyPrefix: 'flag' })],
     getExtraQuery: ({ flag }) => ({ 'search.flag_eq': flag }),
   },
 )

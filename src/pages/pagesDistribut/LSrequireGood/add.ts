@@ -13,8 +13,8 @@ import {
 const normalUrgency = { value: '0', text: '普通要货' }
 const highUrgency = { value: '1', text: '紧急要货' }
 const urgencyRow = createOptionRow('要货等级', [normalUrgency, highUrgency], {
-  text: 'applyTypeText',
-  value: 'applyType',
+  textField: 'applyTypeText',
+  valueField: 'applyType',
   must: true,
 })
 

@@ -35,7 +35,7 @@ const requestKind = {
 export default class DistributionReturn extends DeliveryEdit {
   readonly requestKind = requestKind
   override readonly batches = new Batches(this, {
-    limit: { popupError: '退货数量不能大于批次库存数量', saveError: '退货量不能大于批次库存量' },
+    stockLimit: { popupError: '退货数量不能大于批次库存数量', saveError: '退货量不能大于批次库存量' },
   })
 
   readonly headerRows = [

@@ -28,7 +28,7 @@ export default class DistributionOrder extends DeliveryEdit {
   override readonly batches = new Batches(this, {
     chosenMethodField: 'centreBatchOut',
     methodFields: ['centreBatchOutWay', 'centreWarehouseBatchOutWay'],
-    limit: { popupError: '配送数量不能大于批次库存', saveError: '退货量不能大于批次库存量' },
+    stockLimit: { popupError: '配送数量不能大于批次库存', saveError: '退货量不能大于批次库存量' },
   })
 
   readonly headerRows = [
@@ -59,7 +59,7 @@ export default class DistributionOrder extends DeliveryEdit {
   override getWarehouse(): LineWarehouse {
     const { form } = this
     return {
-      side: 'centre',
+      fieldPrefix: 'centre',
       merchantId: form.centreId,
       warehouseId: form.centreWarehouseId,
       locationManage: form.centreLocationManage,

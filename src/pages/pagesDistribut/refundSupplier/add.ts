@@ -36,7 +36,7 @@ const receiptRow = createSourceDocumentsRow({
       storeParameter: 'orgId',
       chosen: getSourceReceipts(form),
       extraCardRows: [createTextCardRow('入库机构', 'merchantName')],
-      wholeDays: true,
+      needsTimes: true,
     }),
   loadContentFromSourceDocuments: ([receipt], { form }) =>
     loadReturnContentFromReceipt(
@@ -70,7 +70,7 @@ export default class RefundSupplier extends SupplierDeliveryEdit {
   override readonly titleList = ['商品信息/数量', '单价', '小计金额'] as const
   override readonly quantityWord = '退货'
   override readonly batches = new Batches(this, {
-    limit: { popupError: '退货数量不能大于批次库存!', saveError: '退货数量不能大于批次库存量' },
+    stockLimit: { popupError: '退货数量不能大于批次库存!', saveError: '退货数量不能大于批次库存量' },
   })
   override readonly sourceFields = ['storeInVoucherId', 'storeInVoucherNo'] as const
 

@@ -14,8 +14,8 @@ import { acceptanceStateRow, createPaymentRow, reconciliationRow } from '../deli
 function createAcceptanceSearchFields(): SearchField[] {
   const [, ...fields] = createDeliverySearchFields('要货', enabledOnlyOptions)
   return fields.map(field => {
-    if (field.id === 'orgId') return { ...field, folded: false }
-    if (field.id === 'centreId') return { ...field, key: 'centreName' }
+    if (field.idKey === 'orgId') return { ...field, isHiddenWhenCollapsed: false }
+    if (field.idKey === 'centreId') return { ...field, textKey: 'centreName' }
     return field
   })
 }
@@ -34,9 +34,9 @@ export default {
   createPermission: null,
   filters: { state: 'AUDIT', type: 'REQUIRE' },
   fields: [
-    { key: 'no', placeholder: '请输入配送编号' },
+    { textKey: 'no', placeholder: '请输入配送编号' },
     ...createAcceptanceSearchFields(),
-    createOptionField('验收状态', states, { placeholder: '请输入验收状态', name: 'confirmState' }),
+    createOptionField('验收状态', states, { placeholder: '请输入验收状态', keyPrefix: 'confirmState' }),
   ],
   states: [],
   rows: [

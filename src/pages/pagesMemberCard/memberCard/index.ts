@@ -35,15 +35,21 @@ const cardStates: readonly Option[] = [
 ]
 const cardTypes: Option[] = shallowReactive([])
 
-const createChoiceField = (title: string, placeholder: string, id: string, key: string, valueList: readonly Option[]) =>
+const createChoiceField = (
+  title: string,
+  placeholder: string,
+  idKey: string,
+  textKey: string,
+  valueList: readonly Option[],
+) =>
   ({
-    id,
-    key,
+    idKey,
+    textKey,
     placeholder,
     icon: 'iconleibie',
     hasClear: true,
     async openPicker(values) {
-      const option = await openDialog(SelectCustomer, { title, valueList, chosen: values[key] })
+      const option = await openDialog(SelectCustomer, { title, valueList, chosen: values[textKey] })
       return option ? [option.key, option.text] : undefined
     },
   }) satisfies SearchField
@@ -55,11 +61,11 @@ const kind: ListKind = {
   permissionPrefix: CARD_PERMISSIONS,
   createPermission: 'add',
   createButtonText: '添加会员',
-  preset: null,
+  initialDatePreset: null,
   fields: [
-    { key: 'keyword', placeholder: '请输入会员卡信息', icon: 'iconshouquan' },
+    { textKey: 'keyword', placeholder: '请输入会员卡信息', icon: 'iconshouquan' },
     {
-      key: 'validateTime',
+      textKey: 'validateTime',
       placeholder: '请选择卡有效期',
       icon: 'iconriqi',
       hasClear: true,

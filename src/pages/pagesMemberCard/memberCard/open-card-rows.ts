@@ -12,25 +12,26 @@ const createReadOnlyRow = (label: string, field: string, options?: Partial<Row>)
 /** Returns the rows in which the user chooses a card from stock, or the type and number of a new card. */
 function createMemberCardRows({ isFrontCreateCard, memberGenNo }: NewCardForm): readonly Row[] {
   const number = { label: '卡号', field: 'sn', must: true }
-  if (!isFrontCreateCard) return [{ ...number, hint: '请选择会员卡', openPicker: page => page.chooseCardFromStock() }]
+  if (!isFrontCreateCard)
+    return [{ ...number, placeholder: '请选择会员卡', openPicker: page => page.chooseCardFromStock() }]
 
   const typeRow: Row = {
     label: '卡类型',
     field: 'cardTypeName',
     must: true,
-    hint: '请选择卡类型',
+    placeholder: '请选择卡类型',
     openPicker: page => page.chooseCardType(),
   }
   const typedNumberRow: Row = {
     ...number,
     type: 'ipt',
     isCode: true,
-    hint: '输入会员卡号',
+    placeholder: '输入会员卡号',
     onLeave: page => page.runFieldCheck(() => page.checkTypedCardNumber()),
   }
   const generatedNumberRow: Row = {
     ...number,
-    hint: '点击生成卡号',
+    placeholder: '点击生成卡号',
     openPicker: page => page.generateCardNumber(),
   }
   return [typeRow, memberGenNo === 'MANUAL' ? typedNumberRow : generatedNumberRow]
@@ -44,7 +45,7 @@ export function createNewCardTabs(card: NewCardForm): readonly FormTab<NewCardFo
       label: '开卡门店',
       field: 'merchantName',
       must: true,
-      hint: '请选择开卡门店',
+      placeholder: '请选择开卡门店',
       async openPicker(page) {
         const store = await chooseStore()
         if (!store) return
@@ -54,14 +55,19 @@ export function createNewCardTabs(card: NewCardForm): readonly FormTab<NewCardFo
     },
     createTextRow('手机号', 'phone', {
       must: true,
-      max: 20,
+      maxLength: 20,
       isPhone: true,
       setValue: (page, phone) => page.setPhone(String(phone)),
       onLeave: page => page.runFieldCheck(() => page.fillInMember()),
     }),
-    createTextRow('姓名', 'name', { hint: '请输入会员姓名' }),
-    { label: '性别', field: 'gender', hint: '请选择性别', openPicker: ({ form }) => chooseGender(form.gender) },
-    { label: '生日', field: 'birthday', hint: '请选择生日', openPicker: ({ form }) => chooseBirthday(form.birthday) },
+    createTextRow('姓名', 'name', { placeholder: '请输入会员姓名' }),
+    { label: '性别', field: 'gender', placeholder: '请选择性别', openPicker: ({ form }) => chooseGender(form.gender) },
+    {
+      label: '生日',
+      field: 'birthday',
+      placeholder: '请选择生日',
+      openPicker: ({ form }) => chooseBirthday(form.birthday),
+    },
     createReadOnlyRow('证件号', 'idCard', { isShown: ({ form }) => Boolean(form.idCard) }),
     ...createMemberCardRows(card),
   ]
@@ -73,8 +79,8 @@ export function createNewCardTabs(card: NewCardForm): readonly FormTab<NewCardFo
     }),
     createReadOnlyRow('赠送金额', 'giftAmount', { hasNum: true }),
     createReadOnlyRow('赠送积分', 'giftPoint', { hasNum: true, getNotes: ({ form }) => getAmountLimitNotes(form) }),
-    { label: '会员密码', field: 'password', type: 'secret', max: 20 },
-    { label: '密码确认', field: 'repass', type: 'secret', max: 20 },
+    { label: '会员密码', field: 'password', type: 'secret', maxLength: 20 },
+    { label: '密码确认', field: 'repass', type: 'secret', maxLength: 20 },
   ]
   const summary: Row[] = [
     createReadOnlyRow('付费金额', 'typeAmount', { hasNum: true }),
@@ -88,7 +94,7 @@ export function createNewCardTabs(card: NewCardForm): readonly FormTab<NewCardFo
       label: '付款方式',
       field: 'payName',
       must: true,
-      hint: '请选择付款方式',
+      placeholder: '请选择付款方式',
       async openPicker({ form }) {
         const types = await loadWithSpinner('加载中', fetchPayTypes)
         return types && choosePayType(types, form.payName)

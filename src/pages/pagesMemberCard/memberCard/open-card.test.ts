@@ -220,7 +220,7 @@ describe('issuing a card', () => {
     expect(overlay.toast).toBe('未收到保存结果，可能已保存成功')
     const again = page.saveGoods()
     const question = await answerDialog(QuestionDialog)
-    expect(question).toMatchObject({ text: expect.stringContaining('上次未收到保存结果'), danger: true })
+    expect(question).toMatchObject({ text: expect.stringContaining('上次未收到保存结果'), isDestructive: true })
     await again
     expect(await getSentCards()).toMatchObject([{ cardId: '8501', deposit: 20, sn: card.sn }])
 

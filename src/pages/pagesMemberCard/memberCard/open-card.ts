@@ -467,7 +467,9 @@ export class NewCardForm extends RecordEdit<NewCard> {
     this.unansweredTimestamps = await readUnansweredTimestamps(this.requestKey)
     const question = `上次${this.unknownOutcomeMessage}。\n上次保存：${this.unansweredTimestamps}\n是否再次保存?`
     const hasUnansweredRequest = this.unansweredTimestamps !== ''
-    const shouldSend = hasUnansweredRequest ? await ask(question, { danger: true }) : await super.askToSaveAgain()
+    const shouldSend = hasUnansweredRequest
+      ? await ask(question, { isDestructive: true })
+      : await super.askToSaveAgain()
     if (!shouldSend) return false
     return saveTimestampOrAskToSend(this.requestKey, this.unansweredTimestamps)
   }

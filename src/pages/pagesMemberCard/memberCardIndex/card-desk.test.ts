@@ -314,8 +314,8 @@ describe('nothing is booked twice', () => {
     await office.sendCommand('on', { path, httpStatus: 502, body: '<html>502</html>' })
     expect(await press()).toBe(false)
     const again = press()
-    const { text, danger } = await answerDialog(QuestionDialog)
-    expect([text, danger]).toEqual([expect.stringMatching(new RegExp(`\n上次保存：.*\n${stake}\n是否`)), true])
+    const { text, isDestructive } = await answerDialog(QuestionDialog)
+    expect([text, isDestructive]).toEqual([expect.stringMatching(new RegExp(`\n上次保存：.*\n${stake}\n是否`)), true])
     await again
   })
 
@@ -515,7 +515,7 @@ describe('finding a card', () => {
     const desk = new MemberCardScreen(openScreen('/pages/pagesMemberCard/memberCardIndex/index', { id: '8001' }))
     desk.keyword = '8800000005'
     await desk.findMemberCard()
-    await expect.poll(() => overlay.masks.length).toBe(0)
+    await expect.poll(() => overlay.spinners.length).toBe(0)
     expect(desk.member?.sn).toBe('8800000005')
   })
 

@@ -205,7 +205,7 @@ export class CardHistory extends ReactiveObject {
         return { content: isAfterLastPage ? [] : content, total: totalPage * pageSize }
       },
     })
-    if ('failure' in reply) return reply
+    if ('errorMessage' in reply) return reply
     if (reply.rows.length === 0) toast('数据已全部加载完毕')
     const events = reply.rows.map((record, index) => createDisplayedEvent(record, `${pageNumber}/${index}`))
     return { ...reply, rows: events }

@@ -220,7 +220,7 @@ export class CardOperation extends BaseEditor {
       ...getBookedValues(card),
       '是否再次保存?',
     ].join('\n')
-    return this.validateInput() && ask(question, { danger: true })
+    return this.validateInput() && ask(question, { isDestructive: true })
   }
 
   /**

@@ -25,26 +25,26 @@ type Row = FormRow<CardOperation, DialogValues>
 
 const createDecimalRow = (label: string, field: keyof DialogValues, options?: Partial<Row>): Row =>
   createNumberRow(label, field, { decimals: 2, ...options })
-const createShortTextRow = (label: string, field: keyof DialogValues, hint?: string): Row =>
-  createTextRow(label, field, { max: 20, hint })
-const createPasswordRow = (label: string, field: keyof DialogValues = 'password', hint = '请输入密码'): Row => ({
+const createShortTextRow = (label: string, field: keyof DialogValues, placeholder?: string): Row =>
+  createTextRow(label, field, { maxLength: 20, placeholder })
+const createPasswordRow = (label: string, field: keyof DialogValues = 'password', placeholder = '请输入密码'): Row => ({
   label,
   field,
   type: 'secret',
-  max: 20,
-  hint,
+  maxLength: 20,
+  placeholder,
 })
 const remarkRow: Row = createTextRow('备注', 'remark')
-const createStoreRow = (label: string, hint = `请选择${label}`): Row => ({
+const createStoreRow = (label: string, placeholder = `请选择${label}`): Row => ({
   label,
   field: 'merchantName',
-  hint,
+  placeholder,
   openPicker: () => chooseStore(),
 })
 const payTypeRow: Row = {
   label: '付款方式',
   field: 'payName',
-  hint: '请选择付款方式',
+  placeholder: '请选择付款方式',
   async openPicker(page) {
     const isLoaded = page.payTypes.length > 0 || (await page.loadPayTypes())
     return isLoaded ? choosePayType(page.payTypes, page.form.payName) : undefined
@@ -88,7 +88,7 @@ const createBonusRow = (label: string, field: 'giftAmount' | 'giftPoint', option
 const startZero: Row['buttons'] = [
   {
     label: '改',
-    always: true,
+    isShownIfDisabled: true,
     async run(page) {
       const reason = await openDialog(AskReason, { title: '修改原因' })
       if (reason !== undefined) page.setFields({ remark: reason, isEditZero: false })
@@ -338,10 +338,15 @@ const updateInfo: Operation = {
     gender: getGenderText(gender),
   }),
   getFormRows: () => [
-    createTextRow('手机号', 'phone', { max: 20, isPhone: true }),
+    createTextRow('手机号', 'phone', { maxLength: 20, isPhone: true }),
     createShortTextRow('姓名', 'name', '请输入会员名称'),
-    { label: '性别', field: 'gender', hint: '请选择性别', openPicker: ({ form }) => chooseGender(form.gender) },
-    { label: '生日', field: 'birthday', hint: '请选择生日', openPicker: ({ form }) => chooseBirthday(form.birthday) },
+    { label: '性别', field: 'gender', placeholder: '请选择性别', openPicker: ({ form }) => chooseGender(form.gender) },
+    {
+      label: '生日',
+      field: 'birthday',
+      placeholder: '请选择生日',
+      openPicker: ({ form }) => chooseBirthday(form.birthday),
+    },
   ],
   path: 'member/member/updateMember',
   isSentAsJson: true,

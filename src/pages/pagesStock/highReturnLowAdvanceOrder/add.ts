@@ -24,7 +24,7 @@ export default class HighReturnLowAdvanceOrder extends PurchaseEdit {
   override readonly titleList = ['商品/数量', '单价/金额小计(退货)', '单价/金额小计(入库)'] as const
   override readonly quantityWord = '退货'
   override readonly batches = new Batches(this, {
-    limit: {
+    stockLimit: {
       popupError: '退货数量不能大于批次库存数量',
       saveError: '退货量不能大于批次库存量',
       isOnlyForPerishable: true,

@@ -60,7 +60,7 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
   }
 
   /** Rejects and resets a price that is too far above the old one. */
-  protected override validateLineValues() {
+  protected override checkAndCorrectLineValues() {
     // with a maximum increase of 10 %, an old price of 5.00 allows 5.50
     const maxIncrease = toNumber(this.priceRules.maxIncrease)
     const maxPrice = $calculate.chu($calculate.cheng(this.goodMsg.oldPrice, 100 + maxIncrease), 100)

@@ -41,11 +41,11 @@ export const ordersRow = createSourceDocumentsRow({
         createReceiptStateCardRow('danger'),
       ],
       values: { supplierId, supplierName },
-      many: true,
+      allowsMultiple: true,
       chosen,
-      none: '请选择订货单据',
-      alike: ['merchantId', 'warehouseId', 'supplierId'],
-      notAlike: '请选择相同机构，仓库，供应商的单据',
+      emptyMessage: '请选择订货单据',
+      fieldsToMatch: ['merchantId', 'warehouseId', 'supplierId'],
+      mismatchMessage: '请选择相同机构，仓库，供应商的单据',
     })
   },
   loadContentFromSourceDocuments: orders =>

@@ -30,7 +30,7 @@ export default class StockOutOrder extends PurchaseEdit {
   override readonly titleList = ['商品信息/数量', '单价', '小计金额'] as const
   override readonly quantityWord = '退货'
   override readonly batches = new Batches(this, {
-    limit: { popupError: '退货数量不能大于批次库存数量', saveError: '退货数量不能大于批次库存量' },
+    stockLimit: { popupError: '退货数量不能大于批次库存数量', saveError: '退货数量不能大于批次库存量' },
   })
   readonly supplierLockSetting = 'storeoutLockSupplierGoods'
   readonly documentTypeNumber = 4

@@ -25,7 +25,7 @@ export const receiptRow = createSourceDocumentsRow({
       parameterPrefix: 'org',
       extraRows: [createDateCardRow('入库日期'), createQuantityAmountCardRow()],
       chosen: getSourceReceipts(form),
-      none: '请选择入库单据',
+      emptyMessage: '请选择入库单据',
     }),
   loadContentFromSourceDocuments: ([receipt]) =>
     loadReturnContentFromReceipt(receipt, 'SL_STORE_IN', { paymentRule: 'nextMonth' }, getFieldsForReturnLine),

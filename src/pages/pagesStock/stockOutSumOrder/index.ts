@@ -8,7 +8,7 @@ export default {
   priceKind: 'PURCHASE_PRICE',
   fields: [
     createDocumentNumberField(),
-    { key: 'title', placeholder: '请输入单据摘要', icon: 'icondingdan', folded: true },
+    { textKey: 'title', placeholder: '请输入单据摘要', icon: 'icondingdan', isHiddenWhenCollapsed: true },
     createOrganisationField('采集机构', {}, {}),
     createWarehouseField('采集仓库'),
   ],

@@ -9,7 +9,7 @@ export default class DamagedStock extends StockOutEdit {
   override readonly countLabel = '报损数量'
   override readonly quantityWord = '报损'
   readonly batches = new Batches(this, {
-    limit: {
+    stockLimit: {
       popupError: '报损数量不能大于批次库存数量',
       saveError: '报损货量不能大于批次库存量',
       isOnlyForPerishable: true,

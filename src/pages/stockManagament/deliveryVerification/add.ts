@@ -117,7 +117,7 @@ export default class SalePickUp extends DocumentEditMixin {
       count: line.takeCount,
       totalCount: undefined,
     }))
-    return { question: getReplaceLinesQuestion(this, '核销码'), danger: true, header, lines }
+    return { question: getReplaceLinesQuestion(this, '核销码'), losesData: true, header, lines }
   }
 
   private async scanPickUpCode(): Promise<void> {
@@ -191,7 +191,7 @@ class SalePickUpPopup extends LinePopup {
     return [createQuantityField('销售数量', 'saleCount', { isEditable: false }), createQuantityField('提货数量')]
   }
 
-  protected override validateLineValues() {
+  protected override checkAndCorrectLineValues() {
     return toNumber(this.goodMsg.count) <= 0 ? '提货数量不能为0!' : undefined
   }
 }

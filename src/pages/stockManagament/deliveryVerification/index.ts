@@ -13,8 +13,8 @@ export default {
   priceKind: null,
   fields: [
     createDocumentNumberField(),
-    { key: 'saleNo', placeholder: '请输入销售单号' },
-    createOrganisationField('提货机构', { folded: true }),
+    { textKey: 'saleNo', placeholder: '请输入销售单号' },
+    createOrganisationField('提货机构', { isHiddenWhenCollapsed: true }),
     createWarehouseField('提货仓库'),
   ],
   statePlaceholder: null,

@@ -16,7 +16,7 @@ import { OpeningStockPopup } from './controlGood'
 
 /** The ways to determine the opening stock: an import or a manual count. */
 const stockSources = [{ text: '系统导入' }, { text: '人工盘点' }]
-const stockSourceRow = createOptionRow('初始类型', stockSources, { text: 'subReason', must: true })
+const stockSourceRow = createOptionRow('初始类型', stockSources, { textField: 'subReason', must: true })
 
 /** The editor for the opening stock of a warehouse. */
 export default class OpeningStock extends StockInEdit {

@@ -15,7 +15,7 @@ export class OpeningStockPopup extends StockInPopup {
     ]
   }
 
-  protected override validateLineValues() {
+  protected override checkAndCorrectLineValues() {
     return this.isProductionDateRequired && toNumber(this.goodMsg.count) <= 0 ? '期初库存不能小于等于0' : undefined
   }
 }

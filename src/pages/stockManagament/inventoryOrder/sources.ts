@@ -23,8 +23,8 @@ import { createDocumentNumberField } from '@/select-model/search-fields'
  */
 function createCountPlanSearchOptions(header: VoucherHeader, isWarehouseFixed = false) {
   const { fields, values } = createOrganisationSearchFields(header, '盘点', 'merchant', isWarehouseFixed)
-  const visibleFields = fields.map(field => ({ ...field, folded: false }))
-  const numberField = { ...createDocumentNumberField(), folded: true }
+  const visibleFields = fields.map(field => ({ ...field, isHiddenWhenCollapsed: false }))
+  const numberField = { ...createDocumentNumberField(), isHiddenWhenCollapsed: true }
   return { fields: [...visibleFields, numberField], values }
 }
 
@@ -57,8 +57,8 @@ export const countPlanRow = createSourceDocumentsRow({
       successRule: successByFlag,
       ...createCountPlanSearchOptions(form),
       rows: [...commonCardRows, { label: '盘点类型', text: ({ planType }) => (planType as { text?: string })?.text }],
-      atOnce: true,
-      refuses: row => !canChooseCountPlan(row),
+      closesOnTap: true,
+      isDisabled: row => !canChooseCountPlan(row),
     }),
   async loadContentFromSourceDocuments([row], page) {
     const { id, no, merchantId, merchantName, warehouseId = '', warehouseName = '', planType, planRange } = row
@@ -75,7 +75,7 @@ export const countPlanRow = createSourceDocumentsRow({
     const lines = removeLocationsInOldWarehouse(page, page.form.warehouseId, warehouseId)
     const lostValues = describeLostLocationsAndBatches(page, lines)
     const question = getOtherWarehouseQuestion(page, row, lostValues)
-    return { question, danger: lostValues !== '', header, lines }
+    return { question, losesData: lostValues !== '', header, lines }
   },
 })
 
@@ -111,9 +111,9 @@ export const preCountsRow = createSourceDocumentsRow({
       // no search by date: a plan has only a few pre-counts, and older ones are still relevant
       noDates: true,
       rows: commonCardRows,
-      many: true,
+      allowsMultiple: true,
       chosen: parseSourceDocuments(form.preVoucherInfos),
-      none: '请选择预盘单',
+      emptyMessage: '请选择预盘单',
     }),
   async loadContentFromSourceDocuments(chosen, { form }) {
     const query = { voucherId: form.checkVoucherId, perIds: chosen.map(({ id }) => id).join(',') }

@@ -8,7 +8,7 @@ import { createStockOutHeaderRows } from '../stock-rows'
 export default class OtherOut extends StockOutEdit {
   override readonly countLabel = '出库数量'
   readonly batches = new Batches(this, {
-    limit: { popupError: '出库数量不能大于批次库存数量', saveError: '退出库量不能大于批次库存量' },
+    stockLimit: { popupError: '出库数量不能大于批次库存数量', saveError: '退出库量不能大于批次库存量' },
   })
   readonly headerRows = createStockOutHeaderRows('出库')
 

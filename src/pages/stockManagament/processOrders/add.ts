@@ -73,7 +73,7 @@ export default class ProductProcessing extends DocumentEditMixin {
   override readonly quantityWord = '扣除'
   override readonly numericFields = stockNumericFields
   override readonly batches = new Batches(this, {
-    limit: {
+    stockLimit: {
       popupError: '扣除数量不能大于批次库存数量',
       saveError: '扣除数量不能大于批次库存量',
       isOnlyForPerishable: true,

@@ -9,7 +9,7 @@ import { RequisitionPopup } from './controlGood'
 export default class Requisition extends StockOutEdit {
   override readonly countLabel = '领用数量'
   readonly batches = new Batches(this, {
-    limit: {
+    stockLimit: {
       popupError: '领用数量不能大于批次库存数量',
       saveError: '领用量不能大于批次库存量',
       isOnlyForPerishable: true,

@@ -31,9 +31,9 @@ export default {
     requestPage<DocumentRow>('stocks/storeAdjustOrders/queryList', { 'page.pn': page, 'page.size': size, ...query }),
   fields: [
     createDocumentNumberField('keyword'),
-    { ...createWarehouseField('仓库', { folded: false }), isEnabled: undefined },
+    { ...createWarehouseField('仓库', { isHiddenWhenCollapsed: false }), isEnabled: undefined },
     createOptionField('状态', stateOptions, { placeholder: '请选择单据状态' }),
-    createOptionField('调整类型', adjustTypeOptions, { name: 'type' }),
+    createOptionField('调整类型', adjustTypeOptions, { keyPrefix: 'type' }),
   ],
   initialValues: { stateText: ALL_STATES },
   statePlaceholder: null,

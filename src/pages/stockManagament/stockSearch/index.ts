@@ -10,7 +10,7 @@ const kind = {
   title: '库存',
   screenTitle: '库存查询',
   priceKind: 'COST_PRICE',
-  preset: null,
+  initialDatePreset: null,
   fetchPage: (page, size, { supplierId, categoryId, warehouseId, keyword }) =>
     requestPage('stock/stocks', {
       'page.pn': page,
@@ -22,14 +22,14 @@ const kind = {
     }),
   createPermission: null,
   fields: [
-    { ...createSupplierField({ types: '' }), folded: false },
+    { ...createSupplierField({ types: '' }), isHiddenWhenCollapsed: false },
     { ...createWarehouseField('仓库'), isEnabled: undefined },
     categoryField,
     {
-      key: 'keyword',
+      textKey: 'keyword',
       placeholder: '请输入商品信息',
       icon: 'iconshangpin',
-      wide: true,
+      isWide: true,
       buttons: [createScanButton(true)],
     },
   ],

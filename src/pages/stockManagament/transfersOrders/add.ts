@@ -40,7 +40,7 @@ export default class WarehouseTransfer extends StockOutEdit {
   override readonly quantityWord = '调拨'
   readonly batches = new Batches(this, {
     chosenMethodField: 'outBatchOut',
-    limit: {
+    stockLimit: {
       popupError: '调拨数量不能大于批次库存数量',
       saveError: '调拨量不能大于批次库存量',
       isOnlyForPerishable: true,

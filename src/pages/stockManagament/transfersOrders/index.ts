@@ -9,8 +9,8 @@ export default {
   fields: [
     createDocumentNumberField(),
     createOrganisationField('调拨机构'),
-    createWarehouseField('调出仓库', { name: 'outWarehouse' }),
-    createWarehouseField('调入仓库', { name: 'inWarehouse' }),
+    createWarehouseField('调出仓库', { keyPrefix: 'outWarehouse' }),
+    createWarehouseField('调入仓库', { keyPrefix: 'inWarehouse' }),
   ],
   rows: [
     createTextCardRow('调拨机构', 'merchantName'),

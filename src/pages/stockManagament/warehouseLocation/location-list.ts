@@ -14,7 +14,7 @@ import { createOrganisationField } from '@/select-model/search-fields'
 export const locationListOptions = {
   title: '库位',
   priceKind: null,
-  preset: null,
+  initialDatePreset: null,
   createPermission: null,
   rowsBeforeSearch: [],
   maskText: '查询中...',
@@ -46,10 +46,10 @@ export const createLocationCardRows = (areaLabel: string): DocumentCardRow[] => 
 
 /** Returns the search fields for an organisation and one of its warehouses. Only warehouses with location management can be chosen. */
 export const createWarehouseSearchFields = (labelPrefix: string, getMark = getLocationKindSuffix): SearchField[] => [
-  createOrganisationField('机构', { name: 'merchant', placeholder: `请选择${labelPrefix}机构` }),
+  createOrganisationField('机构', { keyPrefix: 'merchant', placeholder: `请选择${labelPrefix}机构` }),
   {
-    key: 'warehouseName',
-    id: 'warehouseId',
+    textKey: 'warehouseName',
+    idKey: 'warehouseId',
     placeholder: `请选择${labelPrefix}仓库`,
     icon: 'iconkucun1',
     dependsOn: 'merchantId',
@@ -64,11 +64,11 @@ export const createWarehouseSearchFields = (labelPrefix: string, getMark = getLo
 
 /** The search field for a product. The user can type text or choose a product. Typing replaces a chosen product. */
 export const productSearchField: SearchField = {
-  key: 'goodsName',
-  id: 'goodsId',
+  textKey: 'goodsName',
+  idKey: 'goodsId',
   placeholder: '请输入商品信息',
   icon: 'iconshangpin',
-  wide: true,
+  isWide: true,
   buttons: [
     createScanButton(),
     {
@@ -87,9 +87,9 @@ export const productSearchField: SearchField = {
 }
 
 export const locationSearchField: SearchField = {
-  key: 'keyword',
+  textKey: 'keyword',
   placeholder: '请输入库位信息',
   icon: 'iconkuweiguanli',
-  wide: true,
+  isWide: true,
   buttons: [createScanButton()],
 }

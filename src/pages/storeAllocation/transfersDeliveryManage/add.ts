@@ -168,14 +168,14 @@ export default class TransferDelivery extends TransferEdit {
   override readonly hasFixedLines = true
   override readonly batches = new Batches(this, {
     chosenMethodField: 'outBatchOut',
-    limit: { popupError: '调拨数量不能大于批次库存数量', saveError: '调拨数量不能大于批次库存量' },
+    stockLimit: { popupError: '调拨数量不能大于批次库存数量', saveError: '调拨数量不能大于批次库存量' },
   })
 
   /** Returns the sending store's warehouse, because the products are taken from there. */
   override getWarehouse(): LineWarehouse {
     const { outMerchantId, outWarehouseId, outLocationManage, hasBatch, warehouseBatchOutWay } = this.form
     return {
-      side: 'out',
+      fieldPrefix: 'out',
       merchantId: outMerchantId,
       warehouseId: outWarehouseId,
       locationManage: outLocationManage,

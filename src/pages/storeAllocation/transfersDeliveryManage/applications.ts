@@ -111,8 +111,8 @@ export const createTransferApplicationRow = (isEnabled: HeaderRow['isEnabled']):
           creatorRow,
         ],
         chosen: getChosenTransferApplications(form),
-        none: '请选择单据',
-        accept: ([row]) => confirmTransferApplication(row, form, hasLines),
+        emptyMessage: '请选择单据',
+        submitChoice: ([row]) => confirmTransferApplication(row, form, hasLines),
       })
     },
     async loadContentFromSourceDocuments([row], { selectId }) {
@@ -122,7 +122,7 @@ export const createTransferApplicationRow = (isEnabled: HeaderRow['isEnabled']):
       return { question: false, ...getChangesForTransferApplication(application) }
     },
   }),
-  hint: '点击选择调拨申请单',
+  placeholder: '点击选择调拨申请单',
 })
 
 /**
@@ -138,5 +138,5 @@ async function confirmTransferApplication(
   const isCurrentChoice = application !== undefined && isSameId(application.id, applyVoucherId)
   if (isCurrentChoice && hasLines) return true
 
-  return ask('切换调拨申请单会切换当前单据信息，是否确定切换？', { danger: hasLines })
+  return ask('切换调拨申请单会切换当前单据信息，是否确定切换？', { isDestructive: hasLines })
 }

@@ -12,11 +12,11 @@ const createRecordOptionRow = (
   label: string,
   fieldPrefix: string,
   optionList: keyof CustomerOptions,
-  hint = `请选择${label}`,
+  placeholder = `请选择${label}`,
 ): CustomerFormRow =>
   createChoiceRow(label, [`${fieldPrefix}Id`, `${fieldPrefix}Name`], ({ options }) => options[optionList] as Option[], {
     must: true,
-    hint,
+    placeholder,
   })
 
 /**
@@ -35,7 +35,7 @@ const createKeyOptionRow = (
     label,
     field,
     idField: field,
-    hint: `请选择${label}`,
+    placeholder: `请选择${label}`,
     getValue: ({ form }) => texts[String(form[field])],
     async openPicker(page) {
       const valueList = getOptions(page)
@@ -55,8 +55,8 @@ const isSettledOnFixedDay = ({ form }: CustomerEdit) => form.balanceMode === 'DA
 const isPrepaid = ({ form }: CustomerEdit) => form.balanceMode === 'YCK'
 const createSettlementPeriodRow = (label: string, unit: string, isForDate: boolean): CustomerFormRow =>
   createNumberRow(label, 'settlePeriod', {
-    max: 5,
-    hint: '请输入结算周期',
+    maxLength: 5,
+    placeholder: '请输入结算周期',
     getSuffix: () => unit,
     isShown: page => isSettledOnFixedDay(page) === isForDate,
     isEnabled: page => !isPrepaid(page) && !((page.form.balanceMode ?? '') in fixedPeriods),
@@ -67,8 +67,8 @@ const payOptions = Object.entries(payTypes).map(([key, text]) => ({ key, text })
 
 const createCustomerNumberRow = ({ autoNo }: CustomerEdit): CustomerFormRow =>
   autoNo
-    ? { label: '客户编号', field: 'no', must: true, hint: '自动生成编号', isEnabled: () => false }
-    : createTextRow('客户编号', 'no', { max: 10, must: true, hint: '请输入编号' })
+    ? { label: '客户编号', field: 'no', must: true, placeholder: '自动生成编号', isEnabled: () => false }
+    : createTextRow('客户编号', 'no', { maxLength: 10, must: true, placeholder: '请输入编号' })
 
 export const createCustomerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>[] => [
   {
@@ -78,20 +78,20 @@ export const createCustomerTabs = (page: CustomerEdit): readonly FormTab<Custome
         title: '基本信息',
         rows: [
           createCustomerNumberRow(page),
-          createTextRow('客户名称', 'name', { max: 20, must: true }),
+          createTextRow('客户名称', 'name', { maxLength: 20, must: true }),
           createRecordOptionRow('客户类别', 'type', 'typeList'),
           createRecordOptionRow('客户区域', 'area', 'areaList'),
           {
             label: '业务员',
             field: 'employeeName',
-            hint: '请选择业务员',
+            placeholder: '请选择业务员',
             async openPicker({ form: { orgId: merchantId } }) {
               const row = await openDialog(SelectSalesmans, { merchantId, queryForm: { state: 'NORMAL' } })
               return row && { employeeId: row.id, employeeName: row.name }
             },
           },
-          createTextRow('联系人', 'linker', { max: 10 }),
-          createTextRow('联系电话', 'phone', { max: 12, isPhone: true }),
+          createTextRow('联系人', 'linker', { maxLength: 10 }),
+          createTextRow('联系电话', 'phone', { maxLength: 12, isPhone: true }),
           {
             label: '定位锁定',
             field: 'locationLock',
@@ -109,7 +109,7 @@ export const createCustomerTabs = (page: CustomerEdit): readonly FormTab<Custome
             page => page.options.state,
             { must: true },
           ),
-          createTextRow('备注信息', 'positionName', { max: 200, hint: '请输入备注' }),
+          createTextRow('备注信息', 'positionName', { maxLength: 200, placeholder: '请输入备注' }),
         ],
       },
       {
@@ -144,8 +144,8 @@ export const createCustomerTabs = (page: CustomerEdit): readonly FormTab<Custome
       {
         title: '账号相关',
         rows: [
-          createTextRow('账号', 'account', { max: 20, isEnabled: page => !page.hasAccount }),
-          { label: '密码', field: 'password', type: 'secret', max: 30 },
+          createTextRow('账号', 'account', { maxLength: 20, isEnabled: page => !page.hasAccount }),
+          { label: '密码', field: 'password', type: 'secret', maxLength: 30 },
         ],
       },
       {
@@ -162,21 +162,21 @@ export const createCustomerTabs = (page: CustomerEdit): readonly FormTab<Custome
           createSettlementPeriodRow('结算日期', '号/月', true),
           createSettlementPeriodRow('结算周期', '天', false),
           createNumberRow('付款比例', 'limitAmount', {
-            max: 3,
+            maxLength: 3,
             getSuffix: () => '%',
             isEnabled: page => !isPrepaid(page),
           }),
           createKeyOptionRow('付款方式', 'payType', payTypes, () => payOptions),
         ],
       },
-      { title: '地址信息', rows: [createTextRow('详细地址', 'address', { max: 100 })] },
+      { title: '地址信息', rows: [createTextRow('详细地址', 'address', { maxLength: 100 })] },
       {
         title: '公司信息',
         rows: [
-          createTextRow('公司名称', 'companyName', { max: 30 }),
-          createTextRow('信用代码', 'creditCode', { max: 30 }),
-          createTextRow('开户银行', 'bankName', { max: 30 }),
-          createTextRow('银行账号', 'bankNo', { max: 30 }),
+          createTextRow('公司名称', 'companyName', { maxLength: 30 }),
+          createTextRow('信用代码', 'creditCode', { maxLength: 30 }),
+          createTextRow('开户银行', 'bankName', { maxLength: 30 }),
+          createTextRow('银行账号', 'bankNo', { maxLength: 30 }),
           createTextRow('座机电话', 'telPhone', { type: 'tel', isPhone: true }),
         ],
       },

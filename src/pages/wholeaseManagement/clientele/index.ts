@@ -31,12 +31,12 @@ const kind = {
   screenTitle: '客户管理',
   priceKind: null,
   defUrl: 'wholesale/customers',
-  preset: null,
+  initialDatePreset: null,
   fields: [
-    { key: 'keyword', placeholder: '请输入客户信息' },
+    { textKey: 'keyword', placeholder: '请输入客户信息' },
     {
-      key: 'typeName',
-      id: 'typeId',
+      textKey: 'typeName',
+      idKey: 'typeId',
       placeholder: '请选择客户类别',
       icon: 'iconleibie',
       hasClear: true,
@@ -45,13 +45,13 @@ const kind = {
         return type && [type.id, type.name]
       },
     },
-    createOptionField('结算方式', settleTypes, { name: 'settleType', folded: false }),
+    createOptionField('结算方式', settleTypes, { keyPrefix: 'settleType', isHiddenWhenCollapsed: false }),
     {
-      key: 'employName',
-      id: 'employeeId',
+      textKey: 'employName',
+      idKey: 'employeeId',
       placeholder: '请选择业务员',
       icon: 'iconkehu2',
-      folded: true,
+      isHiddenWhenCollapsed: true,
       async openPicker() {
         const salesman = await openDialog(SelectSalesmans, { queryForm: { state: 'NORMAL' } })
         return salesman && [salesman.id, salesman.name]

@@ -84,8 +84,8 @@ function getAmountsTypedByUser({ currentAmount, currentGiftAmount }: GoodsLine):
 
 /** The organisation whose sales are settled. The picker also offers closed stores, because their sales still have to be settled. */
 const sellerRole: OrganisationRole = {
-  id: 'merchantId',
-  name: 'merchantName',
+  idField: 'merchantId',
+  nameField: 'merchantName',
   getPickerProps: () => ({ errorState: '' }),
 }
 

@@ -96,7 +96,7 @@ export class SettlementLinePopup extends LinePopup {
       if (toNumber(text) > 0) line[key] = `-${text}`
     }
   }
-  protected override validateLineValues() {
+  protected override checkAndCorrectLineValues() {
     return findAmountError(this.goodMsg)
   }
 }

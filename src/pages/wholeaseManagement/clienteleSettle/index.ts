@@ -27,7 +27,7 @@ export default {
   createPermission: 'add',
   fields: [
     createDocumentNumberField('keyword'),
-    { ...createOptionField('状态', states, { folded: false }), hasClear: false },
+    { ...createOptionField('状态', states, { isHiddenWhenCollapsed: false }), hasClear: false },
   ],
   initialValues: { stateText: ALL },
   statePlaceholder: null,

@@ -15,7 +15,7 @@ import { wholesaleOrdersRow } from './orders'
 export default class WholesaleSale extends WholesaleEdit {
   override readonly quantityWord = '批发'
   override readonly batches = new Batches(this, {
-    limit: { popupError: '批发数量不能大于批次库存数量', saveError: '批发数量不能大于批次库存量' },
+    stockLimit: { popupError: '批发数量不能大于批次库存数量', saveError: '批发数量不能大于批次库存量' },
     shouldKeepPrice: true,
   })
 

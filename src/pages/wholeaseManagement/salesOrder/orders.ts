@@ -47,7 +47,7 @@ export const wholesaleOrdersRow = createSourceDocumentsRow({
   getSources: getChosenOrders,
   isEnabled: ({ form }) => !form.id || Boolean(form.purchaseOrderId || form.purchaseVoucherIds?.length),
   chooseSourceDocuments: ({ form }) =>
-    chooseUnusedSourceDocuments(form, 'SL_WHOLESALE_PURCHASE', { many: true, chosen: getChosenOrders(form) }),
+    chooseUnusedSourceDocuments(form, 'SL_WHOLESALE_PURCHASE', { allowsMultiple: true, chosen: getChosenOrders(form) }),
   async loadContentFromSourceDocuments(orders, page) {
     const { customerId } = page.form
     const mergedOrders = await loadMergedOrders(orders, page.form)

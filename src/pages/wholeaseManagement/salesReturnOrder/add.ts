@@ -28,7 +28,7 @@ class ReturnBatches extends Batches {
 export default class WholesaleReturn extends WholesaleEdit {
   override readonly quantityWord = '退货'
   override readonly titleList = ['商品信息/数量/赠送数量', '单价', '小计金额'] as const
-  // no `limit`: returned products are added to their batch, so its stock doesn't restrict the quantity
+  // no `stockLimit`: returned products are added to their batch, so its stock doesn't restrict the quantity
   override readonly batches = new ReturnBatches(this, { shouldKeepPrice: true })
   override readonly sourceFields = ['saleVoucherId', 'saleVoucherNo'] as const
   protected override readonly sourceCountField = 'saleCount'

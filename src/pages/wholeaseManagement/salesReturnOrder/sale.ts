@@ -19,7 +19,7 @@ export const saleRow = createSourceDocumentsRow({
   field: 'saleVoucherNo',
   getSources: ({ saleVoucherId, saleVoucherNo }) => createSourceDocumentList(saleVoucherId, saleVoucherNo),
   isEnabled: ({ form }) => !form.id || Boolean(form.saleVoucherId),
-  chooseSourceDocuments: ({ form }) => chooseUnusedSourceDocuments(form, SALE, { atOnce: true }),
+  chooseSourceDocuments: ({ form }) => chooseUnusedSourceDocuments(form, SALE, { closesOnTap: true }),
   async loadContentFromSourceDocuments([{ id }], page) {
     const found = await loadSourceDocument(id, { voucherType: SALE }, successByContent)
     if (!found) return undefined

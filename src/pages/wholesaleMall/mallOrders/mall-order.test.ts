@@ -67,14 +67,14 @@ test('a product can only be added once, and unsaved changes are saved before the
   expect(page.openRowByCode(page.tableData[0]!.spell!)).toBe(true)
   await answerDialog(ControlGood)
   const choosing = page.selectGoods()
-  const { accept, goodsUrl, searchForm } = (await waitForDialog(SelectGoods)).props as {
-    accept: (row: GoodsRow) => Promise<boolean>
+  const { submitChoice, goodsUrl, searchForm } = (await waitForDialog(SelectGoods)).props as {
+    submitChoice: (row: GoodsRow) => Promise<boolean>
     goodsUrl: string
     searchForm: object
   }
   const { content } = await $http.get<{ content: GoodsRow[] }>(goodsUrl, { ...searchForm, 'page.size': 5 })
   const [listed, , added] = content!.content
-  expect([await accept(listed!), overlay.toast, await accept(added!)]).toEqual([
+  expect([await submitChoice(listed!), overlay.toast, await submitChoice(added!)]).toEqual([
     false,
     '已有该商品，请重新选择！',
     true,
@@ -104,7 +104,7 @@ test('a product can only be added once, and unsaved changes are saved before the
 test('the last line can’t be deleted, and changes stay on the screen if the order was cancelled in the meantime', async () => {
   const page = await opened('8802')
   await page.header.stateButton?.chooseTaskState()
-  expect([overlay.toast, page.pointedLine]).toEqual(['请将订单商品全部备货', 0])
+  expect([overlay.toast, page.highlightedLine]).toEqual(['请将订单商品全部备货', 0])
   await page.describeRow(page.tableData[0]!).remove?.()
   await page.describeRow(page.tableData[0]!).remove?.()
   expect([page.tableData.length, overlay.toast]).toEqual([1, 'SPU不能为空!'])

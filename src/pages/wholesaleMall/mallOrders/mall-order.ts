@@ -203,7 +203,7 @@ export class MallOrderTask extends DocumentTask {
 
   // ---- the lines on the screen ----
 
-  get tools() {
+  get toolButtons() {
     return [{ icon: 'iconxinzeng', label: '添加商品', run: () => this.selectGoods() }]
   }
   readonly valueLineCount = 3

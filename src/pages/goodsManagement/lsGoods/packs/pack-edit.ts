@@ -87,8 +87,8 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     ])
     const { formData: baseProduct, settings } = baseProductReply.content ?? {}
     if (!isSuccess(baseProductReply) || !baseProduct) return { ...baseProductReply, content: undefined }
-    const hasListFailed = 'failure' in packsReply
-    if (hasListFailed) return { message: packsReply.failure }
+    const hasListFailed = 'errorMessage' in packsReply
+    if (hasListFailed) return { message: packsReply.errorMessage }
 
     this.baseProduct = {
       ...baseProduct,
@@ -270,7 +270,7 @@ export class PackageEdit extends PackEdit {
     const fields = Object.keys(prices) as PriceField[]
     const isAnyPriceReplaced = fields.some(field => toNumber(form[field]) && !isSameNumber(form[field], prices[field]))
     if (isAnyPriceReplaced) {
-      const isConfirmed = await ask('现有价格将按小包装的价格重新计算，是否继续?', { danger: true })
+      const isConfirmed = await ask('现有价格将按小包装的价格重新计算，是否继续?', { isDestructive: true })
       if (!isConfirmed) return
     }
     this.setFields({
@@ -290,7 +290,7 @@ export class PackageEdit extends PackEdit {
     if (this.readonly) return
     const row = await openDialog(SelectGoods, {
       searchForm: { goodsId: this.baseProductId },
-      accept: ({ id }) => this.canBecomePackage(id),
+      submitChoice: ({ id }) => this.canBecomePackage(id),
     })
     if (row) await this.confirmBind(row.id)
   }
@@ -353,9 +353,9 @@ export class PackageEdit extends PackEdit {
   }
 
   /** Looks for colleagues' changes to the existing product. A save keeps them, except in fields that this user has also changed. */
-  protected override async findColleagueChanges(): Promise<ColleagueChanges | undefined> {
+  protected override async loadColleagueChanges(): Promise<ColleagueChanges | undefined> {
     const { bound: loadedProduct, valuesAsTexts: formTexts } = this
-    if (!loadedProduct) return super.findColleagueChanges()
+    if (!loadedProduct) return super.loadColleagueChanges()
 
     const serverProduct = await this.loadProduct(loadedProduct.id)
     if (!serverProduct) return undefined

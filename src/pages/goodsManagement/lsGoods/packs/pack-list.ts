@@ -49,7 +49,12 @@ const packageRows: readonly DocumentCardRow[] = [
 
 function createRowButtons({ permission: code, bigType }: PackKind): RowButton[] {
   const edit: RowButton = { ...editButton, permission: code, isShown: undefined }
-  const remove: RowButton = { text: '删除', permission: code, danger: true, run: (page, row) => page.handleDelete(row) }
+  const remove: RowButton = {
+    text: '删除',
+    permission: code,
+    isDestructive: true,
+    run: (page, row) => page.handleDelete(row),
+  }
   if (bigType !== packages.bigType) return [edit, remove]
   return [
     edit,
@@ -72,7 +77,7 @@ const createDerivedProductListKind = (packKind: PackKind, baseProductId: string)
   editorPath: getPackEditorAddress(packKind, baseProductId),
   fetchPage: () => fetchDerivedProducts(packKind, baseProductId),
   deleteRow: row => $http.postJSON('goods/goods/logicDelGoods', { goods: [row] }),
-  preset: null,
+  initialDatePreset: null,
   fields: [],
   states: [],
   getCardTitle: row => String(row.name ?? ''),

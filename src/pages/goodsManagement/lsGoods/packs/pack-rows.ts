@@ -9,8 +9,9 @@ type Row<Page = PackEdit> = FormRow<Page>
 
 function createProductNumberRow({ productNumberFieldRules }: PackEdit): Row {
   const { isTypedByUser, maxLength } = productNumberFieldRules
-  if (!isTypedByUser) return { label: '编号', field: 'no', must: true, hint: '自动生成编号', isEnabled: () => false }
-  return createTextRow('编号', 'no', { must: true, max: maxLength })
+  if (!isTypedByUser)
+    return { label: '编号', field: 'no', must: true, placeholder: '自动生成编号', isEnabled: () => false }
+  return createTextRow('编号', 'no', { must: true, maxLength })
 }
 const createPriceRow = (label: string, field: PriceField, properties?: Partial<Row>): Row =>
   createNumberRow(label, field, {
@@ -42,7 +43,7 @@ const packageRows: readonly Row<PackageEdit>[] = [
   {
     ...createTextRow('名称', 'name'),
     must: true,
-    hint: '请输入商品名称',
+    placeholder: '请输入商品名称',
     buttons: [{ label: '绑定商品', run: page => page.bindGoods() }],
   },
   { ...createTextRow('单位', 'unit'), must: true, onLeave: page => page.changeUnit() },
@@ -51,7 +52,7 @@ const packageRows: readonly Row<PackageEdit>[] = [
     setValue: (page, ratio) => page.changeNum(String(ratio)),
     buttons: [{ icon: 'iconshuaxin', label: '重算价格', run: page => page.initBigPice() }],
   }),
-  { ...createTextRow('商品规格', 'goodsSpec'), must: true, max: 20 },
+  { ...createTextRow('商品规格', 'goodsSpec'), must: true, maxLength: 20 },
   {
     ...createPriceRow('进货价', 'purchasePrice'),
     must: true,

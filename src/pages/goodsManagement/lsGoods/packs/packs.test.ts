@@ -217,8 +217,8 @@ test('an existing product that becomes a package keeps its barcodes and prices',
   page.initBigPice()
   const picking = page.bindGoods()
   const { props, close } = await waitForDialog(SelectGoods)
-  const accept = props.accept as (row: { id: string }) => Promise<boolean>
-  expect(await accept({ id: COOKIE })).toBe(false)
+  const submitChoice = props.submitChoice as (row: { id: string }) => Promise<boolean>
+  expect(await submitChoice({ id: COOKIE })).toBe(false)
   expect(overlay.toast).toBe('不能绑定商品自身')
 
   const [used, free] = (await records({ keyword: '收纳箱' })).filter(
@@ -231,14 +231,14 @@ test('an existing product that becomes a package keeps its barcodes and prices',
     details: [{ goodsItemId, count: 1 }],
   }
   const { no } = await desk.sendCommand('document', document)
-  const refused = accept({ id: used!.id! })
+  const refused = submitChoice({ id: used!.id! })
   const { mapList } = await answerDialog(AlertBigError)
   expect([await refused, mapList]).toEqual([
     false,
     expect.arrayContaining([expect.objectContaining({ voucherNo: no })]),
   ])
 
-  const agreed = accept({ id: free!.id! })
+  const agreed = submitChoice({ id: free!.id! })
   expect(await answerQuestion(true)).toContain('绑定的商品在机构中存在库存')
   expect(await agreed).toBe(true)
   const reply = { content: { formData: { hasSale: null } } }

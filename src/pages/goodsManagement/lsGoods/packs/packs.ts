@@ -54,5 +54,5 @@ export const parseDerivedProduct = (row: Record<string, unknown>): BigPackGoods 
 /** Fetches either the packages or the grades of a base product, depending on the given kind. */
 export async function fetchDerivedProducts({ bigType }: PackKind, goodsId: string): Promise<PageReply<BigPackGoods>> {
   const reply = await requestPage<Record<string, unknown>>('goods/goods/getGoodsPacks', { goodsId, bigType })
-  return 'rows' in reply ? { rows: reply.rows.map(parseDerivedProduct), last: true } : reply
+  return 'rows' in reply ? { rows: reply.rows.map(parseDerivedProduct), isLast: true } : reply
 }

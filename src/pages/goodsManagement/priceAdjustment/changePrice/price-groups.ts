@@ -117,7 +117,7 @@ export const SelectPriceGroups = definePickerWithCheckboxes(({ chosen }: { chose
   title: '选择调价范围',
   rows: priceGroups,
   fields: [],
-  preset: null,
+  initialDateRange: null,
   allowsMultiple: true,
   getKey: (row: PriceGroup) => row.value,
   chosen,

@@ -168,13 +168,13 @@ export default class LadderPriceAdjust extends PriceAdjustment {
 
   /** Lets the user tick product collections for the document. The user must confirm before the line of an unticked one is deleted. */
   override async selectGoods(): Promise<void> {
-    if (!this.canEditLines()) return
+    if (!this.canEditLinesOrShowProgress()) return
     const tickedCollections = await openDialog(SelectCollections, {
       type: this.productCollectionType.value,
       orgId: this.chosenOrganisations[0]?.merchantId,
       chosen: this.tableData,
     })
-    if (!tickedCollections || !this.canEditLines()) return
+    if (!tickedCollections || !this.canEditLinesOrShowProgress()) return
 
     const existingIds = getIds(this.tableData)
     const newCollections = tickedCollections.filter(({ id }) => !existingIds.has(idToString(id)))
@@ -185,7 +185,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     const tickedIds = getIds(tickedCollections)
     const remainingLines = this.tableData.filter(({ id }) => tickedIds.has(idToString(id)))
     if (remainingLines.length < this.tableData.length) {
-      await this.apply({ question: this.getDeleteQuestion(), danger: true, lines: remainingLines })
+      await this.apply({ question: this.getDeleteQuestion(), losesData: true, lines: remainingLines })
     }
   }
 

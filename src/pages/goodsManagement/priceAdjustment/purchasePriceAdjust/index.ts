@@ -8,8 +8,8 @@ const list = createPriceAdjustmentList('进货价调整单', 'PRICE_PURCHASE_PRI
 export default {
   ...list,
   fields: [
-    ...list.fields.map(field => ({ ...field, folded: field.key !== 'keyword' })),
-    createOptionField('单据状态', list.states ?? [], { folded: false }),
+    ...list.fields.map(field => ({ ...field, isHiddenWhenCollapsed: field.textKey !== 'keyword' })),
+    createOptionField('单据状态', list.states ?? [], { isHiddenWhenCollapsed: false }),
   ],
   statePlaceholder: null,
 } satisfies ListKind
