@@ -23,8 +23,13 @@ type VoucherState = 'NORMAL' | 'NOAUDIT' | 'AUDIT' | 'REVIEW' | 'REJECT' | 'ZUOF
 /** What the user does with a document: save or approve it. Sent to the server as the `state` of the header. */
 export type DocumentAction = 'NOAUDIT' | 'AUDIT'
 
-/** The state of an editor: "1" editing, "2" saved and unchanged since, "3" read-only. */
-export type EditorState = '1' | '2' | '3'
+/** The `state` of an editor: the user is editing the document. */
+export const EDITING = '1'
+/** The `state` of an editor: the document is saved, and unchanged since. */
+export const SAVED = '2'
+/** The `state` of an editor: the document was opened only to view it, or it can't be edited now, for example because it is approved. */
+export const READ_ONLY = '3'
+export type EditorState = typeof EDITING | typeof SAVED | typeof READ_ONLY
 
 /**
  * How a warehouse uses storage locations: 0 not at all, 1 with a fixed location for each product, 2 with changing locations. With 2, every
@@ -374,7 +379,10 @@ export interface VoucherSettings {
   [key: string]: unknown
 }
 
-/** What the line popup is opened for: a line to edit, or a product to add as a new line (index -1). */
+/** The index of a product that isn't in the document yet. It will be added as a new line. */
+export const NEW_LINE = -1
+
+/** What the line popup is opened for: a line to edit, or a product to add as a new line (index `NEW_LINE`). */
 export interface LineOperation {
   item: GoodsLine
   type: 'add' | 'edit'
@@ -417,22 +425,31 @@ export interface ExceptionRow {
   detailGoodsSpec?: string
 }
 
+/** How a user has decided in one step of a multi-step approval. */
+export const APPROVED = 1
+export const REJECTED = 2
+
 export interface AuditLogEntry {
   operatorName?: string
   updateAt?: string
-  /** 1 if the document was approved. Any other value means that it was rejected. */
+  /** `APPROVED`, possibly as a text. Any other value means that the document was rejected. */
   auditResult?: Numeric
   refuseReason?: string
 }
 
-/** The user's decision in one step of a multi-step approval. `state` is 1 to approve the document, and 2 to reject it. */
+/** The user's decision in one step of a multi-step approval. */
 export interface AuditDecision {
-  state: 1 | 2
+  state: typeof APPROVED | typeof REJECTED
   refuseReason: string
 }
 
+/** The codes of a server task in `TaskProgress`. With any other code, the task has ended, but its result is unknown. */
+export const TASK_RUNNING = 1
+export const TASK_SUCCEEDED = 2
+export const TASK_FAILED = -1
+
 export interface TaskProgress {
-  /** 1 running, 2 done, -1 failed. Any other code means that the task has ended without a result. */
+  /** `TASK_RUNNING`, `TASK_SUCCEEDED`, `TASK_FAILED`, or another number. */
   code?: number
   msg?: string
   order?: Record<string, unknown>

@@ -1,14 +1,10 @@
 import { $http } from '@/common/http'
 import { pollTask } from '@/common/poll-task'
 import { ReactiveObject } from '@/common/reactive-object'
-import type { TaskProgress } from '@/common/voucher'
+import { TASK_RUNNING, TASK_SUCCEEDED, type TaskProgress } from '@/common/voucher'
 import { openDialogWithHandle } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import AuditOrder from './AuditOrder.vue'
-
-/** The codes of `TaskProgress` for a running task and for a successful one. */
-const RUNNING = 1
-const DONE = 2
 
 /** A background task of the server, such as a long save. Its dialog covers the screen; closing the dialog doesn't stop the task. */
 export class ServerTask extends ReactiveObject {
@@ -37,12 +33,12 @@ export class ServerTask extends ReactiveObject {
         return shouldContinue()
       },
       requestProgress: () => $http.get<TaskProgress>('system/redisTask/fetchTaskProcess', { taskId: this.id }),
-      hasEnded: ({ code }) => code !== RUNNING,
+      hasEnded: ({ code }) => code !== TASK_RUNNING,
     })
     if (!shouldContinue()) return undefined
 
     this.dialog?.close()
-    if (progress?.msg) toast(progress.msg, undefined, progress.code === DONE ? 'success' : 'failure')
+    if (progress?.msg) toast(progress.msg, undefined, progress.code === TASK_SUCCEEDED ? 'success' : 'failure')
     return progress
   }
 }

@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest'
 import { $http } from '@/common/http'
-import type { DocumentRow, GoodsLine, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
+import {
+  type DocumentRow,
+  type GoodsLine,
+  READ_ONLY,
+  type VoucherHeader,
+  type VoucherLoadReply,
+} from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { createEditor } from '@/documents/editor/screen'
 import ControlGood from '@/documents/goods/ControlGood.vue'
@@ -81,7 +87,7 @@ async function put(page: DocumentEditMixin, ...lines: TypedValues[]) {
 async function approve(page: DocumentEditMixin) {
   await page.saveOrder('NOAUDIT')
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
-  expect(page.state).toBe('3')
+  expect(page.state).toBe(READ_ONLY)
 }
 
 /** Returns the texts of the lines as the user sees them. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { DocumentAction, GoodsLine } from '@/common/voucher'
+import { type DocumentAction, type GoodsLine, SAVED } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { GoodsEntry } from '@/documents/editor/goods-entry'
 import ControlGood from '@/documents/goods/ControlGood.vue'
@@ -96,13 +96,13 @@ test('cancelling an approval at its last question keeps the lines without a quan
     })
     const saved = await openEditor(folder, { id })
     await saved.init()
-    Object.assign(saved, { saveChecks: [], headerChecks: [], state: '2' })
+    Object.assign(saved, { saveChecks: [], headerChecks: [], state: SAVED })
     const audit = saved.saveOrder('AUDIT')
     const asked = await Promise.race([waitForDialog(GoodsNoCount), waitForDialog(QuestionDialog)])
     asked.close(true)
     expect([folder, await answerQuestion(false)]).toEqual([folder, '单据审核后不可编辑，确定审核此单据吗?'])
     await audit
-    expect([folder, saved.tableData.length, saved.state, overlay.toast]).toEqual([folder, 2, '2', ''])
+    expect([folder, saved.tableData.length, saved.state, overlay.toast]).toEqual([folder, 2, SAVED, ''])
     expect(await desk.getRequests('vouchers/create')).not.toContainEqual(expect.objectContaining({ method: 'POST' }))
   }
 })

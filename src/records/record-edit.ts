@@ -10,6 +10,7 @@ import {
   showFailure,
 } from '@/common/http'
 import { toComparableString } from '@/common/values'
+import { TASK_FAILED, TASK_SUCCEEDED } from '@/common/voucher'
 import { convertFieldsToTexts, type FieldTexts, hasColleagueChange, RECORD_CHANGED } from '@/forms/colleague-changes'
 import { askToContinue, BaseEditor } from '@/forms/edit'
 import { type FormRow, findRowForField, getMissingFields, isSameOptionChosen } from '@/forms/form-row'
@@ -317,8 +318,8 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     const progress = await this.waitForServerTask(String(taskId))
     if (this.isScreenClosed) return
 
-    const hasSucceeded = progress?.code === 2
-    const hasFailed = progress?.code === -1
+    const hasSucceeded = progress?.code === TASK_SUCCEEDED
+    const hasFailed = progress?.code === TASK_FAILED
     if (hasSucceeded || hasFailed) this.isCreationUnconfirmed = false
     if (hasSucceeded) toastSuccess(successMessage ?? (progress.msg || '保存成功'))
     if (hasSucceeded || progress?.isClose) this.closeAndDeleteDraft()

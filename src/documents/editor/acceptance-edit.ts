@@ -1,10 +1,16 @@
 import { toNumber } from '@/common/number-format'
-import type { DocumentAction, GoodsLine, VoucherHeader, VoucherSaveBody } from '@/common/voucher'
+import {
+  type DocumentAction,
+  type GoodsLine,
+  READ_ONLY,
+  type VoucherHeader,
+  type VoucherSaveBody,
+} from '@/common/voucher'
 import { LinePopup } from '@/documents/goods/line-popup'
 import { DocumentEditMixin } from './document-edit'
 import { createReadOnlyRow } from './header-rows'
 import { submitAcceptanceOrReview } from './step-after-approval'
-import { READ_ONLY, type SaveReply } from './voucher-protocol'
+import type { SaveReply } from './voucher-protocol'
 
 /** The label and colour for each status of an acceptance (`confirmState`). */
 export const acceptanceLabels: Record<string, readonly [string, string]> = {

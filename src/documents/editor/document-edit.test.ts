@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { watch } from 'vue'
-import type { GoodsLine } from '@/common/voucher'
+import { APPROVED, EDITING, type GoodsLine, READ_ONLY, REJECTED, SAVED } from '@/common/voucher'
 import AuditLogs from '@/documents/audit/AuditLogs.vue'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
@@ -39,7 +39,7 @@ async function createFilledDocument(lines = [biscuit], more = {}): Promise<Other
 const createSavedDocument = async (lines?: GoodsLine[], more?: object) => {
   const page = await createFilledDocument(lines, more)
   await page.saveOrder('NOAUDIT')
-  expect(page.state).toBe('2')
+  expect(page.state).toBe(SAVED)
   return page
 }
 
@@ -51,12 +51,12 @@ test('a new document can be saved, changed, saved again under the same id, and a
 
   await page.apply({ header, lines: [biscuit] })
   await page.saveOrder('NOAUDIT')
-  expect(page.state).toBe('2')
+  expect(page.state).toBe(SAVED)
   const { selectId } = page
   expect(page.form).toMatchObject({ id: selectId, state: 'NOAUDIT', warehouseId: '1111' })
 
   page.editGood(0, { ...biscuit, count: '4' })
-  expect(page.state).toBe('1')
+  expect(page.state).toBe(EDITING)
   await Promise.all([page.saveOrder('NOAUDIT'), page.saveOrder('NOAUDIT')])
   const saves = await desk.getRequests('vouchers/create')
   expect(saves.filter(request => request.method === 'POST').map(request => request.body.voucher.id)).toEqual([
@@ -67,9 +67,9 @@ test('a new document can be saved, changed, saved again under the same id, and a
   const audit = page.saveOrder('AUDIT')
   expect(await answerQuestion(false)).toBe('单据审核后不可编辑，确定审核此单据吗?')
   await audit
-  expect(page.state).toBe('2')
+  expect(page.state).toBe(SAVED)
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
-  expect(page.state).toBe('3')
+  expect(page.state).toBe(READ_ONLY)
   expect(page.tableData[0]).toMatchObject({ goodsId: '1001', count: '4' })
 })
 
@@ -81,7 +81,7 @@ test('a new document is not saved twice if the reload after its first save fails
   expect(page.selectId).not.toBe('')
   await page.saveOrder('NOAUDIT')
   await page.init('saved')
-  expect([page.state, page.tableData.length]).toEqual(['2', 1])
+  expect([page.state, page.tableData.length]).toEqual([SAVED, 1])
   expect((await desk.getRequests('vouchers/create')).filter(request => request.method === 'POST')).toHaveLength(1)
 })
 
@@ -96,13 +96,13 @@ test.each([
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, page.state, page.tableData]).toEqual([
     '未收到保存结果，单据可能已生成，请先到列表中确认',
-    '1',
+    EDITING,
     [biscuit],
   ])
   await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(false)])
   expect((await desk.getRequests('vouchers/create')).filter(request => request.method === 'POST')).toHaveLength(1)
   await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
-  expect(page.state).toBe('2')
+  expect(page.state).toBe(SAVED)
 })
 
 test.each([
@@ -113,7 +113,7 @@ test.each([
   page.editGood(-1, soap)
   await desk.sendCommand('on', { method: 'POST', path: 'vouchers/create', reply })
   await page.saveOrder('NOAUDIT')
-  expect([overlay.toast, page.state, page.tableData.length]).toEqual([told, '1', 2])
+  expect([overlay.toast, page.state, page.tableData.length]).toEqual([told, EDITING, 2])
 })
 
 test('a choice that clears the id of a saved document starts a new one, which is not saved twice without a question', async () => {
@@ -131,7 +131,7 @@ test('a choice that clears the id of a saved document starts a new one, which is
   await desk.sendCommand('on', { method: 'POST', path: 'vouchers/create', drop: true })
   await page.saveOrder('NOAUDIT')
   await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
-  expect([page.state, page.selectId === first]).toEqual(['2', false])
+  expect([page.state, page.selectId === first]).toEqual([SAVED, false])
 })
 
 test('a subclass can change which responses confirm a save, whether lines are needed, and the question before leaving', async () => {
@@ -159,7 +159,7 @@ test('a subclass can change which responses confirm a save, whether lines are ne
   await Promise.all([page.toList(), answerQuestion(false)])
   await desk.sendCommand('on', { method: 'POST', path: 'vouchers/create', reply: { success: true } })
   await page.saveOrder('NOAUDIT')
-  expect([page.state, page.isCreationUnconfirmed]).toEqual(['2', false])
+  expect([page.state, page.isCreationUnconfirmed]).toEqual([SAVED, false])
   await page.toList()
   expect(dialogs).toEqual([])
 })
@@ -177,7 +177,7 @@ test('if the response to an approval is lost, the document is reloaded; an appro
   await desk.sendCommand('on', { method: 'POST', path: '/audit', drop: true })
   await desk.sendCommand('exceptions', { dels: 1 })
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
-  expect([page.state, page.form.state, overlay.toast, dialogs.length]).toEqual(['3', 'AUDIT', '已审核', 0])
+  expect([page.state, page.form.state, overlay.toast, dialogs.length]).toEqual([READ_ONLY, 'AUDIT', '已审核', 0])
 })
 
 test('a document counts as not loaded if processing the response throws an error', async () => {
@@ -219,9 +219,9 @@ test('a document opened to view stays read-only, but the user can approve, rejec
   })
   const watched = await view(id)
   expect(watched.getFooterButtons()).toEqual([])
-  await vi.waitFor(() => expect([watched.serverTask, watched.state]).toEqual([undefined, '3']))
+  await vi.waitFor(() => expect([watched.serverTask, watched.state]).toEqual([undefined, READ_ONLY]))
   watched.editGood(0, { ...biscuit, count: '9' })
-  expect(watched.state).toBe('3')
+  expect(watched.state).toBe(READ_ONLY)
 
   const { selectId } = await createSavedDocument([biscuit], { merchantId: '100', warehouseId: '1001' })
   const approver = await view(selectId)
@@ -243,18 +243,18 @@ test('a document opened to view stays read-only, but the user can approve, rejec
   Object.assign(approver, { confirmSave: async () => false })
   await Promise.all([press('审核单据'), answerDialog(AuditLogs, { state: 1 })])
   expect(await desk.getRequests('/audit')).toEqual([])
-  await Promise.all([press('审核单据'), answerDialog(AuditLogs, { state: 2, refuseReason: '数量不对' })])
+  await Promise.all([press('审核单据'), answerDialog(AuditLogs, { state: REJECTED, refuseReason: '数量不对' })])
   expect([approver.state, approver.form.state, approver.getFooterButtons().map(({ text }) => text)]).toEqual([
-    '3',
+    READ_ONLY,
     'REJECT',
     ['返回', '召回单据'],
   ])
   await desk.sendCommand('on', { path: '/callback', refuse: true })
   await Promise.all([press('召回单据'), answerQuestion(true)])
-  expect([approver.state, approver.form.state]).toEqual(['3', 'REJECT'])
+  expect([approver.state, approver.form.state]).toEqual([READ_ONLY, 'REJECT'])
   await desk.sendCommand('on', { path: '/callback', drop: true })
   await Promise.all([press('召回单据'), answerQuestion(true)])
-  expect([approver.state, approver.form.state]).toEqual(['1', 'NOAUDIT'])
+  expect([approver.state, approver.form.state]).toEqual([EDITING, 'NOAUDIT'])
 })
 
 test('a rejected save shows the reason and keeps the entered lines', async () => {
@@ -265,7 +265,7 @@ test('a rejected save shows the reason and keeps the entered lines', async () =>
     reply: { status: 500, message: '仓库正在盘点' },
   })
   await page.saveOrder('NOAUDIT')
-  expect([overlay.toast, page.state, page.submitLoading]).toEqual(['仓库正在盘点', '1', false])
+  expect([overlay.toast, page.state, page.submitLoading]).toEqual(['仓库正在盘点', EDITING, false])
   expect(page.tableData).toEqual([biscuit])
 })
 
@@ -283,18 +283,18 @@ test('a running server task locks the document, even if the user closes the task
   await page.saveOrder('NOAUDIT')
   await waitForDialog(AuditOrder)
   await save
-  expect([page.state, overlay.toast, dialogs.length]).toEqual(['2', '处理完成', 0])
+  expect([page.state, overlay.toast, dialogs.length]).toEqual([SAVED, '处理完成', 0])
   expect(page.selectId).not.toBe('')
   expect((await desk.getRequests('vouchers/create')).filter(request => request.method === 'POST')).toHaveLength(1)
 
   await desk.sendCommand('task', { polls: 0, code: -1, msg: '审核失败', on: 'audit' })
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
-  expect([page.state, overlay.toast]).toEqual(['2', '审核失败'])
+  expect([page.state, overlay.toast]).toEqual([SAVED, '审核失败'])
 
   page.editGood(-1, soap)
   await desk.sendCommand('task', { polls: 0, code: 3, on: 'save' })
   await page.saveOrder('NOAUDIT')
-  expect([page.state, page.hasUnsavedChanges, page.tableData.length]).toEqual(['1', true, 2])
+  expect([page.state, page.hasUnsavedChanges, page.tableData.length]).toEqual([EDITING, true, 2])
   // a task can also close the screen; its document then counts as saved
   await desk.sendCommand('task', { polls: 0, isClose: true, on: 'save' })
   await page.saveOrder('NOAUDIT')
@@ -315,19 +315,19 @@ test('header fields that are missing in the result of a server task keep their v
   const leftOut = { content: { order: { merchantName: null } } }
   await desk.sendCommand('on', { path: 'fetchTaskProcess', reply: leftOut, merge: true })
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
-  expect([page.state, page.form.merchantName]).toEqual(['3', '人民路店'])
+  expect([page.state, page.form.merchantName]).toEqual([READ_ONLY, '人民路店'])
 })
 
 test('before an approval, lines without a quantity are removed and the other lines are saved', async () => {
   const page = await createSavedDocument([biscuit, soap])
   await page.deleteOne(page.tableData[1]!)
-  expect(page.state).toBe('1')
+  expect(page.state).toBe(EDITING)
   page.tableData = [biscuit, { ...soap, count: 0 }]
   const audit = page.saveOrder('AUDIT')
   expect((await answerDialog(GoodsNoCount, true)).title).toBe('入库')
   expect(await answerQuestion(true)).toContain('确定审核')
   await audit
-  expect([page.state, page.tableData.length]).toEqual(['3', 1])
+  expect([page.state, page.tableData.length]).toEqual([READ_ONLY, 1])
 
   const emptied = await createFilledDocument([{ ...soap, count: 0 }])
   await Promise.all([emptied.saveOrder('NOAUDIT'), answerDialog(GoodsNoCount, true)])
@@ -337,21 +337,29 @@ test('before an approval, lines without a quantity are removed and the other lin
 test('in a multi-step approval, users decide in the audit log; a rejected document can be recalled', async () => {
   const page = await createSavedDocument([biscuit], { merchantId: '100', warehouseId: '1001' })
   await desk.sendCommand('task', { on: 'audit', polls: 0 })
-  await Promise.all([page.saveOrder('AUDIT'), answerDialog(AuditLogs, { state: 1, refuseReason: '' })])
-  expect([page.state, page.form.state, page.isNextAudit, page.auditLogs.length]).toEqual(['3', 'REVIEW', false, 1])
+  await Promise.all([page.saveOrder('AUDIT'), answerDialog(AuditLogs, { state: APPROVED, refuseReason: '' })])
+  expect([page.state, page.form.state, page.isNextAudit, page.auditLogs.length]).toEqual([
+    READ_ONLY,
+    'REVIEW',
+    false,
+    1,
+  ])
   // approvers can open the log to see the progress, but nobody can change the document in the meantime
   const log = page.getFooterButtons()[1]
   const [, { hasAudit }] = await Promise.all([log?.run(), answerDialog(AuditLogs)])
-  expect([log?.text, hasAudit, (await open(page.selectId)).state]).toEqual(['审核单据', false, '3'])
+  expect([log?.text, hasAudit, (await open(page.selectId)).state]).toEqual(['审核单据', false, READ_ONLY])
 
   const rejected = await createSavedDocument([biscuit], { merchantId: '100', warehouseId: '1001' })
-  await Promise.all([rejected.saveOrder('AUDIT'), answerDialog(AuditLogs, { state: 2, refuseReason: '数量不对' })])
-  expect([rejected.state, rejected.form.state]).toEqual(['3', 'REJECT'])
+  await Promise.all([
+    rejected.saveOrder('AUDIT'),
+    answerDialog(AuditLogs, { state: REJECTED, refuseReason: '数量不对' }),
+  ])
+  expect([rejected.state, rejected.form.state]).toEqual([READ_ONLY, 'REJECT'])
   expect((await desk.getRequests('/audit')).at(-1)?.body.refuseReason).toBe('数量不对')
   const recall = rejected.saveOrder('AUDIT')
   expect(await answerQuestion(true)).toBe('驳回原因：数量不对\n是否确认召回该单据?')
   await recall
-  expect([rejected.state, rejected.form.state, overlay.toast]).toEqual(['1', 'NOAUDIT', '未审核'])
+  expect([rejected.state, rejected.form.state, overlay.toast]).toEqual([EDITING, 'NOAUDIT', '未审核'])
 })
 
 test('an open document notices that it is now this user’s turn to approve, and that a colleague has recalled it', async () => {
@@ -373,7 +381,7 @@ test('an open document notices that it is now this user’s turn to approve, and
   const [, { hasAudit }] = await Promise.all([press(third), answerDialog(AuditLogs)])
   expect(hasAudit).toBe(true)
 
-  await Promise.all([press(await view()), answerDialog(AuditLogs, { state: 2, refuseReason: '数量不对' })])
+  await Promise.all([press(await view()), answerDialog(AuditLogs, { state: REJECTED, refuseReason: '数量不对' })])
   const [one, other] = [await view(), await view()]
   await Promise.all([press(one), answerQuestion(true)])
   await Promise.all([press(other), answerQuestion(true)])
@@ -392,7 +400,7 @@ test.each([
   await desk.sendCommand('on', { path: '/update', reply: { content: { ...content, ...since } }, merge: true })
   await page.init()
   await desk.sendCommand('on', { path: '/audit', httpStatus: 502, body: '' })
-  await Promise.all([page.getFooterButtons()[1]?.run(), answerDialog(AuditLogs, { state: 1, refuseReason: '' })])
+  await Promise.all([page.getFooterButtons()[1]?.run(), answerDialog(AuditLogs, { state: APPROVED, refuseReason: '' })])
   expect(overlay.toast).toBe(told)
 })
 
@@ -405,7 +413,7 @@ test('after a save, changed products must be corrected; updating or removing a p
     apply: (rows: object[]) => void
   }
   await save
-  expect([page.state, page.selectId === '']).toEqual(['1', false])
+  expect([page.state, page.selectId === '']).toEqual([EDITING, false])
   // the user is told again when saving again without correcting the products
   const told = dialogs.length
   await desk.sendCommand('exceptions', { dels: 1, onSave: true })
@@ -433,7 +441,7 @@ test('if the load after a save reports changed products, the approval stops so t
   await desk.sendCommand('on', { path: '/update', reply, merge: true, times: 9 })
   await answerQuestion(true)
   await Promise.all([audit, waitForDialog(DkCkOdGoods)])
-  expect([page.state, page.tableData.length]).toEqual(['2', 1])
+  expect([page.state, page.tableData.length]).toEqual([SAVED, 1])
   expect(await desk.getRequests('/audit')).toEqual([])
 })
 
@@ -472,7 +480,7 @@ test('a user who approves a document opened to view is told about changed produc
   await page.init()
   const reply = { status: 2000, content: { exceptionDetails: { stopbuyStates: [{ id: biscuit.goodsId }] } } }
   await desk.sendCommand('on', { path: '/audit', reply })
-  await Promise.all([page.getFooterButtons()[1]?.run(), answerDialog(AuditLogs, { state: 1, refuseReason: '' })])
+  await Promise.all([page.getFooterButtons()[1]?.run(), answerDialog(AuditLogs, { state: APPROVED, refuseReason: '' })])
   expect(await answerDialog(DkCkOdGoods)).toMatchObject({ authorityClean: false })
 })
 
@@ -599,7 +607,7 @@ test('codes scanned during an open popup or a running save wait; after an approv
   const audit = page.saveOrder('AUDIT')
   const late = ['肥皂', '毛巾'].map(code => page.scanGoods(code))
   await Promise.all([audit, answerQuestion(true), ...late])
-  expect([page.state, overlay.toast]).toEqual(['3', '单据已不能修改，未录入肥皂、毛巾'])
+  expect([page.state, overlay.toast]).toEqual([READ_ONLY, '单据已不能修改，未录入肥皂、毛巾'])
 })
 
 test('waiting codes are reported as not entered if the user goes back to the header or the session ends', async () => {

@@ -7,6 +7,8 @@ import {
   type GoodsLine,
   getEnumKey,
   type LineOperation,
+  READ_ONLY,
+  SAVED,
   type VoucherHeader,
   type VoucherSaveBody,
   type VoucherSettings,
@@ -20,7 +22,6 @@ import { toast, toastFailure } from '@/platform/overlay'
 import { ProductExceptions } from './exceptions'
 import { GoodsEntry } from './goods-entry'
 import type { HeaderRow } from './header-rows'
-import { READ_ONLY, SAVED } from './voucher-protocol'
 
 /**
  * A check that must pass before the user can go to the lines or save. `test` is a header field that must have a value, or a function that

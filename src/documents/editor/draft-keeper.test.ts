@@ -1,7 +1,7 @@
 import { describe, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { $http } from '@/common/http'
-import type { GoodsLine } from '@/common/voucher'
+import { EDITING, type GoodsLine, READ_ONLY, SAVED } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import { type Draft, getEditorDrafts, reloadDrafts } from '@/forms/drafts'
@@ -65,7 +65,11 @@ test('a draft can be restored after the session has ended, and is deleted once t
   const again = await resume(draft)
   await vi.waitFor(() => expect(again.tableData.map(line => line.count)).toEqual(['4', '1']))
   expect(overlay.toast).toBe('已恢复未保存的内容')
-  expect([again.form.warehouseId, again.settingForm.supPriceSetting, again.state]).toEqual(['1111', 'STOCK_COST', '1'])
+  expect([again.form.warehouseId, again.settingForm.supPriceSetting, again.state]).toEqual([
+    '1111',
+    'STOCK_COST',
+    EDITING,
+  ])
 
   const info = storage.get('info')
   storage.setJson('info', { merchantId: '111', id: 'another' })
@@ -140,7 +144,9 @@ test('a server task that is still running doesn’t overwrite the lines of a dra
   await desk.sendCommand('on', { path: '/update', reply: { content: { asyncTaskId: 'T' } }, merge: true })
   await desk.sendCommand('on', { path: 'fetchTaskProcess', reply: { status: 2000, content: { code: -1 } } })
   const again = await resume(draft)
-  await vi.waitFor(() => expect([again.serverTask, again.tableData.length, again.state]).toEqual([undefined, 2, '1']))
+  await vi.waitFor(() =>
+    expect([again.serverTask, again.tableData.length, again.state]).toEqual([undefined, 2, EDITING]),
+  )
 })
 
 test('after a first save without a response, the draft stays and shows the time of that save; a discarded draft is deleted', async () => {
@@ -276,7 +282,7 @@ test('if a colleague has saved an acceptance since, its draft is only restored a
   const reply = { content: { voucher: { purchaseName: '王强' } } }
   await desk.sendCommand('on', { path: '/update', reply, merge: true, times: 2 })
   expect((await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')]))[0]).toBe('单据在上次保存后有变动')
-  expect(page.state).toBe('1')
+  expect(page.state).toBe(EDITING)
   await page.init()
   page.editGood(0, { ...page.tableData[0], confirmCount: '3' })
   // the saved version is read in the background; if that fails, it looks like a colleague's change
@@ -359,7 +365,7 @@ describe('two people with the same document open', () => {
     await other.saveOrder('NOAUDIT')
     other.editGood(0, { ...other.tableData[0], count: '8' })
     await other.saveOrder('NOAUDIT')
-    expect([await saves(), other.state]).toEqual([5, '2'])
+    expect([await saves(), other.state]).toEqual([5, SAVED])
   })
 
   test('before an approval, the user sees the changes of the other user, and then approves the current version', async () => {
@@ -372,7 +378,7 @@ describe('two people with the same document open', () => {
     const shownFirst = async (count: string) => {
       // the second of two quick taps is ignored
       const [told] = await Promise.all([answerQuestion(true), page.saveOrder('AUDIT'), page.saveOrder('AUDIT')])
-      expect([told, page.tableData[0]?.count, page.state]).toEqual(['单据在上次保存后有变动', count, '2'])
+      expect([told, page.tableData[0]?.count, page.state]).toEqual(['单据在上次保存后有变动', count, SAVED])
     }
     await changes('4')
     await shownFirst('4')
@@ -385,7 +391,7 @@ describe('two people with the same document open', () => {
     unsure.close(true)
     expect(await Promise.all([answerQuestion(true), asked])).toEqual(['单据在上次保存后有变动', undefined])
     clock.mockRestore()
-    expect([page.tableData[0]?.count, page.state]).toEqual(['7', '2'])
+    expect([page.tableData[0]?.count, page.state]).toEqual(['7', SAVED])
 
     // the same if a server task rejects the approval; the user also sees the reason
     await desk.sendCommand('task', { on: 'audit', polls: 0, code: -1, msg: '库存不足' })
@@ -394,7 +400,7 @@ describe('two people with the same document open', () => {
     await changes('5')
     question.close(true)
     await Promise.all([answerQuestion(true), refused])
-    expect([overlay.toast, page.tableData[0]?.count, page.state]).toEqual(['库存不足', '5', '2'])
+    expect([overlay.toast, page.tableData[0]?.count, page.state]).toEqual(['库存不足', '5', SAVED])
 
     // the same if the response to the approval was lost
     const lost = page.saveOrder('AUDIT')
@@ -416,7 +422,7 @@ describe('two people with the same document open', () => {
     await $http.post(`voucher/vouchers/${other.selectId}/audit`, { voucherType: 'SL_OTHER_IN' })
     question.close(true)
     await Promise.all([answerQuestion(true), approved])
-    expect([overlay.toast, page.stateLabel[0], page.state]).toEqual(['单据已审核，不能审核', '已审核', '3'])
+    expect([overlay.toast, page.stateLabel[0], page.state]).toEqual(['单据已审核，不能审核', '已审核', READ_ONLY])
   })
 
   test.each([
@@ -444,7 +450,11 @@ describe('two people with the same document open', () => {
     }
     expect(await answerQuestion(true)).toBe(`${fate}，未保存的内容仅供查看`)
     await saved
-    expect([page.state, page.tableData.length, page.shownButtons.map(({ text }) => text)]).toEqual(['3', 2, ['返回']])
+    expect([page.state, page.tableData.length, page.shownButtons.map(({ text }) => text)]).toEqual([
+      READ_ONLY,
+      2,
+      ['返回'],
+    ])
     await page.toList()
     endSession()
     expect((await drafts(1)).lines).toBe(2)
@@ -505,7 +515,7 @@ test('if a colleague has changed the document, the user decides about the draft;
   await Promise.all([other.saveOrder('AUDIT'), answerQuestion(true)])
   const closed = await resume(draft)
   expect(await answerQuestion(true)).toBe('单据已审核，未保存的内容仅供查看')
-  expect([closed.state, closed.tableData.length, (await drafts(1)).id]).toEqual(['3', 2, draft.id])
+  expect([closed.state, closed.tableData.length, (await drafts(1)).id]).toEqual([READ_ONLY, 2, draft.id])
   // the label shows that these lines are not the approved ones
   expect([closed.stateLabel[0], closed.shownStateLabel[0]]).toEqual(['已审核', '未保存'])
 })
@@ -722,7 +732,7 @@ test('the editor works with a full storage, and stores all lines once there is r
   await vi.waitFor(() => expect(keptLines()).toEqual(['G1,G2']))
   const removed = vi.spyOn(keptTexts, 'remove').mockRejectedValue(new Error('full'))
   await page.saveOrder('NOAUDIT')
-  expect(page.state).toBe('2')
+  expect(page.state).toBe(SAVED)
   // the draft couldn't be deleted after the save, but isn't offered again
   await vi.waitFor(() => expect(removed).toHaveBeenCalled())
   await reloadDrafts()

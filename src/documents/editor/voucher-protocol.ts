@@ -13,12 +13,19 @@ import { isSameId } from '@/common/ids'
 import { shallowField } from '@/common/reactive-object'
 import type { PriceKind } from '@/common/session'
 import {
+  APPROVED,
   type AuditDecision,
   type AuditLogEntry,
   type DocumentAction,
+  EDITING,
   type EditorState,
   type GoodsLine,
   getEnumKey,
+  READ_ONLY,
+  REJECTED,
+  SAVED,
+  TASK_FAILED,
+  TASK_SUCCEEDED,
   type TaskProgress,
   type VoucherHeader,
   type VoucherLoadReply,
@@ -53,12 +60,6 @@ export interface DocumentKind {
   priceKind: PriceKind | null
 }
 
-/** The values of an editor's `state`. */
-export const EDITING = '1'
-export const SAVED = '2'
-/** The document was opened only to view it, or it can't be edited at the moment, for example because it is approved. */
-export const READ_ONLY = '3'
-
 /** The events that change the editor's state, each with the state that follows. */
 const stateAfterEvent = {
   opened: EDITING,
@@ -75,10 +76,6 @@ const stateAfterEvent = {
   recalled: EDITING,
 } as const
 export type EditorEvent = keyof typeof stateAfterEvent
-
-/** The codes of `TaskProgress` for a server task that has succeeded or failed. After any other code, its result is unknown. */
-const TASK_SUCCEEDED = 2
-const TASK_FAILED = -1
 
 /**
  * Base class that loads, saves, approves and recalls documents. The editor's state follows from the events that are passed to
@@ -641,7 +638,7 @@ export abstract class VoucherProtocol extends BaseEditor {
    */
   private get rejectionReason(): string | undefined {
     const getTime = ({ updateAt }: AuditLogEntry) => String(updateAt ?? '')
-    const rejections = this.auditLogs.filter(({ auditResult }) => Number(auditResult) !== 1)
+    const rejections = this.auditLogs.filter(({ auditResult }) => Number(auditResult) !== APPROVED)
     rejections.sort((one, other) => getTime(one).localeCompare(getTime(other)))
     return rejections.pop()?.refuseReason
   }
@@ -753,4 +750,4 @@ export abstract class VoucherProtocol extends BaseEditor {
   }
 }
 
-const isRejection = (decision: AuditDecision | undefined): boolean => decision?.state === 2
+const isRejection = (decision: AuditDecision | undefined): boolean => decision?.state === REJECTED

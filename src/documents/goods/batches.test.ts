@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { GoodsLine, LineWarehouse, VoucherHeader } from '@/common/voucher'
+import { EDITING, type GoodsLine, type LineWarehouse, type VoucherHeader } from '@/common/voucher'
 import { removeLocationsInOldWarehouse } from '@/documents/editor/organisation-rows'
 import { overlay } from '@/platform/overlay'
 import { SelectBatch, SelectCustomer } from '@/select-model'
@@ -164,7 +164,7 @@ test.each(takers)('%s: lines keep their batches until the user changes to a meth
   const own = await open('BO', 'BO', null)
   await desk.sendCommand('on', { path: 'base/warehouses', refuse: true })
   await own.choose('CK')
-  expect([own.page.batches?.canUserChooseBatch(), own.batch(), own.page.state]).toEqual([true, 'PC7', '1'])
+  expect([own.page.batches?.canUserChooseBatch(), own.batch(), own.page.state]).toEqual([true, 'PC7', EDITING])
   await own.choose('CK')
   expect([own.page.batches?.canUserChooseBatch(), own.batch()]).toEqual([true, 'PC7'])
 
@@ -177,7 +177,12 @@ test.each(takers)('%s: lines keep their batches until the user changes to a meth
 
   const { page, choose, batch } = await open('BO', 'BO', 'XJXC')
   await choose('CK')
-  expect([page.batches?.canUserChooseBatch(), batch(), page.tableData.length, page.state]).toEqual([false, '', 1, '1'])
+  expect([page.batches?.canUserChooseBatch(), batch(), page.tableData.length, page.state]).toEqual([
+    false,
+    '',
+    1,
+    EDITING,
+  ])
   await choose('BO')
   expect([page.batches?.canUserChooseBatch(), batch()]).toEqual([true, 'PC7'])
 })

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { $http } from '@/common/http'
 import { getUserInfo } from '@/common/session'
-import { type GoodsLine, getEnumKey } from '@/common/voucher'
+import { type GoodsLine, getEnumKey, READ_ONLY, SAVED } from '@/common/voucher'
 import { createEditor } from '@/documents/editor/screen'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
@@ -880,12 +880,12 @@ test('an acceptance sends its purchase tasks in the format of the server, and cl
 
   // products without a quantity have to be confirmed, because they could never be accepted later
   await Promise.all([page.saveOrder('AUDIT'), answerDialog(GoodsNoCount)])
-  expect(page.state).toBe('2')
+  expect(page.state).toBe(SAVED)
   const audit = page.saveOrder('AUDIT')
   expect(await answerDialog(GoodsNoCount, true)).toMatchObject({ title: '验收', tableData: [{ goodsItemId: '1041' }] })
   await answerQuestion(true)
   await audit
-  expect([page.state, (await openTask(id)).handling.label]).toEqual(['3', ''])
+  expect([page.state, (await openTask(id)).handling.label]).toEqual([READ_ONLY, ''])
 
   // a colleague who has chosen the same task learns at the first save that it is already accepted, and not only at the approval
   await other.apply({ header: { purchaseId: '3001' } })

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { DateHelper } from '@/common/date-helper'
-import type { GoodsLine } from '@/common/voucher'
+import { EDITING, type GoodsLine } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { overlay } from '@/platform/overlay'
 import { SelectCustomer, SelectMerchant, SelectSupplier } from '@/select-model'
@@ -110,5 +110,5 @@ test('all products of a supplier can be added as lines without a quantity; exist
 
   await desk.sendCommand('task', { on: 'audit', code: -1, msg: '供应商已停用' })
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
-  expect(page.state).toBe('1')
+  expect(page.state).toBe(EDITING)
 })

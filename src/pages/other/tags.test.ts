@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { READ_ONLY, SAVED } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import { bluetooth } from '@/platform/bluetooth'
@@ -106,7 +107,7 @@ test('the number of price tags is validated, saved and added up; labels are prin
   expect(overlay.toast).toBe('商品[苏打饼干],调整数量不能为0')
   page.editGood(0, { ...page.tableData[0], count: '2', barCount: 1 })
   await page.saveOrder('NOAUDIT')
-  expect([page.state, ...page.totals.map(({ text }) => text)]).toEqual(['2', '2.000', '1.000'])
+  expect([page.state, ...page.totals.map(({ text }) => text)]).toEqual([SAVED, '2.000', '1.000'])
   expect(page.getColumnTexts(page.tableData[0]!)).toEqual(['5.70', '2.000', '1.000'])
   expect(page.getFooterButtons().map(({ text }) => text)).toEqual(['返回', '打印', '审核', '保存'])
   page.getFooterButtons()[0]!.run()
@@ -147,5 +148,5 @@ test('posters have a special price, which can be 0', async () => {
   reopened.setInitialValues()
   expect(Number(reopened.goodMsg.specialPrice)).toBe(0)
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
-  expect(page.state).toBe('3')
+  expect(page.state).toBe(READ_ONLY)
 })

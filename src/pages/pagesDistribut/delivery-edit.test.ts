@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { GoodsLine } from '@/common/voucher'
+import { EDITING, type GoodsLine, SAVED } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
@@ -142,7 +142,7 @@ test.each([
     await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')])
     // further saves of the same document need no question
     await page.saveOrder('NOAUDIT')
-    expect([overlay.toast, page.state]).toEqual(['保存成功', '2'])
+    expect([overlay.toast, page.state]).toEqual(['保存成功', SAVED])
 
     const unheard = await begin(await request(type))
     await desk.sendCommand('on', { path: 'vouchers/create', method: 'POST', drop: true })
@@ -314,13 +314,13 @@ test('an acceptance doesn’t change the quantity that was sent, and keeps an ac
     expect(page.tableData[0]).toMatchObject({ count: 3, confirmCount: shown, price: 2, amount: 6 })
   }
   await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
-  expect([page.state, page.tableData[0]?.confirmCount]).toEqual(['2', '0'])
+  expect([page.state, page.tableData[0]?.confirmCount]).toEqual([SAVED, '0'])
   await page.apply({ header: { purchaseId: '3002' } })
-  expect(page.state).toBe('1')
+  expect(page.state).toBe(EDITING)
 
   await desk.sendCommand('on', { path: '/confirm', method: 'POST', drop: true, times: 2 })
   await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
-  expect(page.state).toBe('1')
+  expect(page.state).toBe(EDITING)
 })
 
 const createSentDelivery = async (line: GoodsLine) => {
@@ -349,7 +349,7 @@ test('the user is told about products that the centre has deleted, and can still
   await desk.sendCommand('exceptions', { dels: 1 })
   const page = await open()
   expect(await answerDialog(DkCkOdGoods)).toMatchObject({ authorityClean: false })
-  expect([page.state, page.show]).toEqual(['1', false])
+  expect([page.state, page.show]).toEqual([EDITING, false])
   await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect([overlay.toast, page.form.confirmState]).toEqual(['验收成功', 'FINISH'])

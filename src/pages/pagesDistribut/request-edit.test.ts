@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { $http, type PagedContent } from '@/common/http'
 import { isSameId } from '@/common/ids'
-import type { DocumentRow, GoodsLine } from '@/common/voucher'
+import { type DocumentRow, type GoodsLine, SAVED } from '@/common/voucher'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import { overlay } from '@/platform/overlay'
 import { SelectMerchant, SelectWarehouse } from '@/select-model'
@@ -90,7 +90,7 @@ test.each([
   expect(await answerDialog(DkCkOdGoods, { goods: [gone!], groups: [] })).toMatchObject({ authorityClean: true })
   await vi.waitFor(() => expect(page.tableData.map(line => line.goodsId)).toEqual([left]))
   await page.saveOrder('NOAUDIT')
-  expect(page.state).toBe('2')
+  expect(page.state).toBe(SAVED)
 })
 
 test('Enter rejects a quantity above the limit; another centre clears the store, its warehouse and the lines', async () => {
@@ -136,7 +136,7 @@ test('the limit stays as it was if the delivery scheme can’t be loaded again',
   expect(await page.confirmEdit(line, 0)).toBe(false)
   await desk.sendCommand('on', { path: scheme, refuse: true })
   await page.saveOrder('NOAUDIT')
-  expect(page.state).toBe('2')
+  expect(page.state).toBe(SAVED)
   expect(await page.confirmEdit(line, 0)).toBe(false)
 })
 
@@ -252,7 +252,7 @@ test.each(requests)(
     ] as const) {
       await enterLine(page, page.tableData[0]!, { count })
       await page.saveOrder('NOAUDIT')
-      expect([page.state, await listed()]).toEqual(['2', amount])
+      expect([page.state, await listed()]).toEqual([SAVED, amount])
     }
   },
 )

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { getUserInfo } from '@/common/session'
-import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import { type GoodsLine, SAVED, type VoucherHeader } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { overlay } from '@/platform/overlay'
@@ -133,7 +133,7 @@ describe('a delivery with an order', () => {
     const save = page.saveOrder('NOAUDIT')
     expect((await answerDialog(GoodsNoCount, true)).tableData).toMatchObject([{ goodsItemId: '1051' }])
     await save
-    expect([page.state, page.tableData.length]).toEqual(['2', 1])
+    expect([page.state, page.tableData.length]).toEqual([SAVED, 1])
     void page.scanGoods(page.tableData[0]!.code!)
     expect((await answerDialog(ControlGood)).popup).toMatchObject({ operation: { index: 0 } })
   })

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import type { GoodsLine } from '@/common/voucher'
+import { EDITING, type GoodsLine, READ_ONLY, SAVED } from '@/common/voucher'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import type { LineField } from '@/documents/goods/line-popup'
 import { overlay } from '@/platform/overlay'
@@ -278,7 +278,7 @@ test('lines of a distribution centre count in the total quantity, but not in the
   await page.saveOrder('NOAUDIT')
   const { voucher } = (await desk.getRequests('vouchers/create')).find(request => request.method === 'POST')?.body ?? {}
   expect(voucher).toMatchObject({ count: 5.3, amount: 10.03, platform: 'XCX', state: 'NOAUDIT' })
-  expect([page.state, page.totals]).toEqual(['2', totals])
+  expect([page.state, page.totals]).toEqual([SAVED, totals])
   expect(page.form).toMatchObject({ count: 5.3, amount: 10.03 })
 })
 
@@ -289,18 +289,18 @@ test('an order asks about lines without a quantity before an approval, a return 
   ]
   const order = await createFilledDocument('订货采集', lines)
   await order.saveOrder('NOAUDIT')
-  expect([order.state, order.tableData.length]).toEqual(['2', 2])
+  expect([order.state, order.tableData.length]).toEqual([SAVED, 2])
   const sent = (await desk.getRequests('vouchers/create')).find(({ method }) => method === 'POST')?.body.details
   expect(sent).toMatchObject([{ amount: 5 }, { count: 0, amount: 0 }])
   const audit = order.saveOrder('AUDIT')
   expect((await answerDialog(GoodsNoCount, true)).title).toBe('订货')
   expect(await answerQuestion(true)).toContain('确定审核')
   await audit
-  expect([order.state, order.tableData.length]).toEqual(['3', 1])
+  expect([order.state, order.tableData.length]).toEqual([READ_ONLY, 1])
 
   const back = await createFilledDocument('退货采集', lines)
   await Promise.all([back.saveOrder('NOAUDIT'), answerDialog(GoodsNoCount)])
-  expect([back.state, back.selectId]).toEqual(['1', ''])
+  expect([back.state, back.selectId]).toEqual([EDITING, ''])
 })
 
 test('another warehouse clears the lines of an order after a question, but not those of a return', async () => {

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { DateHelper, getToday } from '@/common/date-helper'
 import { getUserInfo } from '@/common/session'
-import type { GoodsLine } from '@/common/voucher'
+import { type GoodsLine, READ_ONLY, SAVED } from '@/common/voucher'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import SupNoEqGoods from '@/documents/goods/SupNoEqGoods.vue'
 import { overlay } from '@/platform/overlay'
@@ -225,7 +225,7 @@ test('a new order expires after a week; a saved one keeps its expiry date', asyn
   expect(order.form.validityTime).toBe(new DateHelper().add(7, 'days').format())
   await order.apply({ header: { validityTime: getToday() } })
   await order.saveOrder('NOAUDIT')
-  expect([order.state, order.form.validityTime]).toEqual(['2', getToday()])
+  expect([order.state, order.form.validityTime]).toEqual([SAVED, getToday()])
   expect([order.getColumnTexts(order.tableData[0] ?? {}), order.totals[1]]).toEqual([
     ['3.000', '2.5000', '7.50'],
     { label: '金额合计', text: '7.50' },
@@ -263,13 +263,13 @@ test('a save asks about products that are already on their way, an approval abou
     await answerDialog(SupNoEqGoods, true)
     await answerDialog(GoodsNoCount, true)
     await saved
-    expect(page.state).toBe('2')
+    expect(page.state).toBe(SAVED)
     const audited = page.saveOrder('AUDIT')
     expect((await answerDialog(SupNoEqGoods, true)).tableData).toMatchObject([{ goodsItemId: '1044' }])
     expect(await answerQuestion(false)).toContain('确定审核')
     await audited
     // a question that the user has confirmed isn't asked again
     await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
-    expect(page.state).toBe('3')
+    expect(page.state).toBe(READ_ONLY)
   }
 })

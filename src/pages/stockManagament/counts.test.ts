@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { getUserInfo } from '@/common/session'
-import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import { type GoodsLine, SAVED, type VoucherHeader } from '@/common/voucher'
 import AuditLogs from '@/documents/audit/AuditLogs.vue'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import ControlGood from '@/documents/goods/ControlGood.vue'
@@ -130,7 +130,7 @@ test('a count does not change the price; choosing a batch sets the price and the
   await Promise.all([line.getChoiceFields().at(-1)?.openPicker?.(), answerDialog(SelectBatch, batch)])
   expect([line.goodMsg, line.hasFixedProductionDate]).toMatchObject([{ price: 2.4, productTime: '2026-12-01' }, true])
   await page.saveOrder('NOAUDIT')
-  expect(page.state).toBe('2')
+  expect(page.state).toBe(SAVED)
   page.settingForm.batchOut = false
   expect(line.getChoiceFields()).toEqual([])
 })
@@ -233,7 +233,7 @@ test('products with a count of 0 are saved, but removed before an approval, whic
   const refused = page.saveOrder('AUDIT')
   expect(await answerQuestion(true)).toBe('当前存在盘点数量为0的商品,是否确认过滤后审核')
   await refused
-  expect([overlay.toast, page.tableData.length, page.state]).toEqual(['请录入商品', 1, '2'])
+  expect([overlay.toast, page.tableData.length, page.state]).toEqual(['请录入商品', 1, SAVED])
 
   page.editGood(-1, biscuit)
   await page.saveOrder('NOAUDIT')
@@ -242,7 +242,7 @@ test('products with a count of 0 are saved, but removed before an approval, whic
   await answerQuestion(true)
   expect(await answerQuestion(true)).toBe('单据审核后不可编辑，确定审核此单据吗?')
   await closed
-  expect([overlay.toast, page.tableData.length, page.state]).toEqual(['盘点批号已结束', 1, '2'])
+  expect([overlay.toast, page.tableData.length, page.state]).toEqual(['盘点批号已结束', 1, SAVED])
 
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect([page.state, page.tableData]).toMatchObject(['3', [{ no: '100003', count: '1.333' }]])

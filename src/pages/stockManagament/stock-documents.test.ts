@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import { type GoodsLine, READ_ONLY, type VoucherHeader } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import ControlGood from '@/documents/goods/ControlGood.vue'
@@ -249,7 +249,7 @@ test('the user can only update the default prices after an approval by a server 
     await page.saveOrder('NOAUDIT')
     if (byTask) await desk.sendCommand('task', { polls: 0, code: 2, on: 'audit' })
     await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
-    expect(page.state).toBe('3')
+    expect(page.state).toBe(READ_ONLY)
     if (!byTask) continue
     const path = 'saveAuditOrderByStoreIn'
     await desk.sendCommand('on', { path, reply: { status: 5000, message: '系统繁忙' } })

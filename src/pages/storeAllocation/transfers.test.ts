@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { DocumentRow, GoodsLine } from '@/common/voucher'
+import { type DocumentRow, EDITING, type GoodsLine, READ_ONLY, SAVED } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
@@ -111,7 +111,7 @@ test('a store applies for products of another store; changing a store clears the
   const saving = page.saveOrder('NOAUDIT')
   expect(await answerDialog(GoodsNoCount, true)).toMatchObject({ title: '申请', tableData: [{ goodsItemId: '1055' }] })
   await saving
-  expect([page.state, page.tableData.length]).toEqual(['2', 1])
+  expect([page.state, page.tableData.length]).toEqual([SAVED, 1])
 
   await Promise.all([choose('调出机构', SelectMerchant, { id: '114', name: '和平街店' }), answerQuestion(true)])
   expect([page.form.outWarehouseId, page.form.schemeId]).toEqual(['', ''])
@@ -181,7 +181,7 @@ test('if a colleague has already created the delivery, no second one can be save
   await page.saveOrder('NOAUDIT')
   expect(page.selectId).toBe('')
   const late = await begin()
-  expect([late.selectId, late.state]).toEqual([first, '1'])
+  expect([late.selectId, late.state]).toEqual([first, EDITING])
   const other = await opened<TransferDelivery>('transfersDeliveryManage')
   await Promise.all([other.selectDkRow(row(other, '申请单')), answerDialog(SelectDocuments, [{ id, no }])])
   expect([other.form.applyVoucherId, other.tableData]).toEqual([undefined, []])
@@ -195,7 +195,7 @@ test('if the response to the first save was lost, the user can continue with the
   await enterLine(page, page.tableData[0]!, { count: '1' })
   const [, asked] = await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
   expect(asked).toBe(`申请单【${no}】已有配送单【${page.form.no}】，是否继续编辑未保存的内容?`)
-  expect([overlay.toast, page.state, page.tableData[0]?.count]).toEqual(['保存成功', '2', '1'])
+  expect([overlay.toast, page.state, page.tableData[0]?.count]).toEqual(['保存成功', SAVED, '1'])
   expect((await getLastSaved('vouchers/create')).voucher.id).toBe(page.selectId)
 })
 
@@ -251,7 +251,7 @@ test('a delivery uses the batches, locations and stock of the sending store', as
   const { voucher, details } = await getLastSaved('vouchers/create')
   expect(voucher).toMatchObject({ applyVoucherId: wish.id, outBatchOut: 'BO', batchOutWay: 'BO', state: 'NOAUDIT' })
   expect(details[0]).toMatchObject({ count: '2', applyCount: 3, outBatchNo: 'PC1', outLocationId: '9', amount: 8 })
-  expect([page.state, page.form.outBatchOut]).toEqual(['2', 'BO'])
+  expect([page.state, page.form.outBatchOut]).toEqual([SAVED, 'BO'])
 })
 
 const shipped = { confirmState: 'NO', applyVoucherNo: 'DS1' }
@@ -283,7 +283,7 @@ test('expenses are distributed by accepted quantity; completing the acceptance a
     },
     { count: 2, confirmCount: 2, payPrice: 10, payTotalAmount: 20, costPrice: 15, costTotalAmount: 30 },
   ])
-  expect([page.state, page.tableData[0]?.confirmCount]).toEqual(['2', 1])
+  expect([page.state, page.tableData[0]?.confirmCount]).toEqual([SAVED, 1])
 
   const weighed = openLinePopup(page, { ratio: 1, deliveryPrice: 0.67 })
   await typeIntoField(weighed, 'confirmCount', '1.5')
@@ -300,7 +300,7 @@ test('expenses are distributed by accepted quantity; completing the acceptance a
   await enterLine(page, page.tableData[0]!, { confirmCount: '2' })
   await desk.sendCommand('on', { path: `${id}/confirm`, drop: true })
   const [, asked] = await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
-  expect([asked, page.stateLabel[0], page.state, page.getFooterButtons()]).toEqual([question, '待复审', '3', []])
+  expect([asked, page.stateLabel[0], page.state, page.getFooterButtons()]).toEqual([question, '待复审', READ_ONLY, []])
   expect(page.tableData[0]?.confirmCount).toBe(2)
 })
 
@@ -346,7 +346,7 @@ test('the sender can delete a line that is out of stock, and deliver the rest', 
   expect(page.canDeleteLine()).toBe(true)
   await Promise.all([page.deleteOne(page.tableData[0]!), answerQuestion(true)])
   await page.saveOrder('NOAUDIT')
-  expect([page.state, page.tableData.length]).toEqual(['2', 1])
+  expect([page.state, page.tableData.length]).toEqual([SAVED, 1])
 })
 
 test('approving an acceptance asks about products that haven’t arrived; their lines stay, without a share of the expenses', async () => {
@@ -388,7 +388,7 @@ test('the user is told about changed products in a delivery; their lines stay, a
   const reply = { content: { exceptionDetails: { dels: [{ id: '1001', name: '饼干' }] } } }
   await desk.sendCommand('on', { path: `${id}/update`, reply, merge: true, times: 9 })
   await Promise.all([page.saveOrder('NOAUDIT'), waitForDialog(DkCkOdGoods)])
-  expect([page.state, overlay.toast, page.tableData.length]).toEqual(['2', '保存成功', 2])
+  expect([page.state, overlay.toast, page.tableData.length]).toEqual([SAVED, '保存成功', 2])
   await answerDialog(DkCkOdGoods)
   await enterLine(page, page.tableData[0]!, { confirmCount: '1' })
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
@@ -396,7 +396,7 @@ test('the user is told about changed products in a delivery; their lines stay, a
 
   const review = await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })
   expect(await answerDialog(DkCkOdGoods)).toMatchObject({ authorityClean: false })
-  expect([review.state, review.tableData.length]).toEqual(['1', 2])
+  expect([review.state, review.tableData.length]).toEqual([EDITING, 2])
 })
 
 test('an empty response to a save isn’t reported as a failure; after an empty response to an approval, the state is loaded', async () => {
@@ -404,20 +404,24 @@ test('an empty response to a save isn’t reported as a failure; after an empty 
   const page = await opened<TransferAcceptance>('transfersCheckManage', { id })
   await desk.sendCommand('on', { path: 'confirmSave', reply: {} })
   await page.saveOrder('NOAUDIT')
-  expect([overlay.toast, page.state]).toEqual(['未收到保存结果', '1'])
+  expect([overlay.toast, page.state]).toEqual(['未收到保存结果', EDITING])
   await page.saveOrder('NOAUDIT')
   await desk.sendCommand('on', { path: `${id}/confirm`, reply: {} })
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
-  expect([overlay.toast, page.state]).toEqual(['等待验收', '2'])
+  expect([overlay.toast, page.state]).toEqual(['等待验收', SAVED])
 })
 
 test('the sender reviews and completes a delivery that was accepted with other quantities', async () => {
   const less = { ...wafers, confirmCount: 2 }
   const none = { ...biscuits, confirmCount: 0, outStockCount: -1 }
   const { id } = await put(delivery!, { ...shipped, confirmState: 'RECHECK' }, [less, none])
-  expect((await opened<TransferDelivery>('transfersDeliveryManage', { id })).state).toBe('3')
+  expect((await opened<TransferDelivery>('transfersDeliveryManage', { id })).state).toBe(READ_ONLY)
   const page = await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })
-  expect([page.state, page.stateLabel[0], page.draftAddress?.split('?')[1]]).toEqual(['1', '待复审', 'confirm=true'])
+  expect([page.state, page.stateLabel[0], page.draftAddress?.split('?')[1]]).toEqual([
+    EDITING,
+    '待复审',
+    'confirm=true',
+  ])
   expect(openLinePopup(page, page.tableData[0]!).visibleFields[2]).toMatchObject({
     label: '验收数量',
     isEditable: false,
@@ -433,14 +437,14 @@ test('the sender reviews and completes a delivery that was accepted with other q
   // the sent quantity has already left the stock, so the stock may be 0 by now
   page.editGood(0, { ...page.tableData[0], count: 2, outStockCount: 0 })
   const [, asked] = await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
-  expect([asked, page.stateLabel[0], page.state]).toEqual(['是否确认复审？', '已验收', '3'])
+  expect([asked, page.stateLabel[0], page.state]).toEqual(['是否确认复审？', '已验收', READ_ONLY])
   const { voucher, details } = await getLastSaved('reAuditSave')
   expect([voucher.applyVouchers, voucher.state, details[0].count]).toEqual([[], 'AUDIT', 2])
   expect((await desk.getRequests(`${id}/reAudit`)).map(({ path }) => path.split('/').at(-1))).toEqual([
     'reAuditSave',
     'reAudit',
   ])
-  expect((await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })).state).toBe('3')
+  expect((await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })).state).toBe(READ_ONLY)
 })
 
 test('a review can correct a line whose batch is empty, and calculates missing accepted amounts', async () => {

@@ -1,7 +1,7 @@
 import { describe, expect, test, vi } from 'vitest'
 import { toNumber } from '@/common/number-format'
 import { getUserInfo } from '@/common/session'
-import type { GoodsLine } from '@/common/voucher'
+import { type GoodsLine, READ_ONLY, SAVED } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
@@ -336,10 +336,10 @@ describe('a sale', () => {
     // the price doesn't become the other customer's when the line is opened or the sale is saved, with or without a server task
     await enterLine(page, page.tableData.at(-1)!)
     await page.saveOrder('NOAUDIT')
-    expect(page.state).toBe('2')
+    expect(page.state).toBe(SAVED)
     await desk.sendCommand('task', { on: 'save', polls: 0 })
     await page.saveOrder('NOAUDIT')
-    expect(page.state).toBe('2')
+    expect(page.state).toBe(SAVED)
     await enterLine(page, page.tableData.at(-1)!, { count: '15' })
     expect(page.tableData.at(-1)).toMatchObject({ referPrice: many, price: many })
   })
@@ -389,12 +389,12 @@ describe('a sale', () => {
     await saved
     const { body } = (await desk.getRequests('vouchers/create')).at(-1)!
     expect(body).toMatchObject({ voucher: { type: 'SALE', state: 'NORMAL' }, details: [{ giftCount: 2 }] })
-    expect([page.state, page.totals[0]?.text]).toEqual(['2', '2.000'])
+    expect([page.state, page.totals[0]?.text]).toEqual([SAVED, '2.000'])
     const [total] = salesList.totals!
     expect(total!.getRowValue?.({ id: '1', no: '1', count: '5', giftCount: 1 })).toBe(6)
     await desk.sendCommand('task', { on: 'audit', polls: 0 })
     await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
-    await expect.poll(() => page.state).toBe('3')
+    await expect.poll(() => page.state).toBe(READ_ONLY)
     expect([page.stateLabel[0], page.form.state]).toEqual(['已审核', 'AUDIT'])
   })
 
@@ -427,7 +427,7 @@ describe('a sale', () => {
     await page.saveOrder('NOAUDIT')
     await desk.sendCommand('task', { on: 'audit', polls: 0 })
     await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
-    await expect.poll(() => page.state).toBe('3')
+    await expect.poll(() => page.state).toBe(READ_ONLY)
     expect(page.getLineNotes(page.tableData[0]!)).toMatchObject([[{ label: '批次', text: 'P1' }, {}]])
   })
 })

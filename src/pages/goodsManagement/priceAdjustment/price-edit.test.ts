@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { getToday } from '@/common/date-helper'
 import { $http } from '@/common/http'
 import { getUserInfo } from '@/common/session'
-import type { ExceptionDetails, GoodsLine, VoucherHeader } from '@/common/voucher'
+import { type ExceptionDetails, type GoodsLine, READ_ONLY, SAVED, type VoucherHeader } from '@/common/voucher'
 import AuditLogs from '@/documents/audit/AuditLogs.vue'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
@@ -24,8 +24,7 @@ import {
 } from '@/testing/desk'
 import { type AdjustableField, calculateProfitPercent } from './adjustable-fields'
 import { priceGroups, SelectPriceGroups } from './changePrice/price-groups'
-import type { LadderGroup } from './ladder-groups'
-import { SelectCollections } from './ladder-groups'
+import { type LadderGroup, SelectCollections } from './ladder-groups'
 import type LadderPriceAdjust from './ladderPriceAdjust/add'
 import SortIndex from './ladderPriceAdjust/SortIndex.vue'
 import type { PriceAdjustment } from './price-edit'
@@ -88,11 +87,11 @@ test.each<[string, AdjustableField, AdjustableField | undefined]>([
   expect(line).not.toHaveProperty('id')
 
   await page.saveOrder('NOAUDIT')
-  expect([page.state, overlay.toast]).toEqual(['2', '保存成功'])
+  expect([page.state, overlay.toast]).toEqual([SAVED, '保存成功'])
   const [{ body }] = (await desk.getRequests('vouchers/create')).slice(-1) as [{ body: { voucher: object } }]
   expect(body.voucher).toMatchObject({ orgRange: 2, effectiveMode: 'IMMEDIATELY', havePurchasePrice: false })
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
-  expect(page.state).toBe('3')
+  expect(page.state).toBe(READ_ONLY)
   expect(Number((await lookUp(page.voucherType))[price])).toBe(1234)
   const again = await open(kind, { id: page.selectId, show: '1' })
   expect(JSON.stringify(again.getExtraColumnTexts(again.tableData[0]!))).toContain('1234.00')
@@ -142,12 +141,12 @@ test('prices of 0 or below the purchase price need a confirmation or are rejecte
   expect([overlay.toast, page.selectId]).toEqual(['第3行商品进货价大于零售价', ''])
   page.settingForm.goodsValidPrice = false
   await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
-  expect([page.form.remark, page.state]).toEqual([`${message}，春节`, '2'])
+  expect([page.form.remark, page.state]).toEqual([`${message}，春节`, SAVED])
   // Once the prices are corrected, the app removes its warnings from the remark.
   page.form.remark += '3号店长同意'
   await page.apply({ lines: page.tableData.map(line => ({ ...line, price: '9' })) })
   await page.saveOrder('NOAUDIT')
-  expect([page.form.remark, page.state]).toEqual(['春节3号店长同意', '2'])
+  expect([page.form.remark, page.state]).toEqual(['春节3号店长同意', SAVED])
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect(await answerDialog(SyncForm)).toMatchObject({ voucherId: page.selectId, mode: 'start' })
 
@@ -161,7 +160,7 @@ test('prices of 0 or below the purchase price need a confirmation or are rejecte
   const order = { orgRange: 1, merchants: [{ id: '111', merchantNo: '0001', merchantName: '人民路店' }] }
   await desk.sendCommand('on', { path: 'fetchTaskProcess', reply: { content: { order } }, merge: true })
   await Promise.all([last.saveOrder('AUDIT'), answerQuestion(true)])
-  expect([last.state, (await desk.getRequests('getSyncDatas')).length]).toEqual(['3', asked])
+  expect([last.state, (await desk.getRequests('getSyncDatas')).length]).toEqual([READ_ONLY, asked])
   last.form.hasAll = false
   expect(last.headerRows[0]?.getNotes?.(last)).toEqual(['1.人民路店（0001）'])
 })
@@ -222,7 +221,7 @@ test.each([{ drop: true }, { refuse: true }])(
     await desk.sendCommand('on', { path: 'getSyncDatas', ...how })
     await approve(page)
     await vi.waitFor(() => expect(overlay.toast).toMatch(/^单据已审核.*未下发.*同步/))
-    expect(page.state).toBe('3')
+    expect(page.state).toBe(READ_ONLY)
   },
 )
 
@@ -338,7 +337,7 @@ test('a typed purchase price can only rise as far as the settings allow; a chose
   }
   expect(page.tableData).toMatchObject([{ purchasePrice: 9 }])
   const [, question] = await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
-  expect([question, page.state]).toEqual(['第1行商品进货价大于零售价，是否继续保存？', '2'])
+  expect([question, page.state]).toEqual(['第1行商品进货价大于零售价，是否继续保存？', SAVED])
   expect(page.getExtraColumnTexts(page.tableData[0]!)).toEqual([
     ['金穗日化有限公司', '', ''],
     ['进货价：', '4.20', '9.00'],
@@ -379,12 +378,12 @@ test('a document for several kinds of prices only shows and checks the chosen ki
   await choose('调整会员价')
   expect([page.tableData[0]?.price, page.getExtraColumnTexts(page.tableData[0]!).length]).toEqual(['0', 3])
   await page.saveOrder('NOAUDIT')
-  expect(page.state).toBe('2')
+  expect(page.state).toBe(SAVED)
   const again = await open('changePrice', { id: page.selectId })
   expect(again.form).toMatchObject({ haveVipPrice: true, haveSalePrice: false })
   // These values are sent with the lines, but the approval doesn't apply them.
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
-  expect([page.state, (await lookUp(page.voucherType)).price]).toEqual(['3', 5.7])
+  expect([page.state, (await lookUp(page.voucherType)).price]).toEqual([READ_ONLY, 5.7])
 })
 
 test.each<[changes: string[], sellWay: string, typesCosts: boolean, AdjustableField | '']>([
@@ -543,7 +542,7 @@ test.each(['priceAdjustment/retailPriceAdjust', 'priceAdjustment/wxPrice', 'dedu
     await page.apply({ header: { effectiveMode: 'DELAYED' } })
     const later = isOpen()
     await page.saveOrder('NOAUDIT')
-    expect([page.state, atOnce, later, isOpen()]).toEqual(['2', false, true, false])
+    expect([page.state, atOnce, later, isOpen()]).toEqual([SAVED, false, true, false])
   },
 )
 
@@ -605,7 +604,7 @@ test('immediate deduction rates need no date, scans only search the lines once o
   await vi.waitFor(() => expect(dialogs).toHaveLength(1))
   dialogs[0]?.close()
   await page.saveOrder('NOAUDIT')
-  expect([page.state, page.isProductPickerHidden]).toEqual(['2', true])
+  expect([page.state, page.isProductPickerHidden]).toEqual([SAVED, true])
   const saved = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
   expect(saved.visibleFields.filter(({ isEditable }) => isEditable)).toEqual([])
   // If the rates were saved with immediate effect and are now delayed, the user can choose the date, whatever date was saved.
@@ -634,7 +633,7 @@ test('deduction rates saved for all organisations can still be limited to some, 
   const before = canChoose()
   await page.apply({ header: { merchants: [{ id: '111', no: '0001', name: '人民路店' }] as OrganisationRow[] } })
   await page.saveOrder('NOAUDIT')
-  expect([before, page.state, canChoose()]).toEqual([true, '2', false])
+  expect([before, page.state, canChoose()]).toEqual([true, SAVED, false])
 })
 
 test('a user who can only view a document sees all of its rates, but cannot change them', async () => {
@@ -665,7 +664,7 @@ test('a user who can only view a document sees all of its rates, but cannot chan
   const rate = popup.visibleFields.find(({ key }) => key === 'vipPointVal3')
   expect([rate?.format(popup.goodMsg.vipPointVal3), rate?.isEditable]).toEqual(['33', false])
   expect(await popup.changeValue('enter')).toBeDefined()
-  expect([reader.tableData, reader.state]).toEqual([tableData, '3'])
+  expect([reader.tableData, reader.state]).toEqual([tableData, READ_ONLY])
 })
 
 test('users who may not see purchase prices see neither these nor margins, but do see the price that the document changes', async () => {
@@ -785,7 +784,7 @@ test('collections: prices are changed by tier, own prices by product, and delete
   await vi.waitFor(() => expect((page.tableData[0] as LadderGroup).details).toHaveLength(2))
   await page.saveOrder('NOAUDIT')
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
-  expect([page.state, Number((await groups('LADDER'))[0]?.ladderPrice2)]).toEqual(['3', 8.8])
+  expect([page.state, Number((await groups('LADDER'))[0]?.ladderPrice2)]).toEqual([READ_ONLY, 8.8])
 
   const other = await openEditor<LadderPriceAdjust>('goodsManagement/priceAdjustment/ladderPriceAdjust')
   await other.init()

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { getToday } from '@/common/date-helper'
-import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import { type GoodsLine, READ_ONLY, type VoucherHeader } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
@@ -77,7 +77,7 @@ test('the approval creates a discount code for each piece, and each code gets it
 
   await desk.sendCommand('task', { polls: 0, on: 'audit' })
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
-  await vi.waitFor(() => expect([page.state, page.tableData[0]?.codeItems?.length]).toEqual(['3', 2]))
+  await vi.waitFor(() => expect([page.state, page.tableData[0]?.codeItems?.length]).toEqual([READ_ONLY, 2]))
   const viewed = await opened({ id: page.selectId, show: '1' })
   expect([viewed.form.foundTime, viewed.getFooterButtons().map(({ text }) => text)]).toEqual([
     ['00:00', '23:59'],

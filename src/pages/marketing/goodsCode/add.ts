@@ -1,6 +1,6 @@
 import { getToday } from '@/common/date-helper'
 import { money, type Numeric, toNumber } from '@/common/number-format'
-import type { GoodsLine, LineOperation, VoucherLoadReply } from '@/common/voucher'
+import { type GoodsLine, type LineOperation, READ_ONLY, type VoucherLoadReply } from '@/common/voucher'
 import SelectTimes from '@/components/SelectTimes.vue'
 import { type BarButton, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { createDateHeaderRow, createReadOnlyRow, type HeaderRow, remarkRow } from '@/documents/editor/header-rows'
@@ -151,8 +151,7 @@ export default class GoodsCode extends DocumentEditMixin {
 
   override getFooterButtons(): BarButton[] {
     const buttons = super.getFooterButtons()
-    const isReadOnly = this.state === '3'
-    if (!isReadOnly) return buttons
+    if (this.state !== READ_ONLY) return buttons
 
     const otherButtons = buttons.slice(1)
     if (!this.form.no) return [this.backButton, ...otherButtons]

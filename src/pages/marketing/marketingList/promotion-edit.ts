@@ -6,6 +6,8 @@ import {
   type DocumentAction,
   type GoodsLine,
   getEnumKey,
+  READ_ONLY,
+  SAVED,
   type TaskProgress,
   type VoucherHeader,
   type VoucherLoadReply,
@@ -194,10 +196,10 @@ export abstract class PromotionEditMixin extends TermsEdit {
   // ---- saving ----
 
   protected createSaveButton(text = this.saveAndApproveLabels[0]): BarButton {
-    return { text, isMain: true, isDisabled: this.state === '2', run: () => this.saveOrder('NOAUDIT') }
+    return { text, isMain: true, isDisabled: this.state === SAVED, run: () => this.saveOrder('NOAUDIT') }
   }
   override getFooterButtons(): BarButton[] {
-    return this.state === '3' ? [] : [this.backButton, this.createSaveButton()]
+    return this.state === READ_ONLY ? [] : [this.backButton, this.createSaveButton()]
   }
 
   protected override sendSaveOrApprovalRequest(

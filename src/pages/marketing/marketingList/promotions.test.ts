@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { getToday } from '@/common/date-helper'
 import { $http } from '@/common/http'
 import { getUserInfo } from '@/common/session'
+import { EDITING, READ_ONLY, SAVED } from '@/common/voucher'
 import { DraftKeeper } from '@/documents/editor/draft-keeper'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
@@ -73,7 +74,7 @@ test('the editor tells the user what is missing, and sends a new discount in the
     getToday(),
     '0',
     [],
-    '1',
+    EDITING,
   ])
   page.goAdd()
   expect([overlay.toast, page.fieldToHighlight]).toEqual(['请输入活动名称', 'name'])
@@ -137,15 +138,15 @@ test('choosing another range deletes the lines; if the user declines, nothing ch
     answerQuestion(false),
   ])
   expect(asked).toBe('切换范围将清空表格数据，是否继续?')
-  expect([page.form.rules, page.tableData.length, page.state]).toEqual([before, 3, '2'])
+  expect([page.form.rules, page.tableData.length, page.state]).toEqual([before, 3, SAVED])
   await choose(page, '活动范围', SelectCustomer, { value: 'GOODS', text: '商品' })
-  expect([page.form.rules, page.tableData.length, page.state]).toEqual([before, 3, '2'])
+  expect([page.form.rules, page.tableData.length, page.state]).toEqual([before, 3, SAVED])
 
   await Promise.all([
     choose(page, '活动范围', SelectCustomer, { value: 'CATEGORY', text: '类别' }),
     answerQuestion(true),
   ])
-  expect([page.tableData, page.state, page.pickerButtonText]).toEqual([[], '1', '选择类别'])
+  expect([page.tableData, page.state, page.pickerButtonText]).toEqual([[], EDITING, '选择类别'])
   page.goAdd()
   await page.scanGoods(BISCUIT)
   expect(overlay.toast).toBe(`活动范围是类别，不能录入商品：${BISCUIT}`)
@@ -166,11 +167,11 @@ test('choosing another range deletes the lines; if the user declines, nothing ch
 test('a promotion for the whole store is saved from the header, and a save keeps its stores and member types', async () => {
   const page = await openPromotion('PZJZK', { id: wholeStore })
   const save = () => page.getHeaderButtons().find(({ text }) => text === '保存')!
-  expect([page.state, save().isDisabled]).toEqual(['2', true])
+  expect([page.state, save().isDisabled]).toEqual([SAVED, true])
   const rate = (value: string) => row(page, '普通扣率').setValue!(page, value)
   await rate('0')
   await row(page, '会员扣率').setValue!(page, '0')
-  expect([page.state, save().isDisabled]).toEqual(['1', false])
+  expect([page.state, save().isDisabled]).toEqual([EDITING, false])
   await save().run()
   expect([overlay.toast, page.fieldToHighlight]).toEqual(['折扣必须大于0', 'rules.discount'])
   await rate('120')
@@ -216,7 +217,7 @@ test('a copy is a new promotion; if the server has no number for it, the editor 
   await desk.sendCommand('on', { path: `${biscuits}/update`, merge: true, reply: { content: { formData } } })
   await page.init()
   const { id, name, no, issueTime, startTime, endTime = '' } = page.form
-  expect([page.selectId, id, name, issueTime, page.state, page.tableData.length]).toEqual(['', '', '', '', '1', 3])
+  expect([page.selectId, id, name, issueTime, page.state, page.tableData.length]).toEqual(['', '', '', '', EDITING, 3])
   expect([startTime, endTime > getToday()]).toEqual([getToday(), true])
   expect(no).not.toBe('')
   expect(isOpen(page, '活动名称')).toBe(true)
@@ -257,7 +258,7 @@ test('a revision can’t change the name and dates; after the start, earlier uns
   )
   expect([open, page.state, page.draftAddress]).toEqual([
     ['参与机构', '设置规则'],
-    '2',
+    SAVED,
     expect.stringMatching(/PZJZK\/add\?edit=true$/),
   ])
   await enterLine(page, page.tableData[0]!, { discount: '70' })
@@ -281,7 +282,7 @@ test('a revision can’t change the name and dates; after the start, earlier uns
   await new Promise(resolve => setTimeout(resolve, 100))
   expect(kept()).toHaveLength(1)
   await $http.get(`${PROMOTIONS}/stopUsing`, { id: wholeStore })
-  expect((await openPromotion('PZJZK', { id: wholeStore })).state).toBe('3')
+  expect((await openPromotion('PZJZK', { id: wholeStore })).state).toBe(READ_ONLY)
 })
 
 test('a draft whose dates have passed gets new dates, to which the editor scrolls, and leaves its schedule', async () => {
@@ -327,7 +328,7 @@ test('after a server task, the promotion is loaded again, and not taken from the
   const page = await openPromotion('PZJZK', { id: biscuits, edit: 'true' })
   expect(page.readonly).toBe(true)
   await expect.poll(() => page.readonly).toBe(false)
-  expect([page.form.weeks, page.range, page.tableData.length, page.state]).toEqual([[], 'GOODS', 3, '2'])
+  expect([page.form.weeks, page.range, page.tableData.length, page.state]).toEqual([[], 'GOODS', 3, SAVED])
 })
 
 test('a schedule sets the organisations and the dates of a promotion, which is no longer valid indefinitely', async () => {

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import type { GoodsLine } from '@/common/voucher'
+import { type GoodsLine, READ_ONLY, SAVED } from '@/common/voucher'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { overlay } from '@/platform/overlay'
 import {
@@ -112,7 +112,7 @@ test('3 pieces at 2.50 and 2.00 cost 7.50 and 6.00 on the screen, in the save an
   const { body } = (await desk.getRequests('vouchers/create')).find(request => request.method === 'POST') ?? {}
   expect(body.details).toMatchObject([{ count: 3, outAmount: 7.5, inAmount: 6 }])
   expect(body.voucher).toMatchObject({ platform: 'XCX', state: 'NOAUDIT', batchOut: 'CK' })
-  expect([page.state, ...page.totals.map(total => total.text)]).toEqual(['2', ...totals])
+  expect([page.state, ...page.totals.map(total => total.text)]).toEqual([SAVED, ...totals])
 })
 
 test('all products of the supplier are loaded without prices; a line gets its prices when it is opened', async () => {
@@ -148,5 +148,5 @@ test('after a server task has approved the document, the user can make its price
   await audited
   expect(await answerQuestion(true)).toBe('是否将本次明细中的商品采购进价调整为默认进货价')
   await expect.poll(() => overlay.toast).toContain('默认进货价')
-  expect(page.state).toBe('3')
+  expect(page.state).toBe(READ_ONLY)
 })

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { getToday } from '@/common/date-helper'
-import type { GoodsLine, VoucherSettings } from '@/common/voucher'
+import { type GoodsLine, SAVED, type VoucherSettings } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
@@ -110,7 +110,7 @@ test('3 pieces at 2.50 cost 7.50 on the screen, in the save and after it', async
   expect(shownAs()).toEqual(['7.50', '7.50'])
   await page.saveOrder('NOAUDIT')
   expect((await saveBody()).details).toMatchObject([{ count: '3', price: '2.5000', amount: '7.50' }])
-  expect([page.state, ...shownAs()]).toEqual(['2', '7.50', '7.50'])
+  expect([page.state, ...shownAs()]).toEqual([SAVED, '7.50', '7.50'])
 })
 
 test.each<{ what: string; goods: GoodsLine; typed: TypedValues; stored: boolean; price: unknown }>([
@@ -238,7 +238,7 @@ describe('with purchase orders', () => {
     ])
 
     await page.saveOrder('NOAUDIT')
-    expect([page.state, page.tableData.length, page.totals[0]?.text]).toEqual(['2', 2, '0.000'])
+    expect([page.state, page.tableData.length, page.totals[0]?.text]).toEqual([SAVED, 2, '0.000'])
     const again = await receipt({}, [], page.selectId)
     expect(again.headerRows[0]!.getValue?.(again)).toBe(numbers.join('\n'))
   })

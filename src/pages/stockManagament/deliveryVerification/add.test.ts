@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { GoodsLine } from '@/common/voucher'
+import { EDITING, type GoodsLine, READ_ONLY, SAVED } from '@/common/voucher'
 import { overlay } from '@/platform/overlay'
 import { scanner } from '@/platform/scanner'
 import { SelectWarehouse } from '@/select-model'
@@ -34,7 +34,7 @@ const counts = (page: SalePickUp) => page.tableData.map(line => [line.saleCount,
 test('going to the lines loads the products of a typed code, with the quantities that can still be picked up', async () => {
   const page = await opened()
   field(page).setValue?.(page, 'A1 ')
-  expect([page.state, page.form.takeCode]).toEqual(['1', undefined])
+  expect([page.state, page.form.takeCode]).toEqual([EDITING, undefined])
   await page.goAdd()
   expect([page.hasEntry, counts(page)]).toEqual([
     false,
@@ -56,14 +56,14 @@ test('going to the lines loads the products of a typed code, with the quantities
   // looking up an empty code changes nothing
   field(page).setValue?.(page, '')
   await field(page).buttons?.[0]?.run(page)
-  expect([page.state, page.hasUnsavedChanges]).toEqual(['2', false])
+  expect([page.state, page.hasUnsavedChanges]).toEqual([SAVED, false])
   // the products of the next customer need a new document
   field(page).setValue?.(page, 'B2')
   const next = field(page).buttons?.[0]?.run(page)
   expect(await answerQuestion(false)).toBe(`单据${page.form.no}会保留上次保存的内容，并另建新单据，是否继续?`)
   await next
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
-  expect([page.state, counts(page)[0]]).toEqual(['3', [5, '1']])
+  expect([page.state, counts(page)[0]]).toEqual([READ_ONLY, [5, '1']])
 })
 
 test('looking up the same code again subtracts what a colleague has handed out in the meantime', async () => {

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { $http } from '@/common/http'
-import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import { type GoodsLine, SAVED, type VoucherHeader } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { dialogs } from '@/platform/dialogs'
@@ -205,7 +205,7 @@ test('a save requires the finished quantity, and removes materials without a qua
   expect([title, tableData.length, page.state, page.totals]).toEqual([
     '扣除',
     2,
-    '2',
+    SAVED,
     [{ label: '数量', text: '2.000' }],
   ])
 })

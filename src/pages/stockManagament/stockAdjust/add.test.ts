@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { $http } from '@/common/http'
-import type { GoodsLine } from '@/common/voucher'
+import { type GoodsLine, READ_ONLY, SAVED } from '@/common/voucher'
 import { overlay } from '@/platform/overlay'
 import { SelectCustomer, SelectWarehouse } from '@/select-model'
 import { answerDialog, answerQuestion, enterLine, openEditor, useStandInServer } from '@/testing/desk'
@@ -34,7 +34,7 @@ test('adjustments use their own server path, and cannot take more than the stock
   expect(overlay.toast).toBe('请检查单据第1个商品,调整数量不能大于库存数量!')
   page.editGood(0, { ...page.tableData[0], count: '3' })
   await page.saveOrder('NOAUDIT')
-  expect([page.state, page.tableData[0]?.price, page.form.state]).toEqual(['2', '2.00', 'NOAUDIT'])
+  expect([page.state, page.tableData[0]?.price, page.form.state]).toEqual([SAVED, '2.00', 'NOAUDIT'])
   const sent = (await desk.getRequests('storeAdjustOrders/create')).filter(request => request.method === 'POST')
   expect(sent[0]?.body).toMatchObject({
     state: 'NOAUDIT',
@@ -42,7 +42,7 @@ test('adjustments use their own server path, and cannot take more than the stock
     detailList: [{ priceYuan: '2.00', count: '3' }],
   })
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
-  expect([page.state, page.form.state]).toEqual(['3', 'AUDIT'])
+  expect([page.state, page.form.state]).toEqual([READ_ONLY, 'AUDIT'])
 })
 
 test('opening and confirming a saved line keeps its exact price', async () => {
@@ -112,6 +112,6 @@ test.each([
       action === 'NOAUDIT' ? '单据已审核，未保存的内容仅供查看' : '单据在上次保存后有变动',
     )
     await sent
-    expect([page.state, page.tableData[0]?.count, overlay.toast]).toEqual(['3', count, failed.content.msg])
+    expect([page.state, page.tableData[0]?.count, overlay.toast]).toEqual([READ_ONLY, count, failed.content.msg])
   },
 )

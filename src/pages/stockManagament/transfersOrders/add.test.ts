@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import { type GoodsLine, SAVED, type VoucherHeader } from '@/common/voucher'
 import SelectExpense from '@/documents/editor/SelectExpense.vue'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import WarehouseLocation from '@/documents/goods/WarehouseLocation.vue'
@@ -121,7 +121,7 @@ test('all expenses are sent, with the method by which they are distributed, and 
   expect(body.voucher).toMatchObject({ costShareWay: 1, batchOutWay: '', state: 'NOAUDIT' })
   expect(body.voucher.costDetails.map((cost: { amount: unknown }) => cost.amount)).toEqual([12.3, 0, 0])
   const shownCosts = () => page.headerRows.find(row => row.label === '相关费用')?.getValue?.(page)
-  expect([page.state, shownCosts(), page.form.costShareWay]).toEqual(['2', 12.3, 1])
+  expect([page.state, shownCosts(), page.form.costShareWay]).toEqual([SAVED, 12.3, 1])
   const names = costDetails.map(({ name }) => ({ name, amount: 5 }))
   await desk.sendCommand('settings', { voucherType: 'SL_TRANSFER', settings: { costList: JSON.stringify(names) } })
   await page.init()

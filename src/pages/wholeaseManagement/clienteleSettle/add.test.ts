@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { getToday } from '@/common/date-helper'
 import { $http } from '@/common/http'
-import type { GoodsLine, TaskProgress } from '@/common/voucher'
+import { EDITING, type GoodsLine, READ_ONLY, SAVED, type TaskProgress } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
@@ -68,9 +68,9 @@ test('the open documents of a customer can be settled, saved and approved', asyn
   await page.goAdd()
   expect(lineOf(page, id).currentAmount).toBe('60')
   await page.saveOrder('NOAUDIT')
-  expect([page.state, page.form.state, overlay.toast]).toEqual(['2', 'NOAUDIT', '保存成功'])
+  expect([page.state, page.form.state, overlay.toast]).toEqual([SAVED, 'NOAUDIT', '保存成功'])
   await page.saveOrder('AUDIT')
-  expect([page.state, page.form.state]).toEqual(['3', 'AUDIT'])
+  expect([page.state, page.form.state]).toEqual([READ_ONLY, 'AUDIT'])
 
   const [first] = await sent('settleOrders/create')
   expect(first).toMatchObject({ ...customer, payNo: '01', state: 'NORMAL' })
@@ -157,7 +157,7 @@ test('after a rejected approval, the lines show what a colleague has settled', a
   await mine.saveOrder('NOAUDIT')
   await settleAsColleague({ [id]: 30 })
   await mine.saveOrder('AUDIT')
-  expect([mine.state, lineOf(mine, id).paidAmount, lineOf(mine, id).currentAmount]).toEqual(['2', 30, '80'])
+  expect([mine.state, lineOf(mine, id).paidAmount, lineOf(mine, id).currentAmount]).toEqual([SAVED, 30, '80'])
   await mine.saveOrder('NOAUDIT')
   expect([mine.hasEntry, overlay.toast]).toEqual([false, '本次未付金额不能小于0'])
 })
@@ -190,7 +190,7 @@ test('documents that a colleague has settled are removed with a message; the oth
   await saved.saveOrder('NOAUDIT')
   expect([toldAgain, saved.state, lineOf(saved, stays)]).toEqual([
     expect.stringContaining('从明细中移除'),
-    '2',
+    SAVED,
     undefined,
   ])
 
@@ -225,7 +225,7 @@ test('a colleague’s changes are shown before the approval, and also after the 
   await changes('30')
   expect([await approved, overlay.toast]).toEqual([['单据在上次保存后有变动', 30, '2'], '系统繁忙'])
   await page.saveOrder('AUDIT')
-  expect([page.state, dialogs.length]).toEqual(['3', 0])
+  expect([page.state, dialogs.length]).toEqual([READ_ONLY, 0])
 })
 
 test('if a colleague has approved the settlement in the meantime, the typed amounts stay visible', async () => {
@@ -249,7 +249,7 @@ test('changing the dates of a saved settlement starts no new search, unless the 
   await page.apply({ header: { startTime: '2020-01-01', endTime: '2020-01-31' } })
   await page.goAdd()
   await page.saveOrder('NOAUDIT')
-  expect([page.state, page.tableData.map(line => Number(line.currentAmount))]).toEqual(['2', [30]])
+  expect([page.state, page.tableData.map(line => Number(line.currentAmount))]).toEqual([SAVED, [30]])
   expect(await desk.getRequests('queryNoSettleOrders')).toEqual([])
 
   await page.goBack()
@@ -292,5 +292,5 @@ test('a settlement can’t be saved with a line that has neither payment nor dis
   page.editGood(page.tableData.indexOf(lineOf(page, id)), { ...lineOf(page, id), currentGiftAmount: '1' } as GoodsLine)
   await desk.sendCommand('task', { on: 'save', polls: 0, code: -1, msg: '保存失败' })
   await page.saveOrder('NOAUDIT')
-  expect([page.state, page.selectId, page.hasUnsavedChanges]).toEqual(['1', '', true])
+  expect([page.state, page.selectId, page.hasUnsavedChanges]).toEqual([EDITING, '', true])
 })

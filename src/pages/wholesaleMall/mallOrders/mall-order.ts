@@ -2,7 +2,15 @@ import { $http, isSuccess, type RequestData, type ResponseEnvelope, sendWithSpin
 import { isSameId } from '@/common/ids'
 import { money } from '@/common/number-format'
 import { toComparableString } from '@/common/values'
-import type { GoodsLine, LineOperation, VoucherHeader, VoucherLoadReply, VoucherSaveBody } from '@/common/voucher'
+import {
+  type GoodsLine,
+  type LineOperation,
+  NEW_LINE,
+  READ_ONLY,
+  type VoucherHeader,
+  type VoucherLoadReply,
+  type VoucherSaveBody,
+} from '@/common/voucher'
 import type { BarButton, MenuEntry } from '@/documents/editor/document-edit'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { DocumentTask } from '@/documents/tasks/document-task'
@@ -25,8 +33,6 @@ import { toast, toastSuccess } from '@/platform/overlay'
 import { MallOrderLinePopup } from './controlGood'
 
 const FOLDER = '/pages/wholesaleMall/mallOrders'
-/** The index for `editGood` that adds a line instead of replacing one. */
-const NEW_LINE = -1
 
 /** Whether a line isn't prepared for the customer yet. A line without this information counts as prepared. */
 const isLineUnprepared = ({ hasStockUp }: GoodsLine) => hasStockUp != null && !Number(hasStockUp)
@@ -61,7 +67,7 @@ export class MallOrderTask extends DocumentTask {
     return Boolean(getFinalStateText(header) || header.billNo)
   }
   get isViewOnly(): boolean {
-    return this.state === '3'
+    return this.state === READ_ONLY
   }
 
   // ---- the order on the server ----

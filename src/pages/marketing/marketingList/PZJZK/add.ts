@@ -1,5 +1,5 @@
 import { cleanDecimal, toNumber } from '@/common/number-format'
-import type { GoodsLine } from '@/common/voucher'
+import { type GoodsLine, READ_ONLY } from '@/common/voucher'
 import type { BarButton, Check } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { LineDiscountEdit } from '../discount-lines'
@@ -59,7 +59,6 @@ export default class DirectDiscount extends LineDiscountEdit {
   /** A promotion for the whole store has no lines. Its header has a save button instead of the button that leads to the lines. */
   override getHeaderButtons(): BarButton[] {
     if (this.needsLines) return super.getHeaderButtons()
-    const isReadOnly = this.state === '3'
-    return isReadOnly ? [this.backButton] : [this.backButton, this.createSaveButton('保存')]
+    return this.state === READ_ONLY ? [this.backButton] : [this.backButton, this.createSaveButton('保存')]
   }
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { $http } from '@/common/http'
-import type { GoodsLine } from '@/common/voucher'
+import { EDITING, type GoodsLine, READ_ONLY } from '@/common/voucher'
 import { fetchMallOrder } from '@/pages/memberMall/mall-order'
 import { screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
@@ -41,7 +41,7 @@ test('only one sale can be created from a mall order, and the order’s screens 
   expect(screens.map(({ path }) => path)).toEqual([LIST])
 
   const again = await opened()
-  expect([again.state, again.getFooterButtons().map(({ text }) => text)]).toEqual(['3', ['返回']])
+  expect([again.state, again.getFooterButtons().map(({ text }) => text)]).toEqual([READ_ONLY, ['返回']])
 })
 
 test('after a lost response, the app checks for an existing sale before it sends another one', async () => {
@@ -57,9 +57,9 @@ test('after a lost response, the app checks for an existing sale before it sends
     page.saveOrder('NOAUDIT'),
   ])
   expect(question).toContain('未收到保存结果')
-  expect([page.state, page.form.purchaseName]).toEqual(['1', '陈文静'])
+  expect([page.state, page.form.purchaseName]).toEqual([EDITING, '陈文静'])
   await page.saveOrder('NOAUDIT')
-  expect([page.state, (await sent()).length]).toEqual(['3', 2])
+  expect([page.state, (await sent()).length]).toEqual([READ_ONLY, 2])
   expect(overlay.toast).toMatch(/生成成功$/)
 })
 
@@ -79,7 +79,7 @@ test.each([
   await $http.postJSON(`${address}/wxOrders/${ended}`, { orderId: '8802', warehouseId: '1111', hasAllRefund: true })
   const before = (await sent()).length
   expect((await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')]))[0]).toBe(told)
-  expect([page.state, (await sent()).length]).toEqual(['3', before])
+  expect([page.state, (await sent()).length]).toEqual([READ_ONLY, before])
 })
 
 test('if a colleague has changed the order, its new lines are shown before the sale is created, and the header stays', async () => {
