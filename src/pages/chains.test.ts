@@ -91,7 +91,11 @@ async function approve(page: DocumentEditMixin) {
 }
 
 /** Returns the texts of the lines as the user sees them. */
-const getLineTexts = (page: DocumentEditMixin) => page.tableData.map(line => page.getColumnTexts(line).join(' '))
+const getLineTexts = (page: DocumentEditMixin) =>
+  page.tableData.map(line => {
+    const { left, middle, right } = page.getColumnTexts(line)
+    return [left, middle, right].join(' ')
+  })
 
 /** Returns what the stand-in server has stored: the field `count` of each line, followed by the field `amount` of the header. */
 async function fetchStoredValues(

@@ -82,17 +82,17 @@ test.each([
 
 test('in a document with several kinds of prices, only the prices of a hidden kind are hidden', async () => {
   const page = await openEditor('pagesStock/stockBookingSumOrder')
-  const figures = () => [1, 2].map(goodsDeliveryMode => page.getColumnTexts({ ...line, goodsDeliveryMode }).slice(1))
+  const figures = () => [1, 2].map(goodsDeliveryMode => page.getColumnTexts({ ...line, goodsDeliveryMode }))
   hide('DELIVERY_PRICE')
-  expect(figures()).toEqual([
-    ['--', '--'],
-    ['7351.0000', '7351.00'],
+  expect(figures()).toMatchObject([
+    { middle: '--', right: '--' },
+    { middle: '7351.0000', right: '7351.00' },
   ])
   hide('PURCHASE_PRICE')
-  expect(figures()[1]).toEqual(['--', '--'])
+  expect(figures()[1]).toMatchObject({ middle: '--', right: '--' })
   // a product that can come from a centre or a supplier may still have the supplier's price, even if its line names a centre
   const byCentre = { ...line, goodsDeliveryMode: 1, centreId: '102' }
-  expect([1, 3, undefined].map(deliveryMode => page.getColumnTexts({ ...byCentre, deliveryMode })[1])).toEqual([
+  expect([1, 3, undefined].map(deliveryMode => page.getColumnTexts({ ...byCentre, deliveryMode }).middle)).toEqual([
     '7351.0000',
     '--',
     '--',

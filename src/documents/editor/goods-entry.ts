@@ -30,6 +30,13 @@ import { type EditorEvent, VoucherProtocol } from './voucher-protocol'
 export const isSameProduct = (line: GoodsLine, { goodsItemId }: GoodsLine): boolean =>
   Boolean(line.goodsId) && isSameId(line.goodsItemId, goodsItemId)
 
+/** The texts of one row in a line's card. Each is shown below the heading of its column (see `titleList`). */
+export interface ColumnTexts {
+  left?: string
+  middle?: string
+  right?: string
+}
+
 /** The part of a document editor that handles the lines. It finds products, adds them as lines, and formats the lines for the screen. */
 export abstract class GoodsEntry extends VoucherProtocol {
   /** Whether the editor shows the header instead of the lines. */
@@ -383,9 +390,13 @@ export abstract class GoodsEntry extends VoucherProtocol {
   // ---- lines and totals on the screen ----
 
   /** Returns a line's texts for the three columns, by default its quantity, price and amount. */
-  getColumnTexts(line: GoodsLine): readonly [string, string, string] {
+  getColumnTexts(line: GoodsLine): ColumnTexts {
     const kind = this.priceKind(line)
-    return [countFormat(line.count), priceFormat(line.price, kind), formatAmount(this.getLineAmount(line), kind)]
+    return {
+      left: countFormat(line.count),
+      middle: priceFormat(line.price, kind),
+      right: formatAmount(this.getLineAmount(line), kind),
+    }
   }
   /**
    * Returns the text after the quantity, such as "箱(12)[2]": boxes of 12 pieces, and 2 free boxes. Free items appear nowhere else in the
@@ -396,8 +407,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const freeItems = toNumber(giftCount) ? `[${countFormat(giftCount)}]` : ''
     return unit + packageSize + freeItems
   }
-  /** Returns additional rows to show for a line. Each row has a text for each of the three columns. */
-  getExtraColumnTexts(_line: GoodsLine): readonly (readonly [string, string, string])[] {
+  /** Returns additional rows of texts for the three columns. They make each line higher, by as many rows as an empty line has. */
+  getExtraColumnTexts(_line: GoodsLine): readonly ColumnTexts[] {
     return []
   }
   /** Returns the texts below the product's name: its number, barcode and specification. */
@@ -438,7 +449,11 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   /** Whether the second and the third column need more width. */
   readonly hasWideColumns: boolean = false
-  /** The number of rows that each line reserves for its notes. */
+  /** The number of rows that each line reserves for `getExtraColumnTexts`. */
+  protected get extraRowsPerLine(): number {
+    return this.getExtraColumnTexts({}).length
+  }
+  /** The number of rows that each line reserves for `getLineNotes`. */
   get noteRowsPerLine(): number {
     const locationRows = this.getWarehousesRequiringLocation().length > 0 ? 1 : 0
     const batchRows = this.batches?.isBatchShown() ? 1 : 0
@@ -446,7 +461,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
   }
   /** The height of each line on the screen, in design units (see base.css). */
   get rowHeight(): number {
-    return 160 + 38 * this.noteRowsPerLine
+    return 160 + 38 * (this.extraRowsPerLine + this.noteRowsPerLine)
   }
 
   /** Returns the quantity of a line for the totals and checks. */

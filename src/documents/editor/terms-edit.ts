@@ -79,12 +79,13 @@ export abstract class TermsEdit extends DocumentEditMixin {
     const packageSize = ratio ? `(${ratio})` : ''
     return [...super.getProductDetails(line), packageSize + unit + this.getContractTypeText(line)]
   }
+  /** Returns no texts, because `getExtraColumnTexts` returns the old and the new values. */
   override getColumnTexts() {
-    return ['', '', ''] as const
+    return {}
   }
   override get rowHeight(): number {
     // A line without values still needs space for its delete button.
-    return 110 + 38 * Math.max(this.getExtraColumnTexts({}).length, 1)
+    return 110 + 38 * Math.max(this.extraRowsPerLine, 1)
   }
   override readonly totalLabels = [] as const
 }

@@ -28,7 +28,7 @@ test.each([
     await page.init()
     Object.assign(page.settingForm, { deliveryOrderUpdateAmount: true, purchaseCollectUpdateAmount: true })
     const shown = () => [
-      page.getColumnTexts(page.tableData[0]!)[2],
+      page.getColumnTexts(page.tableData[0]!).right,
       page.totalAmount,
       Number(page.tableData[0]?.amount),
     ]

@@ -167,7 +167,7 @@ test('the batch of a line sets its price and limits its quantity; a typed amount
   const line = page.tableData[0]!
   await enterLine(page, { ...line, goodsType: 'CODE' }, { amount: '8' })
   expect(page.tableData[1]).toMatchObject({ count: '3', amount: 0 })
-  expect(page.getColumnTexts(page.tableData[1]!)[2]).toBe('0.00')
+  expect(page.getColumnTexts(page.tableData[1]!).right).toBe('0.00')
   await enterLine(page, page.tableData[1]!)
   expect(page.tableData[1]).toMatchObject({ count: '3', amount: 0 })
   await enterLine(page, { ...line, goodsType: 'CODE' }, { amount: '8', count: '2' })

@@ -108,7 +108,7 @@ test('the number of price tags is validated, saved and added up; labels are prin
   page.editGood(0, { ...page.tableData[0], count: '2', barCount: 1 })
   await page.saveOrder('NOAUDIT')
   expect([page.state, ...page.totals.map(({ text }) => text)]).toEqual([SAVED, '2.000', '1.000'])
-  expect(page.getColumnTexts(page.tableData[0]!)).toEqual(['5.70', '2.000', '1.000'])
+  expect(page.getColumnTexts(page.tableData[0]!)).toEqual({ left: '5.70', middle: '2.000', right: '1.000' })
   expect(page.getFooterButtons().map(({ text }) => text)).toEqual(['返回', '打印', '审核', '保存'])
   page.getFooterButtons()[0]!.run()
   expect(page.hasEntry).toBe(true)
@@ -128,7 +128,7 @@ test('the number of price tags is validated, saved and added up; labels are prin
   vi.useRealTimers()
   const [, { lines }] = await printing
   expect([connect.mock.calls, lines]).toEqual([[['P1']], page.tableData])
-  expect(page.getColumnTexts({ price: 0.0123 })[0]).toBe('0.0123')
+  expect(page.getColumnTexts({ price: 0.0123 }).left).toBe('0.0123')
 })
 
 test.each([undefined, 0, '0.0000'])('a new line with a tag quantity of %s gets one tag', async count => {

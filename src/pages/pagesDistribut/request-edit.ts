@@ -160,7 +160,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
   // ---- lines ----
 
   override getColumnTexts({ count, ratio }: GoodsLine) {
-    return [countFormat(count), '', countFormat(toBaseUnits(count, ratio))] as const
+    return { left: countFormat(count), right: countFormat(toBaseUnits(count, ratio)) }
   }
   override readonly totalLabels = ['数量合计'] as const
 }

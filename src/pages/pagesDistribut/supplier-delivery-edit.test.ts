@@ -67,9 +67,9 @@ describe('both amounts are calculated from the quantity, and rounded amounts don
     expect((await saveBody()).details).toMatchObject([saved])
 
     storage.setJson('info', { ...getUserInfo(), excludePrices: ['PURCHASE_PRICE'] })
-    expect(page.getColumnTexts(page.tableData[0]!)).toEqual(['3.000', '4.4444', '13.33'])
+    expect(page.getColumnTexts(page.tableData[0]!)).toEqual({ left: '3.000', middle: '4.4444', right: '13.33' })
     storage.setJson('info', { ...getUserInfo(), excludePrices: ['DELIVERY_PRICE'] })
-    expect(page.getColumnTexts(page.tableData[0]!)).toEqual(['3.000', '--', '--'])
+    expect(page.getColumnTexts(page.tableData[0]!)).toEqual({ left: '3.000', middle: '--', right: '--' })
   })
 })
 

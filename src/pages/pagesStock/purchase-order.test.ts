@@ -227,7 +227,7 @@ test('a new order expires after a week; a saved one keeps its expiry date', asyn
   await order.saveOrder('NOAUDIT')
   expect([order.state, order.form.validityTime]).toEqual([SAVED, getToday()])
   expect([order.getColumnTexts(order.tableData[0] ?? {}), order.totals[1]]).toEqual([
-    ['3.000', '2.5000', '7.50'],
+    { left: '3.000', middle: '2.5000', right: '7.50' },
     { label: '金额合计', text: '7.50' },
   ])
 })

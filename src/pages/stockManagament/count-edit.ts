@@ -55,8 +55,8 @@ export abstract class CountEdit extends DocumentEditMixin {
     return new CountPopup(this, operation)
   }
 
-  override getColumnTexts({ count }: GoodsLine): readonly [string, string, string] {
-    return [countFormat(count), '', '']
+  override getColumnTexts({ count }: GoodsLine) {
+    return { left: countFormat(count) }
   }
   override readonly totalLabels: DocumentEditMixin['totalLabels'] = ['数量']
 }

@@ -186,22 +186,27 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
   }
 
   override readonly showsProductionDate = true
-  override get noteRowsPerLine() {
-    return super.noteRowsPerLine + 1
-  }
   override getUnitText({ purchaseUnit = '' }: GoodsLine) {
     return purchaseUnit
   }
   /** Returns the quantity, price and amount that were accepted. What the buyer has entered is shown below, with the same unit. */
   override getColumnTexts({ confirmUnitCount, confirmUnitPrice, confirmAmount }: GoodsLine) {
     const kind = this.priceKind()
-    const acceptedText = `验收:${countFormat(confirmUnitCount)}`
-    return [acceptedText, priceFormat(confirmUnitPrice, kind), formatAmount(confirmAmount, kind)] as const
+    return {
+      left: `验收:${countFormat(confirmUnitCount)}`,
+      middle: priceFormat(confirmUnitPrice, kind),
+      right: formatAmount(confirmAmount, kind),
+    }
   }
   override getExtraColumnTexts({ count, purchaseUnit, price, amount }: GoodsLine) {
     const kind = this.priceKind()
-    const boughtText = `采购:${countFormat(count)} ${purchaseUnit || ''}`
-    return [[boughtText, priceFormat(price, kind), formatAmount(amount, kind)]] as const
+    return [
+      {
+        left: `采购:${countFormat(count)} ${purchaseUnit || ''}`,
+        middle: priceFormat(price, kind),
+        right: formatAmount(amount, kind),
+      },
+    ]
   }
   override getLineColourClass(line: GoodsLine) {
     return hasAcceptedQuantity(line) ? '' : 'missing'

@@ -124,8 +124,8 @@ test('the first key replaces a price, even if the popup was just opened, and all
   tap('vipPrice3')
   await popup.changeValue('enter')
   expect(page.tableData).toMatchObject([{ vipPrice: '5.425', vipPrice2: '6.5' }])
-  expect(page.getExtraColumnTexts(page.tableData[0]!).map(([, , now]) => now)).toEqual(['5.425', '6.50', '0.00'])
-  expect(page.getExtraColumnTexts({ vipPrice: '16.9000' })[0]?.[2]).toBe('16.90')
+  expect(page.getExtraColumnTexts(page.tableData[0]!).map(({ right }) => right)).toEqual(['5.425', '6.50', '0.00'])
+  expect(page.getExtraColumnTexts({ vipPrice: '16.9000' })[0]?.right).toBe('16.90')
 })
 
 test('prices of 0 or below the purchase price need a confirmation or are rejected; an approval updates the devices', async () => {
@@ -339,8 +339,8 @@ test('a typed purchase price can only rise as far as the settings allow; a chose
   const [, question] = await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
   expect([question, page.state]).toEqual(['第1行商品进货价大于零售价，是否继续保存？', SAVED])
   expect(page.getExtraColumnTexts(page.tableData[0]!)).toEqual([
-    ['金穗日化有限公司', '', ''],
-    ['进货价：', '4.20', '9.00'],
+    { left: '金穗日化有限公司' },
+    { left: '进货价：', middle: '4.20', right: '9.00' },
   ])
 })
 
@@ -771,7 +771,7 @@ test('collections: prices are changed by tier, own prices by product, and delete
   const popup = openLinePopup(page, page.tableData[0]!)
   expect(popup.visibleFields).toHaveLength(9)
   await typeIntoField(popup, 'ladderPrice2', '8.8', 'enter')
-  expect(page.getExtraColumnTexts(page.tableData[0]!)[4]).toEqual(['阶梯价2', '9.00', '8.80'])
+  expect(page.getExtraColumnTexts(page.tableData[0]!)[4]).toEqual({ left: '阶梯价2', middle: '9.00', right: '8.80' })
   await desk.sendCommand('exceptions', { ladderGroups: 1 })
   await page.saveOrder('NOAUDIT')
   await answerDialog(DkCkOdGoods, { goods: [], groups: [String(second?.id)] })
@@ -794,7 +794,7 @@ test('collections: prices are changed by tier, own prices by product, and delete
   await answerQuestion(true)
   other.goAdd()
   await Promise.all([other.selectGoods(), answerDialog(SelectCollections, await groups('SINGLE_LADDER'))])
-  expect(other.getExtraColumnTexts(other.tableData[0]!).map(([caption]) => caption)).toEqual([
+  expect(other.getExtraColumnTexts(other.tableData[0]!).map(({ left }) => left)).toEqual([
     '阶梯数量1',
     '阶梯数量2',
     '阶梯数量3',

@@ -11,6 +11,7 @@ import {
   type VoucherSaveBody,
 } from '@/common/voucher'
 import type { Check, DocumentChange } from '@/documents/editor/document-edit'
+import type { ColumnTexts } from '@/documents/editor/goods-entry'
 import { createDateHeaderRow, createOptionRow, type HeaderRow, remarkRow } from '@/documents/editor/header-rows'
 import { TermsEdit } from '@/documents/editor/terms-edit'
 import { sendPricesToStoreDevices } from '@/documents/sync/offer-sync'
@@ -400,20 +401,20 @@ export abstract class PriceAdjustment extends TermsEdit {
     const type = productTypeMarks[getEnumKey(line.goodsType)]
     return super.getContractTypeText(line) + (line.goodsId && type ? `(${type})` : '')
   }
-  override getExtraColumnTexts(line: GoodsLine): (readonly [string, string, string])[] {
+  override getExtraColumnTexts(line: GoodsLine): ColumnTexts[] {
     return this.pricesInLineList.map(([caption, price]) => this.formatPriceRow(line, caption, price))
   }
   /** Returns the caption, the old price and the new price. If a price depends on the quantity, the minimum quantity follows in brackets. */
-  private formatPriceRow(line: GoodsLine, caption: string, price: AdjustableField): readonly [string, string, string] {
+  private formatPriceRow(line: GoodsLine, caption: string, price: AdjustableField): ColumnTexts {
     const oldPrice = formatTwoToFourDecimals(line[getOldField(price)])
     const newPrice = formatTwoToFourDecimals(line[price])
     const dependsOnQuantity = price.startsWith('ladderPrice')
-    if (!dependsOnQuantity) return [caption, oldPrice, newPrice]
+    if (!dependsOnQuantity) return { left: caption, middle: oldPrice, right: newPrice }
 
     // `ladderPrice2` applies from the quantity `ladderCount2`.
     const quantityField = price.replace('Price', 'Count') as 'ladderCount1'
     const oldQuantity = toNumber(line[getOldField(quantityField)])
     const newQuantity = toNumber(line[quantityField]) || ''
-    return [caption, `${oldPrice}（${oldQuantity}）`, `${newPrice}（${newQuantity}）`]
+    return { left: caption, middle: `${oldPrice}（${oldQuantity}）`, right: `${newPrice}（${newQuantity}）` }
   }
 }

@@ -137,7 +137,7 @@ export default class GoodsCode extends DocumentEditMixin {
   }
 
   override getColumnTexts({ discountRate, discountCount }: GoodsLine) {
-    return ['', `${money(discountRate)}%`, String(toNumber(discountCount))] as const
+    return { middle: `${money(discountRate)}%`, right: String(toNumber(discountCount)) }
   }
   override getProductDetails({ no = '', goodsSpec = '', code, unit = '' }: GoodsLine) {
     return [no, goodsSpec, code || '无条码', unit].filter(Boolean)

@@ -1,5 +1,6 @@
 import { formatTwoToFourDecimals, type Numeric } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
+import type { ColumnTexts } from '@/documents/editor/goods-entry'
 import { DiscountRatePopup, formatDiscountedPrice, formatPercent } from './discount-popup'
 import { quantityLimitFields } from './promotion'
 import { RangedPromotion } from './ranged-edit'
@@ -12,11 +13,14 @@ export abstract class LineDiscountEdit extends RangedPromotion {
     return new DiscountRatePopup(this, operation)
   }
   override getExtraColumnTexts({ oldPrice, discount, vipDiscount }: GoodsLine) {
-    const createDiscountRateRow = (label: string, rate: Numeric) => {
+    const createDiscountRateRow = (label: string, rate: Numeric): ColumnTexts => {
       // only products have a price, not groups of products
-      if (!this.hasProductLines) return [`${label}：`, formatPercent(rate), ''] as const
-      const discountedPrice = formatDiscountedPrice(oldPrice, rate)
-      return [`${label}：${formatPercent(rate)}`, formatTwoToFourDecimals(oldPrice), discountedPrice] as const
+      if (!this.hasProductLines) return { left: `${label}：`, middle: formatPercent(rate) }
+      return {
+        left: `${label}：${formatPercent(rate)}`,
+        middle: formatTwoToFourDecimals(oldPrice),
+        right: formatDiscountedPrice(oldPrice, rate),
+      }
     }
     return [createDiscountRateRow('普通折扣率', discount), createDiscountRateRow('会员折扣率', vipDiscount)]
   }

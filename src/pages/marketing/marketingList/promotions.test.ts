@@ -105,8 +105,8 @@ test('the editor tells the user what is missing, and sends a new discount in the
   const { line } = await enterLine(page, page.tableData[0]!, { discount: '85', vipDiscount: '150' })
   expect(line).toMatchObject({ goodsId: '1043', discount: '85', vipDiscount: 100, normalLimit: '3' })
   expect(page.getExtraColumnTexts(line)).toEqual([
-    ['普通折扣率：85.00%', '10.80', '9.18'],
-    ['会员折扣率：100.00%', '10.80', '10.80'],
+    { left: '普通折扣率：85.00%', middle: '10.80', right: '9.18' },
+    { left: '会员折扣率：100.00%', middle: '10.80', right: '10.80' },
   ])
 
   // the limits that were typed for the previous limit rule stay in the line, but are sent as 0
@@ -500,8 +500,8 @@ test('the popup for special prices starts with the current prices, and its field
   const { line } = await enterLine(page, page.tableData[0]!, { purchasePrice: '9', price: '4.99' })
   expect(line).toMatchObject({ purchasePrice: 3.9, price: '4.99' })
   expect(page.getExtraColumnTexts(line)).toEqual([
-    ['活动进价：', '--', '--'],
-    ['活动特价：', '5.70', '4.99'],
+    { left: '活动进价：', middle: '--', right: '--' },
+    { left: '活动特价：', middle: '5.70', right: '4.99' },
   ])
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, await desk.getRequests('validGoodsRepeat')]).toEqual(['活动保存成功', []])

@@ -42,7 +42,11 @@ export default class PopEntry extends TagDocumentEdit {
   }
 
   override getColumnTexts({ specialPrice, limitCount, vipLimitCount }: GoodsLine) {
-    return [formatTwoToFourDecimals(specialPrice), countFormat(limitCount), countFormat(vipLimitCount)] as const
+    return {
+      left: formatTwoToFourDecimals(specialPrice),
+      middle: countFormat(limitCount),
+      right: countFormat(vipLimitCount),
+    }
   }
   override getUnitText(line: GoodsLine) {
     return `（${priceFormat(line.price, null)}）`

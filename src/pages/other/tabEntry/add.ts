@@ -48,7 +48,7 @@ export default class TabEntry extends TagDocumentEdit {
   }
 
   override getColumnTexts({ price, count, barCount }: GoodsLine) {
-    return [formatTwoToFourDecimals(price), countFormat(count), countFormat(barCount)] as const
+    return { left: formatTwoToFourDecimals(price), middle: countFormat(count), right: countFormat(barCount) }
   }
   override get totals() {
     return [

@@ -85,15 +85,12 @@ export default class Acceptance extends AcceptanceEdit {
 
   // ---- lines ----
 
-  override get noteRowsPerLine() {
-    return super.noteRowsPerLine + 1
-  }
   override getColumnTexts({ count, confirmCount }: GoodsLine) {
-    return [countFormat(confirmCount), '', countFormat(count)] as const
+    return { left: countFormat(confirmCount), right: countFormat(count) }
   }
   override getExtraColumnTexts({ count, confirmCount, ratio }: GoodsLine) {
     const formatBaseUnits = (value: unknown) => `（${countFormat(toBaseUnits(value, ratio))}）`
-    return [[formatBaseUnits(confirmCount), formatBaseUnits(count), ''] as const]
+    return [{ left: formatBaseUnits(confirmCount), middle: formatBaseUnits(count) }]
   }
   override getUnitText() {
     return ''

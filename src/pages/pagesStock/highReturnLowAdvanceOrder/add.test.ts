@@ -122,8 +122,8 @@ test('all products of the supplier are loaded without prices; a line gets its pr
   const item = page.tableData[0] ?? {}
   expect([item.count, page.getColumnTexts(item), page.getExtraColumnTexts(item)]).toEqual([
     0,
-    ['0.000', '0.0000', '0.0000'],
-    [['', '0.00', '0.00']],
+    { left: '0.000', middle: '0.0000', right: '0.0000' },
+    [{ middle: '0.00', right: '0.00' }],
   ])
   await enterLine(page, item, { count: '2' })
   expect(Number(page.tableData[0]?.outPrice)).toBeGreaterThan(0)

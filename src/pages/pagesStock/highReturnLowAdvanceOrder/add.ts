@@ -69,14 +69,15 @@ export default class HighReturnLowAdvanceOrder extends PurchaseEdit {
     return { outPrice: toNumber(outPrice) || undefined, inPrice: toNumber(inPrice) || undefined }
   }
 
-  override get noteRowsPerLine() {
-    return super.noteRowsPerLine + 1
-  }
   override getColumnTexts(line: GoodsLine) {
-    return [countFormat(line.count), priceFormat(line.outPrice, null), priceFormat(line.inPrice, null)] as const
+    return {
+      left: countFormat(line.count),
+      middle: priceFormat(line.outPrice, null),
+      right: priceFormat(line.inPrice, null),
+    }
   }
   override getExtraColumnTexts(line: GoodsLine) {
-    return [['', money(getReturnAmount(line)), money(getReceivedAmount(line))]] as const
+    return [{ middle: money(getReturnAmount(line)), right: money(getReceivedAmount(line)) }]
   }
 
   override getLineColourClass(line: GoodsLine) {

@@ -106,7 +106,7 @@ test('after a validation error, the typed price also applies to the next quantit
 test('3 pieces at 2.50 cost 7.50 on the screen, in the save and after it', async () => {
   const page = await receipt()
   await enterLine(page, biscuit, { count: '3', price: '2.5' })
-  const shownAs = () => [page.getColumnTexts(page.tableData[0]!)[2], page.totals.map(total => total.text)[1]]
+  const shownAs = () => [page.getColumnTexts(page.tableData[0]!).right, page.totals.map(total => total.text)[1]]
   expect(shownAs()).toEqual(['7.50', '7.50'])
   await page.saveOrder('NOAUDIT')
   expect((await saveBody()).details).toMatchObject([{ count: '3', price: '2.5000', amount: '7.50' }])
@@ -304,8 +304,8 @@ describe('with purchase orders', () => {
     for (const count of ['4', '480']) await enterLine(page, page.tableData[0]!, { count })
     await enterLine(page, page.tableData[1]!, { count: '4' })
     expect(page.tableData.map(line => page.getColumnTexts(line))).toEqual([
-      ['480.000', '7.7083', '3700.00'],
-      ['4.000', '5.0000', '20.00'],
+      { left: '480.000', middle: '7.7083', right: '3700.00' },
+      { left: '4.000', middle: '5.0000', right: '20.00' },
     ])
     // the server may round the price to four decimals; the exact price then follows from the amount for 240 pieces
     await enterLine(page, page.tableData[0]!, { count: '240' })

@@ -138,9 +138,9 @@ describe('from a receipt', () => {
     await Promise.all([choose(page, '入库单'), answerDialog(SelectDocuments, [{ id, no }])])
     for (const count of ['1', '480']) await enterLine(page, page.tableData[0]!, { count })
     for (const count of ['1', '400']) await enterLine(page, page.tableData[1]!, { count })
-    expect(page.tableData.map(line => page.getColumnTexts(line).slice(1))).toEqual([
-      ['7.7083', '3700.00'],
-      ['0.0123', '4.92'],
+    expect(page.tableData.map(line => page.getColumnTexts(line))).toMatchObject([
+      { middle: '7.7083', right: '3700.00' },
+      { middle: '0.0123', right: '4.92' },
     ])
     // a typed price replaces the price of the receipt
     await enterLine(page, page.tableData[1]!, { price: '0.02' })

@@ -161,8 +161,8 @@ export default class SalePickUp extends DocumentEditMixin {
   override getLineColourClass(line: GoodsLine) {
     return this.form.orderId ? compareWithOrderedQuantity(line) : ''
   }
-  override getColumnTexts({ saleCount, count }: GoodsLine): readonly [string, string, string] {
-    return ['', countFormat(saleCount), countFormat(count)]
+  override getColumnTexts({ saleCount, count }: GoodsLine) {
+    return { middle: countFormat(saleCount), right: countFormat(count) }
   }
   override get totals() {
     return [

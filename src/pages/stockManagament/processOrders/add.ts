@@ -179,7 +179,7 @@ export default class ProductProcessing extends DocumentEditMixin {
   }
 
   override getColumnTexts({ warehouseName = '', count, ratio, stockCount }: GoodsLine) {
-    return [warehouseName, countFormat(count), formatStock(stockCount, ratio)] as const
+    return { left: warehouseName, middle: countFormat(count), right: formatStock(stockCount, ratio) }
   }
 
   override getUnitText() {

@@ -323,7 +323,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
     return [getDocumentTypeName(line), line.customerName ?? '']
   }
   override getColumnTexts({ currentAmount, currentGiftAmount }: GoodsLine) {
-    return ['', money(currentGiftAmount), money(currentAmount)] as const
+    return { middle: money(currentGiftAmount), right: money(currentAmount) }
   }
   override getLineColourClass({ type }: GoodsLine) {
     return type === 'REFUND' ? 'refund' : ''

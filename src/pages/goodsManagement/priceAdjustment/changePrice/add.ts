@@ -103,6 +103,6 @@ export default class ChangePrice extends PriceAdjustment {
   }
   override getExtraColumnTexts(line: GoodsLine) {
     const prices = super.getExtraColumnTexts(line)
-    return this.form.havePurchasePrice ? [[line.supplierName || '--', '', ''] as const, ...prices] : prices
+    return this.form.havePurchasePrice ? [{ left: line.supplierName || '--' }, ...prices] : prices
   }
 }

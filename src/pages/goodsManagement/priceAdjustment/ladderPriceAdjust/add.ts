@@ -1,6 +1,7 @@
 import { idToString, isSameId } from '@/common/ids'
 import { formatTwoToFourDecimals, toNumber } from '@/common/number-format'
 import { type GoodsLine, getEnumKey, type LineOperation } from '@/common/voucher'
+import type { ColumnTexts } from '@/documents/editor/goods-entry'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { openDialog } from '@/platform/dialogs'
 import { SelectCustomer } from '@/select-model'
@@ -138,12 +139,12 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     return this.availableTiers.flatMap(tier => this.formatTierRows(line, tier))
   }
   /** Returns the rows for a tier in the list of lines. Each row has a caption, the old value and the new value. */
-  private formatTierRows(line: GoodsLine, tier: TierNumber): (readonly [string, string, string])[] {
+  private formatTierRows(line: GoodsLine, tier: TierNumber): ColumnTexts[] {
     const { thresholdLabel, listLabel = thresholdLabel, benefit } = this.productCollectionType
-    const createRow = (caption: string, field: AdjustableField, unit = '') => {
+    const createRow = (caption: string, field: AdjustableField, unit = ''): ColumnTexts => {
       const oldValue = formatTwoToFourDecimals(line[getOldField(field)])
       const newValue = formatTwoToFourDecimals(line[field])
-      return [caption, `${oldValue}${unit}`, `${newValue}${unit}`] as const
+      return { left: caption, middle: `${oldValue}${unit}`, right: `${newValue}${unit}` }
     }
 
     const thresholdRow = createRow(`${listLabel}${tier}`, `ladderCount${tier}`)
@@ -156,7 +157,8 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     return [thresholdRow, priceOrDiscountRow, createRow(`扣点率${tier}：`, `ladderPoint${tier}`, '%')]
   }
   override get rowHeight() {
-    return super.rowHeight + (this.hasPricePerProduct ? 100 : 0)
+    const buttonHeight = this.hasPricePerProduct ? 100 : 0
+    return super.rowHeight + buttonHeight
   }
 
   override control(operation: LineOperation) {

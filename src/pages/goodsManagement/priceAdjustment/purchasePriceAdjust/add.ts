@@ -16,7 +16,7 @@ export default class PurchasePriceAdjust extends PriceAdjustment {
     return new PurchasePopup(this, operation)
   }
   override getExtraColumnTexts(line: GoodsLine) {
-    return [[line.supplierName || '--', '', ''] as const, ...super.getExtraColumnTexts(line)]
+    return [{ left: line.supplierName || '--' }, ...super.getExtraColumnTexts(line)]
   }
 
   protected override get mistakeChecks() {

@@ -59,7 +59,7 @@ export default class SpendAndReduce extends RangedPromotion {
     ]
   }
   override getExtraColumnTexts(line: GoodsLine) {
-    return this.getRetailAndMemberPrices(line).map(({ label, text }) => [`${label}：`, text, ''] as const)
+    return this.getRetailAndMemberPrices(line).map(({ label, text }) => ({ left: `${label}：`, middle: text }))
   }
   override getProductDetails(line: GoodsLine): string[] {
     return this.range === 'BRAND' ? [] : super.getProductDetails(line)

@@ -86,12 +86,16 @@ export default class SpecialPrices extends PromotionEditMixin {
   override getExtraColumnTexts(line: GoodsLine) {
     const { oldPurchasePrice, purchasePrice, oldPrice, price, oldPoint, specialPointVal } = line
     if (hasDeductionRate(line)) {
-      return [['活动扣点率：', formatPercent(oldPoint), formatPercent(specialPointVal)] as const]
+      return [{ left: '活动扣点率：', middle: formatPercent(oldPoint), right: formatPercent(specialPointVal) }]
     }
     if (!hasPurchasePrice(line)) return []
     return [
-      ['活动进价：', formatPurchasePrice(oldPurchasePrice), formatPurchasePrice(purchasePrice)] as const,
-      ['活动特价：', formatTwoToFourDecimals(oldPrice), formatTwoToFourDecimals(price)] as const,
+      {
+        left: '活动进价：',
+        middle: formatPurchasePrice(oldPurchasePrice),
+        right: formatPurchasePrice(purchasePrice),
+      },
+      { left: '活动特价：', middle: formatTwoToFourDecimals(oldPrice), right: formatTwoToFourDecimals(price) },
     ]
   }
   /** Returns the current prices of a product whose supplier isn't paid a purchase price. The promotion can't change these prices. */
@@ -105,7 +109,8 @@ export default class SpecialPrices extends PromotionEditMixin {
       ],
     ]
   }
-  override get rowHeight() {
-    return 186
+  /** Two rows: for the purchase price and the retail price, or for the deduction rate and the notes. */
+  protected override get extraRowsPerLine() {
+    return 2
   }
 }

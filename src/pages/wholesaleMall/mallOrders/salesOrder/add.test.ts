@@ -117,8 +117,8 @@ test('the sale shows the charged price and amount of each line, not the original
   await $http.postJSON('wsmall/wxOrders/8801/update', { order: content!.order, details })
   const page = await opened()
   expect(page.tableData.map(line => page.getColumnTexts(line))).toEqual([
-    ['4.0000', '2.5000', '9.99'],
-    ['4.0000', '2.5000', '9.99'],
+    { left: '4.0000', middle: '2.5000', right: '9.99' },
+    { left: '4.0000', middle: '2.5000', right: '9.99' },
   ])
   expect(page.totals.map(({ text }) => text)).toEqual(['8.0000', '19.98'])
 })

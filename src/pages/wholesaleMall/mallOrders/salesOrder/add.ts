@@ -195,11 +195,10 @@ export default class MallSale extends WholesaleEdit {
     return super.getUnitText({ unit: spec ? `${unit}[${spec}]` : unit, giftCount })
   }
   override getColumnTexts(line: GoodsLine) {
-    const [, ...worth] = super.getColumnTexts(line)
-    return [priceFormat(line.count, null), ...worth] as const
+    return { ...super.getColumnTexts(line), left: priceFormat(line.count, null) }
   }
   override get totals() {
-    const [, ...worth] = super.totals
-    return [{ label: '数量', text: priceFormat(this.totalCount, null) }, ...worth]
+    const [, ...otherTotals] = super.totals
+    return [{ label: '数量', text: priceFormat(this.totalCount, null) }, ...otherTotals]
   }
 }
