@@ -8,7 +8,7 @@ import {
   createServerUrl,
   isFailure,
   isSuccess,
-  loadResponseContent,
+  loadContentOrShowError,
   loadWithSpinner,
   NoResponseError,
   showFailure,
@@ -153,7 +153,10 @@ describe('a wait that the user cancelled', () => {
   async function givenUp(first: () => Promise<Response>): Promise<void> {
     let answered = () => {}
     server.mockReturnValueOnce(new Promise(resolve => (answered = () => resolve(first()))))
-    const waited = loadWithSpinner('加载中', async () => (await loadResponseContent('x')) && loadResponseContent('y'))
+    const waited = loadWithSpinner(
+      '加载中',
+      async () => (await loadContentOrShowError('x')) && loadContentOrShowError('y'),
+    )
     overlay.spinners[0]!.cancel!()
     expect([await waited, overlay.spinners]).toEqual([undefined, []])
     toast('保存成功')
@@ -201,7 +204,7 @@ describe('an expired session', () => {
     for (const key of ['token', 'info', 'permissions', 'nowAccount']) storage.set(key, 'x')
     answer('{"status":"4010","message":"请重新登录"}')
     const { toastCount } = overlay
-    const asked = loadResponseContent('x')
+    const asked = loadContentOrShowError('x')
     const replies = await Promise.all(Array.from({ length: 10 }, () => $http.get('x')))
     expect(await asked).toBeUndefined()
     expect([overlay.toast, overlay.toastCount - toastCount]).toEqual(['登录已失效，请重新登录', 1])

@@ -291,7 +291,7 @@ export function loadWithSpinner<T>(text: string, request: () => Promise<T>): Pro
 /**
  * Returns the content of a server path, or undefined if the request fails. The user then sees the reason, unless they cancelled the wait.
  */
-export async function loadResponseContent<T>(
+export async function loadContentOrShowError<T>(
   path: string,
   query?: RequestData,
   applySuccessRule = successByStatus,

@@ -8,8 +8,8 @@ interface ChoiceRowOptions<Page> extends Partial<FormRow<Page>> {
   /** Title of the picker; the row's label by default. */
   title?: string
   isOptionDisabled?: (page: Page, option: Option) => boolean
-  /** Returns the fields that the choice changes, or undefined if the user cancels. By default, only the row's two fields change. */
-  getChanges?: (page: Page, option: Option) => Fields | undefined | Promise<Fields | undefined>
+  /** Returns the fields to change, or undefined if the user cancels a question. By default, only the row's two fields change. */
+  handleChoice?: (page: Page, option: Option) => Fields | undefined | Promise<Fields | undefined>
 }
 
 /**
@@ -20,7 +20,7 @@ export function createChoiceRow<Page extends { form: object }>(
   label: string,
   [idField, textField]: readonly [idField: string, textField: string],
   options: (page: Page) => readonly Option[] | undefined,
-  { title = label, isOptionDisabled = () => false, getChanges, ...properties }: ChoiceRowOptions<Page> = {},
+  { title = label, isOptionDisabled = () => false, handleChoice, ...properties }: ChoiceRowOptions<Page> = {},
 ): FormRow<Page> {
   return {
     label,
@@ -37,7 +37,7 @@ export function createChoiceRow<Page extends { form: object }>(
         isOptionDisabled: option => isOptionDisabled(page, option),
       })
       if (!option) return undefined
-      if (getChanges) return getChanges(page, option)
+      if (handleChoice) return handleChoice(page, option)
       return { [idField]: option.key ?? option.id, [textField]: option.text ?? option.name }
     },
     ...properties,

@@ -5,12 +5,12 @@ import { runWithSpinner, toast, toastFailure, toastSuccess } from '@/platform/ov
 import { releasePrinter } from './print-queue'
 import {
   type BlueDevice,
-  checkPrinterConnection,
   connectPrinter,
   getChosenPrinter,
   getKnownPrinters,
   printerConnection,
   setChosenPrinter,
+  updatePrinterConnection,
 } from './printer-link'
 
 /** The beginning of the UUID by which the app recognises the Bluetooth service of a printer. */
@@ -30,7 +30,7 @@ export class PrinterFinder extends ReactiveObject {
   selectedId = getChosenPrinter()?.deviceId
 
   async searchIfPrinterConnected(): Promise<void> {
-    await checkPrinterConnection()
+    await updatePrinterConnection()
     if (printerConnection.blueState === '1') await this.searchPrinters()
   }
 

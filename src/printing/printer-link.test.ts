@@ -5,7 +5,7 @@ import { storage } from '@/platform/storage'
 const connected = vi.spyOn(bluetooth, 'getConnectedDeviceIds')
 const onLinkChange = vi.spyOn(bluetooth, 'onConnectionChange')
 
-const { getChosenPrinter, checkPrinterConnection, printerConnection, ensurePrinterConnected, setChosenPrinter } =
+const { getChosenPrinter, updatePrinterConnection, printerConnection, ensurePrinterConnected, setChosenPrinter } =
   await import('./printer-link')
 const report = onLinkChange.mock.lastCall![0]
 const link = () => [printerConnection.blueState, storage.get('blueState'), getChosenPrinter()?.deviceId]
@@ -23,10 +23,10 @@ test('when the printer disconnects, it is no longer the chosen one; other device
 
 test('the phone’s list of connected devices decides, not the stored state', async () => {
   connected.mockResolvedValue(['scale', 'P1'])
-  await checkPrinterConnection()
+  await updatePrinterConnection()
   expect(link()).toEqual(['1', '1', 'P1'])
   connected.mockRejectedValue(new Error('Bluetooth is off'))
-  await checkPrinterConnection()
+  await updatePrinterConnection()
   expect(link()).toEqual(['0', '0', undefined])
 })
 

@@ -61,7 +61,7 @@ function reportMissingPrinter(): void {
  * result is undefined.
  */
 export async function ensurePrinterConnected(): Promise<BlueDevice | undefined> {
-  await checkPrinterConnection()
+  await updatePrinterConnection()
   const chosenPrinter = getChosenPrinter()
   if (chosenPrinter) return chosenPrinter
 
@@ -82,7 +82,7 @@ export async function ensurePrinterConnected(): Promise<BlueDevice | undefined> 
 }
 
 /** Asks the phone whether the printer is still connected. If it isn't, it is no longer the chosen printer. */
-export async function checkPrinterConnection(): Promise<void> {
+export async function updatePrinterConnection(): Promise<void> {
   const connectedIds = await bluetooth.getConnectedDeviceIds().catch((): string[] => [])
   const chosenId = getChosenPrinter()?.deviceId ?? ''
   setPrinterConnected(connectedIds.includes(chosenId))

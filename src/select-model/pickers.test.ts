@@ -40,15 +40,15 @@ test('ticks and earlier choices stay when the user searches or loads more pages'
   picker.form.applySearchValues()
   await picker.list.reload()
   expect(picker.getVisibleRows()).toEqual([first])
-  expect(picker.getValidChoice()?.map(row => row.no)).toEqual([gone.no, '0002', last.no, first!.no])
+  expect(picker.getValidChoiceOrShowError()?.map(row => row.no)).toEqual([gone.no, '0002', last.no, first!.no])
 
   picker.form.restoreInitialValues()
   await picker.list.reload()
-  expect(picker.getValidChoice()).toEqual([gone, last, first, second])
+  expect(picker.getValidChoiceOrShowError()).toEqual([gone, last, first, second])
   picker.toggleTick(picker.getVisibleRows()[0]!)
-  expect(picker.getValidChoice()).toEqual([last, first, second])
+  expect(picker.getValidChoiceOrShowError()).toEqual([last, first, second])
   for (const row of picker.tickedRows) picker.toggleTick(row)
-  expect(picker.getValidChoice()).toBeUndefined()
+  expect(picker.getValidChoiceOrShowError()).toBeUndefined()
   expect(overlay.toast).toBe('请选择调价机构')
 })
 
@@ -58,7 +58,7 @@ test('if a list is complete, earlier choices that aren’t in it are removed aft
   await picker.list.reload()
   expect([picker.list.status, picker.ticked.size]).toEqual(['loadmore', 2])
   while (picker.list.status === 'loadmore') await picker.list.loadNextPage()
-  expect(picker.getValidChoice()?.map(row => row.no)).toEqual(['0002'])
+  expect(picker.getValidChoiceOrShowError()?.map(row => row.no)).toEqual(['0002'])
 })
 
 test('in a picker for one row, a new tick replaces the last one and stays when tapped again', async () => {

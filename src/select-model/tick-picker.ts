@@ -149,7 +149,7 @@ export class TickPicker<Row> extends ReactiveObject {
   }
 
   /** Returns the ticked rows. If this choice isn't valid, the user gets an error message instead. */
-  getValidChoice(): Row[] | undefined {
+  getValidChoiceOrShowError(): Row[] | undefined {
     const rows = this.tickedRows
     const errorMessage = this.options.getChoiceError(rows)
     if (!errorMessage) return rows

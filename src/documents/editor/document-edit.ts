@@ -386,8 +386,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** Saves the document, or approves the version that was saved last. */
   async saveOrder(action: DocumentAction): Promise<void> {
     await this.submitIfReady(async () => {
-      if (!this.validateDocument()) return
-      if (!(await this.checkServerForChanges())) return
+      if (!this.validateDocumentOrShowError()) return
+      if (!(await this.ensureNoUnseenChanges())) return
       if (action === 'AUDIT' && !(await this.askToApproveIfExpired())) return
 
       const body = this.createSaveBody()
@@ -417,7 +417,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
 
   /** Checks the header and the lines before a save or an approval. If one of them is invalid, shows the error and returns false. */
-  private validateDocument(): boolean {
+  private validateDocumentOrShowError(): boolean {
     // the button that leads to the lines has already run some of these checks, but users can also get to the lines without tapping it
     const failedCheck = this.findFailedCheck([...this.saveChecks, ...this.headerChecks])
     if (failedCheck) {
@@ -467,7 +467,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** Opens the audit log of a read-only document. If it is the user's turn, they can approve or reject the document there. */
   private approveOrReject(): Promise<void> {
     return this.submitIfReady(async () => {
-      if (!(await this.checkServerForChanges())) return
+      if (!(await this.ensureNoUnseenChanges())) return
       const body = this.createSaveBody()
       await this.showAuditLog(body, () => this.askQuestionsBeforeApproval(body))
     })
@@ -518,7 +518,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   ): Promise<boolean> {
     const isConfirmed = await this.askToRemoveZeroLines(zeroLines)
     if (!isConfirmed) return false
-    const canContinue = await this.recheckServerForChanges()
+    const canContinue = await this.ensureNoNewChangesAfterQuestion()
     if (!canContinue) return false
 
     const removedLines = new Set(zeroLines)

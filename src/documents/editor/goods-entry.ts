@@ -127,7 +127,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   /** Lets the user choose a product from the catalogue, and opens the line popup for it. */
   async selectGoods(): Promise<void> {
-    if (!this.canEditLinesOrShowProgress()) return
+    if (!this.ensureLinesEditable()) return
 
     const { merchantId, supplierId: orderSupplierId, supplierName: orderSupplierName } = this.form
     const numberedLines = this.tableData.filter(line => line.no)
@@ -160,7 +160,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
   async confirmAddingFromPicker(item: GoodsLine): Promise<boolean> {
     if (this.findExistingLine(item) >= 0) return true
     const canOpenPopup = await this.checkGoods({ item, type: 'add', index: -1 })
-    return canOpenPopup && this.canAddProductAgain(item)
+    return canOpenPopup && this.confirmAddingProductAgain(item)
   }
 
   /** Returns the operation for a chosen product: adding a new line, or editing a line that still needs its quantity. */
@@ -172,7 +172,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   /** Adds a scanned or typed code to the queue. If no code is given, the camera opens to scan one. */
   async scanGoods(typed?: string): Promise<void> {
-    if (!this.canEditLinesOrShowProgress() && !this.submitLoading) return
+    if (!this.ensureLinesEditable() && !this.submitLoading) return
     const code = typed ?? (await scanCode())
     if (code) await this.codeQueue.addCode(code)
   }
@@ -237,7 +237,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const operation = this.createAddOrEditOperation(item)
     const hasLine = operation.index >= 0
     const isRescan = hasLine && this.codeQueue.isCurrentCodeScanned && !this.isMissingQuantity(operation.item)
-    if (hasLine || (await this.canAddProductAgain(item, true))) await this.toControl({ ...operation, isRescan })
+    if (hasLine || (await this.confirmAddingProductAgain(item, true))) await this.toControl({ ...operation, isRescan })
   }
 
   /**
@@ -264,7 +264,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return this.tableData.some(line => isSameProduct(line, goods))
   }
   /** Returns whether to add a line for the product. If the document already has one, the user is asked. */
-  protected async canAddProductAgain(goods: GoodsLine, _scanned = false): Promise<boolean> {
+  protected async confirmAddingProductAgain(goods: GoodsLine, _scanned = false): Promise<boolean> {
     return !this.isReport(goods) || ask('当前商品已存在,您确定要添加吗?')
   }
 
@@ -296,7 +296,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   /** Opens the popup of a tapped line, unless the line can't be edited now. */
   async operateGoods(operation: LineOperation): Promise<void> {
-    if (this.canEditLinesOrShowProgress() && (await this.checkGoods(operation))) await this.toControl(operation)
+    if (this.ensureLinesEditable() && (await this.checkGoods(operation))) await this.toControl(operation)
   }
   /**
    * Returns whether the line popup may open for a chosen product or a tapped line. May ask the user first. If the popup can't open, a

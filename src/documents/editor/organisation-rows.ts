@@ -59,7 +59,7 @@ interface ChoiceOptions<Row> {
 }
 
 /** Returns the row that the user has chosen. If it can't be chosen, the user sees the reason, and the result is undefined. */
-async function validateChosenRow<Row>(
+async function acceptRowOrShowError<Row>(
   row: Row | undefined,
   page: Page,
   { findChoiceError }: ChoiceOptions<Row>,
@@ -114,7 +114,7 @@ export function createOrganisationRow(
     dependsOn: requiredField,
     async openPicker(page) {
       const picked = await openDialog(SelectMerchant, { errorState: 'DISABLED', ...getPickerProps(page.form) })
-      const row = await validateChosenRow(picked, page, choice)
+      const row = await acceptRowOrShowError(picked, page, choice)
       if (!row) return undefined
 
       const organisation = { [idField]: row.id, [nameField]: row.name }
@@ -244,7 +244,7 @@ export function createWarehouseRow(
     dependsOn: ownerIdField,
     async openPicker(page) {
       const picked = await chooseWarehouse(page.form[ownerIdField], pickerFilters)
-      const row = await validateChosenRow(picked, page, choice)
+      const row = await acceptRowOrShowError(picked, page, choice)
       if (!row) {
         // Empty the row after a rejected choice. The two warehouses of a transfer must differ, so the user can only swap them if one row is
         // empty for a moment.

@@ -1,5 +1,5 @@
 import {
-  loadResponseContent,
+  loadContentOrShowError,
   loadWithSpinner,
   type RequestData,
   showFailureAndTreatAsEmpty,
@@ -193,7 +193,7 @@ export async function findUsedSourceDocuments(
 function loadSourceDocumentIfReadable({ id }: SourceRef, voucherType: string) {
   const contentIfUnreadable: { voucher?: DocumentRow } = {}
   const query = { id, voucherType }
-  return loadResponseContent(`voucher/vouchers/${id}/update`, query, showFailureAndTreatAsEmpty, contentIfUnreadable)
+  return loadContentOrShowError(`voucher/vouchers/${id}/update`, query, showFailureAndTreatAsEmpty, contentIfUnreadable)
 }
 
 interface SourcePickerOptions {
@@ -263,7 +263,7 @@ export function openSourceDocumentPicker(
  * undefined.
  */
 export async function loadSourceDocument(id: string, query: RequestData, successRule = successByStatus) {
-  const content = await loadResponseContent<VoucherLoadReply>(`voucher/vouchers/${id}/update`, query, successRule)
+  const content = await loadContentOrShowError<VoucherLoadReply>(`voucher/vouchers/${id}/update`, query, successRule)
   const { voucher, details } = content ?? {}
   if (!voucher || !details) {
     // if there is no content at all, the user has already seen a message

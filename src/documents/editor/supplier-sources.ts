@@ -1,4 +1,4 @@
-import { loadResponseContent, showFailureAndTreatAsEmpty, successByContent, successByFlag } from '@/common/http'
+import { loadContentOrShowError, showFailureAndTreatAsEmpty, successByContent, successByFlag } from '@/common/http'
 import { isIdSet } from '@/common/ids'
 import type { DocumentRow, GoodsLine, VoucherHeader, WarehouseFields } from '@/common/voucher'
 import { loadWarehouse } from '@/documents/goods/warehouses'
@@ -21,7 +21,7 @@ async function loadSourceDocumentSupplier(source: Source, terms: SupplierTerms):
   // if the server refuses the request, the content is this empty object
   const contentIfRefused: { formData?: SupplierRow } = {}
   const address = `base/suppliers/${supplierId}/update`
-  const content = await loadResponseContent(address, {}, showFailureAndTreatAsEmpty, contentIfRefused)
+  const content = await loadContentOrShowError(address, {}, showFailureAndTreatAsEmpty, contentIfRefused)
   if (!content) return undefined
   if (content.formData) return getDocumentChangeForSupplier(content.formData, terms)
 
@@ -81,7 +81,7 @@ export function loadReceiptContentFromOrders(
     const quantities = { purchaseCount: line.count, count: 0, totalCount: 0, amount: 0, salePrice2: line.salePrice }
     return { ...line, ...quantities, ...getExtraFields(line) }
   }
-  const lines = loadResponseContent<GoodsLine[]>(
+  const lines = loadContentOrShowError<GoodsLine[]>(
     'voucher/purchaseVouchers/getPurchaseDetailByIds',
     query,
     successByContent,

@@ -192,7 +192,7 @@ export abstract class VoucherProtocol extends BaseEditor {
   }
 
   /** Returns whether the user can change the lines now. If a server task is running, its dialog opens again. */
-  protected canEditLinesOrShowProgress(): boolean {
+  protected ensureLinesEditable(): boolean {
     this.serverTask?.showProgressDialog()
     return !this.readonly
   }
@@ -344,7 +344,7 @@ export abstract class VoucherProtocol extends BaseEditor {
    * Loads the server's current version for a comparison. Waits first if a server task is still changing the document. Returns undefined if
    * the user can't continue, and tells them why.
    */
-  protected async fetchCurrentVersion(): Promise<VoucherLoadReply | undefined> {
+  protected async loadCurrentVersionOrShowError(): Promise<VoucherLoadReply | undefined> {
     const reply = await loadWithSpinner('加载中', () => this.fetchVoucher())
     if (this.isScreenClosed) return undefined
     const content = getContent(reply)
@@ -353,7 +353,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     const taskId = content && this.findRunningTaskId(content)
     if (taskId) {
       await this.waitForServerTask(taskId)
-      return this.isScreenClosed ? undefined : this.fetchCurrentVersion()
+      return this.isScreenClosed ? undefined : this.loadCurrentVersionOrShowError()
     }
 
     if (!content?.details || !content.voucher) {
@@ -376,13 +376,14 @@ export abstract class VoucherProtocol extends BaseEditor {
   }
 
   /**
-   * Checks whether a colleague has changed a saved document. Runs before the user is asked anything and before anything is sent, so that
-   * nobody overwrites or approves changes that they haven't seen. Returns whether to continue.
+   * Returns whether a save or an approval can continue. If a colleague has changed the document, the user is told first, and may be asked
+   * whether to overwrite the changes. Runs before any other question and before anything is sent, so that nobody overwrites or approves
+   * changes that they haven't seen.
    */
-  protected async checkServerForChanges(): Promise<boolean> {
+  protected async ensureNoUnseenChanges(): Promise<boolean> {
     if (!this.selectId) return true
 
-    const currentVersion = await this.fetchCurrentVersion()
+    const currentVersion = await this.loadCurrentVersionOrShowError()
     const isUnchanged = currentVersion && this.serverCopy.isRememberedVersion(currentVersion)
     // Set this only after the comparison, which can take a while on a slow phone. With an earlier time, the check would already seem
     // outdated. After a failed load, the time doesn't matter, because the save or approval stops.
@@ -395,11 +396,11 @@ export abstract class VoucherProtocol extends BaseEditor {
     return false
   }
   /**
-   * Repeats `checkServerForChanges` if the user took a while to answer a question, because colleagues may have saved changes in that time.
+   * Repeats `ensureNoUnseenChanges` if the user took a while to answer a question, because colleagues may have saved changes in that time.
    */
-  protected async recheckServerForChanges(): Promise<boolean> {
+  protected async ensureNoNewChangesAfterQuestion(): Promise<boolean> {
     while (this.selectId && this.isChangeCheckOutdated()) {
-      const canContinue = await this.checkServerForChanges()
+      const canContinue = await this.ensureNoUnseenChanges()
       if (!canContinue) return false
     }
     return true
@@ -465,7 +466,7 @@ export abstract class VoucherProtocol extends BaseEditor {
   /** Sends a save, an approval or a rejection, and handles the response. Returns whether the screen then shows the saved version. */
   protected async sendForm(action: DocumentAction, body: VoucherSaveBody, decision?: AuditDecision): Promise<boolean> {
     // send a rejection even if a colleague has changed the document, so that the typed reason isn't lost
-    if (!isRejection(decision) && !(await this.recheckServerForChanges())) return false
+    if (!isRejection(decision) && !(await this.ensureNoNewChangesAfterQuestion())) return false
 
     const reply = await this.sendChange(this.progressTexts[action], () =>
       this.sendSaveOrApprovalRequest(action, body, decision),
@@ -591,14 +592,14 @@ export abstract class VoucherProtocol extends BaseEditor {
 
   /** Shows the error that the server has reported. This message comes last, so that no other message replaces it. */
   private async showServerError(reply: ResponseEnvelope | undefined): Promise<void> {
-    await this.checkChangesAfterServerError()
+    await this.showChangesAfterServerError()
     showFailure(reply, '保存失败', 3000)
   }
-  /** Runs after the server has reported an error for a save or an approval. Checks for changes by colleagues, which may be the reason. */
-  protected async checkChangesAfterServerError(): Promise<void> {
+  /** Shows changes by colleagues after the server has reported an error for a save or an approval, because they may be the reason. */
+  protected async showChangesAfterServerError(): Promise<void> {
     if (!this.selectId) return
-    if (this.hasUnsavedChanges) await this.fetchCurrentVersion()
-    else await this.checkServerForChanges()
+    if (this.hasUnsavedChanges) await this.loadCurrentVersionOrShowError()
+    else await this.ensureNoUnseenChanges()
   }
 
   /** Recalls a rejected document after asking the user, so that it can be edited again. */

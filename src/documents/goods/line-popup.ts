@@ -429,7 +429,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     try {
       await waitForTypingPause()
       // What the user has typed without a focused field isn't in the line. So don't submit the line with its old value.
-      if (!this.hasTypedWithoutFocus) line = await this.validateAndSubmitLine()
+      if (!this.hasTypedWithoutFocus) line = await this.submitLineOrShowError()
     } finally {
       // after a validation error, the user can try again, but a line that is already in the document must not be submitted twice
       this.isLocked = line !== undefined
@@ -438,7 +438,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /** Validates the line and submits it to the document. Returns the submitted line, or undefined if the popup has to stay open. */
-  private async validateAndSubmitLine(): Promise<GoodsLine | undefined> {
+  private async submitLineOrShowError(): Promise<GoodsLine | undefined> {
     // uses the raw object, so that Vue doesn't redraw the popup: it is about to close, and redrawing would delay the submission
     const rawPopup = toRaw(this)
     rawPopup.resetEmptyFocusedField()

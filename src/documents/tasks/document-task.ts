@@ -46,8 +46,8 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
    * is finished. Returns whether the server now has the same version as the screen.
    */
   protected async saveUnsavedChanges(): Promise<boolean> {
-    const isUnchangedOnServer = await this.checkServerForChanges()
-    if (!isUnchangedOnServer) return false
+    const canContinue = await this.ensureNoUnseenChanges()
+    if (!canContinue) return false
     return this.hasUnsavedChanges ? this.saveDocument(this.createSaveBody()) : true
   }
   /** Usually, the document's id in the response confirms a save. A task's document already exists on the server, so no id is needed. */

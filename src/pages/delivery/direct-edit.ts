@@ -1,4 +1,4 @@
-import { loadResponseContent, loadWithSpinner, type RequestData, successByContent } from '@/common/http'
+import { loadContentOrShowError, loadWithSpinner, type RequestData, successByContent } from '@/common/http'
 import {
   type GoodsLine,
   getEnumKey,
@@ -99,7 +99,7 @@ export abstract class DirectEdit extends DocumentEditMixin {
     const query = { voucherType: this.voucherType, merchantId, centreId: this.form.centreId }
     const path = 'delivery/deliverySchemes/getMerchantCanRequire'
     const content = await loadWithSpinner('加载中', () =>
-      loadResponseContent<{ scheme?: unknown }>(path, query, successByContent, {}),
+      loadContentOrShowError<{ scheme?: unknown }>(path, query, successByContent, {}),
     )
     if (!content) return ALREADY_REPORTED
     return content.scheme ? undefined : '该门店未设置配送方案'

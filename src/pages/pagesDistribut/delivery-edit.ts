@@ -1,4 +1,4 @@
-import { loadResponseContent, loadWithSpinner, type RequestData, successByFlag } from '@/common/http'
+import { loadContentOrShowError, loadWithSpinner, type RequestData, successByFlag } from '@/common/http'
 import { idToString, isIdSet, isSameId } from '@/common/ids'
 import { formatAmount, HIDDEN_PRICE, money, toNumber } from '@/common/number-format'
 import { isPriceHidden } from '@/common/session'
@@ -312,7 +312,7 @@ async function loadStoreRequestLines(
   { centreId, merchantId, centreWarehouseId, warehouseId }: VoucherHeader,
   requests: readonly { id: string }[],
 ) {
-  const lines = await loadResponseContent<GoodsLine[]>(
+  const lines = await loadContentOrShowError<GoodsLine[]>(
     'voucher/branchApplyVouchers/getSummaryGoodsByRequireIds',
     { centreId, merchantId, centreWarehouseId, warehouseId, voucherIds: requests.map(({ id }) => id).join(',') },
     successByFlag,

@@ -59,9 +59,9 @@ export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
    * Returns whether to add a product. Usually asks the user if the product already has a line. Doesn't ask after a scan if the lines come
    * from a source document.
    */
-  protected override async canAddProductAgain(goods: GoodsLine, scanned = false) {
+  protected override async confirmAddingProductAgain(goods: GoodsLine, scanned = false) {
     if (scanned && this.hasSourceDocument) return true
-    return super.canAddProductAgain(goods)
+    return super.confirmAddingProductAgain(goods)
   }
 
   override getLineColourClass(line: GoodsLine) {

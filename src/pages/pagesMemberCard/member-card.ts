@@ -64,7 +64,7 @@ export interface PayType {
  * Loads data and returns the response, or undefined after an error message. Requests for member cards report success with status 200, with
  * status 2000 or without a status. So by default, a response with content counts as successful unless `success` is false.
  */
-export async function fetchMemberCardData<T>(
+export async function fetchMemberCardDataOrShowError<T>(
   path: string,
   query: RequestData = {},
   successRule = successByContent,
@@ -78,12 +78,12 @@ export async function fetchMemberCardData<T>(
 }
 
 /** Loads a list. Returns undefined if that fails. */
-async function fetchList<T>(
+async function fetchListOrShowError<T>(
   path: string,
   query?: RequestData,
   successRule?: SuccessRule,
 ): Promise<readonly T[] | undefined> {
-  const reply = await fetchMemberCardData<T[]>(path, query, successRule)
+  const reply = await fetchMemberCardDataOrShowError<T[]>(path, query, successRule)
   if (!reply) return undefined
   return Array.isArray(reply.content) ? reply.content : []
 }
@@ -93,9 +93,13 @@ async function fetchList<T>(
  * Otherwise, the user would think that the member has no card, and issue another one.
  */
 export const searchMemberCards = (text: string) =>
-  fetchList<MemberCard>('member/member/findMemberByCardNo', { cardNo: normaliseSearchText(text) }, successByStatus)
-export const fetchPayTypes = () => fetchList<PayType>('member/member/queryPayList')
-export const fetchCardTypes = () => fetchList<NamedRow>('member/member/queryCardType')
+  fetchListOrShowError<MemberCard>(
+    'member/member/findMemberByCardNo',
+    { cardNo: normaliseSearchText(text) },
+    successByStatus,
+  )
+export const fetchPayTypes = () => fetchListOrShowError<PayType>('member/member/queryPayList')
+export const fetchCardTypes = () => fetchListOrShowError<NamedRow>('member/member/queryCardType')
 
 /** Lets the user choose a store. Returns undefined if they close the picker without a choice. */
 export async function chooseStore() {

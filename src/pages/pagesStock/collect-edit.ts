@@ -2,7 +2,7 @@ import {
   $http,
   catchNoResponseError,
   getContent,
-  loadResponseContent,
+  loadContentOrShowError,
   loadWithSpinner,
   type RequestData,
   successByStatus,
@@ -277,7 +277,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   /** Loads the distribution centres again. Unlike the first request, this one shows an error if it fails. */
   private reloadDistributionCentres() {
     const query = this.distributionCentreQuery
-    return loadResponseContent<readonly DistributionCentre[]>(CENTRES_PATH, query, successByStatus, [])
+    return loadContentOrShowError<readonly DistributionCentre[]>(CENTRES_PATH, query, successByStatus, [])
   }
 
   private async chooseDistributionCentre(): Promise<void> {

@@ -1,4 +1,4 @@
-import { loadResponseContent, loadWithSpinner, successByStatus } from '@/common/http'
+import { loadContentOrShowError, loadWithSpinner, successByStatus } from '@/common/http'
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import {
   attachmentsRow,
@@ -59,7 +59,7 @@ const schemeRow: HeaderRow = {
 
 const loadTransferSchemes = (receivingStoreId: string, sendingStoreId: string) =>
   loadWithSpinner('加载中', () =>
-    loadResponseContent<TransferScheme[]>(
+    loadContentOrShowError<TransferScheme[]>(
       'delivery/deliveryTransferSchemes/getMerchantSchemes',
       { inOrgId: receivingStoreId, outOrgId: sendingStoreId },
       successByStatus,

@@ -1,4 +1,4 @@
-import { loadResponseContent, loadWithSpinner, type RequestData, type ResponseEnvelope } from '@/common/http'
+import { loadContentOrShowError, loadWithSpinner, type RequestData, type ResponseEnvelope } from '@/common/http'
 import { idToString, isSameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type {
@@ -129,7 +129,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   /** Loads the price plan of a customer. If the request fails, the user sees the reason and the result is undefined. */
   async loadPricePlan(customerId: string): Promise<PricePlanReply | undefined> {
     const path = 'wholesale/customers/fetchCustomerPlan'
-    const reply = await loadWithSpinner('加载中', () => loadResponseContent<PricePlanReply>(path, { customerId }))
+    const reply = await loadWithSpinner('加载中', () => loadContentOrShowError<PricePlanReply>(path, { customerId }))
     if (reply) this.pricePlans.set(idToString(customerId), this.createPricePlan(reply))
     return reply
   }

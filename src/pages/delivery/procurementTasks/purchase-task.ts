@@ -68,7 +68,7 @@ export class PurchaseTask extends DocumentTask {
 
   override async init(event?: EditorEvent): Promise<boolean> {
     // with unsaved changes, only check the state on the server: loading the task would replace them
-    if (this.hasUnsavedChanges) return Boolean(await this.fetchCurrentVersion())
+    if (this.hasUnsavedChanges) return Boolean(await this.loadCurrentVersionOrShowError())
     if (!(await super.init(event))) return false
     void this.handling.reportWorkStart()
     return true

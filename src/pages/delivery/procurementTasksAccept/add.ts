@@ -1,5 +1,5 @@
 import { $calculate } from '@/common/calculate'
-import { loadResponseContent, successByContent } from '@/common/http'
+import { loadContentOrShowError, successByContent } from '@/common/http'
 import { countFormat, formatAmount, priceFormat, toNumber } from '@/common/number-format'
 import {
   type DocumentAction,
@@ -81,7 +81,7 @@ const tasksRow = createSourceDocumentsRow({
     const [firstTask] = tasks
     const query = { orgId: firstTask.merchantId, voucherIds: tasks.map(({ id }) => id).join(',') }
     const [lines, loadedWarehouse] = await Promise.all([
-      loadResponseContent<GoodsLine[]>(summaryAddress, query, successByContent),
+      loadContentOrShowError<GoodsLine[]>(summaryAddress, query, successByContent),
       loadWarehouse(firstTask),
     ])
     if (!Array.isArray(lines)) return undefined

@@ -3,7 +3,7 @@ import {
   $http,
   isFailure,
   isSuccess,
-  loadResponseContent,
+  loadContentOrShowError,
   loadWithSpinner,
   sendWithSpinner,
   showWhyChangeFailed,
@@ -67,7 +67,7 @@ export class PurchaseUnits extends ReactiveObject {
   async loadUnits(): Promise<readonly PurchaseUnit[] | undefined> {
     const path = `${PATH}/${encodeURIComponent(this.goods.goodsId ?? '')}/getGoodsUnits`
     const units = await loadWithSpinner('加载中', () =>
-      loadResponseContent<readonly PurchaseUnit[]>(path, {}, successByContent, []),
+      loadContentOrShowError<readonly PurchaseUnit[]>(path, {}, successByContent, []),
     )
     if (!Array.isArray(units)) return undefined
     this.savedUnits = units
@@ -120,8 +120,11 @@ export class NewUnitForm extends ReactiveObject {
     return toNumber(this.tareWeight) > 0 && toNumber(this.tareWeight) >= toNumber(this.grossWeight)
   }
 
-  /** Called when the user has typed the gross weight or the tare. Compares them once both are known, and calculates the net weight. */
-  calculateNetWeight(): void {
+  /**
+   * Calculates the net weight after the user has typed the gross weight or the tare. If the tare is too high, the user sees an error, and
+   * the tare becomes 0.
+   */
+  resetWrongTareAndCalculateNetWeight(): void {
     if (this.isTareTooHigh && toNumber(this.grossWeight) > 0) {
       toast('皮重不能大于等于毛重')
       this.tareWeight = '0'

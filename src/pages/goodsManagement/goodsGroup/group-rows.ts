@@ -30,7 +30,7 @@ const basicRows: readonly Row[] = [
   createChoiceRow('集合类型', ['type', 'typeText'], page => page.options.goodsType, {
     must: true,
     isEnabled: isNewProductCollection,
-    getChanges: (page, option) => page.changeType(option),
+    handleChoice: (page, option) => page.changeType(option),
   }),
   {
     label: '集合颜色',
@@ -47,7 +47,7 @@ const basicRows: readonly Row[] = [
   createChoiceRow('称重商品起购单位', ['valueUnit', 'valueUnitText'], () => weightUnitOptions, {
     isShown: isOfType('COUNT_LADDER'),
     isEnabled: isNewProductCollection,
-    getChanges: (_, { key, text }) => ({ valueUnit: Number(key), valueUnitText: text }),
+    handleChoice: (_, { key, text }) => ({ valueUnit: Number(key), valueUnitText: text }),
   }),
   createTextRow('备注', 'remark', { maxLength: 200 }),
 ]

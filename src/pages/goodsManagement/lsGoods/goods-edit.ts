@@ -2,7 +2,7 @@ import {
   $http,
   catchNoResponseError,
   isSuccess,
-  loadResponseContent,
+  loadContentOrShowError,
   loadWithSpinner,
   type RequestData,
   type ResponseEnvelope,
@@ -557,7 +557,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
     const address = 'goods/getGoodsMerchantOtherSuppliers'
     const otherSuppliers = await loadWithSpinner('加载中', () =>
-      loadResponseContent<OtherSupplier[]>(address, { goodsId: form.id }, successByStatus, []),
+      loadContentOrShowError<OtherSupplier[]>(address, { goodsId: form.id }, successByStatus, []),
     )
     if (!otherSuppliers) return false
     if (otherSuppliers.length === 0) return ask('当前供应商为此商品最后供应商，您确定删除吗?')

@@ -115,7 +115,7 @@ const nameAndTypeRows: readonly Row[] = [
     placeholder: '请选择商品类型',
     isEnabled: page => !page.isProductTypeLocked,
     isOptionDisabled: ({ form }, { key }) => isProductTypeExcluded(key, form.sellWay),
-    getChanges: (page, { key, text }) => page.goodsTypeChange({ goodsType: key, goodTypeName: text }),
+    handleChoice: (page, { key, text }) => page.goodsTypeChange({ goodsType: key, goodTypeName: text }),
   }),
   createTextRow('规格', 'goodsSpec', { maxLength: 15 }),
   createSwitchRow(

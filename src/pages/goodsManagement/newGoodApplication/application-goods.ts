@@ -155,14 +155,14 @@ export class ApplicationGoods extends GoodsEdit {
     return checkEAN13(code)
   }
   override async codeValiData(index: number): Promise<void> {
-    this.runningChecks = Promise.all([this.runningChecks, this.validateBarcode(index)])
+    this.runningChecks = Promise.all([this.runningChecks, this.removeOrCorrectInvalidBarcode(index)])
     await this.runningChecks
   }
   /**
    * Removes the barcode if another product uses it. If the barcode is free and the setting `goodsCodeValid` is on, also checks its digits,
    * and whether it belongs to a deleted product.
    */
-  private async validateBarcode(index: number): Promise<void> {
+  private async removeOrCorrectInvalidBarcode(index: number): Promise<void> {
     const code = this.codeList[index]
     if (!code) return
     const reply = await catchNoResponseError($http.get('goods/validGoodsCode', { goodsId: this.application.id, code }))

@@ -18,7 +18,7 @@ import SupplierAdd from './supplierAdd.vue'
 import {
   askToUseExistingSupplier,
   type ChosenSupplier,
-  findSuppliersByName,
+  findSuppliersOrShowError,
   requestedSuppliers,
   toChosenSupplier,
 } from './suppliers'
@@ -29,10 +29,10 @@ import {
  * - otherwise, an existing supplier with the same name, if the user agrees
  * - otherwise, a supplier that the user creates in a form
  */
-async function findOrCreateSupplier(application: GoodsApplication): Promise<ChosenSupplier | undefined> {
+async function findSupplierOrAskUser(application: GoodsApplication): Promise<ChosenSupplier | undefined> {
   const storedSupplier = await requestedSuppliers.loadStoredSupplier(application)
   const name = storedSupplier.name ?? application.supplierName
-  const suppliers = name ? await findSuppliersByName(name) : []
+  const suppliers = name ? await findSuppliersOrShowError(name) : []
   if (!suppliers) return undefined
 
   const created = suppliers.find(({ id }) => isSameId(id, storedSupplier.id))
@@ -54,7 +54,7 @@ export async function openFormForRequestedProduct(page: DocumentListMixin, row: 
 
   const application: GoodsApplication = { ...row, ...currentApplication, id: row.id }
   const isSupplierNew = toNumber(application.addSupplierType) !== 0
-  const supplier = isSupplierNew ? await findOrCreateSupplier(application) : {}
+  const supplier = isSupplierNew ? await findSupplierOrAskUser(application) : {}
   if (!supplier) return
 
   const formData: GoodsApplication = {

@@ -9,7 +9,7 @@ import { createSupplierTabs } from './supplier-rows'
 import {
   askToUseExistingSupplier,
   type ChosenSupplier,
-  findSuppliersByName,
+  findSuppliersOrShowError,
   getOptionText,
   isPaidBySalesShare,
   priceBases,
@@ -124,7 +124,7 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
     const name = this.form.name ?? ''
     if (this.isCreationUnconfirmed) {
       const sentName = requestedSuppliers.getStoredSupplier(this.application).name ?? name
-      const suppliers = await findSuppliersByName(sentName)
+      const suppliers = await findSuppliersOrShowError(sentName)
       if (!suppliers) return
 
       const [createdSupplier] = suppliers
@@ -155,7 +155,7 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
     if (id) {
       supplier = { supplierId: id, supplierName: name, supplierType: { key: type, text: typeText } }
     } else {
-      const [found] = (await findSuppliersByName(name)) ?? []
+      const [found] = (await findSuppliersOrShowError(name)) ?? []
       if (found) supplier = toChosenSupplier(found)
     }
 

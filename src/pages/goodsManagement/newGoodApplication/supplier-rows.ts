@@ -54,7 +54,7 @@ const supplierRows: readonly Row[] = [
     title: '供应商类型',
     must: true,
     placeholder: '点击选择供应商类型',
-    getChanges: (page, option) => page.changeType(option),
+    handleChoice: (page, option) => page.changeType(option),
   }),
   createSalesShareRow('零售价扣率', 'pointVal'),
   createSalesShareRow('活动扣率', 'specialPointVal'),
@@ -62,7 +62,7 @@ const supplierRows: readonly Row[] = [
   createSalesShareRow('批发价扣率', 'wholesalePointVal1'),
   createChoiceRow('结算方式', ['balanceMode', 'balanceModeName'], page => page.options.settleTypes, {
     must: true,
-    getChanges: (page, option) => page.changeBalanceMode(option),
+    handleChoice: (page, option) => page.changeBalanceMode(option),
   }),
   createPaymentPeriodRow('结算周期', '请输入结算周期1-1000/天', '天', false),
   createPaymentPeriodRow('结算日期', '请输入结算日期1-28/天', '日/月', true),

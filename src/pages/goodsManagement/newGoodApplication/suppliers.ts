@@ -122,7 +122,7 @@ export const requestedSuppliers = {
  * Returns the suppliers with exactly this name, except disabled and frozen ones. If the request fails, a message appears and the result is
  * undefined.
  */
-export async function findSuppliersByName(keyword: string): Promise<SupplierRow[] | undefined> {
+export async function findSuppliersOrShowError(keyword: string): Promise<SupplierRow[] | undefined> {
   const query = { keyword, 'page.pn': 1, 'page.size': 100 }
   const address = 'base/suppliers/querySupplierList'
   const reply = await loadWithSpinner('加载中', () => $http.get<PagedContent<SupplierRow>>(address, query))

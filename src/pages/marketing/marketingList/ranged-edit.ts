@@ -1,4 +1,4 @@
-import { loadResponseContent, loadWithSpinner, successByContent } from '@/common/http'
+import { loadContentOrShowError, loadWithSpinner, successByContent } from '@/common/http'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { ask, openDialog } from '@/platform/dialogs'
@@ -76,7 +76,7 @@ export abstract class RangedPromotion extends PromotionEditMixin {
   override async selectGoods(): Promise<void> {
     const openGroupPicker = groupPickers[this.range]
     if (!openGroupPicker) return super.selectGoods()
-    if (!this.canEditLinesOrShowProgress()) return
+    if (!this.ensureLinesEditable()) return
 
     const group = await openGroupPicker()
     if (!group?.id) return
@@ -113,7 +113,7 @@ export abstract class RangedPromotion extends PromotionEditMixin {
     const query = { orderId: this.selectId, scheduleId: this.form.scheduleId, goodsIds }
     const path = `${this.httpPrefix}/validGoodsRepeat`
     const result = await loadWithSpinner('加载中', () =>
-      loadResponseContent<{ repeat?: boolean }>(path, query, successByContent),
+      loadContentOrShowError<{ repeat?: boolean }>(path, query, successByContent),
     )
     if (result === undefined) return false
     const isInOtherPromotion = Boolean(result.repeat)

@@ -27,7 +27,7 @@ function createMemberCardRows({ isFrontCreateCard, memberGenNo }: NewCardForm): 
     type: 'ipt',
     isCode: true,
     placeholder: '输入会员卡号',
-    onLeave: page => page.runFieldCheck(() => page.checkTypedCardNumber()),
+    onLeave: page => page.runFieldCheck(() => page.applyTypedCardNumber()),
   }
   const generatedNumberRow: Row = {
     ...number,
@@ -74,7 +74,7 @@ export function createNewCardTabs(card: NewCardForm): readonly FormTab<NewCardFo
   const recharge: Row[] = [
     createNumberRow('充值金额', 'amount', {
       decimals: 2,
-      onLeave: page => page.runFieldCheck(() => page.checkRechargeAmount()),
+      onLeave: page => page.runFieldCheck(() => page.resetInvalidAmountAndReloadRule()),
       buttons: [{ label: '查询赠送', run: page => page.loadRechargeRule(false) }],
     }),
     createReadOnlyRow('赠送金额', 'giftAmount', { hasNum: true }),

@@ -19,7 +19,7 @@ import { ask, openDialog } from '@/platform/dialogs'
 import { runWithSpinner, toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
 import { type NamedRow, SelectCustomer } from '@/select-model'
-import { fetchCardTypes, fetchMemberCardData, getGenderKey, type MemberCard } from '../member-card'
+import { fetchCardTypes, fetchMemberCardDataOrShowError, getGenderKey, type MemberCard } from '../member-card'
 import { readUnansweredTimestamps, saveTimestampOrAskToSend, updateTimestampsAfterResponse } from '../unanswered'
 import { createNewCardTabs } from './open-card-rows'
 import { findRechargeAmountError, getValidityDates, type RechargeRule } from './recharge-rule'
@@ -196,7 +196,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     if (phone.length !== PHONE_LENGTH) return toast('请输入正确手机号')
 
     const path = `${this.recordsPath}/fetchByPhone`
-    const reply = await fetchMemberCardData<MemberLookupContent>(path, { phone }, successByStatus)
+    const reply = await fetchMemberCardDataOrShowError<MemberLookupContent>(path, { phone }, successByStatus)
     if (!reply || phone !== this.form.phone) return
 
     const { member, memberCard = [] } = reply.content ?? {}
@@ -266,16 +266,17 @@ export class NewCardForm extends RecordEdit<NewCard> {
   }
 
   /** Returns whether another card already has this number, or undefined if the request fails. */
-  private async isCardNumberTaken(no: string, runRequest = runBlocking): Promise<boolean | undefined> {
+  private async isNumberTakenOrShowError(no: string, runRequest = runBlocking): Promise<boolean | undefined> {
     const reply = await runRequest(() => successBy200($http.get(`${this.recordsPath}/fetchCardBySn`, { no })))
     if (isSuccess(reply)) return reply?.content != null
     showFailure(reply, '查询失败')
     return undefined
   }
 
-  async checkTypedCardNumber(): Promise<void> {
+  /** Uses the number that the user has typed. If another card has it, a message appears, and the field is emptied. */
+  async applyTypedCardNumber(): Promise<void> {
     const { sn } = this.form
-    const isTaken = sn !== '' && (await this.isCardNumberTaken(sn, runInBackground))
+    const isTaken = sn !== '' && (await this.isNumberTakenOrShowError(sn, runInBackground))
     if (sn !== this.form.sn) return
     if (isTaken) toastFailure('此卡号已被使用，请输入其他卡号')
     await this.setCardNumber(isTaken ? '' : sn, runInBackground)
@@ -284,7 +285,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
   /** Gives the card a number that no other card has: the member's phone number or a random one. */
   async generateCardNumber(): Promise<undefined> {
     const usesPhone = this.memberGenNo === 'PHONE'
-    const sn = usesPhone ? await this.checkPhoneAsCardNumber() : await this.findFreeRandomCardNumber()
+    const sn = usesPhone ? await this.getUsablePhoneOrShowError() : await this.findFreeNumberOrShowError()
     if (sn !== undefined) await this.setCardNumber(sn)
   }
 
@@ -295,13 +296,13 @@ export class NewCardForm extends RecordEdit<NewCard> {
   }
 
   /** Returns the phone number. If it can't be the card's number, the user sees the reason, and the result is an empty string. */
-  private async checkPhoneAsCardNumber(): Promise<string> {
+  private async getUsablePhoneOrShowError(): Promise<string> {
     const { phone } = this.form
     if (phone.length !== PHONE_LENGTH) {
       toast('请输入正确手机号')
       return ''
     }
-    const isTaken = await this.isCardNumberTaken(phone)
+    const isTaken = await this.isNumberTakenOrShowError(phone)
     if (isTaken) {
       toastFailure('此手机号已注册会员卡，请勿重复注册')
       return ''
@@ -309,10 +310,10 @@ export class NewCardForm extends RecordEdit<NewCard> {
     return phone
   }
 
-  private async findFreeRandomCardNumber(): Promise<string | undefined> {
+  private async findFreeNumberOrShowError(): Promise<string | undefined> {
     for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
       const sn = createRandomCardNumber()
-      const isTaken = await this.isCardNumberTaken(sn)
+      const isTaken = await this.isNumberTakenOrShowError(sn)
       if (isTaken === undefined) return undefined
       if (!isTaken) return sn
     }
@@ -322,7 +323,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   // ---- the recharge ----
 
-  async checkRechargeAmount(): Promise<void> {
+  async resetInvalidAmountAndReloadRule(): Promise<void> {
     if (!AMOUNT_PATTERN.test(String(this.form.amount))) {
       this.setFields({ amount: 0 })
       toast('请输入正确充值金额')

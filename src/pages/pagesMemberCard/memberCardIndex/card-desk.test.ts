@@ -29,7 +29,7 @@ const WANG = '8800000001'
 async function openCard(number = WANG): Promise<MemberCardScreen> {
   const page = new MemberCardScreen(openScreen('/pages/pagesMemberCard/memberCardIndex/index'))
   page.keyword = number
-  await page.findMemberCard()
+  await page.findAndShowCard()
   return page
 }
 
@@ -385,7 +385,7 @@ describe('switching between cards', () => {
     await (await openDialog(desk, '充减积分', { merchantId: '101', merchantName: '人民路店', amount: '5' })).close()
 
     desk.keyword = '8800000005'
-    await desk.findMemberCard()
+    await desk.findAndShowCard()
     for (const [entry, fields] of [
       ['转账', {}],
       ['退卡', {}],
@@ -402,7 +402,7 @@ describe('switching between cards', () => {
     const desk = await openCard()
     const scan = (number: string) => {
       desk.keyword = number
-      return desk.findMemberCard()
+      return desk.findAndShowCard()
     }
     await office.sendCommand('on', { path: 'findMemberByCardNo', delay: 100 })
     await Promise.all([scan('8800000002'), scan('8800000005')])
@@ -432,10 +432,10 @@ describe('switching between cards', () => {
       desk.keyword = WANG
       await act()
       expect([desk.member, desk.keyword]).toEqual([undefined, WANG])
-      await desk.findMemberCard()
+      await desk.findAndShowCard()
     }
     // A second tap on the search button, with an empty field, keeps the card.
-    await desk.findMemberCard()
+    await desk.findAndShowCard()
     expect([desk.member?.sn, overlay.toast]).toEqual([WANG, '请输入会员手机号或卡号'])
   })
 
@@ -485,7 +485,7 @@ describe('finding a card', () => {
     const desk = await openCard()
     // A phone number as it is copied from the contacts.
     desk.keyword = '+86 138-0000 0002'
-    const searching = desk.findMemberCard()
+    const searching = desk.findAndShowCard()
     const { props } = await waitForDialog(MoreCard)
     await answerDialog(MoreCard, (props.vipArray as MemberCard[])[1])
     await searching
@@ -494,7 +494,7 @@ describe('finding a card', () => {
 
     const { member } = desk
     desk.keyword = '404'
-    await desk.findMemberCard()
+    await desk.findAndShowCard()
     expect([overlay.toast, desk.keyword, desk.member]).toEqual(['未查询到会员信息', '', undefined])
     // An error doesn't count as an empty result, even if it comes with an empty list.
     await office.sendCommand('on', {
@@ -502,11 +502,11 @@ describe('finding a card', () => {
       reply: { status: 500, message: '系统繁忙', content: [] },
     })
     desk.keyword = WANG
-    await desk.findMemberCard()
+    await desk.findAndShowCard()
     expect([overlay.toast, desk.keyword]).toEqual(['系统繁忙', WANG])
     // A response without a status isn't an error.
     await office.sendCommand('on', { path: 'findMemberByCardNo', reply: { content: [member] } })
-    await desk.findMemberCard()
+    await desk.findAndShowCard()
     expect([desk.member?.sn, desk.keyword]).toEqual(['8800000003', ''])
   })
 
@@ -514,7 +514,7 @@ describe('finding a card', () => {
     await office.sendCommand('on', { path: 'fetchCardById', delay: 100 })
     const desk = new MemberCardScreen(openScreen('/pages/pagesMemberCard/memberCardIndex/index', { id: '8001' }))
     desk.keyword = '8800000005'
-    await desk.findMemberCard()
+    await desk.findAndShowCard()
     await expect.poll(() => overlay.spinners.length).toBe(0)
     expect(desk.member?.sn).toBe('8800000005')
   })

@@ -5,7 +5,7 @@ import { getUserInfo } from '@/common/session'
 import { openDialog } from '@/platform/dialogs'
 import { push, type Screen } from '@/platform/navigation'
 import { prepareToRepeatSuccessToast, toast, toastFailure } from '@/platform/overlay'
-import { CARD_PERMISSIONS, fetchMemberCardData, type MemberCard, searchMemberCards } from '../member-card'
+import { CARD_PERMISSIONS, fetchMemberCardDataOrShowError, type MemberCard, searchMemberCards } from '../member-card'
 import CardDialog from './CardDialog.vue'
 import { CardOperation, type DialogValues, type Operation } from './card-operation'
 import DetailsCom from './DetailsCom.vue'
@@ -61,7 +61,7 @@ export class MemberCardScreen extends ReactiveObject {
   /** Loads the card and shows it. Returns undefined if that fails, or if the screen shows another card by then. */
   async getData(cardId = this.cardId): Promise<MemberCard | undefined> {
     const reply = await loadWithSpinner('正在加载...', () =>
-      fetchMemberCardData<MemberCard>('member/member/fetchCardById', { cardId }),
+      fetchMemberCardDataOrShowError<MemberCard>('member/member/fetchCardById', { cardId }),
     )
     if (!isSameId(cardId, this.cardId)) return undefined
 
@@ -78,7 +78,7 @@ export class MemberCardScreen extends ReactiveObject {
    * A double tap on the search button starts two searches, and the search field is already empty at the second one. So an empty search
    * keeps the card that is shown.
    */
-  async findMemberCard(): Promise<void> {
+  async findAndShowCard(): Promise<void> {
     const search = ++this.searchCount
     const word = this.keyword.trim()
     if (word) this.removeShownCard()
@@ -111,7 +111,7 @@ export class MemberCardScreen extends ReactiveObject {
    * for that card. The action is probably meant for the new card, and the user must see the card first.
    */
   private async runWithCard(action: (card: MemberCard) => Promise<unknown>): Promise<void> {
-    if (this.keyword.trim()) return this.findMemberCard()
+    if (this.keyword.trim()) return this.findAndShowCard()
     if (this.isBusy || !this.member) return
     this.isBusy = true
     try {

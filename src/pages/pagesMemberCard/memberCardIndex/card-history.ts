@@ -174,7 +174,7 @@ export class CardHistory extends ReactiveObject {
    * if a member pays in 100, spends it and pays in 100 again, both payments have the same balances.
    */
   readonly list = new PagedList<DisplayedEvent>(
-    (page, size) => this.fetchPage(page, size),
+    (page, size) => this.fetchPageAndReportEnd(page, size),
     10,
     undefined,
     ({ position }) => position,
@@ -194,7 +194,7 @@ export class CardHistory extends ReactiveObject {
     if (!this.isDateRangeIncomplete) await this.list.reload()
   }
 
-  private async fetchPage(pageNumber: number, pageSize: number): Promise<PageReply<DisplayedEvent>> {
+  private async fetchPageAndReportEnd(pageNumber: number, pageSize: number): Promise<PageReply<DisplayedEvent>> {
     const { startTime, endTime } = this
     const query = { vipNo: this.card.sn, startTime, endTime, pageNumber, pageSize }
     const reply = await requestPage('member/member/queryVipDetails', query, {

@@ -16,7 +16,7 @@ import type { FormRow } from '@/forms/form-row'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
-import { fetchMemberCardData, fetchPayTypes, type MemberCard, type PayType } from '../member-card'
+import { fetchMemberCardDataOrShowError, fetchPayTypes, type MemberCard, type PayType } from '../member-card'
 import { readUnansweredTimestamps, saveTimestampOrAskToSend, updateTimestampsAfterResponse } from '../unanswered'
 
 /** The values that the user enters in the dialogs. Numbers are kept as strings, to distinguish a typed "0" from an empty field. */
@@ -151,7 +151,7 @@ export class CardOperation extends BaseEditor {
     const query = { merchantId, cardId: this.card.id, memberId: this.card.memberId }
     this.form.curPoint = undefined
     const reply = await loadWithSpinner('加载中', () =>
-      fetchMemberCardData<{ curPoint?: Numeric }>('member/member/merchantRechargeInit', query),
+      fetchMemberCardDataOrShowError<{ curPoint?: Numeric }>('member/member/merchantRechargeInit', query),
     )
     const isSameStore = isSameId(merchantId, this.form.merchantId)
     if (isSameStore) this.form.curPoint = reply?.content?.curPoint
@@ -161,14 +161,14 @@ export class CardOperation extends BaseEditor {
   async validateAndSendOperation(): Promise<boolean> {
     let isDone = false
     await this.submitIfReady(async () => {
-      const shouldSend = this.validateInput() && (await this.checkAndAskBeforeSending())
+      const shouldSend = this.validateInputOrShowError() && (await this.confirmSending())
       if (shouldSend) isDone = await this.sendOperationRequest()
     })
     return isDone
   }
 
   /** Returns whether the entered values are valid. If a value is invalid, the user sees the error and is led to the field. */
-  private validateInput(): boolean {
+  private validateInputOrShowError(): boolean {
     const error = this.operation.findInputError?.(this.form)
     if (!error) return true
     const [message, field] = error
@@ -178,10 +178,10 @@ export class CardOperation extends BaseEditor {
   }
 
   /** Returns whether to send the operation. The user must confirm if this could do harm. */
-  private async checkAndAskBeforeSending(): Promise<boolean> {
+  private async confirmSending(): Promise<boolean> {
     const { getBookedValues, needsCurrentCard, getInitialValues } = this.operation
     const isBooking = getBookedValues !== undefined
-    if (isBooking) return this.checkAndAskBeforeBooking(getBookedValues)
+    if (isBooking) return this.confirmBooking(getBookedValues)
 
     // All other operations can be carried out twice without harm. But some of them could overwrite a colleague's changes.
     const overwritesMemberData = needsCurrentCard && getInitialValues
@@ -192,7 +192,7 @@ export class CardOperation extends BaseEditor {
    * Returns whether to send a booking, which is an operation that changes the card's balance, points or validity. The user must confirm if
    * an earlier request got no response and may have been carried out. The app also checks whether the card has changed.
    */
-  private async checkAndAskBeforeBooking(getBookedValues: NonNullable<Operation['getBookedValues']>): Promise<boolean> {
+  private async confirmBooking(getBookedValues: NonNullable<Operation['getBookedValues']>): Promise<boolean> {
     this.unansweredTimestamps = await readUnansweredTimestamps(this.requestKey)
     const hasUnansweredRequest = this.unansweredTimestamps !== ''
     if (hasUnansweredRequest) {
@@ -201,7 +201,7 @@ export class CardOperation extends BaseEditor {
     }
     // The question may have been open for minutes, so check the card again.
     if (this.operation.needsCurrentCard || hasUnansweredRequest) {
-      const isUnchanged = await this.checkCardUnchanged(getBookedValues)
+      const isUnchanged = await this.ensureCardUnchanged(getBookedValues)
       if (!isUnchanged) return false
     }
     return saveTimestampOrAskToSend(this.requestKey, this.unansweredTimestamps)
@@ -220,13 +220,13 @@ export class CardOperation extends BaseEditor {
       ...getBookedValues(card),
       '是否再次保存?',
     ].join('\n')
-    return this.validateInput() && ask(question, { isDestructive: true })
+    return this.validateInputOrShowError() && ask(question, { isDestructive: true })
   }
 
   /**
    * Returns whether the card's booked values, such as the balance, are still the same on the server. If not, the user sees the new ones.
    */
-  private async checkCardUnchanged(getBookedValues: NonNullable<Operation['getBookedValues']>): Promise<boolean> {
+  private async ensureCardUnchanged(getBookedValues: NonNullable<Operation['getBookedValues']>): Promise<boolean> {
     const card = await this.reload()
     if (!card) return false
     const isSame = this.showReloadedCard(card)

@@ -84,9 +84,9 @@ export default class StockInOrder extends PurchaseEdit {
    * Returns whether to add a product. If the product already has a line, the user has to confirm this. Scans for a receipt with orders are the
    * exception, because suppliers may deliver more than was ordered.
    */
-  protected override async canAddProductAgain(goods: GoodsLine, scanned = false) {
+  protected override async confirmAddingProductAgain(goods: GoodsLine, scanned = false) {
     if (scanned && this.hasOrders) return true
-    return super.canAddProductAgain(goods)
+    return super.confirmAddingProductAgain(goods)
   }
 
   private isLineFromOrder({ purchaseCount }: GoodsLine): boolean {

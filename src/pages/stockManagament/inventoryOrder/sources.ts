@@ -1,4 +1,4 @@
-import { loadResponseContent, successByFlag } from '@/common/http'
+import { loadContentOrShowError, successByFlag } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { type DocumentRow, type GoodsLine, getEnumKey, type VoucherHeader } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -117,7 +117,7 @@ export const preCountsRow = createSourceDocumentsRow({
     }),
   async loadContentFromSourceDocuments(chosen, { form }) {
     const query = { voucherId: form.checkVoucherId, perIds: chosen.map(({ id }) => id).join(',') }
-    const lines = await loadResponseContent<GoodsLine[]>('voucher/checkPlanVouchers/selectCheckPreGoods', query)
+    const lines = await loadContentOrShowError<GoodsLine[]>('voucher/checkPlanVouchers/selectCheckPreGoods', query)
     return lines && { header: { preVoucherInfos: stringifySourceDocuments(chosen) }, lines }
   },
 })

@@ -1,4 +1,4 @@
-import { loadResponseContent, loadWithSpinner, successByFlag } from '@/common/http'
+import { loadContentOrShowError, loadWithSpinner, successByFlag } from '@/common/http'
 import { idToString, isSameId } from '@/common/ids'
 import type { GoodsLine } from '@/common/voucher'
 import { chooseWarehouse } from '@/documents/editor/organisation-rows'
@@ -46,7 +46,7 @@ export class MaterialPopup extends PricedPopup<ProductProcessing> {
 
     const query = { orgId: this.page.form.merchantId, warehouseId: row.id, goodsIdStr: this.goodMsg.goodsId }
     const products = await loadWithSpinner('加载中', () =>
-      loadResponseContent<GoodsLine[]>('goods/goods/selectGoods', query, successByFlag),
+      loadContentOrShowError<GoodsLine[]>('goods/goods/selectGoods', query, successByFlag),
     )
     const hasChosenAnother = !isSameId(this.lastChosenWarehouseId, row.id)
     if (!products || hasChosenAnother) return

@@ -211,7 +211,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
    * Reloads the settlement after the server has rejected a save or an approval. The reason may be that a colleague has settled the same
    * sales or approved this settlement. If there are unsaved changes, only the lines are reloaded, and the typed amounts stay.
    */
-  protected override async checkChangesAfterServerError(): Promise<void> {
+  protected override async showChangesAfterServerError(): Promise<void> {
     if (!this.hasUnsavedChanges) await this.reloadAndReportChanges()
     if (this.readonly) return
     const shouldReloadLines = this.hasUnsavedChanges || this.tableData.some(isFullySettled)
@@ -281,7 +281,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
 
   /** Reloads the lines and keeps the typed amounts. Removes documents that have been fully paid by now, and tells the user which ones. */
   private async reloadLines(): Promise<void> {
-    const savedVersion = this.selectId ? await this.fetchCurrentVersion() : undefined
+    const savedVersion = this.selectId ? await this.loadCurrentVersionOrShowError() : undefined
     if (this.selectId && !savedVersion) return
     const currentLines = await this.fetchCurrentLines(savedVersion)
     if (!currentLines || this.isScreenClosed) return

@@ -1,4 +1,4 @@
-import { loadResponseContent, successByContent } from '@/common/http'
+import { loadContentOrShowError, successByContent } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import type { GoodsLine, VoucherHeader, WarehouseFields } from '@/common/voucher'
 import { createSourceDocumentsRow, type SourceRef } from '@/documents/editor/source-documents'
@@ -92,7 +92,7 @@ async function loadMergedOrders(
 ): Promise<MergedOrders | undefined> {
   const query = { orderIds: orders.map(({ id }) => id).join(','), warehouseId, merchantId }
   const path = 'voucher/wholesaleVouchers/getPurchaseDetailByIds'
-  const reply = await loadResponseContent<MergedOrdersReply>(path, query, successByContent)
+  const reply = await loadContentOrShowError<MergedOrdersReply>(path, query, successByContent)
   if (!reply) return undefined
 
   const { content: lines, customer, merchant, warehouse, plan } = reply

@@ -177,7 +177,7 @@ export class MallOrderTask extends DocumentTask {
   override getProductPickerProps() {
     return { hasUrl: true, goodsUrl: 'wsmall/wxGoods/selectSkuGoods', hiddenSupplier: true }
   }
-  protected override async canAddProductAgain({ goodsUuid }: GoodsLine) {
+  protected override async confirmAddingProductAgain({ goodsUuid }: GoodsLine) {
     const isRepeated = Boolean(goodsUuid) && this.tableData.some(line => isSameId(line.goodsUuid, goodsUuid))
     if (isRepeated) toast('已有该商品，请重新选择！')
     return !isRepeated

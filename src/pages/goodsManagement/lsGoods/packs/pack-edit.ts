@@ -158,8 +158,8 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     return isConfirmed === true
   }
   /**
-   * Returns the stock that the confirmation before a save should mention. For packages this is 0, because `canBecomePackage` has already
-   * told the user about the stock.
+   * Returns the stock that the confirmation before a save should mention. For packages this is 0, because `ensureCanBecomePackage` has
+   * already told the user about the stock.
    */
   protected async fetchStockForConfirmation(): Promise<number> {
     return 0
@@ -290,13 +290,13 @@ export class PackageEdit extends PackEdit {
     if (this.readonly) return
     const row = await openDialog(SelectGoods, {
       searchForm: { goodsId: this.baseProductId },
-      submitChoice: ({ id }) => this.canBecomePackage(id),
+      submitChoice: ({ id }) => this.ensureCanBecomePackage(id),
     })
     if (row) await this.confirmBind(row.id)
   }
 
   /** Asks the server whether an existing product can become a package. If the product has stock, the user must confirm. */
-  private async canBecomePackage(goodsId: string): Promise<boolean> {
+  private async ensureCanBecomePackage(goodsId: string): Promise<boolean> {
     const query = { goodsId, smallGoodsId: this.baseProductId }
     const reply = await loadWithSpinner('加载中', () =>
       successByFlag($http.get<BindCheckReply>('goods/goods/bindGoodsValid', query)),

@@ -170,13 +170,13 @@ export default class LadderPriceAdjust extends PriceAdjustment {
 
   /** Lets the user tick product collections for the document. The user must confirm before the line of an unticked one is deleted. */
   override async selectGoods(): Promise<void> {
-    if (!this.canEditLinesOrShowProgress()) return
+    if (!this.ensureLinesEditable()) return
     const tickedCollections = await openDialog(SelectCollections, {
       type: this.productCollectionType.value,
       orgId: this.chosenOrganisations[0]?.merchantId,
       chosen: this.tableData,
     })
-    if (!tickedCollections || !this.canEditLinesOrShowProgress()) return
+    if (!tickedCollections || !this.ensureLinesEditable()) return
 
     const existingIds = getIds(this.tableData)
     const newCollections = tickedCollections.filter(({ id }) => !existingIds.has(idToString(id)))
@@ -212,7 +212,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   }
 
   /** Opens the collection that contains a product whose code the user has looked up. The product itself never becomes a line. */
-  protected override async canAddProductAgain({ goodsItemId, name = '' }: GoodsLine): Promise<boolean> {
+  protected override async confirmAddingProductAgain({ goodsItemId, name = '' }: GoodsLine): Promise<boolean> {
     const containsProduct = ({ details = [] }: LadderGroup) =>
       details.some(product => isSameId(product.goodsItemId, goodsItemId))
     const index = this.tableData.findIndex(containsProduct)
