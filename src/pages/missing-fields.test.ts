@@ -1,16 +1,26 @@
 import { expect, test } from 'vitest'
+import type { VoucherHeader } from '@/common/voucher'
+import type { Check } from '@/documents/editor/checks'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { findRowForField } from '@/forms/form-row'
 import { editorFolders, openEditor, useStandInServer } from '@/testing/desk'
 
 useStandInServer()
 
+/** Returns the header fields that must have a value. To find them, this runs the checks and notes which fields they read. */
+function findRequiredFields(checks: readonly Check[]): string[] {
+  const fields: string[] = []
+  const header = new Proxy<VoucherHeader>({}, { get: (_, field) => void fields.push(String(field)) })
+  for (const { isValid } of checks) isValid(header)
+  return fields
+}
+
 test.each(editorFolders)('%s has a header row for each required field', async folder => {
   const page = await openEditor(folder)
   if (!(page instanceof DocumentEditMixin)) return
   await page.init()
   const lost = [...page.headerChecks, ...page.saveChecks]
-    .flatMap(([test, , field = test]) => (typeof field === 'string' ? [field] : []))
+    .flatMap(({ field }) => field ?? [])
     .filter(field => !findRowForField(page.headerRows, field) && !(page.form as Record<string, unknown>)[field])
   expect(lost).toEqual([])
   for (const { dependsOn } of page.headerRows)
@@ -27,7 +37,7 @@ test.each(editorFolders)(
     page.loading = 'done'
     // otherwise an empty date would be replaced with today's
     page.defaultDateSetOn = ''
-    const needed = page.headerChecks.flatMap(([test]) => (typeof test === 'string' ? [test] : []))
+    const needed = findRequiredFields(page.headerChecks)
     const lines = [{ goodsItemId: '1053', name: '饼干', count: 1, price: 1, amount: 1, totalAmount: 1 }]
     for (const missing of needed) {
       page.restoreDraft({ ...Object.fromEntries(needed.map(field => [field, '1'])), [missing]: '' }, lines, false)

@@ -19,15 +19,10 @@ import { findRowForField, getMissingFields, isSameOptionChosen } from '@/forms/f
 import { ask, isScreenCoveredByDialog, openDialog } from '@/platform/dialogs'
 import { back, getFeatureFolder } from '@/platform/navigation'
 import { toast, toastFailure } from '@/platform/overlay'
+import type { Check } from './checks'
 import { ProductExceptions } from './exceptions'
 import { GoodsEntry } from './goods-entry'
 import type { HeaderRow } from './header-rows'
-
-/**
- * A check that must pass before the user can go to the lines or save. `test` is a header field that must have a value, or a function that
- * returns whether the check passes. If the check fails, the header scrolls to `field`, or to the tested field if `field` isn't set.
- */
-export type Check = readonly [test: keyof VoucherHeader | (() => boolean), message: string, field?: string]
 
 /** The name of a line field that can hold a number, such as the quantity, the price or the amount. */
 type NumericField = { [Field in keyof GoodsLine]-?: Numeric extends GoodsLine[Field] ? Field : never }[keyof GoodsLine]
@@ -226,14 +221,14 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
 
   protected findFailedCheck(checks: readonly Check[]): Check | undefined {
-    const passes = ([test]: Check) => (typeof test === 'function' ? test() : Boolean(this.form[test]))
-    return checks.find(check => !passes(check))
+    return checks.find(check => !check.isValid(this.form))
   }
 
   /** Shows the message of a failed check, and scrolls to the header row of its field. */
-  protected showFailedCheck([test, message, field = String(test)]: Check, milliseconds?: number): void {
+  protected showFailedCheck({ message, field }: Check, milliseconds?: number): void {
     toast(message, milliseconds)
-    const row = findRowForField(this.headerRows, field)
+
+    const row = field ? findRowForField(this.headerRows, field) : undefined
     if (!row) return
     this.hasEntry = true
     this.fieldToHighlight = row.field

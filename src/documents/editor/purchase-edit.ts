@@ -6,7 +6,7 @@ import { openDialog } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { hasQuantity } from '@/rules/amounts'
 import { getInitialPrice, getPurchasePriceBasis } from '@/rules/price-basis'
-import type { Check } from './document-edit'
+import { type Check, requireField } from './checks'
 import { SupplierDocumentEdit } from './supplier-edit'
 
 /** The search parameters that limit a search to products that can be purchased. */
@@ -20,15 +20,15 @@ export const purchaseFilters: RequestData = {
 /** The header fields that an order needs before the user can go on to the lines (`next`), and before a save (`save`). */
 export const orderChecks: { readonly next: readonly Check[]; readonly save: readonly Check[] } = {
   next: [
-    ['merchantId', '请选择组织机构'],
-    ['supplierId', '请选择供货商'],
-    ['warehouseId', '请选择订货仓库'],
-    ['purchaseId', '请选择经手人'],
+    requireField('merchantId', '请选择组织机构'),
+    requireField('supplierId', '请选择供货商'),
+    requireField('warehouseId', '请选择订货仓库'),
+    requireField('purchaseId', '请选择经手人'),
   ],
   save: [
-    ['supplierId', '请选择供应商'],
-    ['warehouseId', '请选择仓库'],
-    ['type', '请选择单据类型'],
+    requireField('supplierId', '请选择供应商'),
+    requireField('warehouseId', '请选择仓库'),
+    requireField('type', '请选择单据类型'),
   ],
 }
 

@@ -6,7 +6,8 @@ import {
   type LocationWarehouse,
   type VoucherHeader,
 } from '@/common/voucher'
-import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
+import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import {
   centreRole,
   createOrganisationRow,
@@ -108,14 +109,17 @@ export abstract class DirectEdit extends DocumentEditMixin {
   get headerChecks(): readonly Check[] {
     const { word } = this.direction
     return [
-      ['centreId', '请选择配送中心'],
-      ['centreWarehouseId', '请选择配送仓库'],
-      ['merchantId', `请选择${word}门店`],
-      ['warehouseId', `请选择${word}仓库`],
+      requireField('centreId', '请选择配送中心'),
+      requireField('centreWarehouseId', '请选择配送仓库'),
+      requireField('merchantId', `请选择${word}门店`),
+      requireField('warehouseId', `请选择${word}仓库`),
     ]
   }
   get saveChecks(): readonly Check[] {
-    return [...this.headerChecks, [() => this.tableData.length <= MAX_LINES, `商品不能超过${MAX_LINES}条`]]
+    return [
+      ...this.headerChecks,
+      { isValid: () => this.tableData.length <= MAX_LINES, message: `商品不能超过${MAX_LINES}条` },
+    ]
   }
 
   // ---- products ----

@@ -1,6 +1,7 @@
 import type { Numeric } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
-import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
+import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import {
   createEmployeeRow,
   createOptionRow,
@@ -54,9 +55,9 @@ export abstract class TagDocumentEdit extends DocumentEditMixin {
     return true
   }
   readonly headerChecks: readonly Check[] = [
-    ['title', '请填写单据标题'],
-    ['merchantId', '请选择组织机构'],
-    ['purchaseId', '请选择经手人'],
+    requireField('title', '请填写单据标题'),
+    requireField('merchantId', '请选择组织机构'),
+    requireField('purchaseId', '请选择经手人'),
   ]
   readonly saveChecks = []
   override readonly saveAndApproveLabels = ['保存', '审核'] as const

@@ -2,7 +2,8 @@ import { DateHelper } from '@/common/date-helper'
 import { $http, catchNoResponseError, getContent, loadWithSpinner, type RequestData } from '@/common/http'
 import { countFormat, toNumber } from '@/common/number-format'
 import type { DocumentAction, GoodsLine, VoucherHeader } from '@/common/voucher'
-import { type Check, type DocumentChange, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
+import { type DocumentChange, DocumentEditMixin } from '@/documents/editor/document-edit'
 import {
   createDateHeaderRow,
   createEmployeeRow,
@@ -230,10 +231,10 @@ export function createStoreRequestHeaderRows(
 }
 
 export const getStoreRequestHeaderChecks = (labelPrefix: string): readonly Check[] => [
-  ['centreId', '请选择配送中心'],
-  ['merchantId', `请选择${labelPrefix}门店`],
-  ['warehouseId', `请选择${labelPrefix}仓库`],
-  ['purchaseId', '请选择经手人'],
+  requireField('centreId', '请选择配送中心'),
+  requireField('merchantId', `请选择${labelPrefix}门店`),
+  requireField('warehouseId', `请选择${labelPrefix}仓库`),
+  requireField('purchaseId', '请选择经手人'),
 ]
 
 /** The popup in which the user enters the quantity of a line. It also shows the store's stock. */

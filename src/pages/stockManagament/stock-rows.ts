@@ -1,4 +1,4 @@
-import type { Check } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
 import {
   attachmentsRow,
   batchSelectionMethodRow,
@@ -32,7 +32,7 @@ export const createStockOutHeaderRows = (labelPrefix: string) =>
 
 /** The header fields that are required before the user can enter lines. */
 export const stockHeaderChecks: readonly Check[] = [
-  ['merchantId', '请选择机构'],
-  ['warehouseId', '请选择仓库'],
-  ['purchaseId', '请选择经手人'],
+  requireField('merchantId', '请选择机构'),
+  requireField('warehouseId', '请选择仓库'),
+  requireField('purchaseId', '请选择经手人'),
 ]

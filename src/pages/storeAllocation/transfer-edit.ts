@@ -3,7 +3,8 @@ import type { RequestData } from '@/common/http'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { getAcceptedCount } from '@/documents/editor/acceptance-edit'
-import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
+import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import type { createReadOnlyRow } from '@/documents/editor/header-rows'
 import { createBaseUnitQuantityField } from '@/documents/goods/base-units'
 import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
@@ -77,20 +78,20 @@ export const getTransferSearchParameters = (header: VoucherHeader): RequestData 
 
 /** The header fields that are required before the user goes to the lines. */
 export const transferHeaderChecks: readonly Check[] = [
-  ['merchantId', '请选择调入机构'],
-  ['warehouseId', '请选择调入仓库'],
-  ['outMerchantId', '请先选择调出门店'],
-  ['outWarehouseId', '请先选择调出仓库'],
-  ['purchaseId', '请选择经手人'],
-  ['schemeId', '请先选择门店调拨分组方案'],
+  requireField('merchantId', '请选择调入机构'),
+  requireField('warehouseId', '请选择调入仓库'),
+  requireField('outMerchantId', '请先选择调出门店'),
+  requireField('outWarehouseId', '请先选择调出仓库'),
+  requireField('purchaseId', '请选择经手人'),
+  requireField('schemeId', '请先选择门店调拨分组方案'),
 ]
 /** The header fields that are required for a save. */
 export const transferSaveChecks: readonly Check[] = [
-  ['merchantId', '请先选择调入门店'],
-  ['warehouseId', '请选择调入仓库'],
-  ['outMerchantId', '请先选择调出门店'],
-  ['outWarehouseId', '请选择调出仓库'],
-  ['schemeId', '请选择调拨分组'],
+  requireField('merchantId', '请先选择调入门店'),
+  requireField('warehouseId', '请选择调入仓库'),
+  requireField('outMerchantId', '请先选择调出门店'),
+  requireField('outWarehouseId', '请选择调出仓库'),
+  requireField('schemeId', '请选择调拨分组'),
 ]
 
 /**

@@ -10,7 +10,8 @@ import type {
   VoucherLoadReply,
 } from '@/common/voucher'
 import { AgreedPrices } from '@/documents/editor/agreement'
-import { type BarButton, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
+import { type BarButton, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { createReadOnlyRow, type HeaderRow } from '@/documents/editor/header-rows'
 import { openDialog } from '@/platform/dialogs'
 import { getExactPrice, getQuantityWithGifts, isMissing } from '@/rules/amounts'
@@ -76,11 +77,11 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   override readonly shouldReturnToHeader = true
   override readonly numericFields = ['count', 'giftCount', 'price', 'amount', 'discount', 'pointVal'] as const
 
-  readonly saveChecks: readonly Check[] = [['warehouseId', '请选择仓库']]
+  readonly saveChecks: readonly Check[] = [requireField('warehouseId', '请选择仓库')]
   readonly headerChecks: readonly Check[] = [
-    ['customerId', '请选择大客户'],
-    ['warehouseId', '请选择仓库'],
-    ['purchaseId', '请选择经手人'],
+    requireField('customerId', '请选择大客户'),
+    requireField('warehouseId', '请选择仓库'),
+    requireField('purchaseId', '请选择经手人'),
   ]
 
   // ---- state ----

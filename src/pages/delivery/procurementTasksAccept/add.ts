@@ -9,7 +9,8 @@ import {
   type VoucherHeader,
   type VoucherSaveBody,
 } from '@/common/voucher'
-import { type Check, type DocumentChange, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
+import { type DocumentChange, DocumentEditMixin } from '@/documents/editor/document-edit'
 import {
   attachmentsRow,
   createDateHeaderRow,
@@ -118,9 +119,9 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
     attachmentsRow,
   ]
   readonly headerChecks: readonly Check[] = [
-    ['merchantId', '请选择采购机构'],
-    ['warehouseId', '请选择采购仓库'],
-    ['purchaseId', '请选择经手人'],
+    requireField('merchantId', '请选择采购机构'),
+    requireField('warehouseId', '请选择采购仓库'),
+    requireField('purchaseId', '请选择经手人'),
   ]
   readonly saveChecks = []
 

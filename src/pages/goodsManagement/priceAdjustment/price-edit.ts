@@ -10,7 +10,8 @@ import {
   type VoucherHeader,
   type VoucherSaveBody,
 } from '@/common/voucher'
-import type { Check, DocumentChange } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
+import type { DocumentChange } from '@/documents/editor/document-edit'
 import type { ColumnTexts } from '@/documents/editor/goods-entry'
 import { createDateHeaderRow, createOptionRow, type HeaderRow, remarkRow } from '@/documents/editor/header-rows'
 import { TermsEdit } from '@/documents/editor/terms-edit'
@@ -210,14 +211,14 @@ export abstract class PriceAdjustment extends TermsEdit {
     remarkRow,
   ]
 
-  protected readonly organisationCheck: Check = [
-    () => Boolean(this.form.hasAll) || this.chosenOrganisations.length > 0,
-    `请选择${this.organisationLabel}`,
-    'hasAll',
-  ]
+  protected readonly organisationCheck: Check = {
+    isValid: () => Boolean(this.form.hasAll) || this.chosenOrganisations.length > 0,
+    message: `请选择${this.organisationLabel}`,
+    field: 'hasAll',
+  }
   protected readonly effectiveDateChecks: readonly Check[] = [
-    ['effectiveMode', '请选择生效方式'],
-    [() => !this.lacksValidDate, '请选择生效日期', 'effectiveTime'],
+    requireField('effectiveMode', '请选择生效方式'),
+    { isValid: () => !this.lacksValidDate, message: '请选择生效日期', field: 'effectiveTime' },
   ]
   readonly headerChecks = [this.organisationCheck, ...this.effectiveDateChecks]
   readonly saveChecks: readonly Check[] = [...this.effectiveDateChecks, this.organisationCheck]

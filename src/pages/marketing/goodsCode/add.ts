@@ -2,7 +2,8 @@ import { getToday } from '@/common/date-helper'
 import { money, type Numeric, toNumber } from '@/common/number-format'
 import { type GoodsLine, type LineOperation, READ_ONLY, type VoucherLoadReply } from '@/common/voucher'
 import SelectTimes from '@/components/SelectTimes.vue'
-import { type BarButton, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
+import { type BarButton, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { createDateHeaderRow, createReadOnlyRow, type HeaderRow, remarkRow } from '@/documents/editor/header-rows'
 import { createOrganisationRow } from '@/documents/editor/organisation-rows'
 import { yesNoOptions } from '@/forms/form-row'
@@ -83,8 +84,10 @@ export default class GoodsCode extends DocumentEditMixin {
     },
     remarkRow,
   ] satisfies HeaderRow[]
-  readonly saveChecks: readonly Check[] = [[() => this.discountEndDate !== '', '请选择到期日期', 'expireAt']]
-  readonly headerChecks: readonly Check[] = [['merchantId', '请选择所属机构'], ...this.saveChecks]
+  readonly saveChecks: readonly Check[] = [
+    { isValid: () => this.discountEndDate !== '', message: '请选择到期日期', field: 'expireAt' },
+  ]
+  readonly headerChecks: readonly Check[] = [requireField('merchantId', '请选择所属机构'), ...this.saveChecks]
 
   /** The last day of the discount. Until the user chooses one, a new discount ends on the day on which it is saved. */
   private get discountEndDate(): string {

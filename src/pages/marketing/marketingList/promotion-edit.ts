@@ -13,7 +13,8 @@ import {
   type VoucherLoadReply,
   type VoucherSaveBody,
 } from '@/common/voucher'
-import type { BarButton, Check } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
+import type { BarButton } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { TermsEdit } from '@/documents/editor/terms-edit'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
@@ -182,12 +183,12 @@ export abstract class PromotionEditMixin extends TermsEdit {
   }
   get headerChecks(): readonly Check[] {
     return [
-      ['name', '请输入活动名称'],
-      [
-        () => Boolean(this.form.hasAllMerchant) || this.chosenOrganisations.length > 0,
-        '请选择参与机构',
-        'hasAllMerchant',
-      ],
+      requireField('name', '请输入活动名称'),
+      {
+        isValid: () => Boolean(this.form.hasAllMerchant) || this.chosenOrganisations.length > 0,
+        message: '请选择参与机构',
+        field: 'hasAllMerchant',
+      },
       ...this.getPromotionRuleChecks(),
     ]
   }

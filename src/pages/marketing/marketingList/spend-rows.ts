@@ -1,5 +1,5 @@
 import { cleanDecimal, toNumber } from '@/common/number-format'
-import type { Check } from '@/documents/editor/document-edit'
+import type { Check } from '@/documents/editor/checks'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { yesNoOptions } from '@/forms/form-row'
 import { toast } from '@/platform/overlay'
@@ -155,7 +155,11 @@ function createAddTierRow(page: RangedPromotion): HeaderRow {
 export function createTierChecks({ rules }: RangedPromotion, { missingMessage }: TierDiscountTexts): Check[] {
   const { discountList: tiers = [] } = rules
   const createChecksForPositiveValue = (key: keyof DiscountTier, message: string) =>
-    tiers.map((tier, index): Check => [() => toNumber(tier[key]) > 0, message, getTierFieldPath(index, key)])
+    tiers.map((tier, index): Check => {
+      const isValid = () => toNumber(tier[key]) > 0
+      return { isValid, message, field: getTierFieldPath(index, key) }
+    })
+
   return [
     ...createChecksForPositiveValue('fullValue', `消费满足${getTierConditionOption(rules).text}必须大于0`),
     ...createChecksForPositiveValue('discountValue', missingMessage),

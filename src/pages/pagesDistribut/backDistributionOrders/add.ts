@@ -1,6 +1,6 @@
 import { toNumber } from '@/common/number-format'
 import type { DocumentAction, GoodsLine, LineOperation, LocationWarehouse, VoucherSaveBody } from '@/common/voucher'
-import type { Check } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
 import { disablePickersAfterFirstSave } from '@/documents/editor/header-rows'
 import { createWarehouseRow } from '@/documents/editor/organisation-rows'
 import { Batches } from '@/documents/goods/batches'
@@ -50,12 +50,12 @@ export default class DistributionReturn extends DeliveryEdit {
   ]
 
   readonly headerChecks: readonly Check[] = [
-    ['centreId', '请选择配送中心'],
-    ['centreWarehouseId', '请选择配送仓库'],
-    ['merchantId', '请选择退货门店'],
-    ['warehouseId', '请选择退货仓库'],
-    ['purchaseId', '请选择经手人'],
-    ['applyVouchers', '请选择退货申请单'],
+    requireField('centreId', '请选择配送中心'),
+    requireField('centreWarehouseId', '请选择配送仓库'),
+    requireField('merchantId', '请选择退货门店'),
+    requireField('warehouseId', '请选择退货仓库'),
+    requireField('purchaseId', '请选择经手人'),
+    requireField('applyVouchers', '请选择退货申请单'),
   ]
 
   protected override getLocationWarehouses(): LocationWarehouse[] {

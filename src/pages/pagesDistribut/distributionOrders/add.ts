@@ -1,5 +1,5 @@
 import type { GoodsLine, LineOperation, LineWarehouse } from '@/common/voucher'
-import type { Check } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
 import { disablePickersAfterFirstSave } from '@/documents/editor/header-rows'
 import { createWarehouseRow } from '@/documents/editor/organisation-rows'
 import { Batches } from '@/documents/goods/batches'
@@ -47,12 +47,12 @@ export default class DistributionOrder extends DeliveryEdit {
   ]
 
   readonly headerChecks: readonly Check[] = [
-    ['centreId', '请选择配送中心'],
-    ['centreWarehouseId', '请选择配送仓库'],
-    ['merchantId', '请选择要货门店'],
-    ['warehouseId', '请选择要货仓库'],
-    ['purchaseId', '请选择经手人'],
-    ['applyVouchers', '请选择要货单'],
+    requireField('centreId', '请选择配送中心'),
+    requireField('centreWarehouseId', '请选择配送仓库'),
+    requireField('merchantId', '请选择要货门店'),
+    requireField('warehouseId', '请选择要货仓库'),
+    requireField('purchaseId', '请选择经手人'),
+    requireField('applyVouchers', '请选择要货单'),
   ]
 
   /** Returns the centre's warehouse, because the products are taken from its batches and locations. */

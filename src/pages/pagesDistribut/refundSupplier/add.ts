@@ -1,6 +1,6 @@
 import { formatTwoToFourDecimals } from '@/common/number-format'
 import { type GoodsLine, getEnumKey, type LineOperation } from '@/common/voucher'
-import type { Check } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
 import {
   attachmentsRow,
   batchSelectionMethodRow,
@@ -97,17 +97,17 @@ export default class RefundSupplier extends SupplierDeliveryEdit {
   ]
 
   readonly headerChecks: readonly Check[] = [
-    ['centreId', '请选择配送中心'],
-    ['supplierId', '请选择供应商'],
-    ['warehouseId', '请选择仓库'],
-    ['purchaseId', '请选择经手人'],
-    ['paymentTime', '请选择结算日期'],
+    requireField('centreId', '请选择配送中心'),
+    requireField('supplierId', '请选择供应商'),
+    requireField('warehouseId', '请选择仓库'),
+    requireField('purchaseId', '请选择经手人'),
+    requireField('paymentTime', '请选择结算日期'),
   ]
   readonly saveChecks: readonly Check[] = [
-    ['supplierId', '请选择供应商'],
-    ['centreId', '请选择配送中心'],
-    ['merchantId', '请选择退货门店'],
-    ['warehouseId', '请选择退货仓库'],
+    requireField('supplierId', '请选择供应商'),
+    requireField('centreId', '请选择配送中心'),
+    requireField('merchantId', '请选择退货门店'),
+    requireField('warehouseId', '请选择退货仓库'),
   ]
 
   get hasSourceDocument() {

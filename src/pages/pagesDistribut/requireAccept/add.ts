@@ -2,7 +2,7 @@ import { DateHelper } from '@/common/date-helper'
 import { countFormat } from '@/common/number-format'
 import type { DocumentAction, GoodsLine, LineOperation, VoucherSaveBody } from '@/common/voucher'
 import { AcceptanceEdit, AcceptancePopup, createSenderRow } from '@/documents/editor/acceptance-edit'
-import type { Check } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
 import { attachmentsRow, costsRow, createEmployeeRow } from '@/documents/editor/header-rows'
 import {
   formatSourceNumbers,
@@ -41,10 +41,10 @@ export default class Acceptance extends AcceptanceEdit {
     attachmentsRow,
   ]
   readonly headerChecks: readonly Check[] = [
-    ['centreId', '请选择配送中心'],
-    ['merchantId', '请选择要货门店'],
-    ['warehouseId', '请选择要货仓库'],
-    ['purchaseId', '请选择经手人'],
+    requireField('centreId', '请选择配送中心'),
+    requireField('merchantId', '请选择要货门店'),
+    requireField('warehouseId', '请选择要货仓库'),
+    requireField('purchaseId', '请选择经手人'),
   ]
   readonly saveChecks = []
 

@@ -1,6 +1,6 @@
 import { toNumber } from '@/common/number-format'
 import type { DocumentAction, GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
-import type { Check } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
 import {
   attachmentsRow,
   costsRow,
@@ -68,18 +68,18 @@ export default class RequireSupplier extends SupplierDeliveryEdit {
   ]
 
   readonly headerChecks: readonly Check[] = [
-    ['centreId', '请选择配送中心'],
-    ['supplierId', '请选择供应商'],
-    ['warehouseId', '请选择仓库'],
-    ['purchaseId', '请选择经手人'],
-    ['paymentTime', '请选择付款日期'],
+    requireField('centreId', '请选择配送中心'),
+    requireField('supplierId', '请选择供应商'),
+    requireField('warehouseId', '请选择仓库'),
+    requireField('purchaseId', '请选择经手人'),
+    requireField('paymentTime', '请选择付款日期'),
   ]
   readonly saveChecks: readonly Check[] = [
-    ['supplierId', '请选择供应商'],
-    ['centreId', '请选择配送中心'],
-    ['merchantId', '请选择组织机构'],
-    ['warehouseId', '请选择入库仓库'],
-    ['paymentTime', '请选择付款日期'],
+    requireField('supplierId', '请选择供应商'),
+    requireField('centreId', '请选择配送中心'),
+    requireField('merchantId', '请选择组织机构'),
+    requireField('warehouseId', '请选择入库仓库'),
+    requireField('paymentTime', '请选择付款日期'),
   ]
 
   protected override initFormTable() {

@@ -1,6 +1,6 @@
 import { countFormat, money, priceFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
-import type { Check } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
 import {
   attachmentsRow,
   batchSelectionMethodRow,
@@ -51,13 +51,13 @@ export default class HighReturnLowAdvanceOrder extends PurchaseEdit {
   ]
 
   readonly saveChecks: readonly Check[] = [
-    ['supplierId', '请选择供应商'],
-    ['warehouseId', '请选择仓库'],
+    requireField('supplierId', '请选择供应商'),
+    requireField('warehouseId', '请选择仓库'),
   ]
   readonly headerChecks: readonly Check[] = [
-    ['title', '请输入单据摘要'],
+    requireField('title', '请输入单据摘要'),
     ...this.saveChecks,
-    ['purchaseId', '请选择经手人'],
+    requireField('purchaseId', '请选择经手人'),
   ]
 
   /** The filters for fetching all products of the supplier. Unlike `searchForm`, they don't limit the kind of package (`bigType`). */

@@ -1,5 +1,5 @@
 import type { DocumentAction, GoodsLine } from '@/common/voucher'
-import type { Check } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
 import { purchaseSupplierOptions } from '@/select-model'
 import { CollectEdit, createCommonHeaderRows } from '../collect-edit'
 
@@ -13,12 +13,12 @@ export default class StockBookingSumOrder extends CollectEdit {
 
   readonly headerRows = createCommonHeaderRows('another')
   readonly headerChecks: readonly Check[] = [
-    ['merchantId', '请选择采集机构'],
-    ['title', '请输入单据摘要'],
-    ['warehouseId', '请选择采集仓库'],
-    ['purchaseId', '请选择经手人'],
+    requireField('merchantId', '请选择采集机构'),
+    requireField('title', '请输入单据摘要'),
+    requireField('warehouseId', '请选择采集仓库'),
+    requireField('purchaseId', '请选择经手人'),
   ]
-  readonly saveChecks: readonly Check[] = [['warehouseId', '请选择仓库']]
+  readonly saveChecks: readonly Check[] = [requireField('warehouseId', '请选择仓库')]
 
   override readonly searchForm = {
     noState: 'DISABLED,STOPBUY',

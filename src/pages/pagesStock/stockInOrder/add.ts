@@ -1,7 +1,7 @@
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { AgreedPrices } from '@/documents/editor/agreement'
-import type { Check } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
 import {
   attachmentsRow,
   costsRow,
@@ -46,12 +46,12 @@ export default class StockInOrder extends PurchaseEdit {
   ]
 
   readonly headerChecks: readonly Check[] = [
-    ['supplierId', '请选择供应商'],
-    ['warehouseId', '请选择仓库'],
-    ['purchaseId', '请选择经手人'],
-    ['paymentTime', '请选择付款日期'],
+    requireField('supplierId', '请选择供应商'),
+    requireField('warehouseId', '请选择仓库'),
+    requireField('purchaseId', '请选择经手人'),
+    requireField('paymentTime', '请选择付款日期'),
   ]
-  readonly saveChecks = this.headerChecks.filter(([field]) => field !== 'purchaseId')
+  readonly saveChecks = this.headerChecks.filter(({ field }) => field !== 'purchaseId')
 
   override getInitialPrices(goods: GoodsLine) {
     const price = getInitialPrice(goods, getPurchasePriceBasis(this.settingForm), 'stockCost')

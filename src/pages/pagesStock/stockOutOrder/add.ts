@@ -1,7 +1,7 @@
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { AgreedPrices } from '@/documents/editor/agreement'
-import type { Check } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
 import {
   attachmentsRow,
   batchSelectionMethodRow,
@@ -57,10 +57,10 @@ export default class StockOutOrder extends PurchaseEdit {
   ]
 
   readonly headerChecks: readonly Check[] = [
-    ['supplierId', '请选择供应商'],
-    ['warehouseId', '请选择仓库'],
-    ['purchaseId', '请选择经手人'],
-    ['paymentTime', '请选择结算日期'],
+    requireField('supplierId', '请选择供应商'),
+    requireField('warehouseId', '请选择仓库'),
+    requireField('purchaseId', '请选择经手人'),
+    requireField('paymentTime', '请选择结算日期'),
   ]
   readonly saveChecks = []
 

@@ -1,6 +1,6 @@
 import { isIdSet } from '@/common/ids'
 import type { GoodsLine } from '@/common/voucher'
-import type { Check } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
 import { BY_STORE, findDeliveryMode } from '@/rules/delivery-mode'
 import { CollectEdit, createCommonHeaderRows } from '../collect-edit'
 
@@ -12,12 +12,12 @@ export default class StockOutSumOrder extends CollectEdit {
 
   readonly headerRows = createCommonHeaderRows('never')
   readonly headerChecks: readonly Check[] = [
-    ['merchantId', '请选择采集机构'],
-    ['title', '请输入单据摘要'],
-    ['warehouseId', '请选择仓库'],
-    ['purchaseId', '请选择经手人'],
+    requireField('merchantId', '请选择采集机构'),
+    requireField('title', '请输入单据摘要'),
+    requireField('warehouseId', '请选择仓库'),
+    requireField('purchaseId', '请选择经手人'),
   ]
-  readonly saveChecks: readonly Check[] = [['warehouseId', '请选择采集仓库']]
+  readonly saveChecks: readonly Check[] = [requireField('warehouseId', '请选择采集仓库')]
   protected override readonly noLinesMessage = '单据明细不能为空'
 
   override readonly searchForm = { noState: 'DISABLED', hasManageStock: true, returnStock: true, returnCentre: true }

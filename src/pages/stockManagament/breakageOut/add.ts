@@ -1,4 +1,4 @@
-import type { Check } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
 import { offerToUpdateDefaultPrices } from '@/documents/editor/price-question'
 import { Batches } from '@/documents/goods/batches'
 import { StockOutEdit } from '../stock-edit'
@@ -18,8 +18,8 @@ export default class DamagedStock extends StockOutEdit {
   readonly headerRows = createStockOutHeaderRows('报损')
 
   readonly saveChecks: readonly Check[] = [
-    ['warehouseId', '请选择仓库'],
-    ['orderTime', '请选择日期'],
+    requireField('warehouseId', '请选择仓库'),
+    requireField('orderTime', '请选择日期'),
   ]
 
   protected override onServerTaskSuccess() {

@@ -3,7 +3,8 @@ import { loadContentOrShowError, loadWithSpinner, successByFlag } from '@/common
 import { isSameId } from '@/common/ids'
 import { countFormat, toNumber } from '@/common/number-format'
 import { type EnumValue, type GoodsLine, getEnumKey, type LineOperation, type VoucherHeader } from '@/common/voucher'
-import { type Check, type DocumentChange, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
+import { type DocumentChange, DocumentEditMixin } from '@/documents/editor/document-edit'
 import {
   createDateHeaderRow,
   createEmployeeRow,
@@ -73,11 +74,11 @@ export default class SalePickUp extends DocumentEditMixin {
   ]
 
   readonly headerChecks: readonly Check[] = [
-    ['merchantId', '请选择提货机构'],
-    ['warehouseId', '请选择提货仓库'],
+    requireField('merchantId', '请选择提货机构'),
+    requireField('warehouseId', '请选择提货仓库'),
     // tests the typed code, because `form.takeCode` still has the previous one after the user has cleared the field
-    [() => this.currentPickUpCode !== '', '请输入核销码', 'takeCode'],
-    ['purchaseId', '请选择核销人'],
+    { isValid: () => this.currentPickUpCode !== '', message: '请输入核销码', field: 'takeCode' },
+    requireField('purchaseId', '请选择核销人'),
   ]
   readonly saveChecks = []
 

@@ -1,6 +1,6 @@
 import { successByStatus } from '@/common/http'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
-import type { Check } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
 import { isSameProduct } from '@/documents/editor/goods-entry'
 import {
   attachmentsRow,
@@ -27,14 +27,14 @@ export default class QuickCount extends CountEdit {
   ]
 
   readonly headerChecks: readonly Check[] = [
-    ['merchantId', '请选择盘点机构'],
-    ['warehouseId', '请选择盘点仓库'],
-    ['purchaseId', '请选择经手人'],
+    requireField('merchantId', '请选择盘点机构'),
+    requireField('warehouseId', '请选择盘点仓库'),
+    requireField('purchaseId', '请选择经手人'),
   ]
   readonly saveChecks: readonly Check[] = [
-    ['merchantId', '请选择盘点机构'],
-    ['warehouseId', '请选择盘点仓库'],
-    ['orderTime', '请选择盘点日期'],
+    requireField('merchantId', '请选择盘点机构'),
+    requireField('warehouseId', '请选择盘点仓库'),
+    requireField('orderTime', '请选择盘点日期'),
   ]
 
   override readonly pickerDocumentType = ''

@@ -1,6 +1,6 @@
 import { isSameId } from '@/common/ids'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
-import type { Check } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
 import {
   attachmentsRow,
   createEmployeeRow,
@@ -34,10 +34,10 @@ export default class OpeningStock extends StockInEdit {
   ])
 
   readonly headerChecks: readonly Check[] = [
-    ['merchantId', '请选择初始机构'],
-    ['warehouseId', '请选择初始仓库'],
-    ['subReason', '请选择初始类型'],
-    ['purchaseId', '请选择经手人'],
+    requireField('merchantId', '请选择初始机构'),
+    requireField('warehouseId', '请选择初始仓库'),
+    requireField('subReason', '请选择初始类型'),
+    requireField('purchaseId', '请选择经手人'),
   ]
   readonly saveChecks = []
 

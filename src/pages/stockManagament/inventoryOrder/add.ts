@@ -1,5 +1,5 @@
 import type { DocumentAction, GoodsLine, VoucherHeader } from '@/common/voucher'
-import type { Check } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
 import {
   attachmentsRow,
   createEmployeeRow,
@@ -44,14 +44,14 @@ export default class PlannedCount extends CountEdit {
   ]
 
   readonly headerChecks: readonly Check[] = [
-    ['checkVoucherNo', '请选择盘点批号'],
-    ['merchantId', '请选择机构'],
-    ['warehouseId', '请选择仓库'],
-    ['purchaseId', '请选择经手人'],
+    requireField('checkVoucherNo', '请选择盘点批号'),
+    requireField('merchantId', '请选择机构'),
+    requireField('warehouseId', '请选择仓库'),
+    requireField('purchaseId', '请选择经手人'),
   ]
   readonly saveChecks: readonly Check[] = [
-    ['warehouseId', '请选择仓库'],
-    ['orderTime', '请选择日期'],
+    requireField('warehouseId', '请选择仓库'),
+    requireField('orderTime', '请选择日期'),
   ]
 
   protected override getProductLookupFilters() {

@@ -1,4 +1,4 @@
-import type { Check } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
 import { StockInEdit } from '../stock-edit'
 import { createStockInHeaderRows } from '../stock-rows'
 
@@ -9,10 +9,10 @@ export default class OtherIn extends StockInEdit {
   readonly headerRows = createStockInHeaderRows('入库', { clearsLines: 'moving' })
 
   readonly headerChecks: readonly Check[] = [
-    ['merchantId', '请选择入库机构'],
-    ['warehouseId', '请选择入库仓库'],
-    ['orderTime', '请选择日期'],
-    ['purchaseId', '请选择经手人'],
+    requireField('merchantId', '请选择入库机构'),
+    requireField('warehouseId', '请选择入库仓库'),
+    requireField('orderTime', '请选择日期'),
+    requireField('purchaseId', '请选择经手人'),
   ]
   readonly saveChecks = []
 

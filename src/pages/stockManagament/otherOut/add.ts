@@ -1,5 +1,5 @@
 import type { GoodsLine } from '@/common/voucher'
-import type { Check } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
 import { Batches } from '@/documents/goods/batches'
 import { StockOutEdit } from '../stock-edit'
 import { createStockOutHeaderRows } from '../stock-rows'
@@ -13,9 +13,9 @@ export default class OtherOut extends StockOutEdit {
   readonly headerRows = createStockOutHeaderRows('出库')
 
   readonly saveChecks: readonly Check[] = [
-    ['merchantId', '请选择出库机构'],
-    ['warehouseId', '请选择出库仓库'],
-    ['orderTime', '请选择出库日期'],
+    requireField('merchantId', '请选择出库机构'),
+    requireField('warehouseId', '请选择出库仓库'),
+    requireField('orderTime', '请选择出库日期'),
   ]
 
   protected override findSaveError(line: GoodsLine) {

@@ -1,5 +1,5 @@
 import type { LineOperation } from '@/common/voucher'
-import type { Check } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
 import { StockInEdit, stockNumericFields } from '../stock-edit'
 import { createStockInHeaderRows, stockHeaderChecks } from '../stock-rows'
 import { StockSurplusPopup } from './controlGood'
@@ -14,8 +14,8 @@ export default class StockSurplus extends StockInEdit {
 
   readonly headerChecks = stockHeaderChecks
   readonly saveChecks: readonly Check[] = [
-    ['warehouseId', '请选择仓库'],
-    ['orderTime', '请选择日期'],
+    requireField('warehouseId', '请选择仓库'),
+    requireField('orderTime', '请选择日期'),
   ]
 
   override control(operation: LineOperation) {

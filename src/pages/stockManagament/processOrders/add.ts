@@ -2,7 +2,8 @@ import { loadWithSpinner } from '@/common/http'
 import { idToString, isIdSet, isSameId } from '@/common/ids'
 import { countFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation, VoucherHeader, WarehouseFields } from '@/common/voucher'
-import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
+import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import {
   batchSelectionMethodRow,
   createDateHeaderRow,
@@ -102,11 +103,11 @@ export default class ProductProcessing extends DocumentEditMixin {
   ]
 
   readonly headerChecks: readonly Check[] = [
-    ['merchantId', '请选择初始机构'],
-    ['warehouseId', '请选择初始仓库'],
-    ['goodsId', '请选择成品商品', 'goodsName'],
-    [() => toNumber(this.form.goodsCount) > 0, '请输入成品数量', 'goodsCount'],
-    ['purchaseId', '请选择经手人'],
+    requireField('merchantId', '请选择初始机构'),
+    requireField('warehouseId', '请选择初始仓库'),
+    requireField('goodsId', '请选择成品商品'),
+    { isValid: () => toNumber(this.form.goodsCount) > 0, message: '请输入成品数量', field: 'goodsCount' },
+    requireField('purchaseId', '请选择经手人'),
   ]
   readonly saveChecks = []
 

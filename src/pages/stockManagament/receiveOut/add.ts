@@ -1,5 +1,5 @@
 import type { GoodsLine, LineOperation } from '@/common/voucher'
-import type { Check } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
 import { Batches } from '@/documents/goods/batches'
 import { StockOutEdit } from '../stock-edit'
 import { createStockOutHeaderRows } from '../stock-rows'
@@ -18,9 +18,9 @@ export default class Requisition extends StockOutEdit {
   readonly headerRows = createStockOutHeaderRows('领用')
 
   readonly saveChecks: readonly Check[] = [
-    ['merchantId', '请选择领用机构'],
-    ['warehouseId', '请选择领用仓库'],
-    ['orderTime', '请选择日期'],
+    requireField('merchantId', '请选择领用机构'),
+    requireField('warehouseId', '请选择领用仓库'),
+    requireField('orderTime', '请选择日期'),
   ]
 
   protected override validateLine(line: GoodsLine) {

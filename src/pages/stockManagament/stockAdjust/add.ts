@@ -12,7 +12,8 @@ import type {
   VoucherLoadReply,
   VoucherSaveBody,
 } from '@/common/voucher'
-import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
+import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import {
   attachmentsRow,
   createDateHeaderRow,
@@ -108,9 +109,9 @@ export default class StockAdjustment extends DocumentEditMixin {
     attachmentsRow,
   ]
   readonly headerChecks: readonly Check[] = [
-    ['warehouseId', '请选择调整仓库'],
-    ['type', '请选择调整类型'],
-    ['purchaseId', '请选择经手人'],
+    requireField('warehouseId', '请选择调整仓库'),
+    requireField('type', '请选择调整类型'),
+    requireField('purchaseId', '请选择经手人'),
   ]
   readonly saveChecks = []
 

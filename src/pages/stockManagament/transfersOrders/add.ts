@@ -1,6 +1,6 @@
 import { isSameId } from '@/common/ids'
 import type { GoodsLine, LineOperation, LocationWarehouse, VoucherHeader, WarehouseFields } from '@/common/voucher'
-import type { Check } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
 import {
   attachmentsRow,
   batchSelectionMethodRow,
@@ -64,13 +64,13 @@ export default class WarehouseTransfer extends StockOutEdit {
   ]
 
   override readonly headerChecks: readonly Check[] = [
-    ['merchantId', '请选择调拨机构'],
-    ['transferOutId', '请选择调出仓库'],
-    ['transferInId', '请选择调入仓库'],
-    ['purchaseId', '请选择经手人'],
-    ['orderTime', '请选择调拨日期'],
+    requireField('merchantId', '请选择调拨机构'),
+    requireField('transferOutId', '请选择调出仓库'),
+    requireField('transferInId', '请选择调入仓库'),
+    requireField('purchaseId', '请选择经手人'),
+    requireField('orderTime', '请选择调拨日期'),
   ]
-  readonly saveChecks = this.headerChecks.filter(([field]) => field !== 'merchantId' && field !== 'purchaseId')
+  readonly saveChecks = this.headerChecks.filter(({ field }) => field !== 'merchantId' && field !== 'purchaseId')
 
   /** Returns the sending warehouse, because the products are taken from its stock and batches. */
   override getWarehouse(): WarehouseFields {

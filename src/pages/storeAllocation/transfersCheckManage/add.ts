@@ -32,8 +32,8 @@ export default class TransferAcceptance extends AcceptanceEdit {
     costsRow,
     createTextHeaderRow('送货信息', 'deliverer'),
   ]
-  readonly headerChecks = transferHeaderChecks.filter(([field]) => field !== 'schemeId')
-  readonly saveChecks = transferSaveChecks.filter(([field]) => field !== 'schemeId')
+  readonly headerChecks = transferHeaderChecks.filter(({ field }) => field !== 'schemeId')
+  readonly saveChecks = transferSaveChecks.filter(({ field }) => field !== 'schemeId')
 
   protected override initFormTable({ settings }: VoucherLoadReply) {
     // if the settings no longer have any kinds of expense, ignore those that were saved with the document

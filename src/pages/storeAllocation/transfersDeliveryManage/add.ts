@@ -13,7 +13,7 @@ import type {
 } from '@/common/voucher'
 import { acceptanceLabels, getAcceptedCount } from '@/documents/editor/acceptance-edit'
 import { AgreedPrices } from '@/documents/editor/agreement'
-import type { Check } from '@/documents/editor/document-edit'
+import type { Check } from '@/documents/editor/checks'
 import {
   attachmentsRow,
   batchSelectionMethodRow,
@@ -68,8 +68,8 @@ function getPriceInTransferApplication({ applyCount: count, applyAmount: amount,
  * Makes a failed check scroll the header to the row for the transfer application, because stores, warehouses and scheme come from there.
  * Only the check for the employee stays the same, because the employee has a separate row.
  */
-const showTransferApplicationOnFailure = ([test, message]: Check): Check =>
-  test === 'purchaseId' ? [test, message] : [test, message, 'applyVoucherNo']
+const showTransferApplicationOnFailure = (check: Check): Check =>
+  check.field === 'purchaseId' ? check : { ...check, field: 'applyVoucherNo' }
 
 /** The editor for deliveries, in which a store sends the products that another store has applied for. */
 export default class TransferDelivery extends TransferEdit {

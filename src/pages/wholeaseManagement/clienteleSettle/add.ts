@@ -11,7 +11,8 @@ import {
   type VoucherLoadReply,
   type VoucherSaveBody,
 } from '@/common/voucher'
-import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
+import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import {
   createDateHeaderRow,
   createEmployeeRow,
@@ -137,8 +138,8 @@ export default class CustomerSettlement extends DocumentEditMixin {
     remarkRow,
   ]
   readonly headerChecks: readonly Check[] = [
-    ['customerId', '请选择客户'],
-    ['payNo', '请选择支付方式', 'payName'],
+    requireField('customerId', '请选择客户'),
+    { isValid: header => Boolean(header.payNo), message: '请选择支付方式', field: 'payName' },
   ]
   readonly saveChecks = []
   protected override readonly noLinesMessage = '当前暂无销售/退货单！'

@@ -1,5 +1,5 @@
 import type { VoucherLoadReply } from '@/common/voucher'
-import type { Check } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
 import {
   batchSelectionMethodRow,
   createEmployeeRow,
@@ -41,14 +41,14 @@ export default class WholesaleSale extends WholesaleEdit {
   ]
 
   override readonly saveChecks: readonly Check[] = [
-    ['merchantId', '请选择批发机构'],
-    ['warehouseId', '请选择仓库'],
+    requireField('merchantId', '请选择批发机构'),
+    requireField('warehouseId', '请选择仓库'),
   ]
   override readonly headerChecks: readonly Check[] = [
-    ['merchantId', '请选择批发机构'],
-    ['customerId', '请选择大客户'],
-    ['warehouseId', '请选择仓库'],
-    ['purchaseId', '请选择经手人'],
+    requireField('merchantId', '请选择批发机构'),
+    requireField('customerId', '请选择大客户'),
+    requireField('warehouseId', '请选择仓库'),
+    requireField('purchaseId', '请选择经手人'),
   ]
 
   protected override initFormTable(content: VoucherLoadReply) {

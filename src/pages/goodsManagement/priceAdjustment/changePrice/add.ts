@@ -1,6 +1,6 @@
 import { successByStatus } from '@/common/http'
 import { type GoodsLine, getEnumKey, type LineOperation, type VoucherHeader } from '@/common/voucher'
-import type { Check } from '@/documents/editor/document-edit'
+import type { Check } from '@/documents/editor/checks'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { formatNumberedList } from '@/forms/form-row'
 import { openDialog } from '@/platform/dialogs'
@@ -89,7 +89,11 @@ export default class ChangePrice extends PriceAdjustment {
       },
     ]
   }
-  private readonly priceGroupCheck: Check = [() => this.chosenGroups.length > 0, '请选择调价范围', 'havePurchasePrice']
+  private readonly priceGroupCheck: Check = {
+    isValid: () => this.chosenGroups.length > 0,
+    message: '请选择调价范围',
+    field: 'havePurchasePrice',
+  }
   override readonly headerChecks = [this.organisationCheck, this.priceGroupCheck, ...this.effectiveDateChecks]
 
   /** Deselects all kinds of prices in a new document, because the server may have preselected some. */

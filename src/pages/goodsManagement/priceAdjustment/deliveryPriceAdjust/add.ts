@@ -1,4 +1,4 @@
-import type { Check } from '@/documents/editor/document-edit'
+import type { Check } from '@/documents/editor/checks'
 import { getLevelFields } from '../adjustable-fields'
 import { PriceAdjustment } from '../price-edit'
 import { defineComparedPriceField } from '../price-popup'
@@ -22,7 +22,7 @@ export default class DeliveryPriceAdjust extends PriceAdjustment {
   /** Missing lines are reported before missing organisations. In other price adjustments, the order is reversed. */
   override readonly saveChecks: readonly Check[] = [
     ...this.effectiveDateChecks,
-    [() => this.tableData.length > 0, this.noLinesMessage],
+    { isValid: () => this.tableData.length > 0, message: this.noLinesMessage },
     this.organisationCheck,
   ]
 }

@@ -1,6 +1,7 @@
 import { cleanDecimal, toNumber } from '@/common/number-format'
 import { type GoodsLine, READ_ONLY } from '@/common/voucher'
-import type { BarButton, Check } from '@/documents/editor/document-edit'
+import type { Check } from '@/documents/editor/checks'
+import type { BarButton } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { LineDiscountEdit } from '../discount-lines'
 import type { PromotionRules } from '../promotion'
@@ -47,7 +48,8 @@ export default class DirectDiscount extends LineDiscountEdit {
   }
 
   protected override getPromotionRuleChecks(): Check[] {
-    return this.needsLines ? [] : [[() => hasDiscount(this.rules), '折扣必须大于0', 'rules.discount']]
+    if (this.needsLines) return []
+    return [{ isValid: () => hasDiscount(this.rules), message: '折扣必须大于0', field: 'rules.discount' }]
   }
   protected override findSaveError(line: GoodsLine): string | undefined {
     return hasDiscount(line) ? undefined : '折扣必须大于0'

@@ -8,7 +8,7 @@ import type {
   VoucherLoadReply,
   VoucherSaveBody,
 } from '@/common/voucher'
-import type { Check } from '@/documents/editor/document-edit'
+import { type Check, requireField } from '@/documents/editor/checks'
 import {
   createEmployeeRow,
   createReadOnlyRow,
@@ -81,11 +81,15 @@ export default class MallSale extends WholesaleEdit {
     remarkRow,
   ]
   override readonly headerChecks: readonly Check[] = [
-    ['merchantId', '请选择批发机构'],
-    ['customerId', '请选择大客户'],
-    ['warehouseId', '请选择仓库'],
-    ['purchaseId', '请选择经手人'],
-    [() => !isDeliveryOrder(this.form) || Boolean(this.form.deliverName), '请选择送货人', 'deliverName'],
+    requireField('merchantId', '请选择批发机构'),
+    requireField('customerId', '请选择大客户'),
+    requireField('warehouseId', '请选择仓库'),
+    requireField('purchaseId', '请选择经手人'),
+    {
+      isValid: () => !isDeliveryOrder(this.form) || Boolean(this.form.deliverName),
+      message: '请选择送货人',
+      field: 'deliverName',
+    },
   ]
   override readonly saveChecks = []
 
