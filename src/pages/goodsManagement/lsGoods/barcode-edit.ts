@@ -83,7 +83,7 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
   isBarcodeLocked(_index: number): boolean {
     return false
   }
-  /** The invalid barcodes. If `barcodeRuleValidationFailed` is set, they prevent a save. Otherwise, the user is asked whether to save. */
+  /** The invalid barcodes. The setting `barcodeRuleValidationFailed` says whether they prevent a save. */
   private get invalidBarcodes(): { code: string; index: number }[] {
     if (!this.settings.goodsCodeValid) return []
     return this.filledBarcodes.filter(({ code, index }) => !this.isBarcodeLocked(index) && !this.checkValiData(code))
@@ -94,20 +94,16 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
   }
   /** Whether the validation error lists the positions of all invalid barcodes. Otherwise, it is about the first invalid barcode only. */
   protected readonly shouldListInvalidPositions: boolean = false
-  /**
-   * Returns a validation error if there are invalid barcodes and the setting `barcodeRuleValidationFailed` forbids saving them. Without
-   * this setting, `askToSaveInvalidBarcodes` lets the user decide.
-   */
+  /** Returns a validation error if there are invalid barcodes that the user can't save. See `askToSaveInvalidBarcodes` for the others. */
   protected findBarcodeError(): ValidationError | undefined {
-    const canSaveInvalidBarcodes = !this.settings.barcodeRuleValidationFailed
-    if (canSaveInvalidBarcodes) return undefined
+    const areInvalidBarcodesForbidden = this.settings.barcodeRuleValidationFailed
     const [firstInvalid] = this.invalidBarcodes
-    if (!firstInvalid) return undefined
+    if (!areInvalidBarcodesForbidden || !firstInvalid) return undefined
 
     const field = getBarcodeFieldName(firstInvalid.index)
     if (this.shouldListInvalidPositions) return [`条码${this.invalidBarcodePositions}校验失败`, field]
 
-    // the message only contains the barcode if a valid one comes before it in the form
+    // If the first barcode in the form is invalid, the message doesn't contain it.
     const isFirstInForm = firstInvalid.index === this.filledBarcodes[0]?.index
     return [isFirstInForm ? '条码校验失败' : `条码${firstInvalid.code}校验失败`, field]
   }
@@ -124,18 +120,18 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
   abstract get isChangePrice(): boolean
   /** The rules for filling in prices that the user hasn't entered. */
   protected abstract get rulesForMissingPrices(): PriceRules
+  /** Returns a copy of the form with the prices that the user hasn't entered. */
   protected fillInMissingPrices(form: Form): Form {
     const { rulesForMissingPrices } = this
     if (!isPriceHidden('PURCHASE_PRICE')) return fillInPrices(form, rulesForMissingPrices)
 
-    // The user may not see the purchase price, so don't copy it to a price that they see. A later rule may copy the retail price instead.
-    // A rule with a markup (`percent`) stays, because its result differs from the purchase price.
-    const rulesThatHidePurchasePrice = rulesForMissingPrices.filter(([field, source, percent]) => {
-      const copiesPurchasePrice = source === 'purchasePrice' && !percent
-      const isFieldVisible = !isPriceHidden(getPriceKind(field))
-      return !(copiesPurchasePrice && isFieldVisible)
+    // The user may not see the purchase price, so skip rules that copy it unchanged (without a markup) to a price that they see. A later
+    // rule may copy the retail price instead.
+    const safeRules = rulesForMissingPrices.filter(([field, sourceField, markupPercent]) => {
+      const copiesPurchasePrice = sourceField === 'purchasePrice' && !markupPercent
+      return !copiesPurchasePrice || isPriceHidden(getPriceKind(field))
     })
-    return fillInPrices(form, rulesThatHidePurchasePrice)
+    return fillInPrices(form, safeRules)
   }
   /** The record to save, with the missing prices filled in. `form` itself doesn't contain these calculated prices. */
   get recordToSave(): Form {
@@ -152,8 +148,9 @@ type Row = FormRow<BarcodeEdit<ProductPrices>>
 
 export const getBarcodeFieldName = (index: number): string => `code${index + 1}`
 
+/** Creates the row for a barcode. The first barcode can be replaced with one from the server, the others can be deleted. */
 export const createBarcodeRow = (index: number): Row => ({
-  label: index > 0 ? `条码${index + 1}` : '条码',
+  label: index === 0 ? '条码' : `条码${index + 1}`,
   field: getBarcodeFieldName(index),
   type: 'ipt',
   isCode: true,
@@ -163,9 +160,9 @@ export const createBarcodeRow = (index: number): Row => ({
   onLeave: page => page.codeValiData(index),
   buttons: [
     { icon: 'iconsaoma', label: '扫描条码', run: page => page.scanGoods(index) },
-    index > 0
-      ? { icon: 'iconshanchu', label: '删除条码', isDestructive: true, run: page => page.deleteCode(index) }
-      : { icon: 'icontiaoma', label: '生成条码', run: page => page.reSetCode() },
+    index === 0
+      ? { icon: 'icontiaoma', label: '生成条码', run: page => page.reSetCode() }
+      : { icon: 'iconshanchu', label: '删除条码', isDestructive: true, run: page => page.deleteCode(index) },
   ],
 })
 

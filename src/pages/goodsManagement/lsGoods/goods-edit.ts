@@ -38,7 +38,7 @@ import {
   canHaveStock,
   type GoodsRecord,
   getProductNumberFieldRules,
-  getProductTypeDefiningDefault,
+  getTypesDeterminingDefault,
   getValuesForProductType,
   isMadeFromOtherProducts,
   isPurchasedFromSupplier,
@@ -91,7 +91,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     this.oldGoods = { ...formData, goodsType: getEnumKey(formData.goodsType), sellWay: getEnumKey(formData.sellWay) }
     this.form = this.convertRecordToForm(formData)
 
-    // the user hasn't changed anything in this form yet
+    // Until the user chooses another product type, there are no earlier values to restore.
     this.covered = []
     this.enteredWith = {}
 
@@ -101,9 +101,9 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   private convertRecordToForm(formData: GoodsRecord): GoodsRecord {
     const form = normaliseMissingPrices(formData, priceFields)
 
-    // The server sends these fields as objects. The form has one field for the key, and another one for the text.
-    const textFields = { goodsType: 'goodTypeName', sellWay: 'sellWayText', state: 'stateText' }
-    for (const [field, textField] of Object.entries(textFields)) {
+    // The server sends each of these fields as an object. The form has one field for its key, and another one for its text.
+    const textFieldsByKeyField = { goodsType: 'goodTypeName', sellWay: 'sellWayText', state: 'stateText' }
+    for (const [field, textField] of Object.entries(textFieldsByKeyField)) {
       const option = formData[field] as Option | undefined
       form[textField] = option?.text ?? ''
       form[field] = getEnumKey(option)
@@ -129,16 +129,17 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     if (toNumber(goodsOutputTax)) values.outputTax = goodsOutputTax
     return values
   }
-  /** Returns the additional remarks that the settings define, with their texts from the stored product. */
+  /** Returns the additional remarks that the settings define, with the texts that the product already has (`storedJson`). */
   private createAdditionalRemarks(storedJson: unknown): AttachRemark[] {
     const definitions = this.settings.goodsAttachRemarkName
     if (!Array.isArray(definitions)) return []
+
     const parsed = parseJson<AttachRemark[]>(storedJson)
     const storedRemarks = Array.isArray(parsed) ? parsed : []
-    return definitions.map(({ name }) => ({
-      key: name,
-      remark: storedRemarks.find(({ key }) => key === name)?.remark || '',
-    }))
+    return definitions.map(({ name }) => {
+      const storedRemark = storedRemarks.find(({ key }) => key === name)
+      return { key: name, remark: storedRemark?.remark || '' }
+    })
   }
 
   // ---- what may be changed ----
@@ -184,10 +185,10 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   /** The server's running checks of the number and the barcodes. They don't block the screen; only a save waits for them. */
   protected runningChecks: Promise<unknown> = Promise.resolve()
   /**
-   * Waits for the running checks, which remove an invalid number or barcode from the form. Returns false if the number or a barcode has
-   * changed in the meantime, or if the user cancels the wait.
+   * Waits for the running checks before a save. Returns false to stop the save: if a check has removed an invalid number or barcode, or if
+   * the user has cancelled the wait.
    */
-  protected async waitForRunningChecks(): Promise<boolean> {
+  private async waitForRunningChecks(): Promise<boolean> {
     const barcodesBefore = this.codeList
     const numberBefore = this.form.no
     const areChecksDone = await loadWithSpinner('加载中', () => this.runningChecks.then(() => true))
@@ -195,15 +196,16 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return areChecksDone === true && isUnchanged
   }
 
-  /** Removes a number or barcode from the form if it belongs to a deleted product in the recycle bin, because it can't be used again. */
-  async checkHasRecycle(key: string | undefined, kind: '编号' | '条码'): Promise<void> {
-    if (!key) return
-    const check = this.clearCodeOfDeletedProduct(key, kind)
+  /** Asks the server whether a number (编号) or barcode (条码) belongs to a deleted product. A save waits for the response. */
+  async checkHasRecycle(code: string | undefined, kind: '编号' | '条码'): Promise<void> {
+    if (!code) return
+    const check = this.removeCodeIfInRecycleBin(code, kind)
     this.runningChecks = Promise.all([this.runningChecks, check])
     await check
   }
-  private async clearCodeOfDeletedProduct(key: string, kind: '编号' | '条码'): Promise<void> {
-    const reply = await catchNoResponseError($http.get('goods/goods/getRestoreGoodsByNo', { key }))
+  /** Removes a number or barcode from the form if it belongs to a deleted product in the recycle bin, because it can't be used again. */
+  private async removeCodeIfInRecycleBin(code: string, kind: '编号' | '条码'): Promise<void> {
+    const reply = await catchNoResponseError($http.get('goods/goods/getRestoreGoodsByNo', { key: code }))
     if (!reply || this.isScreenClosed) return
     if (!isSuccess(reply)) {
       showFailure(reply, '操作失败', 3000)
@@ -211,17 +213,16 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     }
 
     const isInRecycleBin = Boolean(reply.content)
-    if (isInRecycleBin) {
-      this.removeCodeFromForm(key, kind)
-      this.showRecycleBinMessage(`当前${kind}在回收站中已存在`)
-    }
+    if (!isInRecycleBin) return
+    this.removeCodeFromForm(code, kind)
+    this.showRecycleBinMessage(`当前${kind}在回收站中已存在`)
   }
   protected showRecycleBinMessage(message: string): void {
     toastFailure(message, 3000)
   }
-  private removeCodeFromForm(key: string, kind: '编号' | '条码'): void {
-    if (kind === '编号' && this.form.no === key) this.form.no = ''
-    if (kind === '条码') this.codeList = this.codeList.map(code => (code === key ? '' : code))
+  private removeCodeFromForm(code: string, kind: '编号' | '条码'): void {
+    if (kind === '编号' && this.form.no === code) this.form.no = ''
+    if (kind === '条码') this.codeList = this.codeList.map(other => (other === code ? '' : other))
   }
 
   // ---- the cloud catalogue ----
@@ -259,7 +260,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
   /** Fills in the form from an entry of the cloud catalogue. */
   private async selectCloud(cloud: CloudGoods): Promise<void> {
-    const hadCloudProduct = Boolean(this.cloudGoods.barcode)
+    const wasFilledInBefore = Boolean(this.cloudGoods.barcode)
     this.cloudGoods = cloud
     this.fillInBarcode(0, cloud.barcode ?? '')
 
@@ -272,19 +273,19 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
       brand: cloud.brand,
     }
     for (const [field, value] of Object.entries(cloudValues)) {
-      // If the cloud product has no value for a field, keep the user's value. But if the form was filled in from another cloud product
-      // before, clear the field, because its value may belong to that product.
-      if (!value && !hadCloudProduct) continue
+      // If the entry has no value for a field, keep the user's value. But if the form was filled in from another entry before, clear the
+      // field, because its value may come from that entry.
+      if (!value && !wasFilledInBefore) continue
       this.setFields({ [field]: value ?? '' })
       this.markFieldAsEntered(field)
     }
     await this.changePy()
   }
-  /** Completes an entry of the cloud catalogue with values from the form, if the new product was filled in from that entry. */
+  /** Adds missing values to an entry of the cloud catalogue, if the new product was filled in from that entry. */
   private updateCloud(): void {
     const { cloudGoods, form } = this
-    const wasFilledInFromCloud = Boolean(cloudGoods.barcode) && cloudGoods.barcode === this.codeList[0]
-    if (!this.isNew || !wasFilledInFromCloud) return
+    const isSameProduct = Boolean(cloudGoods.barcode) && cloudGoods.barcode === this.codeList[0]
+    if (!this.isNew || !isSameProduct) return
 
     const goodsCloud = {
       ...cloudGoods,
@@ -310,12 +311,13 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     this.prefilledFields.delete('name')
 
     const { pinyin } = await import('pinyin-pro').catch(() => ({ pinyin: undefined }))
-    if (!pinyin || this.form.name !== name) return
+    const hasNameChanged = this.form.name !== name
+    if (!pinyin || hasNameChanged) return
 
-    const getPinyinOfName = (pattern: 'pinyin' | 'first') =>
+    const convertName = (pattern: 'pinyin' | 'first') =>
       pinyin(name, { pattern, toneType: 'none', nonZh: 'consecutive' }).replace(/\s/g, '')
     // The name is the same as before. Set it nevertheless, because `userChanges` keeps fields together that were set together.
-    this.setFields({ name, pinyin: getPinyinOfName('pinyin'), spell: getPinyinOfName('first') })
+    this.setFields({ name, pinyin: convertName('pinyin'), spell: convertName('first') })
     this.isPinyinOutdated = false
   }
 
@@ -343,17 +345,17 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
    */
   private enteredWith: Readonly<Record<string, string>> = {}
 
-  private get valuesBeforeTypeChange(): GoodsRecord {
+  /** The values that the current types have overridden, by field. */
+  private get overriddenValues(): GoodsRecord {
     return Object.fromEntries(this.covered.map(([field, entered]) => [field, entered ?? this.oldGoods[field]]))
   }
-  /**
-   * Remembers that the user has filled in this field. When they choose another product type or supplier type later, the field's older value
-   * isn't restored.
-   */
+  /** Remembers that the user has filled in this field, so that their value stays when they choose another type later. */
   private markFieldAsEntered(field: string): void {
+    // the field's older value must not be restored anymore
     this.covered = this.covered.filter(([other]) => other !== field)
-    const productType = getProductTypeDefiningDefault(field, { ...this.form, ...this.valuesBeforeTypeChange })
-    if (productType) this.enteredWith = { ...this.enteredWith, [field]: productType }
+
+    const types = getTypesDeterminingDefault(field, { ...this.form, ...this.overriddenValues })
+    if (types) this.enteredWith = { ...this.enteredWith, [field]: types }
   }
   override enterValue(row: FormRow<this>, value: unknown): void {
     super.enterValue(row, value)
@@ -365,24 +367,24 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return getProductNumberFieldRules(this.settings, goodsType, this.oldGoods).isTypedByUser
   }
   /**
-   * Returns all fields that change when the user chooses another product type or supplier. Fields that the previous types had overridden
-   * get their earlier values back, unless the new types override them as well. Remembers the values that the new types override.
+   * Returns all fields that change when the user has chosen another product type or supplier (`choice`). Values that the previous types had
+   * overridden are restored, unless the new types override them as well. Remembers what the new types override, to restore it later.
    */
-  goodsTypeChange(changed: Partial<GoodsRecord>): Partial<GoodsRecord> {
-    const restoredValues = this.valuesBeforeTypeChange
+  goodsTypeChange(choice: Partial<GoodsRecord>): Partial<GoodsRecord> {
+    const restoredValues = this.overriddenValues
     const restoredForm: GoodsRecord = { ...this.form, ...restoredValues }
-    const changedForm: GoodsRecord = { ...restoredForm, ...changed }
+    const newForm: GoodsRecord = { ...restoredForm, ...choice }
 
     // If both types stay the same, the overridden values also stay. One of them may be `sellWay`: products that are made from other
     // products have the supplier type "NORMAL", whatever the type of the chosen supplier is. So keep the form's value.
-    const isSameType = changedForm.goodsType === restoredForm.goodsType && changedForm.sellWay === restoredForm.sellWay
-    if (isSameType) return { ...changed, sellWay: this.form.sellWay }
+    const areTypesUnchanged = newForm.goodsType === restoredForm.goodsType && newForm.sellWay === restoredForm.sellWay
+    if (areTypesUnchanged) return { ...choice, sellWay: this.form.sellWay }
 
-    const overridingValues = this.getOverridingValues(changedForm)
-    this.rememberOverriddenValues(Object.keys(overridingValues), changedForm)
-    return { ...restoredValues, ...changed, ...overridingValues }
+    const overridingValues = this.getOverridingValues(newForm)
+    this.rememberOverriddenValues(Object.keys(overridingValues), newForm)
+    return { ...restoredValues, ...choice, ...overridingValues }
   }
-  /** Returns the values that the types in `form` prescribe, if they differ from those in `form`. */
+  /** Returns the fields in which the product type and the supplier type of `form` prescribe other values than `form` has. */
   private getOverridingValues(form: GoodsRecord): GoodsRecord {
     const prescribedValues = getValuesForProductType(form, this.oldGoods)
     if (!this.shouldKeepTypedProductNumber(form.goodsType)) prescribedValues.no = this.oldGoods.no
@@ -403,7 +405,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
   /** Whether the user has filled in this field for the same product type as in `form`. The field then keeps the user's value. */
   private isEnteredValueKept(field: string, form: GoodsRecord): boolean {
-    return field in this.enteredWith && this.enteredWith[field] === getProductTypeDefiningDefault(field, form)
+    return field in this.enteredWith && this.enteredWith[field] === getTypesDeterminingDefault(field, form)
   }
   private changeSellWay({ id, name, type }: SupplierRow): Partial<GoodsRecord> {
     return this.goodsTypeChange({ supplierId: id, supplierName: name, sellWay: getEnumKey(type) })
@@ -416,13 +418,13 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   protected get rulesForMissingPrices(): PriceRules {
     return createPriceRules(this.settings, this.shouldFillPricesWithoutMarkup)
   }
-  /**
-   * Fills in missing prices. A retail price that was calculated from the purchase price stays, even if the user then chooses a supplier
-   * type without purchase prices.
-   */
   protected override fillInMissingPrices(form: GoodsRecord): GoodsRecord {
-    const { price } = super.fillInMissingPrices({ ...form, ...this.valuesBeforeTypeChange })
-    const filledForm = super.fillInMissingPrices({ ...form, price })
+    // The user may have chosen a supplier type without purchase prices, which has set the purchase price to 0. Calculate the retail price
+    // from the earlier purchase price, so that the retail price stays the same.
+    const formBeforeTypeChange = { ...form, ...this.overriddenValues }
+    const { price: retailPrice } = super.fillInMissingPrices(formBeforeTypeChange)
+
+    const filledForm = super.fillInMissingPrices({ ...form, price: retailPrice })
     return isPurchasedFromSupplier(form) ? filledForm : { ...filledForm, ...zeroDeliveryPrices }
   }
   /** Clears levels 2 and 3 of a price after level 1 has changed. Empty levels then get the price of level 1. */
@@ -437,8 +439,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     }
   }
   /**
-   * Returns the profit in percent: of the price if the setting `goodsShowRate` is "profit", otherwise of the purchase price. Returns an
-   * empty string if the user may not see the purchase price, because the percentage would reveal it.
+   * Returns the profit in percent: of the price, such as "(20.00%)", if the setting `goodsShowRate` is "profit", otherwise of the purchase
+   * price, such as "[25.00%]". The text is empty for users who may not see the purchase price, because they could calculate it.
    */
   getLiRun(field: PriceField): string {
     const { sellWay = '', purchasePrice } = this.form
@@ -489,11 +491,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return this.isNew && this.productNumberFieldRules.isValidated
   }
 
-  /**
-   * Whether the unit and the product type are unchanged. If so, a weighed product may keep a unit that isn't a weight. For example, a box
-   * of apples is stored as a weighed product with the unit "box".
-   */
-  private get isUnitUnchanged(): boolean {
+  /** Whether a stored product still has the same unit and product type. */
+  private get areUnitAndTypeUnchanged(): boolean {
     const { isNew, form, oldGoods } = this
     return !isNew && form.unit === oldGoods.unit && form.goodsType === oldGoods.goodsType
   }
@@ -505,8 +504,9 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     const { name, unit, goodsType = '' } = this.form
     if (!name) return ['商品名称不能为空', 'name']
     if (!unit) return ['商品单位不能为空', 'unit']
-    const isWeighed = ['WEIGH', 'SPLIT'].includes(goodsType)
-    if (isWeighed && !isWeightUnit(unit) && !this.isUnitUnchanged) {
+    // A stored product can keep its unit. For example, a box of apples may be stored as a weighed product with the unit "box".
+    const needsWeightUnit = ['WEIGH', 'SPLIT'].includes(goodsType) && !this.areUnitAndTypeUnchanged
+    if (needsWeightUnit && !isWeightUnit(unit)) {
       return ['称重商品的单位只能是（公斤、斤、KG、kg、千克，市斤、克、G、g、500克、500G、500g）', 'unit']
     }
 
@@ -533,7 +533,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
       this.showError(error)
       return false
     }
-    return this.replaceRemovedSupplier()
+    return this.askToReplaceRemovedSupplier()
   }
   private findPriceOrSupplierError(): ValidationError | undefined {
     const { purchasePrice, price, goodsType, supplierId } = this.recordToSave
@@ -545,15 +545,13 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   /**
    * Asks for another supplier if a change of the product type has removed the supplier of a stored product. If the product has no other
-   * suppliers, the user must confirm the save without one. Asks nothing if the change has also replaced the supplier type (`sellWay`).
-   * The result is false if the save must not continue.
+   * suppliers, the user must confirm the save without one. Returns whether to continue the save.
    */
-  private async replaceRemovedSupplier(): Promise<boolean> {
+  private async askToReplaceRemovedSupplier(): Promise<boolean> {
     const { form, oldGoods } = this
-    const isSupplierRemoved = !this.isNew && !isIdSet(form.supplierId) && isIdSet(oldGoods.supplierId)
+    const isSupplierRemoved = !this.isNew && isIdSet(oldGoods.supplierId) && !isIdSet(form.supplierId)
     const hasSameSupplierType = form.sellWay === oldGoods.sellWay
-    const needsReplacement = isSupplierRemoved && hasSameSupplierType
-    if (!needsReplacement) return true
+    if (!isSupplierRemoved || !hasSameSupplierType) return true
 
     const address = 'goods/getGoodsMerchantOtherSuppliers'
     const otherSuppliers = await loadWithSpinner('加载中', () =>
@@ -580,22 +578,24 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
   protected override createRequestBody(): RequestData {
     const barcodes = this.filledBarcodes.map(({ code }) => code)
-    const storeGroups = this.options.groupList ?? []
+    const allStoreGroups = this.options.groupList ?? []
     return {
       ...this.recordToSave,
       code: JSON.stringify(barcodes),
       attachRemark: JSON.stringify(this.form.attachRemark ?? []),
-      groupList: storeGroups.filter(({ id }) => this.selGroup.includes(idToString(id))),
+      groupList: allStoreGroups.filter(({ id }) => this.selGroup.includes(idToString(id))),
     }
   }
 
-  /** If the response contains a task id, the server is still saving the product in the background. */
   protected override async finishSuccessfulSave(reply: ResponseEnvelope): Promise<void> {
+    // If the response contains a task id instead of an object, the server is still saving the product in the background.
     const { content } = reply
-    if (content && typeof content !== 'object') {
+    const isTaskId = content && typeof content !== 'object'
+    if (isTaskId) {
       await this.waitForSaveTask(content, this.isNew ? '添加商品成功' : '商品编辑成功')
       return
     }
+
     this.updateCloud()
     await super.finishSuccessfulSave(reply)
   }

@@ -90,27 +90,31 @@ export function getProductNumberFieldRules(
   loaded: GoodsRecord,
 ) {
   const isWeighedOrCounted = isWeighedOrCountedType(goodsType)
-  const mode = goodsNo.auto === true ? numberingModes.byUser : String(goodsNo.auto ?? '')
-  const isSetByUserForAllTypes = mode === numberingModes.byUser
-  const isSetByUser = isSetByUserForAllTypes || (mode === numberingModes.byUserIfWeighedOrCounted && isWeighedOrCounted)
-
   const hasFixedLength = goodsNo.weight && isWeighedOrCounted
   const minLength = hasFixedLength ? FIXED_NUMBER_LENGTH : 1
   const maxLength = hasFixedLength ? FIXED_NUMBER_LENGTH : toNumber(goodsNo.len) || MAX_NUMBER_LENGTH
 
-  // If users set the numbers of all products, they can't change the number of a stored one. The server may suggest a number for a new
-  // product. If `auto` is the number 1 (not "1" or true), a valid suggestion is final, too.
-  const { length } = String(loaded.no ?? '')
-  const isSuggestionFinal = goodsNo.auto === 1 && length >= minLength && length <= maxLength
-  const isNumberFinal = loaded.id ? length > 0 : isSuggestionFinal
+  const mode = goodsNo.auto === true ? numberingModes.byUser : String(goodsNo.auto ?? '')
+  const isSetByUserForAllTypes = mode === numberingModes.byUser
+  const isSetByUser = isSetByUserForAllTypes || (mode === numberingModes.byUserIfWeighedOrCounted && isWeighedOrCounted)
+  const isLoadedNumberKept = isSetByUserForAllTypes && isLoadedNumberFinal(loaded, goodsNo.auto, minLength, maxLength)
 
   return {
     isShown: Object.values(numberingModes).includes(mode),
     isValidated: isSetByUser,
-    isTypedByUser: isSetByUserForAllTypes ? !isNumberFinal : isSetByUser,
+    isTypedByUser: isSetByUser && !isLoadedNumberKept,
     minLength,
     maxLength,
   }
+}
+
+/** Whether the user can't change the number that the server has sent: that of a stored product, or its suggestion for a new one. */
+function isLoadedNumberFinal({ id, no }: GoodsRecord, auto: unknown, minLength: number, maxLength: number): boolean {
+  const { length } = String(no ?? '')
+  if (id) return length > 0
+
+  // Users can change a suggestion if the setting `goodsNo.auto` is "1" or true. Only the number 1 makes it final.
+  return auto === 1 && length >= minLength && length <= maxLength
 }
 
 /** Whether the product can have a stock, judging by its type and its supplier's type (`sellWay`). */
@@ -135,10 +139,10 @@ const valuesOfCombinationProducts = {
 }
 
 /**
- * Returns the product type if the field's default value depends on it, otherwise undefined. The default of `hasManageStock` also depends on
- * the supplier type, so the result then contains both types.
+ * Returns the types that determine the field's default value, as a text: the product type, such as "WEIGH", and for `hasManageStock` also
+ * the supplier type, such as "WEIGH NORMAL". The result is undefined if the default is the same for all types.
  */
-export function getProductTypeDefiningDefault(field: string, { goodsType, sellWay }: GoodsRecord): string | undefined {
+export function getTypesDeterminingDefault(field: string, { goodsType, sellWay }: GoodsRecord): string | undefined {
   if (field === 'hasManageStock') return `${goodsType} ${sellWay}`
   return ['no', 'unit', 'hasFresh', 'season'].includes(field) ? goodsType : undefined
 }
@@ -150,19 +154,19 @@ export function getProductTypeDefiningDefault(field: string, { goodsType, sellWa
 export function getValuesForProductType(form: GoodsRecord, loaded: GoodsRecord): GoodsRecord {
   const { goodsType = '', sellWay, unit = '', applyGoodsId } = form
   const isNew = !loaded.id
-  const isOtherType = goodsType !== loaded.goodsType
-  const isOtherSellWay = sellWay !== loaded.sellWay
+  const hasTypeChanged = goodsType !== loaded.goodsType
+  const hasSellWayChanged = sellWay !== loaded.sellWay
   const values: GoodsRecord = {}
 
-  const isDry = ['NORMAL', 'COMBINATION', 'SPLIT', 'MIXED', 'CODE'].includes(goodsType)
-  if (isDry && (isNew || isOtherType)) values.hasFresh = false
+  const isUsuallyNotFresh = ['NORMAL', 'COMBINATION', 'SPLIT', 'MIXED', 'CODE'].includes(goodsType)
+  if (isUsuallyNotFresh && (isNew || hasTypeChanged)) values.hasFresh = false
 
-  if (isOtherType || isOtherSellWay) {
+  if (hasTypeChanged || hasSellWayChanged) {
     values.hasManageStock = canHaveStock(form)
     if (!values.hasManageStock) Object.assign(values, { minStock: 0, maxStock: 0 })
   }
 
-  if (isSoldByThirdParty(sellWay) && isOtherSellWay) Object.assign(values, zeroPrices)
+  if (hasSellWayChanged && isSoldByThirdParty(sellWay)) Object.assign(values, zeroPrices)
   if (isMadeFromOtherProducts(goodsType)) values.sellWay = 'NORMAL'
   if (goodsType === 'COMBINATION') Object.assign(values, valuesOfCombinationProducts)
 

@@ -76,19 +76,21 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     return `${this.recordsPath}/${encodeURIComponent(id)}/update`
   }
 
-  /** Loads the base product and the settings. Finds a stored package or grade in the list of all packages or grades of the base product. */
+  /**
+   * Loads the base product, the settings, and the package or grade to edit. The latter is in the list of all packages or grades of the base
+   * product.
+   */
   protected override async fetchRecord(): Promise<ResponseEnvelope<RecordReply<BigPackGoods>>> {
     const { baseProductId, isNew, kind } = this
     if (!baseProductId) return { message: '未查询到商品' }
 
-    const [baseProductReply, packsReply] = await Promise.all([
+    const [baseProductReply, listReply] = await Promise.all([
       successByFlag($http.get<RecordReply<GoodsRecord>>(this.getProductRequestPath(baseProductId))),
       isNew ? { rows: [] } : fetchDerivedProducts(kind, baseProductId),
     ])
     const { formData: baseProduct, settings } = baseProductReply.content ?? {}
     if (!isSuccess(baseProductReply) || !baseProduct) return { ...baseProductReply, content: undefined }
-    const hasListFailed = 'errorMessage' in packsReply
-    if (hasListFailed) return { message: packsReply.errorMessage }
+    if ('errorMessage' in listReply) return { message: listReply.errorMessage }
 
     this.baseProduct = {
       ...baseProduct,
@@ -96,9 +98,9 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
       sellWay: getEnumKey(baseProduct.sellWay),
     }
 
-    // The record comes from two requests, so combine their results in the form of a single response.
-    const formData = isNew ? ({} as BigPackGoods) : packsReply.rows.find(({ id }) => isSameId(id, this.selectId))
+    const formData = isNew ? ({} as BigPackGoods) : listReply.rows.find(({ id }) => isSameId(id, this.selectId))
     if (!formData) return { success: false, message: '未查询到商品' }
+    // Combine the results of both requests, as if they came from a single response.
     return { success: true, content: { formData, settings } }
   }
 
@@ -146,12 +148,12 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
   abstract readonly ratioLabel: string
 
   protected override async askBeforeSave(): Promise<boolean> {
-    const { name, isBind } = this.form
+    const { name, isBind: isExistingProduct } = this.form
     if (name === this.baseProduct.name) {
       const isNameConfirmed = await ask('大包装商品名称和小包装名称一致，确认要提交吗？')
       if (!isNameConfirmed) return false
     }
-    if (!isBind) return true
+    if (!isExistingProduct) return true
 
     const stock = await this.fetchStockForConfirmation()
     const isConfirmed = await openDialog(AlertBigMsg, { bigCount: stock })
@@ -166,13 +168,13 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
   }
 
   protected override createRequestBody(): RequestData {
-    const codes = JSON.stringify(this.codeList)
+    const barcodes = JSON.stringify(this.codeList)
     return {
       ...this.recordToSave,
       smallGoodsId: this.baseProductId,
       bigType: this.kind.bigType,
-      code: codes,
-      bigCodes: codes,
+      code: barcodes,
+      bigCodes: barcodes,
     }
   }
   protected override sendRecord(body: RequestData): Promise<ResponseEnvelope> {
@@ -256,15 +258,16 @@ export class PackageEdit extends PackEdit {
     const prices = this.calculatePricesFromBaseProduct(ratio)
 
     const arePricesReadOnly = this.isChangePrice
-    if (arePricesReadOnly) await this.askAndReplacePrices(prices)
-    else this.emptyPricesToCalculateThem(Object.keys(prices))
-  }
-  /** Empties the prices of a new package. `fillInMissingPrices` then calculates them, even if the number of units changes later. */
-  private emptyPricesToCalculateThem(fields: readonly string[]): void {
+    if (arePricesReadOnly) {
+      await this.askAndReplacePrices(prices)
+      return
+    }
+
+    // Only empty the prices of a new package. `fillInMissingPrices` then calculates them, even if the number of units changes later.
     this.costsUnits = true
-    this.setFields(Object.fromEntries(fields.map(field => [field, ''])))
+    this.setFields(Object.fromEntries(Object.keys(prices).map(field => [field, ''])))
   }
-  /** Replaces the prices of an existing product. They are read-only, so the user couldn't type the old ones again, and must confirm. */
+  /** Replaces the prices of an existing product. Asks first, because the user can't type the old ones again: these prices are read-only. */
   private async askAndReplacePrices(prices: ProductPrices): Promise<void> {
     const { form } = this
     const fields = Object.keys(prices) as PriceField[]
@@ -286,6 +289,7 @@ export class PackageEdit extends PackEdit {
 
   // ---- making an existing product a package ----
 
+  /** Lets the user choose an existing product, and fills in the form from it. */
   async bindGoods(): Promise<void> {
     if (this.readonly) return
     const row = await openDialog(SelectGoods, {
@@ -295,7 +299,10 @@ export class PackageEdit extends PackEdit {
     if (row) await this.confirmBind(row.id)
   }
 
-  /** Asks the server whether an existing product can become a package. If the product has stock, the user must confirm. */
+  /**
+   * Asks the server whether an existing product can become a package. If the product has stock, the user must confirm. Returns false if the
+   * user has to choose another product.
+   */
   private async ensureCanBecomePackage(goodsId: string): Promise<boolean> {
     const query = { goodsId, smallGoodsId: this.baseProductId }
     const reply = await loadWithSpinner('加载中', () =>
@@ -305,18 +312,20 @@ export class PackageEdit extends PackEdit {
       showFailure(reply, '操作失败', 3000)
       return false
     }
+
     const { code, hasStock, msg, mapList = [] } = reply?.content ?? {}
-    const hasObjection = Number(code) === -1
-    if (!hasObjection) return true
+    const canBecomePackage = Number(code) !== -1
+    if (canBecomePackage) return true
     if (hasStock) {
       return ask('绑定的商品在机构中存在库存，绑定后库存会按照大包装比例调整到小单位库存商，是否确认绑定?')
     }
+
     toastFailure(msg, 3000)
     if (mapList.length > 0) await openDialog(AlertBigError, { mapList })
     return false
   }
 
-  /** Loads the complete record of a product. The rows of the picker only contain the fields that documents need. */
+  /** Loads the complete record of an existing product, because the picker's rows only contain some of its fields. */
   private async loadProduct(id: string): Promise<BoundProduct | undefined> {
     const reply = await loadWithSpinner('加载中', () =>
       $http.get<RecordReply<BigPackGoods>>(this.getProductRequestPath(id)),
@@ -326,8 +335,9 @@ export class PackageEdit extends PackEdit {
       showFailure(reply, '加载失败')
       return undefined
     }
-    const { bigCodes = [], ...goods } = parseDerivedProduct(flattenEnums(record) as Record<string, unknown>)
-    return { ...goods, codeList: bigCodes.map(({ code }) => code) }
+
+    const { bigCodes = [], ...product } = parseDerivedProduct(flattenEnums(record) as Record<string, unknown>)
+    return { ...product, codeList: bigCodes.map(({ code }) => code) }
   }
 
   /** Fills in the form from the existing product that becomes this package. */
@@ -357,32 +367,32 @@ export class PackageEdit extends PackEdit {
     const { bound: loadedProduct, valuesAsTexts: formTexts } = this
     if (!loadedProduct) return super.loadColleagueChanges()
 
-    const serverProduct = await this.loadProduct(loadedProduct.id)
-    if (!serverProduct) return undefined
+    const currentProduct = await this.loadProduct(loadedProduct.id)
+    if (!currentProduct) return undefined
 
     const loadedTexts = convertFieldsToTexts(loadedProduct)
-    const serverTexts = convertFieldsToTexts(serverProduct)
-    const editableFields = this.getEditableFields(Object.keys(serverProduct))
-    const isUnchangedByUser = (field: string) => formTexts[field] === loadedTexts[field]
+    const currentTexts = convertFieldsToTexts(currentProduct)
+    const fields = Object.keys(currentProduct)
+    const fieldsChangedByUser = fields.filter(field => formTexts[field] !== loadedTexts[field])
     return {
-      needsQuestion: hasColleagueChange(editableFields, serverTexts, [loadedTexts, formTexts]),
-      applyToForm: () => this.applyServerProduct(serverProduct, isUnchangedByUser),
+      needsQuestion: hasColleagueChange(this.getEditableFields(fields), currentTexts, [loadedTexts, formTexts]),
+      applyToForm: () => this.updateFromExistingProduct(currentProduct, fieldsChangedByUser),
     }
   }
-  /** Takes over the server's version of the existing product, except in fields that the user has changed. */
-  private applyServerProduct(serverProduct: BoundProduct, isUnchangedByUser: (field: string) => boolean): void {
-    const unchangedFields = Object.entries(serverProduct).filter(([field]) => isUnchangedByUser(field))
-    const { codeList, ...form } = Object.fromEntries(unchangedFields) as Partial<BoundProduct>
+  /** Fills in the form from the existing product again, except in fields that the user has changed. */
+  private updateFromExistingProduct(product: BoundProduct, fieldsChangedByUser: readonly string[]): void {
+    const newValues = Object.entries(product).filter(([field]) => !fieldsChangedByUser.includes(field))
+    const { codeList, ...form } = Object.fromEntries(newValues) as Partial<BoundProduct>
     Object.assign(this.form, form)
     if (codeList) this.codeList = codeList
-    this.bound = serverProduct
+    this.bound = product
   }
 
   // ---- saving ----
 
   protected override findUnitOrBarcodeError(): ValidationError | undefined {
-    const { goodsType = '' } = this.baseProduct
-    if (['WEIGH', 'SPLIT'].includes(goodsType) && isWeightUnit(this.form.unit)) {
+    const isBaseProductWeighed = ['WEIGH', 'SPLIT'].includes(this.baseProduct.goodsType ?? '')
+    if (isBaseProductWeighed && isWeightUnit(this.form.unit)) {
       return ['大包装商品单位不能为(公斤、斤、KG、千克，市斤、克、G)', 'unit']
     }
     return this.findBarcodeError()
@@ -400,12 +410,11 @@ export class PackageEdit extends PackEdit {
     const arePricesReadOnly = this.isChangePrice
     if (arePricesReadOnly) return body
 
-    // If the prices are calculated from the base product's prices, the package always contains both fields.
     const arePricesCalculated = this.costsUnits
     for (const level of [1, 2, 3]) {
-      const packageField = `deliveryBigPrice${level}`
-      const needsBothFields = arePricesCalculated || packageField in body
-      if (needsBothFields) body[packageField] = body[`deliveryPrice${level}`]
+      const secondField = `deliveryBigPrice${level}`
+      // calculated prices are always sent in both fields
+      if (arePricesCalculated || secondField in body) body[secondField] = body[`deliveryPrice${level}`]
     }
     return body
   }

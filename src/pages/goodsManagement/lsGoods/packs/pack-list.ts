@@ -47,26 +47,26 @@ const packageRows: readonly DocumentCardRow[] = [
   ...[1, 2, 3].map(level => createPriceRow(`配送价${level}`, `deliveryPrice${level}`, 'DELIVERY_PRICE')),
 ]
 
-function createRowButtons({ permission: code, bigType }: PackKind): RowButton[] {
-  const edit: RowButton = { ...editButton, permission: code, isShown: undefined }
+/** Creates the buttons of a row. Only packages can also be separated from the base product (解绑), or become the default (设为默认). */
+function createRowButtons({ permission, bigType }: PackKind): RowButton[] {
+  const edit: RowButton = { ...editButton, permission, isShown: undefined }
   const remove: RowButton = {
     text: '删除',
-    permission: code,
+    permission,
     isDestructive: true,
     run: (page, row) => page.handleDelete(row),
   }
-  if (bigType !== packages.bigType) return [edit, remove]
-  return [
-    edit,
-    { text: '解绑', permission: code, run: (page, row) => (page as PackList).unbundling(row) },
-    {
-      text: '设为默认',
-      permission: code,
-      isShown: row => !row.defPack,
-      run: (page, row) => (page as PackList).setDef(row),
-    },
-    remove,
-  ]
+  const isPackage = bigType === packages.bigType
+  if (!isPackage) return [edit, remove]
+
+  const separate: RowButton = { text: '解绑', permission, run: (page, row) => (page as PackList).unbundling(row) }
+  const makeDefault: RowButton = {
+    text: '设为默认',
+    permission,
+    isShown: row => !row.defPack,
+    run: (page, row) => (page as PackList).setDef(row),
+  }
+  return [edit, separate, makeDefault, remove]
 }
 
 const createDerivedProductListKind = (packKind: PackKind, baseProductId: string): ListKind => ({

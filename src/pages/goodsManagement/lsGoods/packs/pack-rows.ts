@@ -37,6 +37,10 @@ const otherPriceRows: readonly Row[] = [
   createPriceRowWithWarning('批发价2', 'wholesalePrice2'),
   createPriceRowWithWarning('批发价3', 'wholesalePrice3'),
 ]
+const otherDeliveryPriceRows: readonly Row[] = [
+  createPriceRowWithWarning('配送价2', 'deliveryPrice2'),
+  createPriceRowWithWarning('配送价3', 'deliveryPrice3'),
+]
 const mallPriceRow = createPriceRowWithWarning('商城价', 'wxPrice', '商城零售价')
 
 const packageRows: readonly Row<PackageEdit>[] = [
@@ -64,20 +68,14 @@ const packageRows: readonly Row<PackageEdit>[] = [
 ]
 
 export function createPackageTabs(page: PackageEdit): readonly FormTab<PackageEdit>[] {
-  const [first, ...others] = page.codeList.map((_, index) => createBarcodeRow(index))
-  const deliveryRows = [
-    createPriceRowWithWarning('配送价2', 'deliveryPrice2'),
-    createPriceRowWithWarning('配送价3', 'deliveryPrice3'),
-  ]
-  const shownDeliveryRows = page.baseProduct.goodsType === 'COMBINATION' ? [] : deliveryRows
+  const [firstBarcodeRow, ...otherBarcodeRows] = page.codeList.map((_, index) => createBarcodeRow(index))
+  const basicRows = [createProductNumberRow(page), firstBarcodeRow!, ...packageRows, newBarcodeRow, ...otherBarcodeRows]
+
+  const isCombination = page.baseProduct.goodsType === 'COMBINATION'
+  const priceRows = [...otherPriceRows, ...(isCombination ? [] : otherDeliveryPriceRows), mallPriceRow]
   return [
-    {
-      text: '基本信息',
-      sections: [
-        { title: '基本信息', rows: [createProductNumberRow(page), first!, ...packageRows, newBarcodeRow, ...others] },
-      ],
-    },
-    { text: '价格管理', sections: [{ rows: [...otherPriceRows, ...shownDeliveryRows, mallPriceRow] }] },
+    { text: '基本信息', sections: [{ title: '基本信息', rows: basicRows }] },
+    { text: '价格管理', sections: [{ rows: priceRows }] },
   ]
 }
 
