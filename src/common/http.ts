@@ -289,16 +289,17 @@ export function loadWithSpinner<T>(text: string, request: () => Promise<T>): Pro
 }
 
 /**
- * Returns the content of a server path, or undefined if the request fails. The user then sees the reason, unless they cancelled the wait.
+ * Requests data and returns the content of the response. If the request fails, the user sees the reason, unless they cancelled the wait, and
+ * the result is undefined. A successful response without content counts as `defaultContent`, or as a failure if there is no default.
  */
 export async function loadContentOrShowError<T>(
   path: string,
   query?: RequestData,
-  applySuccessRule = successByStatus,
+  successRule = successByStatus,
   defaultContent?: T,
 ): Promise<T | undefined> {
   const spinner = getCurrentSpinner()
-  const reply = await catchNoResponseError(applySuccessRule($http.get<T>(path, query)))
+  const reply = await catchNoResponseError(successRule($http.get<T>(path, query)))
   if (spinner?.isCancelled) return undefined
 
   const content = getContent(reply, defaultContent)

@@ -33,7 +33,7 @@ interface PageOptions<Row, Content> {
   successRule?: SuccessRule
 }
 
-/** Requests one page of a list. */
+/** Requests one page of a list. The server sends it as an array of rows, or as an object with the rows and the totals. */
 export async function requestPage<Row, Content = Page<Row>>(
   path: string,
   query: RequestData,
@@ -44,10 +44,11 @@ export async function requestPage<Row, Content = Page<Row>>(
   const request = successRule(successBy200($http.get<Content>(path, query)))
   const reply = await catchNoResponseError(request)
   if (!isSuccess(reply)) return { errorMessage: reply?.message || '请求失败' }
+  if (reply?.content == null) return { rows: [] }
 
-  // the page is either an array of rows, or an object such as { content: rows, total: 40, addition: { sum: { amount: 99 } } }
-  const page = reply?.content == null ? undefined : getPage(reply.content)
+  const page = getPage(reply.content)
   if (Array.isArray(page)) return { rows: page }
+  // for example { content: rows, total: 40, addition: { sum: { amount: 99 } } }
   const rows = Array.isArray(page?.content) ? page.content : []
   return { rows, total: page?.total, serverSums: page?.addition?.sum }
 }
@@ -64,10 +65,18 @@ export function reuseSearchForAllPages<Search, Row>(
   fetchPage: (page: number, size: number, search: Search) => Promise<PageReply<Row>>,
 ) {
   let search = getCurrentSearch()
-  return (page: number, size: number, isRepeat?: boolean) => {
-    if (page === 1 && !isRepeat) search = getCurrentSearch()
+  return (page: number, size: number, repeatsSearch?: boolean) => {
+    const isNewSearch = page === 1 && !repeatsSearch
+    if (isNewSearch) search = getCurrentSearch()
     return fetchPage(page, size, search)
   }
+}
+
+interface ReloadOptions {
+  /** Whether to reload all pages that are already loaded, so that the list keeps its scroll position. By default, only the first page. */
+  keepsScrollPosition?: boolean
+  /** Whether to repeat exactly the last search, even if the search fields have changed since, or if "今天" (today) is now another day. */
+  repeatsSearch?: boolean
 }
 
 const MAX_PARALLEL_PAGES = 5
@@ -89,13 +98,14 @@ export class PagedList<Row> extends ReactiveObject {
   /** The scroll position as a share of the list's height, from 0 to 1. */
   scrollFraction = 0
   private lastLoadedPage = 0
-  private searchId = 0
+  /** Changes with each reload. Replies to requests of an earlier reload are ignored. */
+  private reloadId = 0
 
   constructor(
-    /** Requests a page. With `isRepeat`, the request must repeat the last search, even if the user has changed the search fields since. */
-    private readonly fetchPage: (page: number, size: number, isRepeat?: boolean) => Promise<PageReply<Row>>,
+    /** Requests a page. With `repeatsSearch`, the request must repeat the last search, whatever the search fields contain now. */
+    private readonly fetchPage: (page: number, size: number, repeatsSearch?: boolean) => Promise<PageReply<Row>>,
     readonly pageSize: number,
-    private readonly maskText = '加载中',
+    private readonly spinnerText = '加载中',
     /** Returns a key that identifies a row when it is loaded again. By default its whole content, because not every row has an id. */
     private readonly getRowKey: (row: Row) => unknown = row => JSON.stringify(row),
   ) {
@@ -112,73 +122,61 @@ export class PagedList<Row> extends ReactiveObject {
     return this.rows.length === 0 && this.status === 'nomore'
   }
 
-  /** Whether the current reload repeats the last search. This is the `isRepeat` that `fetchPage` receives. */
-  private repeatsSearch = false
+  // ---- reloading ----
 
-  /**
-   * Loads the first page again. `keepPosition` reloads all pages that are already loaded, so that the list can keep its scroll position.
-   * `repeatSearch` repeats exactly the last search, even if the search fields have changed since, or if "今天" (today) is now another day.
-   */
-  async reload(keepPosition = false, repeatSearch = false): Promise<void> {
-    const pageCount = keepPosition ? Math.max(this.lastLoadedPage, 1) : 1
-    this.keepsScrollPosition = keepPosition
-    this.repeatsSearch = repeatSearch
+  /** Loads the list from the beginning, and blocks the screen in the meantime. */
+  async reload({ keepsScrollPosition = false, repeatsSearch = false }: ReloadOptions = {}): Promise<void> {
+    const pageCount = keepsScrollPosition ? Math.max(this.lastLoadedPage, 1) : 1
+    this.keepsScrollPosition = keepsScrollPosition
     const restoreToast = prepareToRepeatSuccessToast()
-    const searchId = ++this.searchId
+    const reloadId = ++this.reloadId
 
     // `hasEnded` is undefined if the user has cancelled. `status` doesn't show this, because the next page may already be loading.
-    const hasEnded = await loadWithSpinner(this.maskText, async () => {
-      if (pageCount > MAX_PARALLEL_PAGES) await this.loadVisiblePagesFirst(pageCount)
-      else await this.loadPages(1, pageCount)
+    const hasEnded = await loadWithSpinner(this.spinnerText, async () => {
+      if (pageCount > MAX_PARALLEL_PAGES) await this.reloadVisiblePagesFirst(pageCount, repeatsSearch)
+      else await this.reloadPages(pageCount, repeatsSearch)
       return true
     })
-    if (!hasEnded) this.stopCancelledReload(searchId)
+    if (!hasEnded) this.stopCancelledReload(reloadId)
 
     // the list itself shows the error, so bring back the success message that the error toast has replaced
-    if (keepPosition && this.status === 'failed') restoreToast()
+    if (keepsScrollPosition && this.status === 'failed') restoreToast()
   }
 
   /** Puts the list into the error state and ignores the reply that may still arrive, unless another reload has started in the meantime. */
-  private stopCancelledReload(searchId: number): void {
-    if (searchId !== this.searchId) return
-    this.searchId++
-    this.markAsFailed('请求失败', 1)
+  private stopCancelledReload(reloadId: number): void {
+    if (reloadId !== this.reloadId) return
+    this.reloadId++
+    this.markReloadAsFailed('请求失败')
   }
 
-  /** Puts the list into the error state. The old rows are only removed if a new search has failed. */
-  private markAsFailed(reason: string, page: number): void {
-    this.hasReloadFailed = page === 1
-    if (this.hasReloadFailed && !this.keepsScrollPosition) {
-      this.rows = []
-      this.lastLoadedPage = 0
-      this.total = 0
-      this.serverSums = undefined
+  /** Replaces all rows with the first `pageCount` pages. */
+  private async reloadPages(pageCount: number, repeatsSearch: boolean): Promise<void> {
+    const { reloadId } = this
+    this.status = 'loading'
+    const reply = await this.fetchPages(1, pageCount, repeatsSearch)
+    if (reloadId !== this.reloadId) return
+    if ('errorMessage' in reply) {
+      this.markReloadAsFailed(reply.errorMessage)
+      return
     }
-    this.errorMessage = reason
-    this.status = 'failed'
-  }
-  /** Whether the request that failed was a reload of the list, and not a request for its next page. */
-  private hasReloadFailed = false
 
-  async retryRequest(): Promise<void> {
-    await (this.hasReloadFailed ? this.reload(this.keepsScrollPosition) : this.loadNextPage())
-  }
-
-  /** Loads the next page, even if an earlier attempt has failed. Does nothing while a page is loading, or if there are no more pages. */
-  async loadNextPage(): Promise<void> {
-    if (this.status === 'loadmore' || this.status === 'failed') await this.loadPages(this.lastLoadedPage + 1)
+    this.rows = reply.rows
+    this.serverSums = reply.serverSums
+    this.total = reply.total || 0
+    this.lastLoadedPage = pageCount
+    this.status = reply.isLast ? 'nomore' : 'loadmore'
   }
 
   /** Reloads a long list. The user only waits for the pages around the scroll position. Then all pages are loaded in the background. */
-  private async loadVisiblePagesFirst(pageCount: number): Promise<void> {
-    const { searchId, pageSize } = this
+  private async reloadVisiblePagesFirst(pageCount: number, repeatsSearch: boolean): Promise<void> {
+    const { reloadId, pageSize } = this
     this.status = 'loading'
-
     const firstPage = this.findFirstPageAroundScrollPosition(pageCount)
-    const reply = await this.fetchPageRange(firstPage, MAX_PARALLEL_PAGES)
-    if (searchId !== this.searchId) return
+    const reply = await this.fetchPages(firstPage, MAX_PARALLEL_PAGES, repeatsSearch)
+    if (reloadId !== this.reloadId) return
     if ('errorMessage' in reply) {
-      this.markAsFailed(reply.errorMessage, 1)
+      this.markReloadAsFailed(reply.errorMessage)
       return
     }
 
@@ -187,7 +185,7 @@ export class PagedList<Row> extends ReactiveObject {
     this.rows = [...this.rows.slice(0, start), ...reply.rows, ...this.rows.slice(end)]
 
     // when all pages have arrived, the rows may move under the user's finger: ignore a tap that was meant for another row
-    void this.loadPages(1, pageCount).then(ignoreStaleTaps)
+    void this.reloadPages(pageCount, repeatsSearch).then(ignoreStaleTaps)
   }
 
   /**
@@ -199,31 +197,26 @@ export class PagedList<Row> extends ReactiveObject {
     return Math.min(Math.max(topPage - 2, 1), pageCount - MAX_PARALLEL_PAGES + 1)
   }
 
-  /** Loads the first `pageCount` pages in place of all rows, or a later page in addition to the rows before it. */
-  private async loadPages(page: number, pageCount = 1): Promise<void> {
-    const { searchId } = this
-    const isReload = page === 1
+  // ---- the next page ----
+
+  /** Loads the next page, even if an earlier attempt has failed. Does nothing while a page is loading, or if there are no more pages. */
+  async loadNextPage(): Promise<void> {
+    if (this.status === 'loading' || this.status === 'nomore') return
+    if (this.lastLoadedPage === 0) await this.reloadPages(1, false)
+    else await this.appendNextPage()
+  }
+
+  private async appendNextPage(): Promise<void> {
+    const { reloadId } = this
+    const page = this.lastLoadedPage + 1
     this.status = 'loading'
-    const reply = isReload ? await this.fetchPageRange(1, pageCount) : await this.fetchNextPage(page)
-    if (searchId !== this.searchId) return
+    const reply = await this.fetchNextPage(page)
+    if (reloadId !== this.reloadId) return
     if ('errorMessage' in reply) {
-      this.markAsFailed(reply.errorMessage, page)
+      this.markAsFailed('nextPage', reply.errorMessage)
       return
     }
 
-    if (isReload) this.replaceAllRows(reply, pageCount)
-    else this.appendPage(reply, page)
-  }
-
-  private replaceAllRows(reply: LoadedPage<Row>, pageCount: number): void {
-    this.rows = reply.rows
-    this.serverSums = reply.serverSums
-    this.total = reply.total || 0
-    this.lastLoadedPage = pageCount
-    this.status = reply.isLast ? 'nomore' : 'loadmore'
-  }
-
-  private appendPage(reply: LoadedPage<Row>, page: number): void {
     const earlierRows = this.rows
     this.rows = this.joinPages([earlierRows, reply.rows])
     // some servers only send the totals with the first page
@@ -239,9 +232,9 @@ export class PagedList<Row> extends ReactiveObject {
     this.status = isPastEnd || reply.isLast ? 'nomore' : 'loadmore'
   }
 
-  /** Loads the rows after those in the list, even if some of them have moved to an earlier page. */
+  /** Fetches the rows after those in the list, even if some of them have moved to an earlier page. */
   private async fetchNextPage(page: number): Promise<PageReply<Row>> {
-    const nextPage = await this.fetchPageRange(page, 1)
+    const nextPage = await this.fetchPages(page, 1)
     if ('errorMessage' in nextPage) return nextPage
     const isTotalUnchanged = nextPage.total && nextPage.total === this.total
     if (isTotalUnchanged) return nextPage
@@ -254,8 +247,7 @@ export class PagedList<Row> extends ReactiveObject {
     let earlierPage = page - 1
     while (earlierPage > 0 && !overlapsList(rows)) {
       // even page 1 must come from the same search as the list
-      const isRepeat = true
-      const reply = await this.fetchPage(earlierPage, this.pageSize, isRepeat)
+      const reply = await this.fetchPages(earlierPage, 1, true)
       if ('errorMessage' in reply) return reply
       rows = this.joinPages([reply.rows, rows])
       earlierPage--
@@ -263,28 +255,60 @@ export class PagedList<Row> extends ReactiveObject {
     return { ...nextPage, rows }
   }
 
-  /** Loads several pages and returns them as one. If a request fails, the result is its error message. */
-  private async fetchPageRange(firstPage: number, pageCount: number): Promise<PageReply<Row>> {
-    const { searchId } = this
-    const replies: PageReply<Row>[] = []
-    let isLast = false
-    // stop if another search or reload has started meanwhile
-    while (replies.length < pageCount && !isLast && searchId === this.searchId) {
-      const nextPage = firstPage + replies.length
-      const requestCount = Math.min(MAX_PARALLEL_PAGES, pageCount - replies.length)
-      const requests: Promise<PageReply<Row>>[] = []
-      for (let page = nextPage; page < nextPage + requestCount; page++) {
-        requests.push(this.fetchPage(page, this.pageSize, this.repeatsSearch))
-      }
-      replies.push(...(await Promise.all(requests)))
+  // ---- errors ----
 
-      const failedReply = replies.find(reply => 'errorMessage' in reply)
-      if (failedReply) return failedReply
+  /** The request that `retryRequest` repeats. */
+  private failedRequest: 'reload' | 'nextPage' = 'nextPage'
+
+  /** Puts the list into the error state. The old rows only stay if the reload was to update them. After a new search, they are wrong. */
+  private markReloadAsFailed(errorMessage: string): void {
+    if (!this.keepsScrollPosition) {
+      this.rows = []
+      this.lastLoadedPage = 0
+      this.total = 0
+      this.serverSums = undefined
+    }
+    this.markAsFailed('reload', errorMessage)
+  }
+
+  private markAsFailed(failedRequest: 'reload' | 'nextPage', errorMessage: string): void {
+    this.failedRequest = failedRequest
+    this.errorMessage = errorMessage
+    this.status = 'failed'
+  }
+
+  async retryRequest(): Promise<void> {
+    const { keepsScrollPosition } = this
+    await (this.failedRequest === 'reload' ? this.reload({ keepsScrollPosition }) : this.loadNextPage())
+  }
+
+  // ---- requests ----
+
+  /** Fetches several successive pages and returns them as one. If a request fails, the result is its error message. */
+  private async fetchPages(firstPage: number, pageCount: number, repeatsSearch = false): Promise<PageReply<Row>> {
+    const { reloadId } = this
+    const pages: LoadedPage<Row>[] = []
+    let isLast = false
+    // stop if another reload has started meanwhile
+    while (pages.length < pageCount && !isLast && reloadId === this.reloadId) {
+      const replies = await this.fetchPagesAtOnce(firstPage + pages.length, pageCount - pages.length, repeatsSearch)
+      for (const reply of replies) {
+        if ('errorMessage' in reply) return reply
+        pages.push(reply)
+      }
       // A page with fewer rows than requested is the last one. If it has more rows, the server has sent the whole list at once.
-      isLast = replies.some(reply => ('isLast' in reply && reply.isLast) || getPageRows(reply).length !== this.pageSize)
+      isLast = pages.some(page => page.isLast || page.rows.length !== this.pageSize)
     }
 
-    return { ...replies[0]!, rows: this.joinPages(replies.map(getPageRows)), isLast }
+    return { ...pages[0]!, rows: this.joinPages(pages.map(({ rows }) => rows)), isLast }
+  }
+
+  /** Sends the requests for `pageCount` pages at the same time, but not for more than five. */
+  private fetchPagesAtOnce(firstPage: number, pageCount: number, repeatsSearch: boolean): Promise<PageReply<Row>[]> {
+    const requests: Promise<PageReply<Row>>[] = []
+    const end = firstPage + Math.min(pageCount, MAX_PARALLEL_PAGES)
+    for (let page = firstPage; page < end; page++) requests.push(this.fetchPage(page, this.pageSize, repeatsSearch))
+    return Promise.all(requests)
   }
 
   /** Joins pages without duplicate rows. If colleagues add rows between two requests, a row can move to the next page and be sent twice. */
@@ -292,7 +316,7 @@ export class PagedList<Row> extends ReactiveObject {
     const keysOfEarlierPages = new Set<unknown>()
     return pages.flatMap(page => {
       const keys = page.map(this.getRowKey)
-      const newRows = page.filter((_, at) => !keysOfEarlierPages.has(keys[at]))
+      const newRows = page.filter((_, index) => !keysOfEarlierPages.has(keys[index]))
       // only add the keys now, so that equal rows within one page all stay
       for (const key of keys) keysOfEarlierPages.add(key)
       return newRows

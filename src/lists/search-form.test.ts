@@ -17,7 +17,7 @@ test.each([
   overlay.toast = ''
   scanner.scan = async () => code
   const form = new SearchForm([goods], { initialValues: { ...filled } })
-  expect(await createScanButton(alone).run(form, goods)).toBe(searches)
+  expect(await createScanButton({ ignoreOtherFields: alone }).run(form, goods)).toBe(searches)
   if (!searches) form.applySearchValues()
   expect(form.appliedSearch.values).toEqual(query)
   expect(overlay.toast).toBe(said)

@@ -46,11 +46,8 @@ interface FieldButton {
   run: (form: SearchForm, field: SearchField) => Promise<boolean>
 }
 
-/**
- * Returns a button that scans a code with the camera and searches for it. The values of the other fields also apply, unless
- * `ignoreOtherFields` is true.
- */
-export const createScanButton = (ignoreOtherFields = false): FieldButton => ({
+/** Returns a button that scans a code with the camera and searches for it. By default, the values of the other fields also apply. */
+export const createScanButton = ({ ignoreOtherFields = false } = {}): FieldButton => ({
   icon: 'iconsaoma',
   label: '扫码',
   run: ignoreOtherFields ? scanAndSearchForCodeOnly : scanAndSearchWithAllFields,

@@ -31,8 +31,8 @@ export const getPurchasePrice = ({ purchasePrice, newPurchasePrice, price }: Goo
   findNonZeroPrice(purchasePrice, newPurchasePrice, price)
 
 /**
- * Returns the price for a basis, or the agreed price (`purchasePrice`) if that one is missing. The catalogue price (`price`) applies if
- * there is no basis.
+ * Returns the price for a basis (see `priceBases`), or the agreed price (`purchasePrice`) if that one is missing. Without a basis, returns
+ * the catalogue price (`price`).
  */
 export function getBasisPrice(goods: GoodsLine, basis: string, stockCostSource: StockCostSource = 'cost'): Numeric {
   switch (basis) {
@@ -47,6 +47,12 @@ export function getBasisPrice(goods: GoodsLine, basis: string, stockCostSource: 
   }
 }
 
+interface InitialPriceOptions {
+  stockCostSource?: StockCostSource
+  /** Whether the document ignores promotions, as returns do. */
+  ignoresPromotions?: boolean
+}
+
 /**
  * Returns the initial price of a new line:
  * - during a promotion, `activityPrice`
@@ -56,11 +62,11 @@ export function getBasisPrice(goods: GoodsLine, basis: string, stockCostSource: 
 export function getInitialPrice(
   goods: GoodsLine,
   basis: string,
-  stockCostSource?: StockCostSource,
-  appliesPromotions = true,
+  { stockCostSource, ignoresPromotions = false }: InitialPriceOptions = {},
 ): Numeric {
-  // Without a promotion, `activityPrice` is -1. If it is 0 or missing, the line gets the default price for purchases, whatever the basis.
-  const hasPromotion = appliesPromotions && toNumber(goods.activityPrice) >= 0
-  const price = hasPromotion ? goods.activityPrice : getBasisPrice(goods, basis, stockCostSource)
-  return findNonZeroPrice(price, getPurchasePrice(goods))
+  const defaultPrice = getPurchasePrice(goods)
+  // Without a promotion, `activityPrice` is -1. If it is 0 or missing, the line gets the default price, whatever the basis.
+  const hasPromotion = !ignoresPromotions && toNumber(goods.activityPrice) >= 0
+  if (hasPromotion) return findNonZeroPrice(goods.activityPrice, defaultPrice)
+  return findNonZeroPrice(getBasisPrice(goods, basis, stockCostSource), defaultPrice)
 }

@@ -105,14 +105,20 @@ export const centreField = createOrganisationField(
   { orgType: DISTRIBUTION_CENTRE },
 )
 
-/** Returns a search field for a store. Unless `includesAllStores` is set, it only offers stores that the chosen distribution centre serves. */
-export function createStoreField(label: string, includesAllStores = false, errorState?: string): SearchField {
+/**
+ * Returns a search field for a store. The user first chooses a distribution centre. Unless `offersAllStores` is set, the field then only
+ * offers the stores that this centre serves.
+ */
+export function createStoreField(
+  label: string,
+  { offersAllStores = false, errorState }: { offersAllStores?: boolean; errorState?: string } = {},
+): SearchField {
   const options: FieldOptions = {
     isHiddenWhenCollapsed: true,
     isEnabled: values => Boolean(values.centreId),
     errorState,
   }
-  if (includesAllStores) return createOrganisationField(label, options, { orgType: STORE })
+  if (offersAllStores) return createOrganisationField(label, options, { orgType: STORE })
 
   const storeField = createOrganisationField(label, options, ({ centreId }) => ({ orgType: STORE, centreId }))
   return { ...storeField, dependsOn: 'centreId' }
@@ -131,13 +137,12 @@ export function createDeliverySearchFields(
 ): SearchField[] {
   const centreOptions: FieldOptions = { title, keyPrefix: 'centre', isHiddenWhenCollapsed: true, errorState }
   const deliveringCentreField = createOrganisationField('配送中心', centreOptions, { orgType: DISTRIBUTION_CENTRE })
-  const includesAllStores = false
   return [
     createDocumentNumberField(),
     // these searches send the name of the centre as `centerName`, but its id as `centreId`
     { ...deliveringCentreField, textKey: 'centerName' },
     createWarehouseField('配送仓库', { keyPrefix: 'centreWarehouse', errorState }, 'centreId'),
-    createStoreField(`${labelPrefix}门店`, includesAllStores, errorState),
+    createStoreField(`${labelPrefix}门店`, { errorState }),
     createWarehouseField(`${labelPrefix}仓库`, { errorState }),
   ]
 }

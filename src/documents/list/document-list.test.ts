@@ -57,7 +57,7 @@ test("opens with today's documents, and each loaded page adds to the totals", as
 
   // a list that stays open overnight shows the documents of the new day after a reload
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 86_400_000 })
-  await page.list.reload(true)
+  await page.list.reload({ keepsScrollPosition: true })
   const [{ range }, tomorrow] = [page.form.appliedSearch, getToday()]
   vi.useRealTimers()
   expect(range?.end).toBe(tomorrow)
@@ -98,10 +98,10 @@ test('the list ends, without repeated rows, when the server only repeats its las
   there.unshift(1)
   for (let times = 0; times < 9; times++) await list.loadNextPage()
   expect([list.rows, fetchPage.mock.calls.length]).toEqual([[2, 3, 4], 3])
-  await list.reload(true)
+  await list.reload({ keepsScrollPosition: true })
   expect(list.rows).toEqual([1, 2, 3, 4])
   there.splice(0, 2)
-  await list.reload(true)
+  await list.reload({ keepsScrollPosition: true })
   expect(list.rows).toEqual([3, 4])
 })
 
@@ -127,18 +127,18 @@ test('returning to a long list updates the visible rows first, and then all othe
   pages()
   const before = there
   there = there.map(row => row + 100)
-  await list.reload(true)
+  await list.reload({ keepsScrollPosition: true })
   expect(list.rows).toEqual([...before.slice(0, 16), ...there.slice(16, 26), ...before.slice(26)])
   await whole()
   expect([list.rows, pages().slice(0, 5)]).toEqual([there, [9, 10, 11, 12, 13]])
 
   // a new reload stops the one before, and a failed page stops the reload
   there = there.slice(2)
-  await Promise.all([list.reload(true), list.reload(true)])
+  await Promise.all([list.reload({ keepsScrollPosition: true }), list.reload({ keepsScrollPosition: true })])
   await whole()
   expect([list.rows, pages().length]).toEqual([there, 5 + 5 + 20])
   fetchPage.mockResolvedValue({ errorMessage: '请求失败' } as never)
-  await list.reload(true)
+  await list.reload({ keepsScrollPosition: true })
   expect([list.rows, list.status, pages().length]).toEqual([there, 'failed', 5])
 })
 

@@ -82,7 +82,7 @@ export class DocumentListMixin extends ReactiveObject {
 
     screen.onShow.add(() => {
       void reloadDrafts()
-      void this.list.reload(true)
+      void this.list.reload({ keepsScrollPosition: true })
     })
     this.list.status = 'loading'
     void this.loadRowsAndDrafts()
@@ -105,17 +105,17 @@ export class DocumentListMixin extends ReactiveObject {
   }
 
   /**
-   * Loads a page of the current search. With `isRepeat`, the request repeats the last search with exactly the same dates, for example to find
-   * out whether a colleague has changed a row.
+   * Loads a page of the current search. With `repeatsSearch`, the request repeats the last search with exactly the same dates, for example
+   * to find out whether a colleague has changed a row.
    */
-  private async getData(page: number, size: number, isRepeat = false): Promise<PageReply<DocumentRow>> {
+  private async getData(page: number, size: number, repeatsSearch = false): Promise<PageReply<DocumentRow>> {
     const { defUrl = VOUCHERS, voucherType, fetchPage, rowsBeforeSearch } = this.kind
     // lists with `rowsBeforeSearch` send no request until the user searches
     const isWaitingForSearch = rowsBeforeSearch !== undefined && !this.hasSearched
     if (isWaitingForSearch) return { rows: this.list.rows, isLast: true }
 
     // after midnight, "今天" (today) is another day
-    if (page === 1 && !isRepeat) this.form.refreshPresetDateRange()
+    if (page === 1 && !repeatsSearch) this.form.refreshPresetDateRange()
     const { values, range } = this.form.appliedSearch
     const days = range && { startTime: `${range.start} 00:00:00`, endTime: `${range.end} 23:59:59` }
     const query = { timeType: 'create', ...days, voucherType, ...this.filters, ...values }
@@ -328,7 +328,7 @@ export class DocumentListMixin extends ReactiveObject {
   private async reloadAndCheckRowUnchanged(seenRow: DocumentRow): Promise<boolean> {
     const { list } = this
     // repeat exactly the same search: a new search for "今天" (today) would find other rows after midnight
-    await list.reload(true, true)
+    await list.reload({ keepsScrollPosition: true, repeatsSearch: true })
     if (list.status === 'failed') {
       toastFailure(list.errorMessage, 3000)
       return false
@@ -347,7 +347,7 @@ export class DocumentListMixin extends ReactiveObject {
     if (isSuccess(reply)) onSuccess(reply!)
     else showWhyChangeFailed(reply, failureMessage)
     // Reload after a failure, too: if the reply was lost or a colleague was faster, the list then shows what has really changed.
-    await this.list.reload(true)
+    await this.list.reload({ keepsScrollPosition: true })
     return isSuccess(reply)
   }
 }

@@ -82,7 +82,10 @@ export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
 
   /** Returns the initial prices of a new line. Ignores the store's promotions, because they don't change what the supplier charges. */
   getInitialPrices(goods: GoodsLine) {
-    const price = getInitialPrice(goods, getPurchasePriceBasis(this.settingForm), 'stockCost', false)
+    const price = getInitialPrice(goods, getPurchasePriceBasis(this.settingForm), {
+      stockCostSource: 'stockCost',
+      ignoresPromotions: true,
+    })
     return { price, oldPrice: goods.price, oldprice: price, salePrice2: goods.salePrice }
   }
 

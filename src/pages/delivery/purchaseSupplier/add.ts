@@ -159,7 +159,7 @@ export default class SupplierOrder extends SupplierDocumentEdit {
   }
 
   getInitialPrices(goods: GoodsLine) {
-    const price = getInitialPrice(goods, getPurchasePriceBasis(this.settingForm), 'eachBaseUnit')
+    const price = getInitialPrice(goods, getPurchasePriceBasis(this.settingForm), { stockCostSource: 'eachBaseUnit' })
     return { price, oldprice: price, salePrice2: goods.salePrice }
   }
 

@@ -45,7 +45,7 @@ export default {
       placeholder: '请输入商品信息',
       icon: 'iconshangpin',
       isWide: true,
-      buttons: [createScanButton(true)],
+      buttons: [createScanButton({ ignoreOtherFields: true })],
     },
   ],
   states: [],

@@ -48,7 +48,7 @@ async function findSupplierOrAskUser(application: GoodsApplication): Promise<Cho
 export async function openFormForRequestedProduct(page: DocumentListMixin, row: DocumentRow): Promise<void> {
   const currentApplication = await loadProductApplication(row)
   if (!currentApplication || warnIfProductApplicationProcessed(currentApplication)) {
-    await page.list.reload(true)
+    await page.list.reload({ keepsScrollPosition: true })
     return
   }
 

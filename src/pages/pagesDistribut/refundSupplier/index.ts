@@ -23,7 +23,7 @@ export default {
   fields: [
     createDocumentNumberField(),
     centreField,
-    createStoreField('退货机构', true),
+    createStoreField('退货机构', { offersAllStores: true }),
     createWarehouseField('退货仓库'),
     createSupplierField(),
   ],

@@ -23,7 +23,7 @@ export default {
   fields: [
     createDocumentNumberField(),
     centreField,
-    createStoreField('入库机构', true),
+    createStoreField('入库机构', { offersAllStores: true }),
     createWarehouseField('入库仓库'),
     createSupplierField({ types: '' }),
   ],

@@ -54,7 +54,7 @@ export default class StockInOrder extends PurchaseEdit {
   readonly saveChecks = this.headerChecks.filter(({ field }) => field !== 'purchaseId')
 
   override getInitialPrices(goods: GoodsLine) {
-    const price = getInitialPrice(goods, getPurchasePriceBasis(this.settingForm), 'stockCost')
+    const price = getInitialPrice(goods, getPurchasePriceBasis(this.settingForm), { stockCostSource: 'stockCost' })
     return { price, oldPrice: goods.price, salePrice2: goods.salePrice }
   }
 

@@ -66,7 +66,7 @@ export default class StockOutOrder extends PurchaseEdit {
 
   /** Ignores promotional prices, because they don't apply to returns. */
   override getInitialPrices(goods: GoodsLine) {
-    const price = getInitialPrice(goods, getPurchasePriceBasis(this.settingForm), 'cost', false)
+    const price = getInitialPrice(goods, getPurchasePriceBasis(this.settingForm), { ignoresPromotions: true })
     return { price, oldprice: price, salePrice2: goods.salePrice }
   }
 

@@ -30,7 +30,7 @@ const kind = {
       placeholder: '请输入商品信息',
       icon: 'iconshangpin',
       isWide: true,
-      buttons: [createScanButton(true)],
+      buttons: [createScanButton({ ignoreOtherFields: true })],
     },
   ],
   states: [],
