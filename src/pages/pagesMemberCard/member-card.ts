@@ -61,18 +61,20 @@ export interface PayType {
 }
 
 /**
- * Loads data and returns the response, or undefined after an error message. Requests for member cards report success with status 200, with
- * status 2000 or without a status. So by default, a response with content counts as successful unless `success` is false.
+ * Loads data about member cards. Returns the response if it is successful. Otherwise, the user sees the reason, and the result is undefined.
+ * By default, any response with content counts as successful, unless its `success` is false.
  */
 export async function fetchMemberCardDataOrShowError<T>(
   path: string,
   query: RequestData = {},
-  successRule = successByContent,
+  applySuccessRule = successByContent,
 ): Promise<ResponseEnvelope<T> | undefined> {
-  const reply = await catchNoResponseError(successRule(successBy200($http.get<T>(path, query))))
+  const reply = await catchNoResponseError(applySuccessRule(successBy200($http.get<T>(path, query))))
   if (!reply) return undefined
-  const hasContent = reply.content != null && !isFailure(reply)
-  if (isSuccess(reply) || hasContent) return reply
+
+  // Some responses for member cards contain neither `status` nor `success`. They are successful if they have content.
+  const hasContentWithoutError = reply.content != null && !isFailure(reply)
+  if (isSuccess(reply) || hasContentWithoutError) return reply
   showFailure(reply, '查询失败')
   return undefined
 }
@@ -81,9 +83,9 @@ export async function fetchMemberCardDataOrShowError<T>(
 async function fetchListOrShowError<T>(
   path: string,
   query?: RequestData,
-  successRule?: SuccessRule,
+  applySuccessRule?: SuccessRule,
 ): Promise<readonly T[] | undefined> {
-  const reply = await fetchMemberCardDataOrShowError<T[]>(path, query, successRule)
+  const reply = await fetchMemberCardDataOrShowError<T[]>(path, query, applySuccessRule)
   if (!reply) return undefined
   return Array.isArray(reply.content) ? reply.content : []
 }

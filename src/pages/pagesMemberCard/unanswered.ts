@@ -6,62 +6,74 @@ import { runWithSpinner } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 
 /**
- * Returns the key under which the phone keeps the timestamps of a change's unanswered requests. Each timestamp is saved before the request
- * is sent. So even if the app is closed before the response arrives, the user is asked before the same change is booked again.
+ * The requests for one change, such as a recharge of a card, that got no response. The server may have carried them out, so the user is
+ * asked before the same change is sent again. The phone saves the time of each request before it is sent. So the question also appears if
+ * the app was closed before the response arrived.
  */
-const getStorageKey = (requestKey: string) => `unansweredCards/${requestKey}`
+export class UnansweredRequests {
+  private constructor(
+    private readonly storageKey: string,
+    /**
+     * When the requests were sent, or an empty string if there are none. The question shows these times, so that the user can see whether a
+     * request is from today or from days ago.
+     */
+    readonly timestamps: string,
+  ) {}
 
-/**
- * Returns the timestamps of the unanswered requests for this change, or an empty string if there are none. The app shows them when it asks
- * whether to send the change again. The user can then see whether a request is from today or from days ago.
- */
-export async function readUnansweredTimestamps(requestKey: string): Promise<string> {
-  const storageKey = getStorageKey(requestKey)
-  const readSavedTimestamps = () => keptTexts.read(storageKey)
-  // Try twice, because the database sometimes fails to open the first time.
-  const reading = runWithSpinner('加载中', () => readSavedTimestamps().catch(readSavedTimestamps))
-  const storedTexts = await reading.catch(() => new Map<string, string>())
-  return storedTexts.get(storageKey) ?? storage.get(storageKey)
-}
+  /** Reads the unanswered requests for a change from the phone's storage. `requestKey` identifies the change. */
+  static async load(requestKey: string): Promise<UnansweredRequests> {
+    const storageKey = `unansweredCards/${requestKey}`
+    const readTexts = () => keptTexts.read(storageKey)
+    // Try twice, because the database sometimes fails to open the first time.
+    const reading = runWithSpinner('加载中', () => readTexts().catch(readTexts))
+    const texts = await reading.catch(() => new Map<string, string>())
+    return new UnansweredRequests(storageKey, texts.get(storageKey) ?? storage.get(storageKey))
+  }
 
-/** Saves the timestamps on the phone. Returns false if they will be lost when the app is closed. */
-const saveTimestamps = (storageKey: string, timestamps: string): Promise<boolean> =>
-  keptTexts.write([[storageKey, timestamps]]).then(
-    () => true,
-    () => storage.set(storageKey, timestamps),
-  )
+  /**
+   * Saves the current time as the time of the next request. Call this before sending the request. If the phone can't save the time, the
+   * user decides whether to send the request anyway. Returns whether to send it.
+   */
+  async addRequestOrAsk(): Promise<boolean> {
+    const now = new DateHelper().format('YYYY-MM-DD HH:mm')
+    const newTimestamps = this.timestamps ? `${this.timestamps}、${now}` : now
+    const isSaved = await runWithSpinner('加载中', () => this.saveTimestamps(newTimestamps))
+    if (isSaved) return true
 
-function restoreEarlierTimestamps(requestKey: string, earlierTimestamps: string): void {
-  const storageKey = getStorageKey(requestKey)
-  storage.remove(storageKey)
-  if (earlierTimestamps) void saveTimestamps(storageKey, earlierTimestamps)
-  else void keptTexts.write([], [storageKey]).catch(() => {})
-}
+    const shouldSend = await ask('本机无法存储数据，如果保存时断网，重新打开后不会提醒您核对。是否继续保存?')
+    if (!shouldSend) this.removeLastRequest()
+    return shouldSend
+  }
 
-/**
- * Adds the current time to the timestamps of unanswered requests for this change. Call this before sending the change. If the
- * phone can't save the timestamp, the user decides whether to send the change anyway. Returns whether to send it.
- */
-export async function saveTimestampOrAskToSend(requestKey: string, earlierTimestamps: string): Promise<boolean> {
-  const now = new DateHelper().format('YYYY-MM-DD HH:mm')
-  const timestamps = earlierTimestamps ? `${earlierTimestamps}、${now}` : now
-  const isStored = await runWithSpinner('加载中', () => saveTimestamps(getStorageKey(requestKey), timestamps))
-  if (isStored) return true
+  /**
+   * Updates the phone's storage after the response to the last request. A success removes all requests. A rejection only removes the
+   * rejected one, because earlier requests may have been carried out. Without a clear response, all of them stay.
+   */
+  updateAfterResponse(reply: ResponseEnvelope | undefined): void {
+    if (isSuccess(reply)) this.removeAllRequests()
+    else if (isFailure(reply)) this.removeLastRequest()
+  }
 
-  const shouldSend = await ask('本机无法存储数据，如果保存时断网，重新打开后不会提醒您核对。是否继续保存?')
-  if (!shouldSend) restoreEarlierTimestamps(requestKey, earlierTimestamps)
-  return shouldSend
-}
+  /** Saves the timestamps on the phone. Returns false if they will be lost when the app is closed. */
+  private saveTimestamps(timestamps: string): Promise<boolean> {
+    return keptTexts.write([[this.storageKey, timestamps]]).then(
+      () => true,
+      () => storage.set(this.storageKey, timestamps),
+    )
+  }
 
-/**
- * Updates the saved timestamps after a request. A success removes all of them. A rejection only removes the timestamp of the rejected
- * request, because earlier requests may have been carried out. Without a clear response, all timestamps stay.
- */
-export function updateTimestampsAfterResponse(
-  requestKey: string,
-  earlierTimestamps: string,
-  reply: ResponseEnvelope | undefined,
-): void {
-  if (isSuccess(reply)) restoreEarlierTimestamps(requestKey, '')
-  else if (isFailure(reply)) restoreEarlierTimestamps(requestKey, earlierTimestamps)
+  private removeAllRequests(): void {
+    storage.remove(this.storageKey)
+    void keptTexts.write([], [this.storageKey]).catch(() => {})
+  }
+
+  /** Removes the request that was added last. `timestamps` still contains only the earlier ones. */
+  private removeLastRequest(): void {
+    if (this.timestamps) {
+      storage.remove(this.storageKey)
+      void this.saveTimestamps(this.timestamps)
+    } else {
+      this.removeAllRequests()
+    }
+  }
 }

@@ -9,11 +9,18 @@ type Row = FormRow<NewCardForm>
 const createReadOnlyRow = (label: string, field: string, options?: Partial<Row>): Row =>
   createTextRow(label, field, { isEnabled: () => false, ...options })
 
-/** Returns the rows in which the user chooses a card from stock, or the type and number of a new card. */
+/**
+ * Returns the rows for the card's type and number. If the merchant has cards in stock (`isFrontCreateCard` is false), the user only chooses
+ * one of them, which already has both.
+ */
 function createMemberCardRows({ isFrontCreateCard, memberGenNo }: NewCardForm): readonly Row[] {
   const number = { label: '卡号', field: 'sn', must: true }
-  if (!isFrontCreateCard)
-    return [{ ...number, placeholder: '请选择会员卡', openPicker: page => page.chooseCardFromStock() }]
+  const stockCardRow: Row = {
+    ...number,
+    placeholder: '请选择会员卡',
+    openPicker: page => page.chooseCardFromStock(),
+  }
+  if (!isFrontCreateCard) return [stockCardRow]
 
   const typeRow: Row = {
     label: '卡类型',
@@ -50,7 +57,7 @@ export function createNewCardTabs(card: NewCardForm): readonly FormTab<NewCardFo
         const store = await chooseStore()
         if (!store) return
         page.setFields(store)
-        await page.reloadRechargeRule()
+        await page.loadRuleIfCardIsComplete()
       },
     },
     createTextRow('手机号', 'phone', {
@@ -58,7 +65,7 @@ export function createNewCardTabs(card: NewCardForm): readonly FormTab<NewCardFo
       maxLength: 20,
       isPhone: true,
       setValue: (page, phone) => page.setPhone(String(phone)),
-      onLeave: page => page.runFieldCheck(() => page.fillInMember()),
+      onLeave: page => page.runFieldCheck(() => page.lookUpMemberByPhone()),
     }),
     createTextRow('姓名', 'name', { placeholder: '请输入会员姓名' }),
     { label: '性别', field: 'gender', placeholder: '请选择性别', openPicker: ({ form }) => chooseGender(form.gender) },
@@ -75,7 +82,7 @@ export function createNewCardTabs(card: NewCardForm): readonly FormTab<NewCardFo
     createNumberRow('充值金额', 'amount', {
       decimals: 2,
       onLeave: page => page.runFieldCheck(() => page.resetInvalidAmountAndReloadRule()),
-      buttons: [{ label: '查询赠送', run: page => page.loadRechargeRule(false) }],
+      buttons: [{ label: '查询赠送', run: page => page.loadRechargeRule() }],
     }),
     createReadOnlyRow('赠送金额', 'giftAmount', { hasNum: true }),
     createReadOnlyRow('赠送积分', 'giftPoint', { hasNum: true, getNotes: ({ form }) => getAmountLimitNotes(form) }),

@@ -96,7 +96,7 @@ describe('issuing a card', () => {
       await page.saveGoods()
       expect([overlay.toast, await getSentCards()]).toEqual([told, []])
     }
-    await page.loadRechargeRule(false)
+    await page.loadRechargeRule()
     await page.saveGoods()
     const { sn } = page.form
     expect(await getSentCards()).toEqual([

@@ -20,9 +20,9 @@ import { runWithSpinner, toast, toastFailure, toastSuccess } from '@/platform/ov
 import { RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
 import { type NamedRow, SelectCustomer } from '@/select-model'
 import { fetchCardTypes, fetchMemberCardDataOrShowError, getGenderKey, type MemberCard } from '../member-card'
-import { readUnansweredTimestamps, saveTimestampOrAskToSend, updateTimestampsAfterResponse } from '../unanswered'
+import { UnansweredRequests } from '../unanswered'
 import { createNewCardTabs } from './open-card-rows'
-import { findRechargeAmountError, getValidityDates, type RechargeRule } from './recharge-rule'
+import { convertRuleToCardFields, findRechargeAmountError, type RechargeRule } from './recharge-rule'
 import SelectCard from './SelectCard.vue'
 
 /** The member's data. If the server knows the phone number, the form fills in these fields. */
@@ -75,9 +75,40 @@ interface KnownMember {
   /** The number of an identity document, not of a member card. */
   cardNo?: string
 }
+/** For each field that was filled in automatically: the value that was filled in, and the one that was in the field before. */
+type AutofilledFields = Partial<Record<keyof MemberFields, readonly [filledValue: string, valueBefore: string]>>
+
 interface MemberLookupContent {
   member?: KnownMember
   memberCard?: MemberCard[]
+}
+
+/** The fields of a new card, before the user has entered anything. The first payment type is cash. */
+const EMPTY_CARD: NewCard = {
+  merchantId: '',
+  merchantName: '',
+  payName: '现金',
+  payNo: '101',
+  phone: '',
+  name: '',
+  gender: '男',
+  birthday: '',
+  idCard: '',
+  sn: '',
+  cardId: '',
+  cardTypeId: '',
+  cardTypeName: '',
+  currentDeposit: 0,
+  typeAmount: 0,
+  amount: 0,
+  giftAmount: 0,
+  giftPoint: 0,
+  minAmount: 0,
+  maxAmount: 0,
+  startTime: '',
+  endTime: '',
+  password: '',
+  repass: '',
 }
 
 const PHONE_LENGTH = 11
@@ -98,6 +129,12 @@ type RequestRunner = <T>(request: () => Promise<T>) => Promise<T | undefined>
 const runBlocking: RequestRunner = request => loadWithSpinner('加载中', request)
 const runInBackground: RequestRunner = request => catchNoResponseError(request())
 
+interface RuleLoadingOptions {
+  /** Whether to set the recharge amount to the minimum that the rule allows. */
+  shouldSetMinimumAmount?: boolean
+  runRequest?: RequestRunner
+}
+
 /** The form in which the user issues a card to a member, with the first recharge. */
 export class NewCardForm extends RecordEdit<NewCard> {
   protected readonly recordsPath = 'member/member'
@@ -106,12 +143,12 @@ export class NewCardForm extends RecordEdit<NewCard> {
   memberGenNo: CardNumberSource = 'MANUAL'
   /**
    * The member's data that was filled in for the current phone number, and the values that were in the fields before. These earlier values
-   * are restored when the user enters another phone number.
+   * are restored when the user enters another phone number. Drafts contain `found`, so its name and format must stay.
    */
-  private found: Readonly<Record<string, readonly [filled: string, before: string]>> = {}
+  private found: AutofilledFields = {}
   private ruleRequestCount = 0
-  /** The timestamps of unanswered requests to issue a card for this phone number. */
-  private unansweredTimestamps = ''
+  /** Earlier requests to issue a card for this phone number that got no response. They are loaded before each save. */
+  private unansweredRequests: UnansweredRequests | undefined
   /** The checks that started when the user left a field. A save waits for them. */
   private runningChecks: Promise<unknown> = Promise.resolve()
   /** The total that the user saw when the `runningChecks` started. Undefined once all checks are done. */
@@ -137,36 +174,12 @@ export class NewCardForm extends RecordEdit<NewCard> {
     return successBy200($http.get(`${this.recordsPath}/initOpenCard`))
   }
 
+  /** Applies the merchant's settings for new cards, and empties the form. The user's own store is preselected. */
   protected fillForm({ isFrontCreateCard, memberGenNo }: RecordReply<NewCard> & NewCardSettings): void {
     this.isFrontCreateCard = String(isFrontCreateCard) === 'true'
     this.memberGenNo = memberGenNo ?? 'MANUAL'
     const { merchantId = '', merchantName = '' } = getUserInfo()
-    this.form = {
-      merchantId,
-      merchantName,
-      payName: '现金',
-      payNo: '101',
-      phone: '',
-      name: '',
-      gender: '男',
-      birthday: '',
-      idCard: '',
-      sn: '',
-      cardId: '',
-      cardTypeId: '',
-      cardTypeName: '',
-      currentDeposit: 0,
-      typeAmount: 0,
-      amount: 0,
-      giftAmount: 0,
-      giftPoint: 0,
-      minAmount: 0,
-      maxAmount: 0,
-      startTime: '',
-      endTime: '',
-      password: '',
-      repass: '',
-    }
+    this.form = { ...EMPTY_CARD, merchantId, merchantName }
   }
 
   // ---- the member ----
@@ -177,50 +190,64 @@ export class NewCardForm extends RecordEdit<NewCard> {
     this.setFields({ phone, sn })
   }
 
-  /** Gives the automatically filled fields their earlier values back, except those that the user has changed since. */
+  /**
+   * Removes the member's data that was filled in for the previous phone number. The fields get their earlier values back, except those that
+   * the user has changed since.
+   */
   private undoMemberAutofill(): void {
-    const earlierValues: Record<string, string> = {}
-    for (const [field, [filled, before]] of Object.entries(this.found)) {
-      const isUnchanged = this.form[field as keyof NewCard] === filled
-      if (isUnchanged) earlierValues[field] = before
+    const earlierValues: Partial<MemberFields> = {}
+    for (const [name, [filledValue, valueBefore]] of Object.entries(this.found)) {
+      const field = name as keyof MemberFields
+      const isUnchanged = this.form[field] === filledValue
+      if (isUnchanged) earlierValues[field] = valueBefore
     }
     this.setFields(earlierValues)
     this.found = {}
   }
 
-  /** Fills in the member's data if the server knows the phone number. */
-  async fillInMember(): Promise<void> {
+  /**
+   * Looks up the phone number that the user has entered. If it belongs to a member, their data is filled in. Some merchants allow only one
+   * card for each member: if the member already has one, the phone number is removed.
+   */
+  async lookUpMemberByPhone(): Promise<void> {
     this.undoMemberAutofill()
-    const formBefore = { ...this.form }
-    const { phone } = formBefore
+    const { phone } = this.form
     if (phone.length !== PHONE_LENGTH) return toast('请输入正确手机号')
 
+    const formBeforeRequest = { ...this.form }
     const path = `${this.recordsPath}/fetchByPhone`
     const reply = await fetchMemberCardDataOrShowError<MemberLookupContent>(path, { phone }, successByStatus)
-    if (!reply || phone !== this.form.phone) return
+    const hasPhoneChanged = phone !== this.form.phone
+    if (!reply || hasPhoneChanged) return
 
-    const { member, memberCard = [] } = reply.content ?? {}
-    const isLimitedToOneCard = String(getUserInfo().xjlEnable) === 'true'
-    if (isLimitedToOneCard && memberCard.length > 0) {
+    const { member, memberCard: existingCards = [] } = reply.content ?? {}
+    const allowsOnlyOneCard = String(getUserInfo().xjlEnable) === 'true'
+    if (allowsOnlyOneCard && existingCards.length > 0) {
       toastFailure('此会员已存在会员卡')
       this.setPhone('')
       return
     }
-    if (member) this.fillInMemberFields(member, formBefore)
+    if (member) this.fillInMemberFields(member, formBeforeRequest)
   }
 
-  /** Fills in the fields for which the server has a value, except those that the user has changed since `formBefore`. */
-  private fillInMemberFields(member: KnownMember, formBefore: NewCard): void {
-    const { name, gender, birthday, cardNo } = member
-    const knownValues = { name, gender: gender?.text, birthday, idCard: cardNo }
+  /** Fills in the member's data, except in fields that the user has changed during the request. */
+  private fillInMemberFields(member: KnownMember, formBeforeRequest: NewCard): void {
+    const knownValues = {
+      name: member.name,
+      gender: member.gender?.text,
+      birthday: member.birthday,
+      idCard: member.cardNo,
+    }
     const newValues: Partial<MemberFields> = {}
-    const found: Record<string, readonly [filled: string, before: string]> = {}
+    const found: AutofilledFields = {}
     for (const field of Object.keys(knownValues) as (keyof MemberFields)[]) {
-      const value = knownValues[field]
-      const isUnchanged = this.form[field] === formBefore[field]
-      if (!value || !isUnchanged) continue
-      newValues[field] = value
-      found[field] = [value, formBefore[field]]
+      const knownValue = knownValues[field]
+      const valueBefore = formBeforeRequest[field]
+      const hasUserChangedField = this.form[field] !== valueBefore
+      if (!knownValue || hasUserChangedField) continue
+
+      newValues[field] = knownValue
+      found[field] = [knownValue, valueBefore]
     }
     this.found = found
     this.setFields(newValues)
@@ -253,16 +280,19 @@ export class NewCardForm extends RecordEdit<NewCard> {
     })
   }
 
-  /** Sets the chosen card or card type. If the choice has changed, the amount is reset to the new minimum. */
+  /**
+   * Puts the chosen card or card type into the form, and loads its recharge rule. If it replaces another one, the amount that was entered
+   * for that one is replaced with the new minimum.
+   */
   private async applyCardChoice(card: Partial<NewCard>): Promise<void> {
     const { cardId, cardTypeId, amount } = this.form
-    const isSame = isSameId(card.cardId, cardId) && isSameId(card.cardTypeId, cardTypeId)
-    const replacesEarlierChoice = !isSame && cardTypeId
-    // Reset the amount here, because `loadRechargeRule` only sets the new minimum if the card already has a number.
-    this.setFields(replacesEarlierChoice ? { ...card, amount: 0 } : card)
+    const isSameCard = isSameId(card.cardId, cardId) && isSameId(card.cardTypeId, cardTypeId)
+    const replacesOtherCard = !isSameCard && Boolean(cardTypeId)
+    // Remove the old amount now: if the card has no number yet, the rule with the new minimum isn't loaded until later.
+    this.setFields(replacesOtherCard ? { ...card, amount: 0 } : card)
 
-    const hasNoAmount = toNumber(amount) === 0
-    await this.loadRechargeRule(!isSame || hasNoAmount)
+    const hadNoAmount = toNumber(amount) === 0
+    await this.loadRechargeRule({ shouldSetMinimumAmount: !isSameCard || hadNoAmount })
   }
 
   /** Returns whether another card already has this number, or undefined if the request fails. */
@@ -273,48 +303,59 @@ export class NewCardForm extends RecordEdit<NewCard> {
     return undefined
   }
 
-  /** Uses the number that the user has typed. If another card has it, a message appears, and the field is emptied. */
+  /** Removes the card number that the user has typed if another card already has it. Otherwise, loads the card's recharge rule. */
   async applyTypedCardNumber(): Promise<void> {
     const { sn } = this.form
     const isTaken = sn !== '' && (await this.isNumberTakenOrShowError(sn, runInBackground))
-    if (sn !== this.form.sn) return
+    const hasNumberChanged = sn !== this.form.sn
+    if (hasNumberChanged) return
+
     if (isTaken) toastFailure('此卡号已被使用，请输入其他卡号')
     await this.setCardNumber(isTaken ? '' : sn, runInBackground)
   }
 
   /** Gives the card a number that no other card has: the member's phone number or a random one. */
   async generateCardNumber(): Promise<undefined> {
-    const usesPhone = this.memberGenNo === 'PHONE'
-    const sn = usesPhone ? await this.getUsablePhoneOrShowError() : await this.findFreeNumberOrShowError()
+    if (this.memberGenNo === 'PHONE') {
+      await this.usePhoneAsCardNumber()
+      return
+    }
+    const sn = await this.findFreeNumberOrShowError()
     if (sn !== undefined) await this.setCardNumber(sn)
   }
 
   /** Sets the card's number, and loads the recharge rule if the type is known. An amount that the user has already typed stays. */
   private async setCardNumber(sn: string, runRequest = runBlocking): Promise<void> {
     this.setFields({ sn })
-    await this.reloadRechargeRule(runRequest, toNumber(this.form.amount) === 0)
+    const hasNoAmount = toNumber(this.form.amount) === 0
+    await this.loadRuleIfCardIsComplete({ shouldSetMinimumAmount: hasNoAmount, runRequest })
   }
 
-  /** Returns the phone number. If it can't be the card's number, the user sees the reason, and the result is an empty string. */
-  private async getUsablePhoneOrShowError(): Promise<string> {
+  /** Makes the member's phone number the card's number. If that isn't possible, the user sees the reason, and the card has no number. */
+  private async usePhoneAsCardNumber(): Promise<void> {
     const { phone } = this.form
     if (phone.length !== PHONE_LENGTH) {
       toast('请输入正确手机号')
-      return ''
+      this.setFields({ sn: '' })
+      return
     }
+
     const isTaken = await this.isNumberTakenOrShowError(phone)
     if (isTaken) {
       toastFailure('此手机号已注册会员卡，请勿重复注册')
-      return ''
+      this.setFields({ sn: '' })
+      return
     }
-    return phone
+    await this.setCardNumber(phone)
   }
 
+  /** Returns a random card number that no card has yet. If that fails, the user sees the reason, and the result is undefined. */
   private async findFreeNumberOrShowError(): Promise<string | undefined> {
     for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
       const sn = createRandomCardNumber()
       const isTaken = await this.isNumberTakenOrShowError(sn)
-      if (isTaken === undefined) return undefined
+      const hasRequestFailed = isTaken === undefined
+      if (hasRequestFailed) return undefined
       if (!isTaken) return sn
     }
     toastFailure('卡号生成失败，请重试')
@@ -323,77 +364,82 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   // ---- the recharge ----
 
+  /** Removes an invalid recharge amount, and loads the bonus for the amount. */
   async resetInvalidAmountAndReloadRule(): Promise<void> {
-    if (!AMOUNT_PATTERN.test(String(this.form.amount))) {
+    const isValid = AMOUNT_PATTERN.test(String(this.form.amount))
+    if (!isValid) {
       this.setFields({ amount: 0 })
       toast('请输入正确充值金额')
     }
-    await this.reloadRechargeRule(runInBackground)
+    await this.loadRuleIfCardIsComplete({ runRequest: runInBackground })
   }
 
-  /** Loads the recharge rule again after the card number, store or amount has changed, so that the form shows what will be booked. */
-  async reloadRechargeRule(runRequest = runBlocking, shouldResetAmount = false): Promise<void> {
-    if (this.form.sn && this.form.cardTypeId) await this.loadRechargeRule(shouldResetAmount, runRequest)
+  /** Loads the recharge rule if the card's number and type are known. Call this after a change on which the rule depends. */
+  async loadRuleIfCardIsComplete(options?: RuleLoadingOptions): Promise<void> {
+    const { sn, cardTypeId } = this.form
+    if (sn && cardTypeId) await this.loadRechargeRule(options)
   }
 
   /**
-   * Loads the recharge rule, which sets the bonus, the limits, the price and the validity. With `shouldResetAmount`, the amount becomes the
-   * allowed minimum. Returns false if loading fails, or if a newer request has replaced this one.
+   * Loads the recharge rule, and puts its values into the form: bonus, limits, price and validity. Returns false if loading fails, or if a
+   * newer request has replaced this one.
    */
-  async loadRechargeRule(shouldResetAmount: boolean, runRequest = runBlocking): Promise<boolean> {
-    const { merchantId, cardId, cardTypeId, amount, sn } = this.form
+  async loadRechargeRule(options: RuleLoadingOptions = {}): Promise<boolean> {
+    const { shouldSetMinimumAmount = false, runRequest = runBlocking } = options
+    const { sn, amount } = this.form
     if (!sn) {
       toast('请选择会员卡')
       return false
     }
 
-    const requestNumber = ++this.ruleRequestCount
-    const query = { merchantId, cardId, cardTypeId, amount: toNumber(amount) }
-    const reply = await runRequest(() =>
-      successBy200($http.get<RechargeRule>(`${this.recordsPath}/getRechargeRule`, query)),
-    )
-    if (!reply || requestNumber !== this.ruleRequestCount) return false
+    const reply = await this.requestRechargeRule(runRequest)
+    if (!reply) return false
     if (!isSuccess(reply)) {
       this.setFields({ giftAmount: 0, giftPoint: 0 })
       showFailure(reply, '查询失败')
       return false
     }
 
-    const rule = reply.content ?? {}
-    const minAmount = toNumber(rule.minAmount)
-    const fields: Partial<NewCard> = {
-      giftAmount: toNumber(rule.giftMoney),
-      giftPoint: toNumber(rule.giftPoint),
-      minAmount,
-      maxAmount: toNumber(rule.maxAmount),
-      typeAmount: rule.hasPayPlan ? toNumber(rule.amount) : 0,
-      ...getValidityDates(rule),
-    }
-    // Keep an amount that the user has typed during the request.
-    const resetsAmount = shouldResetAmount && amount === this.form.amount
-    if (resetsAmount) fields.amount = minAmount
-    this.setFields(fields)
+    const newFields: Partial<NewCard> = convertRuleToCardFields(reply.content ?? {})
+    const { minAmount } = newFields
+    // An amount that the user has typed during the request stays.
+    const setsMinimumAmount = shouldSetMinimumAmount && amount === this.form.amount
+    if (setsMinimumAmount) newFields.amount = minAmount
+    this.setFields(newFields)
 
-    // The bonus is still the one for the previous amount, so load the rule again.
-    const isBonusOutdated = resetsAmount && minAmount !== query.amount
-    return isBonusOutdated ? this.loadRechargeRule(false, runRequest) : true
+    // The bonus is for the amount that was sent. If the amount has just been changed, load the rule again.
+    const isBonusOutdated = setsMinimumAmount && minAmount !== toNumber(amount)
+    return isBonusOutdated ? this.loadRechargeRule({ runRequest }) : true
+  }
+
+  /** Requests the recharge rule for the form's current values. Returns undefined if there is no response, or a newer request. */
+  private async requestRechargeRule(runRequest: RequestRunner): Promise<ResponseEnvelope<RechargeRule> | undefined> {
+    const requestNumber = ++this.ruleRequestCount
+    const { merchantId, cardId, cardTypeId, amount } = this.form
+    const query = { merchantId, cardId, cardTypeId, amount: toNumber(amount) }
+    const reply = await runRequest(() =>
+      successBy200($http.get<RechargeRule>(`${this.recordsPath}/getRechargeRule`, query)),
+    )
+    const isLatestRequest = requestNumber === this.ruleRequestCount
+    return isLatestRequest ? reply : undefined
   }
 
   // ---- saving ----
 
-  /** Runs the checks of a field that the user has left. A save waits for them, because the tap on the save button may have started them. */
+  /** Runs the check of a field that the user has left. A save waits for it, because the tap on the save button may have started it. */
   runFieldCheck(check: () => Promise<unknown>): Promise<unknown> {
     this.totalBeforeChecks = this.totalToPay
     const allChecks = Promise.all([this.runningChecks, check()]).finally(() => {
-      if (allChecks === this.runningChecks) this.totalBeforeChecks = undefined
+      const hasNewerCheck = this.runningChecks !== allChecks
+      if (!hasNewerCheck) this.totalBeforeChecks = undefined
     })
     this.runningChecks = allChecks
     return allChecks
   }
 
   override async saveGoods(): Promise<void> {
-    // Tapping the save button can start field checks that change the total, so remember the total that the user has seen.
-    const { totalBeforeChecks = this.totalToPay } = this
+    // Tapping the save button can start field checks that change the total. The user has seen the total from before these checks.
+    const seenTotal = this.totalBeforeChecks ?? this.totalToPay
     const { phone, sn } = this.form
     await runWithSpinner('加载中', () => this.runningChecks)
 
@@ -402,7 +448,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     if (sn !== this.form.sn) return this.scrollToField('sn')
 
     // An error in the new values is more helpful than a message about the changed total, so show the error first.
-    const error = this.findFormError() ?? this.findErrorIfTotalChanged(totalBeforeChecks)
+    const error = this.findFormError() ?? this.findErrorIfTotalChanged(seenTotal)
     if (error) this.showError(error)
     else await super.saveGoods()
   }
@@ -426,8 +472,10 @@ export class NewCardForm extends RecordEdit<NewCard> {
   /** Loads the recharge rule again before the save, because bonus, limits and price may have changed since the form showed them. */
   protected override async askBeforeSave(): Promise<boolean> {
     const seenTotal = this.totalToPay
-    const isRuleLoaded = await this.loadRechargeRule(false)
-    if (!isRuleLoaded || isCardBeingIssued) return false
+    const isRuleLoaded = await this.loadRechargeRule()
+    if (!isRuleLoaded) return false
+    // Another form, which the user has closed in the meantime, is still waiting for its response.
+    if (isCardBeingIssued) return false
 
     const error = this.findFormError() ?? this.findErrorIfTotalChanged(seenTotal)
     if (!error) return true
@@ -435,6 +483,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     return false
   }
 
+  /** Creates the body of the request that issues the card. The server expects the card's number and type under two names each. */
   protected override createRequestBody(): RequestData {
     const { phone, name, birthday, gender, cardId, cardTypeId, amount, currentDeposit, sn } = this.form
     const { giftAmount, giftPoint, password, repass, payNo, payName, merchantId } = this.form
@@ -465,22 +514,19 @@ export class NewCardForm extends RecordEdit<NewCard> {
    * applies to requests for the same phone number, and to those that this form sent before the user corrected the phone number.
    */
   protected override async askToSaveAgain(): Promise<boolean> {
-    this.unansweredTimestamps = await readUnansweredTimestamps(this.requestKey)
-    const question = `上次${this.unknownOutcomeMessage}。\n上次保存：${this.unansweredTimestamps}\n是否再次保存?`
-    const hasUnansweredRequest = this.unansweredTimestamps !== ''
-    const shouldSend = hasUnansweredRequest
-      ? await ask(question, { isDestructive: true })
-      : await super.askToSaveAgain()
-    if (!shouldSend) return false
-    return saveTimestampOrAskToSend(this.requestKey, this.unansweredTimestamps)
+    this.unansweredRequests = await UnansweredRequests.load(this.requestKey)
+    const { timestamps } = this.unansweredRequests
+    const question = `上次${this.unknownOutcomeMessage}。\n上次保存：${timestamps}\n是否再次保存?`
+    const shouldSend = timestamps ? await ask(question, { isDestructive: true }) : await super.askToSaveAgain()
+    return shouldSend && this.unansweredRequests.addRequestOrAsk()
   }
 
   protected override async sendRecord(body: RequestData): Promise<ResponseEnvelope> {
-    const { requestKey, unansweredTimestamps } = this
+    const { unansweredRequests } = this
     isCardBeingIssued = true
     try {
       const reply = await successBy200($http.postJSON(`${this.recordsPath}/openCard`, body))
-      updateTimestampsAfterResponse(requestKey, unansweredTimestamps, reply)
+      unansweredRequests?.updateAfterResponse(reply)
       return reply
     } finally {
       isCardBeingIssued = false

@@ -20,6 +20,18 @@ export interface RechargeRule {
   periodVal?: Numeric
 }
 
+/** Returns the values that a recharge rule sets in the form for a new card. */
+export function convertRuleToCardFields(rule: RechargeRule) {
+  return {
+    giftAmount: toNumber(rule.giftMoney),
+    giftPoint: toNumber(rule.giftPoint),
+    minAmount: toNumber(rule.minAmount),
+    maxAmount: toNumber(rule.maxAmount),
+    typeAmount: rule.hasPayPlan ? toNumber(rule.amount) : 0,
+    ...getValidityDates(rule),
+  }
+}
+
 const UNLIMITED_YEARS = 100
 const yearsByPeriod: Record<string, number> = {
   LONGTERM: UNLIMITED_YEARS,
@@ -77,8 +89,10 @@ const surroundWithSpaces = (text: string) => `\u00a0${text}\u00a0`
 export function getAmountLimitNotes({ minAmount, maxAmount }: AmountLimits): readonly string[] {
   const minimum = surroundWithSpaces(money(minAmount))
   const maximum = surroundWithSpaces(money(maxAmount))
-  if (minAmount > 0 && maxAmount > 0)
-    return [`注：本卡充值金额区间为：[${minimum}${surroundWithSpaces('-')}${maximum}]`]
-  if (minAmount > 0) return [`注：本卡最低充值金额为：[${minimum}]`]
-  return maxAmount > 0 ? [`注：本卡最高充值金额为：[${maximum}]`] : []
+  const hasMinimum = minAmount > 0
+  const hasMaximum = maxAmount > 0
+  if (hasMinimum && hasMaximum) return [`注：本卡充值金额区间为：[${minimum}${surroundWithSpaces('-')}${maximum}]`]
+  if (hasMinimum) return [`注：本卡最低充值金额为：[${minimum}]`]
+  if (hasMaximum) return [`注：本卡最高充值金额为：[${maximum}]`]
+  return []
 }

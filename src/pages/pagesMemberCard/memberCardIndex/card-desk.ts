@@ -7,15 +7,12 @@ import { push, type Screen } from '@/platform/navigation'
 import { prepareToRepeatSuccessToast, toast, toastFailure } from '@/platform/overlay'
 import { CARD_PERMISSIONS, fetchMemberCardDataOrShowError, type MemberCard, searchMemberCards } from '../member-card'
 import CardDialog from './CardDialog.vue'
-import { CardOperation, type DialogValues, type Operation } from './card-operation'
+import { CardOperation, type DialogValues, type Operation, pickFields } from './card-operation'
+import { chooseCard } from './choose-card'
 import DetailsCom from './DetailsCom.vue'
-import MoreCard from './MoreCard.vue'
 
 /** The fields for store and payment type. They keep their values for the next card, because they depend on where the user works. */
 const STORE_AND_PAYMENT: readonly (keyof DialogValues)[] = ['merchantId', 'merchantName', 'payNo', 'payName']
-
-const copyFields = (fields: DialogValues, names: readonly (keyof DialogValues)[]): DialogValues =>
-  Object.fromEntries(names.map(name => [name, fields[name]]))
 
 /** The screen on which the user finds a member card and carries out operations on it, such as a recharge. */
 export class MemberCardScreen extends ReactiveObject {
@@ -63,7 +60,8 @@ export class MemberCardScreen extends ReactiveObject {
     const reply = await loadWithSpinner('正在加载...', () =>
       fetchMemberCardDataOrShowError<MemberCard>('member/member/fetchCardById', { cardId }),
     )
-    if (!isSameId(cardId, this.cardId)) return undefined
+    const isStillShown = isSameId(cardId, this.cardId)
+    if (!isStillShown) return undefined
 
     const card = reply?.content
     this.hasLoadFailed = !card
@@ -79,23 +77,24 @@ export class MemberCardScreen extends ReactiveObject {
    * keeps the card that is shown.
    */
   async findAndShowCard(): Promise<void> {
-    const search = ++this.searchCount
-    const word = this.keyword.trim()
-    if (word) this.removeShownCard()
+    const searchNumber = ++this.searchCount
+    const searchText = this.keyword.trim()
+    if (searchText) this.removeShownCard()
 
-    const found = await loadWithSpinner('正在加载...', () => searchMemberCards(word))
-    const isLatestSearch = search === this.searchCount
-    if (!found || !isLatestSearch) return
-    // Clear the search field, unless the user has already begun to type the next number.
-    if (this.keyword.trim() === word) this.keyword = ''
+    const foundCards = await loadWithSpinner('正在加载...', () => searchMemberCards(searchText))
+    const isLatestSearch = searchNumber === this.searchCount
+    if (!foundCards || !isLatestSearch) return
 
-    if (found.length === 0) {
+    const hasUserTypedNextNumber = this.keyword.trim() !== searchText
+    if (!hasUserTypedNextNumber) this.keyword = ''
+
+    if (foundCards.length === 0) {
       // After a double tap, "not found" would look like the result of the first search. So an empty search asks for a number instead.
-      if (word) toastFailure('未查询到会员信息')
+      if (searchText) toastFailure('未查询到会员信息')
       else toast('请输入会员手机号或卡号')
       return
     }
-    const card = found.length > 1 ? await openDialog(MoreCard, { vipArray: found }) : found[0]
+    const card = await chooseCard(foundCards)
     if (card) this.showCard(card)
   }
 
@@ -111,7 +110,8 @@ export class MemberCardScreen extends ReactiveObject {
    * for that card. The action is probably meant for the new card, and the user must see the card first.
    */
   private async runWithCard(action: (card: MemberCard) => Promise<unknown>): Promise<void> {
-    if (this.keyword.trim()) return this.findAndShowCard()
+    const hasNewNumber = this.keyword.trim() !== ''
+    if (hasNewNumber) return this.findAndShowCard()
     if (this.isBusy || !this.member) return
     this.isBusy = true
     try {
@@ -128,25 +128,31 @@ export class MemberCardScreen extends ReactiveObject {
 
   /** Opens the dialog for an operation, and waits until it is closed. If the operation has succeeded, the card is loaded again. */
   private async openOperationDialog(operation: Operation, member: MemberCard): Promise<void> {
-    const needsReload = this.hasLoadFailed || operation.needsCurrentCard
-    const card = needsReload ? await this.getData() : member
-    if (!card) return
-
-    const keptValues = this.getKeptValues(operation, card)
-    const page = new CardOperation(operation, card, () => this.getData(card.id), this.screen, keptValues)
-    if (operation.loadBeforeOpening) {
-      const canOpen = await operation.loadBeforeOpening(page)
-      if (!canOpen) return
-    }
-    // Stop if the next member's card was scanned in the meantime.
-    if (!isSameId(card.id, this.cardId)) return
+    const page = await this.prepareOperation(operation, member)
+    if (!page) return
 
     const closing = openDialog(CardDialog, { page })
     void operation.loadAfterOpening?.(page)
     const isDone = await closing
 
-    this.rememberKeptValues(operation, card, page.form)
-    if (isDone) await this.reloadCardAfterSuccess(card.id)
+    this.rememberKeptValues(operation, page)
+    if (isDone) await this.reloadCardAfterSuccess(page.card.id)
+  }
+
+  /**
+   * Creates an operation, and loads the data that its dialog needs. Returns undefined if that fails, or if the next member's card was
+   * scanned in the meantime.
+   */
+  private async prepareOperation(operation: Operation, member: MemberCard): Promise<CardOperation | undefined> {
+    const needsReload = this.hasLoadFailed || operation.needsCurrentCard
+    const card = needsReload ? await this.getData() : member
+    if (!card) return undefined
+
+    const reloadCard = () => this.getData(card.id)
+    const page = new CardOperation(operation, card, reloadCard, this.screen, this.getKeptValues(operation, card))
+    const isDataLoaded = operation.loadBeforeOpening ? await operation.loadBeforeOpening(page) : true
+    const isCardStillShown = isSameId(card.id, this.cardId)
+    return isDataLoaded && isCardStillShown ? page : undefined
   }
 
   private async reloadCardAfterSuccess(cardId: string): Promise<void> {
@@ -157,16 +163,19 @@ export class MemberCardScreen extends ReactiveObject {
   }
 
   /** Remembers the values that the next dialog of this operation needs. */
-  private rememberKeptValues(operation: Operation, { id: cardId }: MemberCard, form: DialogValues): void {
+  private rememberKeptValues(operation: Operation, { card, form }: CardOperation): void {
     const { keptFields } = operation
-    if (keptFields) this.keptValues.set(operation, { cardId, fields: copyFields(form, keptFields) })
+    if (keptFields) this.keptValues.set(operation, { cardId: card.id, fields: pickFields(form, keptFields) })
   }
-  /** Returns the values from the last dialog of this operation with which the next dialog opens. For another card, these are fewer. */
+  /**
+   * Returns the values from the last dialog of this operation with which the next dialog opens. For another card, these are only the store
+   * and the payment type.
+   */
   private getKeptValues(operation: Operation, card: MemberCard): DialogValues | undefined {
     const lastDialog = this.keptValues.get(operation)
     if (!lastDialog) return undefined
     const isSameCard = isSameId(lastDialog.cardId, card.id)
-    return copyFields(lastDialog.fields, isSameCard ? operation.keptFields! : STORE_AND_PAYMENT)
+    return isSameCard ? lastDialog.fields : pickFields(lastDialog.fields, STORE_AND_PAYMENT)
   }
 
   openCardHistory(): Promise<void> {

@@ -142,6 +142,12 @@ const commonFields: readonly LabelledField[] = [
   ['操作人', 'operatorName'],
 ]
 
+/** The server's response with one page of the history. `totalPage` is the number of pages. */
+interface HistoryContent {
+  totalPage?: number
+  content?: CardHistoryRecord[]
+}
+
 interface DisplayedEvent {
   position: string
   heading: string
@@ -152,6 +158,7 @@ interface DisplayedEvent {
 /** Converts an event for display. If the event's `content` isn't valid JSON, the values that it should contain stay empty. */
 function createDisplayedEvent(record: CardHistoryRecord, position: string): DisplayedEvent {
   const { type = '', vipNo, vipType, remark = '', merchantName = '' } = record
+  // Many types of events also show the card's number and type, which aren't in `content`.
   const eventValues = { ...parseJson<Record<string, unknown>>(record.content), vipNo, vipType }
   const columns = columnsByType[type] ?? []
   return {
@@ -199,7 +206,7 @@ export class CardHistory extends ReactiveObject {
     const query = { vipNo: this.card.sn, startTime, endTime, pageNumber, pageSize }
     const reply = await requestPage('member/member/queryVipDetails', query, {
       successRule: successByContent,
-      getPage: ({ totalPage = 0, content = [] }: { totalPage?: number; content?: CardHistoryRecord[] }) => {
+      getPage: ({ totalPage = 0, content = [] }: HistoryContent) => {
         // For page numbers after the last page, the server may send the last page again.
         const isAfterLastPage = totalPage > 0 && pageNumber > totalPage
         return { content: isAfterLastPage ? [] : content, total: totalPage * pageSize }
@@ -207,7 +214,11 @@ export class CardHistory extends ReactiveObject {
     })
     if ('errorMessage' in reply) return reply
     if (reply.rows.length === 0) toast('数据已全部加载完毕')
-    const events = reply.rows.map((record, index) => createDisplayedEvent(record, `${pageNumber}/${index}`))
+
+    const events = reply.rows.map((record, index) => {
+      const position = `${pageNumber}/${index}`
+      return createDisplayedEvent(record, position)
+    })
     return { ...reply, rows: events }
   }
 }

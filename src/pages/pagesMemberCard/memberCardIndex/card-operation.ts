@@ -17,7 +17,7 @@ import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { fetchMemberCardDataOrShowError, fetchPayTypes, type MemberCard, type PayType } from '../member-card'
-import { readUnansweredTimestamps, saveTimestampOrAskToSend, updateTimestampsAfterResponse } from '../unanswered'
+import { UnansweredRequests } from '../unanswered'
 
 /** The values that the user enters in the dialogs. Numbers are kept as strings, to distinguish a typed "0" from an empty field. */
 export interface DialogValues {
@@ -53,6 +53,10 @@ export interface DialogValues {
   /** Whether the balance has changed since the user typed the amount to pay back. If so, they have to type the amount again. */
   isOutdated?: boolean
 }
+
+/** Returns an object that contains only these fields. */
+export const pickFields = (values: DialogValues, fields: readonly (keyof DialogValues)[]): DialogValues =>
+  Object.fromEntries(fields.map(field => [field, values[field]]))
 
 type InputError = readonly [message: string, field: string]
 
@@ -105,8 +109,8 @@ const UNKNOWN_OUTCOME = '未收到保存结果，可能已保存成功'
 export class CardOperation extends BaseEditor {
   form: DialogValues
   payTypes: readonly PayType[] = []
-  /** The timestamps of unanswered requests for this operation on this card. */
-  private unansweredTimestamps = ''
+  /** Earlier requests for this operation on this card that got no response. They are loaded before each booking. */
+  private unansweredRequests: UnansweredRequests | undefined
 
   constructor(
     readonly operation: Operation,
@@ -114,11 +118,11 @@ export class CardOperation extends BaseEditor {
     /** Loads the card again. Returns undefined if that fails. */
     private readonly reload: () => Promise<MemberCard | undefined>,
     { onLeave }: Pick<Screen, 'onLeave'>,
-    kept: DialogValues = {},
+    keptValues: DialogValues = {},
   ) {
     super({ query: {}, onLeave })
     this.loading = 'done'
-    this.form = { ...operation.getInitialValues?.(card), ...kept }
+    this.form = { ...this.getInitialValues(card), ...keptValues }
   }
 
   /** The key under which the app remembers unanswered requests for this operation on this card. */
@@ -146,6 +150,7 @@ export class CardOperation extends BaseEditor {
     return types !== undefined
   }
 
+  /** Loads the number of points that the member has at the chosen store. They stay empty if that fails. */
   async loadMemberPointsForStore(): Promise<void> {
     const { merchantId } = this.form
     const query = { merchantId, cardId: this.card.id, memberId: this.card.memberId }
@@ -153,8 +158,8 @@ export class CardOperation extends BaseEditor {
     const reply = await loadWithSpinner('加载中', () =>
       fetchMemberCardDataOrShowError<{ curPoint?: Numeric }>('member/member/merchantRechargeInit', query),
     )
-    const isSameStore = isSameId(merchantId, this.form.merchantId)
-    if (isSameStore) this.form.curPoint = reply?.content?.curPoint
+    const isStoreUnchanged = isSameId(merchantId, this.form.merchantId)
+    if (isStoreUnchanged) this.form.curPoint = reply?.content?.curPoint
   }
 
   /** Checks and sends the operation. Returns whether the server has carried it out. */
@@ -179,88 +184,95 @@ export class CardOperation extends BaseEditor {
 
   /** Returns whether to send the operation. The user must confirm if this could do harm. */
   private async confirmSending(): Promise<boolean> {
-    const { getBookedValues, needsCurrentCard, getInitialValues } = this.operation
+    const { getBookedValues, needsCurrentCard } = this.operation
     const isBooking = getBookedValues !== undefined
-    if (isBooking) return this.confirmBooking(getBookedValues)
+    if (isBooking) return this.confirmBooking()
 
     // All other operations can be carried out twice without harm. But some of them could overwrite a colleague's changes.
-    const overwritesMemberData = needsCurrentCard && getInitialValues
-    return overwritesMemberData ? this.mergeColleagueChanges(getInitialValues) : true
+    return needsCurrentCard ? this.mergeColleagueChanges() : true
   }
 
   /**
    * Returns whether to send a booking, which is an operation that changes the card's balance, points or validity. The user must confirm if
-   * an earlier request got no response and may have been carried out. The app also checks whether the card has changed.
+   * an earlier request got no response, because the server may have carried it out.
    */
-  private async confirmBooking(getBookedValues: NonNullable<Operation['getBookedValues']>): Promise<boolean> {
-    this.unansweredTimestamps = await readUnansweredTimestamps(this.requestKey)
-    const hasUnansweredRequest = this.unansweredTimestamps !== ''
-    if (hasUnansweredRequest) {
-      const isConfirmed = await this.askToRepeatOperation(getBookedValues)
+  private async confirmBooking(): Promise<boolean> {
+    this.unansweredRequests = await UnansweredRequests.load(this.requestKey)
+    const hasUnansweredRequests = this.unansweredRequests.timestamps !== ''
+    if (hasUnansweredRequests) {
+      const isConfirmed = await this.askToRepeatOperation(this.unansweredRequests.timestamps)
       if (!isConfirmed) return false
     }
-    // The question may have been open for minutes, so check the card again.
-    if (this.operation.needsCurrentCard || hasUnansweredRequest) {
-      const isUnchanged = await this.ensureCardUnchanged(getBookedValues)
+
+    // The dialog and the question may have been open for minutes, so check whether the card has changed.
+    const mustCheckCard = this.operation.needsCurrentCard || hasUnansweredRequests
+    if (mustCheckCard) {
+      const isUnchanged = await this.ensureCardUnchanged()
       if (!isUnchanged) return false
     }
-    return saveTimestampOrAskToSend(this.requestKey, this.unansweredTimestamps)
+    return this.unansweredRequests.addRequestOrAsk()
   }
 
-  /** Shows the card's current values, and asks the user whether to send an operation again that may already have been carried out. */
-  private async askToRepeatOperation(getBookedValues: NonNullable<Operation['getBookedValues']>): Promise<boolean> {
-    // Without the card's current values, the user can't tell whether the earlier request was carried out.
+  /**
+   * Asks the user whether to send an operation again that may already have been carried out. The question contains the card's current
+   * balance, points or validity, which show whether it was.
+   */
+  private async askToRepeatOperation(unansweredTimestamps: string): Promise<boolean> {
     const card = await this.reload()
     if (!card) return false
     this.showReloadedCard(card)
 
     const question = [
       `上次${UNKNOWN_OUTCOME}。`,
-      `上次保存：${this.unansweredTimestamps}`,
-      ...getBookedValues(card),
+      `上次保存：${unansweredTimestamps}`,
+      ...this.getBookedValues(card),
       '是否再次保存?',
     ].join('\n')
+    // The entered values may no longer be valid for the reloaded card.
     return this.validateInputOrShowError() && ask(question, { isDestructive: true })
   }
 
-  /**
-   * Returns whether the card's booked values, such as the balance, are still the same on the server. If not, the user sees the new ones.
-   */
-  private async ensureCardUnchanged(getBookedValues: NonNullable<Operation['getBookedValues']>): Promise<boolean> {
+  /** Returns whether the card's booked values, such as the balance, are the same on the server. If not, the user sees the new ones. */
+  private async ensureCardUnchanged(): Promise<boolean> {
     const card = await this.reload()
     if (!card) return false
-    const isSame = this.showReloadedCard(card)
-    if (!isSame) toastFailure(`会员卡有变动，${getBookedValues(card).join('，')}`, 3000)
-    return isSame
+    const isUnchanged = this.showReloadedCard(card)
+    if (!isUnchanged) toastFailure(`会员卡有变动，${this.getBookedValues(card).join('，')}`, 3000)
+    return isUnchanged
   }
 
-  /** Shows the reloaded card, and returns whether the values from `getBookedValues` are still the same. */
+  private getBookedValues(card: MemberCard): readonly string[] {
+    return this.operation.getBookedValues?.(card) ?? []
+  }
+
+  /** Shows the reloaded card. Returns whether its booked values, such as the balance, are the same as before. */
   private showReloadedCard(card: MemberCard): boolean {
-    const { getBookedValues, valuesAfterChange } = this.operation
-    const isSame = getBookedValues?.(this.card).join() === getBookedValues?.(card).join()
+    const isUnchanged = this.getBookedValues(card).join() === this.getBookedValues(this.card).join()
     this.card = card
-    if (!isSame) Object.assign(this.form, valuesAfterChange)
-    return isSame
+    if (!isUnchanged) Object.assign(this.form, this.operation.valuesAfterChange)
+    return isUnchanged
   }
 
   /**
-   * Adds colleagues' changes to the member's data before it is sent. Fields that the user hasn't changed get their current values from the
-   * server. If colleagues have changed anything, the user must confirm. The result is false if the data must not be sent.
+   * Adds colleagues' changes to the member's data before it is sent. If there are any, the user must confirm. Returns whether to send the
+   * data.
    */
-  private async mergeColleagueChanges(getDialogValues: NonNullable<Operation['getInitialValues']>): Promise<boolean> {
-    let isConfirmed: boolean
-    do {
-      const seenValues = getDialogValues(this.card)
-      const card = await this.reload()
-      if (!card) return false
-      this.card = card
+  private async mergeColleagueChanges(): Promise<boolean> {
+    const seenValues = this.getInitialValues(this.card)
+    const card = await this.reload()
+    if (!card) return false
+    this.card = card
 
-      const hasChanged = this.mergeCurrentValues(seenValues, getDialogValues(card))
-      if (!hasChanged) return true
-      isConfirmed = await askToContinue(RECORD_CHANGED)
-      // The question may have been open for minutes, so check for changes again.
-    } while (isConfirmed)
-    return false
+    const hasColleagueChanges = this.mergeCurrentValues(seenValues, this.getInitialValues(card))
+    if (!hasColleagueChanges) return true
+    const isConfirmed = await askToContinue(RECORD_CHANGED)
+    // The question may have been open for minutes, so check for changes again.
+    return isConfirmed && this.mergeColleagueChanges()
+  }
+
+  /** Returns the values with which the dialog opens for a card. */
+  private getInitialValues(card: MemberCard): DialogValues {
+    return this.operation.getInitialValues?.(card) ?? {}
   }
 
   /**
@@ -272,25 +284,28 @@ export class CardOperation extends BaseEditor {
     const enteredTexts = convertFieldsToTexts(this.form)
     const currentTexts = convertFieldsToTexts(currentValues)
 
-    const isUntouched = (field: string) => enteredTexts[field] === seenTexts[field]
-    this.setFields(Object.fromEntries(Object.entries(currentValues).filter(([field]) => isUntouched(field))))
+    const fields = Object.keys(currentValues) as (keyof DialogValues)[]
+    const untouchedFields = fields.filter(field => enteredTexts[field] === seenTexts[field])
+    this.setFields(pickFields(currentValues, untouchedFields))
 
-    // A new value that the user has entered, too, doesn't count as a colleague's change: it may come from the user's own earlier request
-    // that got no response.
-    return hasColleagueChange(Object.keys(currentValues), currentTexts, [seenTexts, enteredTexts])
+    // If the server has the value that the user has entered, that doesn't count as a colleague's change. The value may come from the user's
+    // own earlier request that got no response.
+    return hasColleagueChange(fields, currentTexts, [seenTexts, enteredTexts])
   }
 
+  /** Sends the operation, and shows the outcome. Returns whether the server has carried it out. */
   private async sendOperationRequest(): Promise<boolean> {
-    const { path, isSentAsJson, createRequestBody, getBookedValues, getSuccessMessage } = this.operation
+    const { path, isSentAsJson, createRequestBody, getSuccessMessage } = this.operation
     const body = createRequestBody(this.form, this.card)
     const reply = await sendWithSpinner('处理中,请稍候...', () =>
       successBy200(isSentAsJson ? $http.postJSON(path, body) : $http.post(path, body)),
     )
-    if (getBookedValues) updateTimestampsAfterResponse(this.requestKey, this.unansweredTimestamps, reply)
+    this.unansweredRequests?.updateAfterResponse(reply)
     if (this.isScreenClosed) return false
 
     if (isSuccess(reply)) {
-      toastSuccess(getSuccessMessage?.(this.form) ?? (reply?.message || '操作成功'))
+      const serverMessage = reply?.message || '操作成功'
+      toastSuccess(getSuccessMessage?.(this.form) ?? serverMessage)
       return true
     }
     if (isFailure(reply)) showFailure(reply, '操作失败')
@@ -300,7 +315,8 @@ export class CardOperation extends BaseEditor {
 
   /** Loads the card's current values, so that the user can see whether the operation was carried out. */
   private async showCardAfterUnknownOutcome(): Promise<void> {
-    this.showReloadedCard((await this.reload()) ?? this.card)
+    const card = await this.reload()
+    if (card) this.showReloadedCard(card)
     await this.operation.loadAfterOpening?.(this)
     toastFailure(UNKNOWN_OUTCOME, 3000)
   }

@@ -17,7 +17,7 @@ import {
   searchMemberCards,
 } from '../member-card'
 import type { CardOperation, DialogValues, Operation } from './card-operation'
-import MoreCard from './MoreCard.vue'
+import { chooseCard } from './choose-card'
 
 type Row = FormRow<CardOperation, DialogValues>
 
@@ -75,8 +75,8 @@ const formatMemberPoints = ({ point }: MemberCard) => `剩余积分：${money(po
 const isBonusReadOnly = ({ isEditZero }: DialogValues): boolean => Boolean(isEditZero)
 
 /**
- * Creates a row for the bonus of a recharge. The row is empty while it is read-only, because its field may contain a number that was typed
- * for a deduction.
+ * Creates a row for the bonus of a recharge. While the bonus is read-only, the row is empty: the server calculates the bonus, and the field
+ * may contain a number that the user has typed for a deduction.
  */
 const createBonusRow = (label: string, field: 'giftAmount' | 'giftPoint', options?: Partial<Row>) =>
   createDecimalRow(label, field, {
@@ -106,16 +106,14 @@ const recharge: Operation = {
   loadBeforeOpening: page => page.loadPayTypes(),
   getFormRows({ increaseOrReduceFlag: isIncrease }) {
     const actionName = isIncrease ? '充值' : '冲减'
-    const increaseBonusRows = [
-      createBonusRow('赠送金额', 'giftAmount', { buttons: startZero }),
-      createBonusRow('赠送积分', 'giftPoint'),
-    ]
-    const deductBonusRows = [createDecimalRow('冲减赠送', 'giftAmount')]
+    const bonusRows = isIncrease
+      ? [createBonusRow('赠送金额', 'giftAmount', { buttons: startZero }), createBonusRow('赠送积分', 'giftPoint')]
+      : [createDecimalRow('冲减赠送', 'giftAmount')]
     return [
       directionRow,
       createStoreRow(`${actionName}门店`, '请选择充值门店'),
       createDecimalRow(`${actionName}金额`, 'amount', { must: true }),
-      ...(isIncrease ? increaseBonusRows : deductBonusRows),
+      ...bonusRows,
       { ...payTypeRow, must: true },
     ]
   },
@@ -126,19 +124,20 @@ const recharge: Operation = {
   path: 'member/member/recharge',
   getBookedValues: card => [formatBalance(card), formatMemberPoints(card)],
   createRequestBody(form, { id, cardTypeId }) {
-    const { increaseOrReduceFlag: isIncrease, merchantId, payNo, remark } = form
-    // `giftAmount` may contain a number that was typed for a deduction, which isn't a bonus. `giftPoint` can't: deductions don't have this
-    // field, so it is empty until the user can change the bonus.
-    const mustIgnoreGiftAmount = isIncrease && isBonusReadOnly(form)
+    const { merchantId, payNo, remark } = form
+    const amount = toNumber(form.amount)
+    const giftAmount = toNumber(form.giftAmount)
+    const commonFields = { cardId: id, cardTypeId, merchantId, payNo, remark }
+
+    const isDeduction = !form.increaseOrReduceFlag
+    if (isDeduction) return { ...commonFields, amount: -amount, giftAmount: -giftAmount, giftPoint: 0 }
+
     return {
-      cardId: id,
-      cardTypeId,
-      merchantId,
-      payNo,
-      remark,
-      amount: negateIfDeduction(form, form.amount),
-      giftAmount: mustIgnoreGiftAmount ? 0 : negateIfDeduction(form, form.giftAmount),
-      giftPoint: isIncrease ? toNumber(form.giftPoint) : 0,
+      ...commonFields,
+      amount,
+      // While the bonus is read-only, `giftPoint` is empty, but `giftAmount` may contain a number that was typed for a deduction.
+      giftAmount: isBonusReadOnly(form) ? 0 : giftAmount,
+      giftPoint: toNumber(form.giftPoint),
     }
   },
   getSuccessMessage: ({ increaseOrReduceFlag }) => (increaseOrReduceFlag ? undefined : '冲减成功'),
@@ -146,19 +145,18 @@ const recharge: Operation = {
 
 const getAreaId = ({ areaId }: MemberCard) => (isIdSet(areaId) ? areaId : undefined)
 
-/** Finds the card to which the money is transferred. */
+/** Finds the card to which the money is transferred, by its number or by the member's phone number. */
 async function searchCard(page: CardOperation): Promise<void> {
-  const { inSn = '' } = page.form
-  const found = await loadWithSpinner('加载中', () => searchMemberCards(inSn))
-  if (!found) return
-  if (found.length === 0) {
+  const { inSn: searchText = '' } = page.form
+  const foundCards = await loadWithSpinner('加载中', () => searchMemberCards(searchText))
+  if (!foundCards) return
+  if (foundCards.length === 0) {
     toastFailure('未查到此会员')
     return
   }
 
-  // The user can also type a phone number. If it belongs to several cards, they choose one, whose number then replaces the phone number.
-  const exactCard = found.find(({ sn }) => sn === inSn)
-  const card = exactCard ?? (found.length > 1 ? await openDialog(MoreCard, { vipArray: found }) : found[0])
+  const cardWithThisNumber = foundCards.find(({ sn }) => sn === searchText)
+  const card = cardWithThisNumber ?? (await chooseCard(foundCards))
   if (!card) return
 
   const isInSameArea = isSameId(getAreaId(card), getAreaId(page.card))
@@ -166,7 +164,8 @@ async function searchCard(page: CardOperation): Promise<void> {
     toastFailure('转入会员卡非本区域会员卡，禁止转账')
     return
   }
-  page.setFields({ inSn: card.sn ?? inSn, inCard: card })
+  // If the user has typed a phone number, replace it with the card's number.
+  page.setFields({ inSn: card.sn ?? searchText, inCard: card })
   toastSuccess('查询成功')
 }
 
