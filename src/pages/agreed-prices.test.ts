@@ -1,6 +1,6 @@
 import fc from 'fast-check'
 import { expect, test, vi } from 'vitest'
-import type { GoodsLine } from '@/common/voucher'
+import { type GoodsLine, NEW_LINE } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
@@ -101,7 +101,7 @@ async function openWithSource([folder, label, voucherType]: SourceEditor, detail
 /** Opens the popup for a line of the document or for a new product, calls `act` with the popup, and returns the resulting line. */
 async function enterInPopup(page: DocumentEditMixin, item: GoodsLine, act: (popup: LinePopup) => Promise<unknown>) {
   const index = page.tableData.indexOf(item)
-  const opened = page.toControl({ item, type: index < 0 ? 'add' : 'edit', index })
+  const opened = page.toControl({ item, type: index === NEW_LINE ? 'add' : 'edit', index })
   const dialog = await waitForDialog(ControlGood)
   const popup = dialog.props.popup as LinePopup
   popup.setInitialValues()
@@ -183,7 +183,7 @@ test('if the agreed price cannot be loaded, adding the product at the current pr
   page.restoreDraft(form, [], false)
   for (const lost of [{ refuse: true }, { reply: { success: true, content: [] } }]) {
     await desk.sendCommand('on', { path: 'getPurchaseDetailByIds', ...lost })
-    const added = page.toControl({ item: goods, type: 'add', index: -1 })
+    const added = page.toControl({ item: goods, type: 'add', index: NEW_LINE })
     await answerQuestion(false)
     await added
     expect(dialogs).toEqual([])

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { DateHelper } from '@/common/date-helper'
+import { NEW_LINE } from '@/common/voucher'
 import AuditLogs from '@/documents/audit/AuditLogs.vue'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { DraftKeeper } from '@/documents/editor/draft-keeper'
@@ -51,7 +52,7 @@ test.each(editorFolders)(
     expect(dayOf(page)).toBe('2')
     // once a document has been edited, its date stays the same after midnight
     on('3')
-    page.editGood(-1, goods)
+    page.editGood(NEW_LINE, goods)
     expect(dayOf(page)).toBe('2')
     // a restored draft gets the new date, even if an earlier save may have succeeded: the next save creates another document
     page.isCreationUnconfirmed = true

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { toNumber } from '@/common/number-format'
-import type { GoodsLine, LineOperation } from '@/common/voucher'
+import { type GoodsLine, type LineOperation, NEW_LINE } from '@/common/voucher'
 import { GoodsEntry } from '@/documents/editor/goods-entry'
 import { createEditor } from '@/documents/editor/screen'
 import { SupplierDocumentEdit } from '@/documents/editor/supplier-edit'
@@ -142,7 +142,7 @@ test('if only one price of a product is known, its line gets that price', async 
       Object.assign(page.settingForm, { settingBatchOut: 'BO', ...way.settings })
       Object.assign(page.form, { hasBatch: true, centreHasBatch: true, ...way.header })
       const goods = createProducts(way)
-      const operations: LineOperation[] = goods.map(item => ({ item, type: 'add', index: -1 }))
+      const operations: LineOperation[] = goods.map(item => ({ item, type: 'add', index: NEW_LINE }))
       if (page instanceof SupplierDocumentEdit) operations.push(...(await loadSupplierLines(page, goods)))
       const wrong: string[] = []
       for (const operation of operations) {

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, onTestFinished, vi } from 'vitest'
 import { type Component, watch } from 'vue'
 import { $http } from '@/common/http'
-import type { GoodsLine, LineOperation } from '@/common/voucher'
+import { type GoodsLine, type LineOperation, NEW_LINE } from '@/common/voucher'
 import { applyKey, type KeypadKey } from '@/components/keypad'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { createEditor, type EditorClass } from '@/documents/editor/screen'
@@ -173,7 +173,7 @@ export type TypedValues = Partial<Record<LineField, string | readonly string[]>>
 /** Opens the line popup. If `item` isn't a line of the document, the popup is for a new line. */
 export function openLinePopup<Popup extends LinePopup>(page: LineEditor<Popup>, item: GoodsLine): Popup {
   const index = page.tableData.indexOf(item)
-  const popup = page.control({ item, type: index < 0 ? 'add' : 'edit', index })
+  const popup = page.control({ item, type: index === NEW_LINE ? 'add' : 'edit', index })
   popup.setInitialValues()
   return popup
 }

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { watch } from 'vue'
-import { APPROVED, EDITING, type GoodsLine, READ_ONLY, REJECTED, SAVED } from '@/common/voucher'
+import { APPROVED, EDITING, type GoodsLine, NEW_LINE, READ_ONLY, REJECTED, SAVED } from '@/common/voucher'
 import AuditLogs from '@/documents/audit/AuditLogs.vue'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
@@ -110,7 +110,7 @@ test.each([
   [{ status: 2000, success: false, message: '仓库正在盘点' }, '仓库正在盘点'],
 ])('if a later save gets the response %o, the entered lines stay', async (reply, told) => {
   const page = await createSavedDocument()
-  page.editGood(-1, soap)
+  page.editGood(NEW_LINE, soap)
   await desk.sendCommand('on', { method: 'POST', path: 'vouchers/create', reply })
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, page.state, page.tableData.length]).toEqual([told, EDITING, 2])
@@ -168,7 +168,7 @@ test('the question before leaving has a red button only if unsaved changes would
   const page = await createSavedDocument()
   const isRed = async () => (await Promise.all([page.toList(), answerDialog(QuestionDialog)]))[1].isDestructive
   expect(await isRed()).toBe(false)
-  page.editGood(-1, soap)
+  page.editGood(NEW_LINE, soap)
   expect(await isRed()).toBe(true)
 })
 
@@ -291,7 +291,7 @@ test('a running server task locks the document, even if the user closes the task
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect([page.state, overlay.toast]).toEqual([SAVED, '审核失败'])
 
-  page.editGood(-1, soap)
+  page.editGood(NEW_LINE, soap)
   await desk.sendCommand('task', { polls: 0, code: 3, on: 'save' })
   await page.saveOrder('NOAUDIT')
   expect([page.state, page.hasUnsavedChanges, page.tableData.length]).toEqual([EDITING, true, 2])
@@ -507,7 +507,7 @@ test('in a warehouse with moving locations, a location holds only one product', 
     warehouseId: '1114',
     locationManage: 2,
   })
-  const storing = page.confirmEdit(soap, -1)
+  const storing = page.confirmEdit(soap, NEW_LINE)
   await answerDialog(WarehouseLocation, { ...soap, locationId: 'A1', locationName: '甲一' })
   await waitForDialog(WarehouseLocation)
   expect(overlay.toast).toBe('库位【甲一】已被商品【饼干】选择，请重新选择')
@@ -515,7 +515,7 @@ test('in a warehouse with moving locations, a location holds only one product', 
   expect(await storing).toBe(true)
   expect(page.tableData.map(line => line.locationId)).toEqual(['A1', 'A2', 'A2'])
 
-  const givenUp = page.confirmEdit(soap, -1)
+  const givenUp = page.confirmEdit(soap, NEW_LINE)
   await answerDialog(WarehouseLocation)
   expect([await givenUp, page.tableData.length]).toEqual([false, 3])
 })
@@ -526,7 +526,7 @@ test('codes scanned in quick succession are handled one by one; the user is aske
   const scans = Promise.all([page.scanGoods('不存在的码'), page.scanGoods('饼干'), page.scanGoods('')])
   const { popup } = (await waitForDialog(ControlGood)).props as never as { popup: { goodMsg: GoodsLine } }
   expect(overlay.toast).toBe('未查询到商品：不存在的码')
-  page.editGood(-1, { ...popup.goodMsg, count: '1' })
+  page.editGood(NEW_LINE, { ...popup.goodMsg, count: '1' })
   dialogs[0]?.close()
   await scans
   const found = [soap, { ...page.tableData[0], goodsItemId: Number(page.tableData[0]?.goodsItemId), code: '饼干' }]

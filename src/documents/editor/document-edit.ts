@@ -7,6 +7,7 @@ import {
   type GoodsLine,
   getEnumKey,
   type LineOperation,
+  NEW_LINE,
   READ_ONLY,
   SAVED,
   type VoucherHeader,
@@ -236,8 +237,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   // ---- lines ----
 
-  /** The index of the line that the list should scroll to and highlight, or -1 for none. */
-  highlightedLine = -1
+  /** The index of the line that the list should scroll to and highlight next. */
+  highlightedLine: number | undefined
 
   /** Opens the line popup. Products keep the price of the source document: a product that was ordered at 6.00 is also received at 6.00. */
   override async toControl(operation: LineOperation): Promise<void> {
@@ -249,7 +250,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       const isLoaded = await agreedPrices.loadSourceLinesOnce(() => loadSourceLines(this))
       if (this.isScreenClosed) return
 
-      const isNew = operation.index < 0
+      const isNew = operation.index === NEW_LINE
       const isPriceUnknown = !isLoaded && !hadAgreedPrice
       if (isNew && isPriceUnknown) {
         const isConfirmed = await ask('未查询到原单据的价格，是否按当前价格录入?')
@@ -262,7 +263,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** Whether the price in the source documents must be known before the line popup opens. */
   private mustLoadAgreedPrice({ item, index }: LineOperation): boolean {
     // for a new line, load the price even if another line of the product has one, because the user may have changed it there
-    const isNew = index < 0
+    const isNew = index === NEW_LINE
     if (isNew) return true
 
     const hasAgreedPrice = this.agreedPrices?.findPrices(item) !== undefined

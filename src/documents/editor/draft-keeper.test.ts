@@ -1,7 +1,7 @@
 import { describe, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { $http } from '@/common/http'
-import { EDITING, type GoodsLine, READ_ONLY, SAVED } from '@/common/voucher'
+import { EDITING, type GoodsLine, NEW_LINE, READ_ONLY, SAVED } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import { type Draft, getEditorDrafts, reloadDrafts } from '@/forms/drafts'
@@ -87,7 +87,7 @@ test('once for each document, the browser is asked not to delete drafts when the
   await page.apply({ header, lines: [biscuit] })
   await drafts(1)
   written.mockClear()
-  page.editGood(-1, soap)
+  page.editGood(NEW_LINE, soap)
   await vi.waitFor(() => expect(written).toHaveBeenCalled())
   expect(persist).toHaveBeenCalledOnce()
 })
@@ -137,7 +137,7 @@ test('the values of masked header rows are never stored on the phone', async () 
 test('a server task that is still running doesn’t overwrite the lines of a draft', async () => {
   const { id } = await desk.sendCommand('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
   const page = await open({ id })
-  page.editGood(-1, soap)
+  page.editGood(NEW_LINE, soap)
   const draft = await drafts(1)
   endSession()
 
@@ -165,7 +165,7 @@ test('after a first save without a response, the draft stays and shows the time 
   await vi.waitFor(() => expect(again.tableData).toHaveLength(1))
   await Promise.all([again.saveOrder('NOAUDIT'), answerQuestion(false)])
   expect(again.selectId).toBe('')
-  again.editGood(-1, soap)
+  again.editGood(NEW_LINE, soap)
   await vi.waitFor(() => expect(getEditorDrafts(path)).toMatchObject([{ lines: 2, at: '2099-01-02 12:00' }]))
   await desk.sendCommand('on', { method: 'POST', path: 'vouchers/create', drop: true })
   await Promise.all([again.saveOrder('NOAUDIT'), answerQuestion(true)])
@@ -215,7 +215,7 @@ test('a draft stays if the user leaves while a server task is saving the documen
 test('if the user comes back while a server task is still saving the document, the draft is restored after the task', async () => {
   const { id } = await desk.sendCommand('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
   const page = await open({ id })
-  page.editGood(-1, soap)
+  page.editGood(NEW_LINE, soap)
   await drafts(1)
   await desk.sendCommand('task', { on: 'save' })
   void page.saveOrder('NOAUDIT')
@@ -350,7 +350,7 @@ describe('two people with the same document open', () => {
 
   test('the user is asked once before a save, and only if the other user has saved changes', async () => {
     const [page, other] = await openTwice()
-    page.editGood(-1, soap)
+    page.editGood(NEW_LINE, soap)
     await page.saveOrder('NOAUDIT')
     page.editGood(0, { ...page.tableData[0], count: '5' })
     await page.saveOrder('NOAUDIT')
@@ -432,7 +432,7 @@ describe('two people with the same document open', () => {
     ['单据已作废', 'voids', 'before'],
   ])('%s: unsaved changes stay readable if the other user %s the document %s the save', async (fate, does, when) => {
     const [page, other] = await openTwice()
-    page.editGood(-1, soap)
+    page.editGood(NEW_LINE, soap)
     await drafts(1)
     const voided = { content: { voucher: { state: { key: 'ZUOFEI' } } } }
     const ends: Record<string, () => Promise<unknown>> = {
@@ -462,7 +462,7 @@ describe('two people with the same document open', () => {
 
   test('a document can’t be saved while a server task is approving it', async () => {
     const [page, other] = await openTwice()
-    page.editGood(-1, soap)
+    page.editGood(NEW_LINE, soap)
     await desk.sendCommand('task', { on: 'audit', polls: 1 })
     await $http.post(`voucher/vouchers/${other.selectId}/audit`, { voucherType: 'SL_OTHER_IN' })
     expect((await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')]))[0]).toBe(
@@ -473,7 +473,7 @@ describe('two people with the same document open', () => {
 
   test('nothing is saved if the check for changes gets no response', async () => {
     const [page] = await openTwice()
-    page.editGood(-1, soap)
+    page.editGood(NEW_LINE, soap)
     await desk.sendCommand('on', { path: '/update', refuse: true })
     await page.saveOrder('NOAUDIT')
     expect([await saves(), page.hasUnsavedChanges, page.readonly, overlay.toast]).toEqual([0, true, false, '请求失败'])
@@ -487,7 +487,7 @@ test('if a colleague has changed the document, the user decides about the draft;
     desk.sendCommand('document', { voucherType: 'SL_OTHER_IN', voucher: { ...header, ...voucher }, details: [biscuit] })
   const { id } = await add()
   const page = await open({ id })
-  page.editGood(-1, soap)
+  page.editGood(NEW_LINE, soap)
   const draft = await drafts(1)
   endSession()
 
@@ -532,7 +532,7 @@ test.each([
       details: [biscuit],
     })
     const page = await open({ id })
-    page.editGood(-1, soap)
+    page.editGood(NEW_LINE, soap)
     const draft = await drafts(1)
     endSession()
 
@@ -547,7 +547,7 @@ test.each([
     await desk.sendCommand('on', { path: '/callback', reply: { status: 2000 } })
     await Promise.all([rejected.callbackOrder(), answerQuestion(true)])
     await vi.waitFor(() => expect(rejected.tableData).toHaveLength(2))
-    rejected.editGood(-1, biscuit)
+    rejected.editGood(NEW_LINE, biscuit)
     await vi.waitFor(() => expect(getEditorDrafts(path)).toMatchObject([{ id: draft.id, lines: 3 }]))
   },
 )
@@ -555,7 +555,7 @@ test.each([
 test('if a document doesn’t load at first, its draft is restored after a successful retry', async () => {
   const { id } = await desk.sendCommand('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
   const page = await open({ id })
-  page.editGood(-1, soap)
+  page.editGood(NEW_LINE, soap)
   await drafts(1)
   endSession()
   await desk.sendCommand('on', { path: '/update', reply: { status: 5000, message: '系统繁忙' } })
@@ -690,11 +690,11 @@ test.each([
     const [sleeping] = screens.splice(0)
     const other = await resume(draft)
     await vi.waitFor(() => expect(other.tableData).toHaveLength(1))
-    other.editGood(-1, soap)
+    other.editGood(NEW_LINE, soap)
     await vi.waitFor(() => expect(keptLines()).toEqual(['G1,G2']))
     if (does === 'saves') await other.saveOrder('NOAUDIT')
     await drafts(does === 'saves' ? 0 : 1)
-    if (last !== 'stored') page.editGood(-1, { ...soap, no: 'G3' })
+    if (last !== 'stored') page.editGood(NEW_LINE, { ...soap, no: 'G3' })
     // the session has ended by then, and phones close the database connection of a sleeping app
     vi.spyOn(keptTexts, 'read').mockRejectedValueOnce(new Error('closed'))
     for (const tell of sleeping!.onLeave) tell()
@@ -713,7 +713,7 @@ test.each(['next line', 'end of the session'])(
     await drafts(1)
     stored.clear()
     stored.set(STORE_ID_KEY, 'anew')
-    if (when === 'next line') page.editGood(-1, { ...soap, no: 'G3' })
+    if (when === 'next line') page.editGood(NEW_LINE, { ...soap, no: 'G3' })
     else endSession()
     await vi.waitFor(async () => {
       await reloadDrafts()
@@ -728,7 +728,7 @@ test('the editor works with a full storage, and stores all lines once there is r
   await page.apply({ header, lines: [biscuit] })
   await vi.waitFor(() => expect(overlay.toast).toContain('无法保留'))
   written.mockImplementation(write)
-  page.editGood(-1, soap)
+  page.editGood(NEW_LINE, soap)
   await vi.waitFor(() => expect(keptLines()).toEqual(['G1,G2']))
   const removed = vi.spyOn(keptTexts, 'remove').mockRejectedValue(new Error('full'))
   await page.saveOrder('NOAUDIT')

@@ -10,7 +10,14 @@ import {
 } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { countFormat, formatAmount, type Numeric, priceFormat, toNumber } from '@/common/number-format'
-import type { GoodsLine, LineOperation, LineWarehouse, LocationWarehouse, VoucherHeader } from '@/common/voucher'
+import {
+  type GoodsLine,
+  type LineOperation,
+  type LineWarehouse,
+  type LocationWarehouse,
+  NEW_LINE,
+  type VoucherHeader,
+} from '@/common/voucher'
 import type { Batches } from '@/documents/goods/batches'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import { CodeQueue } from '@/documents/goods/code-queue'
@@ -158,8 +165,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
    * example whether to add the product again.
    */
   async confirmAddingFromPicker(item: GoodsLine): Promise<boolean> {
-    if (this.findExistingLine(item) >= 0) return true
-    const canOpenPopup = await this.checkGoods({ item, type: 'add', index: -1 })
+    if (this.findExistingLine(item) !== NEW_LINE) return true
+    const canOpenPopup = await this.checkGoods({ item, type: 'add', index: NEW_LINE })
     return canOpenPopup && this.confirmAddingProductAgain(item)
   }
 
@@ -235,7 +242,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     if (!item) return this.codeQueue.reportFailure('未查询到商品', code)
 
     const operation = this.createAddOrEditOperation(item)
-    const hasLine = operation.index >= 0
+    const hasLine = operation.index !== NEW_LINE
     const isRescan = hasLine && this.codeQueue.isCurrentCodeScanned && !this.isMissingQuantity(operation.item)
     if (hasLine || (await this.confirmAddingProductAgain(item, true))) await this.toControl({ ...operation, isRescan })
   }
@@ -280,15 +287,15 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   private createAddOrEditOperation(item: GoodsLine): LineOperation {
     const index = this.findExistingLine(item)
-    if (index < 0) return { item, type: 'add', index }
+    if (index === NEW_LINE) return { item, type: 'add', index }
     return { item: this.tableData[index]!, type: 'edit', index }
   }
   /**
-   * Returns the index of the line to open for a scanned or chosen product, or -1 to add a new line. If the product already has a line that
+   * Returns the index of the line to open for a scanned or chosen product, or `NEW_LINE`. If the product already has a line that
    * still needs its quantity, for example because the line comes from an order, that line is opened.
    */
   protected findExistingLine(goods: GoodsLine): number {
-    if (!this.quantityWord) return -1
+    if (!this.quantityWord) return NEW_LINE
     return this.tableData.findIndex(line => isSameProduct(line, goods) && this.isMissingQuantity(line))
   }
 
@@ -308,7 +315,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   /** Opens the popup that adds or edits a line, and waits until it is closed. */
   async toControl(operation: LineOperation): Promise<void> {
-    const isNew = operation.index < 0
+    const isNew = operation.index === NEW_LINE
     const item = isNew ? this.controlGoodBefore(operation) : operation.item
     await openDialog(ControlGood, { popup: this.control({ ...operation, item }) })
   }
@@ -323,7 +330,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
   readonly agreedPrices: AgreedPrices | undefined = undefined
   /** Returns the price of a new line for this product, before the user types or chooses anything. */
   calculateInitialPrice(item: GoodsLine): Numeric {
-    const popup = this.control({ item, type: 'add', index: -1 })
+    const popup = this.control({ item, type: 'add', index: NEW_LINE })
     popup.setInitialValues()
     return popup.goodMsg.price
   }
@@ -355,7 +362,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
   /** Puts a line into the document: a new line at the end, an edited one in its old place. */
   editGood(index: number, line: GoodsLine): void {
     const lines = [...this.tableData]
-    if (index < 0) lines.push(line)
+    if (index === NEW_LINE) lines.push(line)
     else lines[index] = line
     this.tableData = lines
     this.markAsEdited()

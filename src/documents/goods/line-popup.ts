@@ -2,7 +2,7 @@ import { toRaw } from 'vue'
 import { countFormat, formatAmount, HIDDEN_PRICE, priceFormat, toNumber } from '@/common/number-format'
 import { ReactiveObject } from '@/common/reactive-object'
 import { isPriceHidden, type PriceKind } from '@/common/session'
-import { type GoodsLine, getEnumKey, type LineOperation, type VoucherSettings } from '@/common/voucher'
+import { type GoodsLine, getEnumKey, type LineOperation, NEW_LINE, type VoucherSettings } from '@/common/voucher'
 import { ignoreStaleTaps, toast } from '@/platform/overlay'
 import { waitForTypingPause } from '@/platform/own-keys'
 import { parseJson } from '@/platform/storage'
@@ -183,7 +183,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   protected get isAddingLine(): boolean {
-    return this.operation.index < 0
+    return this.operation.index === NEW_LINE
   }
 
   // ---- what the popup shows ----

@@ -46,8 +46,8 @@ export interface TaskView<Row extends object = object> {
   /** Buttons beside the search field. */
   readonly toolButtons?: readonly ToolButton[]
   readonly rows: readonly Row[]
-  /** The index of a row that needs the user's attention, or -1. The screen clears the search text, scrolls to the row and highlights it. */
-  highlightedLine?: number
+  /** The index of a row that needs the user's attention. The screen clears the search text, scrolls to the row and highlights it. */
+  highlightedLine?: number | undefined
   /** How many lines of text the values of each row take up. Two values fit on one line. */
   readonly valueLineCount: number
   describeRow(row: Row): RowDescription

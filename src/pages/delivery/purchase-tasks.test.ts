@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { $http } from '@/common/http'
 import { getUserInfo } from '@/common/session'
-import { type GoodsLine, getEnumKey, READ_ONLY, SAVED } from '@/common/voucher'
+import { type GoodsLine, getEnumKey, NEW_LINE, READ_ONLY, SAVED } from '@/common/voucher'
 import { createEditor } from '@/documents/editor/screen'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
@@ -243,7 +243,7 @@ test('a product that the buyer adds keeps its price for any quantity', async () 
   taken.commitFieldInput()
   await typeIntoField(taken, 'unitCount', '2')
   expect(await taken.changeValue('enter')).toMatchObject({ unitPrice: 12, amount: '24.00' })
-  void page.toControl({ item: { ...catalogued, unit: 'kg', goodsType: 'WEIGH' }, type: 'add', index: -1 })
+  void page.toControl({ item: { ...catalogued, unit: 'kg', goodsType: 'WEIGH' }, type: 'add', index: NEW_LINE })
   const { popup } = (await waitForDialog(ControlGood)).props as { popup: PurchaseTaskPopup }
   expect(popup.visibleFields.map(({ label }) => label)).toContain('每（kg）毛重')
 })
@@ -626,7 +626,7 @@ test('scanner and picker add each product only once; a line is only deleted afte
     deliveryGroupId: '7',
   })
   popup.setInitialValues()
-  expect(popup.operation).toMatchObject({ type: 'add', index: -1 })
+  expect(popup.operation).toMatchObject({ type: 'add', index: NEW_LINE })
   expect(popup.getChoiceFields().map(({ label }) => label)).not.toContain('建议采购数量')
   const pick = popup.getChoiceFields().find(({ label }) => label === '供应商')!.openPicker!
   await Promise.all([pick(), answerDialog(SelectGoodsSupplier, { supplierId: '2001', supplierName: '海蓝' })])

@@ -59,7 +59,7 @@ export function getFinalStateText(order: VoucherHeader): string | undefined {
 interface OrderScreen {
   selectId: string
   form: VoucherHeader
-  highlightedLine: number
+  highlightedLine: number | undefined
   init(): Promise<unknown>
 }
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { READ_ONLY, SAVED } from '@/common/voucher'
+import { NEW_LINE, READ_ONLY, SAVED } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import { bluetooth } from '@/platform/bluetooth'
@@ -74,7 +74,7 @@ async function filled(folder: string) {
   await page.apply({ header: { title: '新价签', merchantId: '111', merchantName: '人民路店', purchaseId: '3001' } })
   page.goAdd()
   const item = { goodsId: '1001', goodsItemId: '1041', no: '100001', name: '苏打饼干', price: 5.7, ratio: 1 }
-  const operation = { item, type: 'add', index: -1 } as const
+  const operation = { item, type: 'add', index: NEW_LINE } as const
   const popup = page.control({ ...operation, item: folder === 'popEntry' ? { ...item, specialPrice: 5.7 } : item })
   popup.setInitialValues()
   return { page, popup }
@@ -133,7 +133,7 @@ test('the number of price tags is validated, saved and added up; labels are prin
 
 test.each([undefined, 0, '0.0000'])('a new line with a tag quantity of %s gets one tag', async count => {
   const page = await openEditor<TabEntry>('other/tabEntry')
-  const popup = page.control({ item: { count }, type: 'add', index: -1 })
+  const popup = page.control({ item: { count }, type: 'add', index: NEW_LINE })
   popup.setInitialValues()
   expect(popup.goodMsg.count).toBe(1)
 })

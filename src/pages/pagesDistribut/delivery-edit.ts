@@ -2,7 +2,14 @@ import { loadContentOrShowError, loadWithSpinner, type RequestData, successByFla
 import { idToString, isIdSet, isSameId } from '@/common/ids'
 import { formatAmount, HIDDEN_PRICE, money, toNumber } from '@/common/number-format'
 import { isPriceHidden } from '@/common/session'
-import type { DocumentRow, GoodsLine, LineOperation, VoucherHeader, WarehouseFields } from '@/common/voucher'
+import {
+  type DocumentRow,
+  type GoodsLine,
+  type LineOperation,
+  NEW_LINE,
+  type VoucherHeader,
+  type WarehouseFields,
+} from '@/common/voucher'
 import { type DocumentChange, DocumentEditMixin } from '@/documents/editor/document-edit'
 import {
   attachmentsRow,
@@ -161,7 +168,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
   override async toControl(operation: LineOperation): Promise<void> {
     const { item, index } = operation
     // if the document already has a line for this product, a second line doesn't get the requested quantity again
-    const isFirstLineOfProduct = index < 0 && !this.isReport(item)
+    const isFirstLineOfProduct = index === NEW_LINE && !this.isReport(item)
     if (isFirstLineOfProduct) await this.loadRequestedLinesOnce()
     if (this.isScreenClosed) return
 

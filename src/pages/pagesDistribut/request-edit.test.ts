@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { $http, type PagedContent } from '@/common/http'
 import { isSameId } from '@/common/ids'
-import { type DocumentRow, type GoodsLine, SAVED } from '@/common/voucher'
+import { type DocumentRow, type GoodsLine, NEW_LINE, SAVED } from '@/common/voucher'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import { overlay } from '@/platform/overlay'
 import { SelectMerchant, SelectWarehouse } from '@/select-model'
@@ -100,9 +100,9 @@ test('Enter rejects a quantity above the limit; another centre clears the store,
   const line = { goodsId: '1', name: '饼干', count: '5', centreCount: 3 }
   // without lines, nothing is saved
   await page.saveOrder('NOAUDIT')
-  expect(await page.confirmEdit(line, -1)).toBe(false)
+  expect(await page.confirmEdit(line, NEW_LINE)).toBe(false)
   expect(overlay.toast).toBe('要货数量不能大于可配送数量！')
-  await page.confirmEdit({ ...line, count: '3' }, -1)
+  await page.confirmEdit({ ...line, count: '3' }, NEW_LINE)
   // if the user clears the rejected quantity, the previous one returns
   const popup = openLinePopup(page, page.tableData[0]!)
   await typeIntoField(popup, 'count', '5', 'enter', '')
@@ -152,15 +152,15 @@ test('Enter and a save wait for a slow delivery scheme; if the user cancels the 
 
   await page.apply({ header })
   // a line within the limit is stored without waiting, because every scheme allows it
-  const within = page.confirmEdit({ ...line, count: '3' }, -1)
+  const within = page.confirmEdit({ ...line, count: '3' }, NEW_LINE)
   expect([overlay.spinners.length, await within]).toEqual([0, true])
-  expect(await page.confirmEdit(line, -1)).toBe(false)
+  expect(await page.confirmEdit(line, NEW_LINE)).toBe(false)
 
   // a late response for another store is ignored
   await desk.sendCommand('on', { path: scheme, delay: 50, reply: free(true) })
   for (const merchantId of ['112', '111']) await page.apply({ header: { merchantId } })
   await new Promise(resolve => setTimeout(resolve, 100))
-  expect(await page.confirmEdit(line, -1)).toBe(false)
+  expect(await page.confirmEdit(line, NEW_LINE)).toBe(false)
 })
 
 test('choosing the same store again changes nothing; without lines, the store stays if the centre changes', async () => {

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { EDITING, type GoodsLine, READ_ONLY, SAVED } from '@/common/voucher'
+import { EDITING, type GoodsLine, NEW_LINE, READ_ONLY, SAVED } from '@/common/voucher'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import type { LineField } from '@/documents/goods/line-popup'
 import { overlay } from '@/platform/overlay'
@@ -34,7 +34,7 @@ async function createFilledDocument(family: keyof typeof families, lines: GoodsL
 }
 
 async function openPopup(family: keyof typeof families, item: GoodsLine, index = 0) {
-  const page = await createFilledDocument(family, index < 0 ? [] : [item])
+  const page = await createFilledDocument(family, index === NEW_LINE ? [] : [item])
   const popup = openLinePopup(page, item)
   const type = (key: LineField, ...texts: string[]) => typeIntoField(popup, key, ...texts)
   const choose = (label: string) => popup.openPicker(popup.getChoiceFields().find(choice => choice.label === label)!)
@@ -238,7 +238,7 @@ test('choosing a supplier or centre without a price keeps a typed price, but no 
 })
 
 test('a line needs a delivery mode and, without a distribution centre, a supplier; a centre sets its own price', async () => {
-  const { page, popup, type, choose } = await openPopup('退货采集', { ...goods, purchasePrice: 4 }, -1)
+  const { page, popup, type, choose } = await openPopup('退货采集', { ...goods, purchasePrice: 4 }, NEW_LINE)
   popup.goodMsg.goodsDeliveryMode = undefined
   await type('count', '3', 'enter')
   expect(overlay.toast).toBe('请选择采集配送模式')

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { getUserInfo } from '@/common/session'
-import { type GoodsLine, SAVED, type VoucherHeader } from '@/common/voucher'
+import { type GoodsLine, NEW_LINE, SAVED, type VoucherHeader } from '@/common/voucher'
 import AuditLogs from '@/documents/audit/AuditLogs.vue'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import ControlGood from '@/documents/goods/ControlGood.vue'
@@ -59,9 +59,9 @@ test.each<[string, string, Partial<GoodsLine>, number]>([
     'a product with exactly this number is preferred to a line whose barcode contains it',
     '100001',
     { no: '100001', count: 0 },
-    -1,
+    NEW_LINE,
   ],
-  ['a product that is not in the document gets a new line', '6901100000003', { no: '100001', count: 0 }, -1],
+  ['a product that is not in the document gets a new line', '6901100000003', { no: '100001', count: 0 }, NEW_LINE],
 ])('quick count: %s', async (_, code, item, index) => {
   const page = await createFilledDocument('fastCheck', [biscuit, other])
   const scanned = page.scanGoods(code)
@@ -70,7 +70,7 @@ test.each<[string, string, Partial<GoodsLine>, number]>([
   // the count of a second shelf doesn't replace the first one unnoticed
   opened.focusInitialField()
   await pressKeys(opened, '7')
-  expect(opened.goodMsg.count).toBe(index < 0 ? '7' : '1.333')
+  expect(opened.goodMsg.count).toBe(index === NEW_LINE ? '7' : '1.333')
   dialogs[0]?.close()
   await scanned
 })
@@ -79,7 +79,7 @@ test('count for a plan: if the line of a product has a batch and a count of 0, s
   const page = await createFilledDocument('inventoryOrder', [{ ...biscuit, count: 0, batchId: '1', batchNo: 'PC1' }])
   const scanned = page.scanGoods(biscuit.code)
   expect(await answerQuestion(true)).toBe('当前商品已存在,您确定要添加吗?')
-  expect((await waitForPopup()).operation.index).toBe(-1)
+  expect((await waitForPopup()).operation.index).toBe(NEW_LINE)
   dialogs[0]?.close()
   await scanned
 })
@@ -235,7 +235,7 @@ test('products with a count of 0 are saved, but removed before an approval, whic
   await refused
   expect([overlay.toast, page.tableData.length, page.state]).toEqual(['请录入商品', 1, SAVED])
 
-  page.editGood(-1, biscuit)
+  page.editGood(NEW_LINE, biscuit)
   await page.saveOrder('NOAUDIT')
   await desk.sendCommand('on', { path: 'audit', reply: { status: 500, message: '盘点批号已结束' } })
   const closed = page.saveOrder('AUDIT')

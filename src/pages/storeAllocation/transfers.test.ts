@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { type DocumentRow, EDITING, type GoodsLine, READ_ONLY, SAVED } from '@/common/voucher'
+import { type DocumentRow, EDITING, type GoodsLine, NEW_LINE, READ_ONLY, SAVED } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
@@ -107,7 +107,7 @@ test('a store applies for products of another store; changing a store clears the
   const [, { formType, searchForm }] = await Promise.all([page.selectGoods(), answerDialog(SelectGoods)])
   expect([formType, searchForm]).toMatchObject(['BRANCH_TRANSFER', { transferSchemeId: '111112', ...between }])
 
-  page.editGood(-1, { ...page.tableData[0], goodsItemId: '1055', count: 0 })
+  page.editGood(NEW_LINE, { ...page.tableData[0], goodsItemId: '1055', count: 0 })
   const saving = page.saveOrder('NOAUDIT')
   expect(await answerDialog(GoodsNoCount, true)).toMatchObject({ title: '申请', tableData: [{ goodsItemId: '1055' }] })
   await saving

@@ -1,13 +1,14 @@
 import { loadContentOrShowError, loadWithSpinner, type RequestData, type ResponseEnvelope } from '@/common/http'
 import { idToString, isSameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
-import type {
-  DocumentAction,
-  GoodsLine,
-  LineOperation,
-  TaskProgress,
-  VoucherHeader,
-  VoucherLoadReply,
+import {
+  type DocumentAction,
+  type GoodsLine,
+  type LineOperation,
+  NEW_LINE,
+  type TaskProgress,
+  type VoucherHeader,
+  type VoucherLoadReply,
 } from '@/common/voucher'
 import { AgreedPrices } from '@/documents/editor/agreement'
 import { type Check, requireField } from '@/documents/editor/checks'
@@ -140,7 +141,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     const { customerId } = this.form
     if (customerId && !this.currentPricePlan) {
       const plan = await this.loadPricePlan(customerId)
-      const isNewLine = operation.index < 0
+      const isNewLine = operation.index === NEW_LINE
       if (isNewLine && !plan) return
     }
     if (!this.isScreenClosed) await super.toControl(operation)

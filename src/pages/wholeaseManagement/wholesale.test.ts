@@ -1,7 +1,7 @@
 import { describe, expect, test, vi } from 'vitest'
 import { toNumber } from '@/common/number-format'
 import { getUserInfo } from '@/common/session'
-import { type GoodsLine, READ_ONLY, SAVED } from '@/common/voucher'
+import { type GoodsLine, NEW_LINE, READ_ONLY, SAVED } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
@@ -349,7 +349,7 @@ describe('a sale', () => {
     ['4', '4'],
   ])('if the catalogue has a deduction rate of %s, the new line gets %s', async (pointVal, earned) => {
     const page = await createFilledSale()
-    void page.toControl({ item: { ...goods, pointVal }, type: 'add', index: -1 })
+    void page.toControl({ item: { ...goods, pointVal }, type: 'add', index: NEW_LINE })
     expect(await opened()).toMatchObject({ pointVal: earned })
   })
 

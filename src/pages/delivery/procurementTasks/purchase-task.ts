@@ -1,6 +1,6 @@
 import { $calculate } from '@/common/calculate'
 import { countFormat, formatAmount, priceFormat, toNumber } from '@/common/number-format'
-import { type GoodsLine, getEnumKey, type LineOperation, type VoucherHeader } from '@/common/voucher'
+import { type GoodsLine, getEnumKey, type LineOperation, NEW_LINE, type VoucherHeader } from '@/common/voucher'
 import { purchaseFilters } from '@/documents/editor/purchase-edit'
 import type { EditorEvent } from '@/documents/editor/voucher-protocol'
 import { DocumentTask } from '@/documents/tasks/document-task'
@@ -226,15 +226,17 @@ export class PurchaseTask extends DocumentTask {
     return { ...super.getProductLookupFilters(), deliveryGroupId: this.form.pickGroupId }
   }
 
-  /** Returns the index of the line with this product, or -1. Each product has only one line. */
+  /** Returns the index of the line with this product, or `NEW_LINE`. Each product has only one line. */
   protected override findExistingLine({ no }: GoodsLine) {
     return this.tableData.findIndex(line => line.no === no)
   }
   /** Returns true if the task has no line for the product yet. Otherwise, that line opens on top of the picker, which stays open. */
   override async confirmAddingFromPicker(item: GoodsLine) {
     const operation = this.createOperationForChosenProduct(item)
-    if (operation.index >= 0) await this.toControl(operation)
-    return operation.index < 0
+    if (operation.index === NEW_LINE) return true
+
+    await this.toControl(operation)
+    return false
   }
   override async getScanGoods(code: string) {
     const existingLine = this.tableData.find(line => hasCode(line, code))
@@ -262,7 +264,7 @@ export class PurchaseTask extends DocumentTask {
   override readonly hasLocations = false
   override editGood(index: number, line: GoodsLine) {
     // clear the search text, because it might hide the new line
-    if (index < 0) this.search = ''
+    if (index === NEW_LINE) this.search = ''
     super.editGood(index, line)
   }
 }

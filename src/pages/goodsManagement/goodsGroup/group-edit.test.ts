@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { $http } from '@/common/http'
-import type { GoodsLine } from '@/common/voucher'
+import { type GoodsLine, NEW_LINE } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import { overlay } from '@/platform/overlay'
@@ -84,7 +84,7 @@ test('a collection whose products have their own prices can be created, and rena
   await typeIntoField(popup, 'ladderPrice2', '3.5', 'enter')
   expect(page.tableData).toMatchObject([{ no: '100001', ladderPrice1: '4', ladderPrice2: '3.5', ladderPoint1: 100 }])
   // Adding a product again replaces its prices. The product needs a price for every tier, even for one that was switched on later.
-  await page.confirmEdit({ ...page.tableData[0], ladderPrice1: '4.5' }, -1)
+  await page.confirmEdit({ ...page.tableData[0], ladderPrice1: '4.5' }, NEW_LINE)
   expect(page.tableData).toMatchObject([{ ladderPrice1: '4.5' }])
   page.setFields({ hasLadder3: true, ladderCount3: '20' })
   expect(await told()).toBe('云杉优选苏打饼干：请输入商品的阶梯价格3')

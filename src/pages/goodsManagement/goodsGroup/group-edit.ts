@@ -2,7 +2,7 @@ import type { RequestData } from '@/common/http'
 import { idToString, isSameId } from '@/common/ids'
 import { cleanDecimal, type Numeric, toNumber } from '@/common/number-format'
 import { shallowField } from '@/common/reactive-object'
-import type { GoodsLine, VoucherHeader, VoucherSettings } from '@/common/voucher'
+import { type GoodsLine, NEW_LINE, type VoucherHeader, type VoucherSettings } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import { ask, openDialog } from '@/platform/dialogs'
@@ -199,27 +199,27 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
         ask('当前商品已存在,您确定要添加吗?'),
     })
     if (!item) return
-    if (this.hasPricePerProduct) await this.openControl(item, -1)
-    else await this.confirmEdit(item, -1)
+    if (this.hasPricePerProduct) await this.openControl(item, NEW_LINE)
+    else await this.confirmEdit(item, NEW_LINE)
   }
 
   async openControl(item: GoodsLine, index: number): Promise<void> {
     if (!this.hasPricePerProduct || !this.isNew || this.show) return
     await openDialog(ControlGood, {
-      popup: new ProductPricesPopup(this, { item, type: index < 0 ? 'add' : 'edit', index }),
+      popup: new ProductPricesPopup(this, { item, type: index === NEW_LINE ? 'add' : 'edit', index }),
     })
   }
 
-  /** Stores a product in the collection. With a negative `index`, the product is new. */
+  /** Stores a product in the collection: a new one at the end, an edited one in its old place. */
   async confirmEdit(line: GoodsLine, index: number): Promise<boolean> {
     const lines = [...this.tableData]
     let targetIndex = index
     // A product can only have one set of own prices in a collection. If the user adds the product again, replace its prices.
-    if (index < 0 && this.hasPricePerProduct) {
+    if (index === NEW_LINE && this.hasPricePerProduct) {
       targetIndex = lines.findIndex(other => isSameId(other.goodsItemId, line.goodsItemId))
     }
 
-    if (targetIndex < 0) lines.push(line)
+    if (targetIndex === NEW_LINE) lines.push(line)
     else lines[targetIndex] = line
     this.tableData = lines
     this.hasUnsavedChanges = true

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { getToday } from '@/common/date-helper'
-import { type GoodsLine, READ_ONLY, type VoucherHeader } from '@/common/voucher'
+import { type GoodsLine, NEW_LINE, READ_ONLY, type VoucherHeader } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
@@ -162,7 +162,10 @@ test('each piece that was weighed on the store’s scales gets its own line, bec
   await desk.sendCommand('on', { path: 'selectGoods', reply: { success: true, content: { content } } })
   const scan = page.scanGoods('2100021025009')
   expect(await answerQuestion(true)).toContain('当前商品已存在')
-  expect((await answerDialog(ControlGood)).popup).toMatchObject({ operation: { index: -1 }, goodMsg: { total: 25 } })
+  expect((await answerDialog(ControlGood)).popup).toMatchObject({
+    operation: { index: NEW_LINE },
+    goodMsg: { total: 25 },
+  })
   await scan
 })
 

@@ -1,6 +1,6 @@
 import { getToday } from '@/common/date-helper'
 import { money, type Numeric, toNumber } from '@/common/number-format'
-import { type GoodsLine, type LineOperation, READ_ONLY, type VoucherLoadReply } from '@/common/voucher'
+import { type GoodsLine, type LineOperation, NEW_LINE, READ_ONLY, type VoucherLoadReply } from '@/common/voucher'
 import SelectTimes from '@/components/SelectTimes.vue'
 import { type Check, requireField } from '@/documents/editor/checks'
 import { type BarButton, DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -134,9 +134,9 @@ export default class GoodsCode extends DocumentEditMixin {
     return new DiscountCodePopup(this, operation)
   }
   protected override readonly getLineQuantity = ({ discountCount }: GoodsLine) => toNumber(discountCount)
-  /** Returns -1 for a piece that was weighed on the store's scales. It always gets a new line, because each piece has its own weight. */
+  /** Returns `NEW_LINE` for a piece that was weighed on the store's scales. It always gets a new line, because each piece has its own weight. */
   protected override findExistingLine(goods: GoodsLine): number {
-    return goods.customBar ? -1 : super.findExistingLine(goods)
+    return goods.customBar ? NEW_LINE : super.findExistingLine(goods)
   }
 
   override getColumnTexts({ discountRate, discountCount }: GoodsLine) {

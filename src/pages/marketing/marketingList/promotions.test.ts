@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { getToday } from '@/common/date-helper'
 import { $http } from '@/common/http'
 import { getUserInfo } from '@/common/session'
-import { EDITING, READ_ONLY, SAVED } from '@/common/voucher'
+import { EDITING, NEW_LINE, READ_ONLY, SAVED } from '@/common/voucher'
 import { DraftKeeper } from '@/documents/editor/draft-keeper'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
@@ -473,7 +473,7 @@ test('the popup for special prices starts with the current prices, and its field
   await fillRequiredFields(page)
   const goods = { goodsItemId: '1043', name: '饼干', purchasePrice: 4.2, price: 5.7, pointVal: 12, directPoint: 10 }
   const fields = (sellWay: string) =>
-    page.control({ item: { ...goods, sellWay }, type: 'add', index: -1 }).visibleFields.map(({ label }) => label)
+    page.control({ item: { ...goods, sellWay }, type: 'add', index: NEW_LINE }).visibleFields.map(({ label }) => label)
   const limits = ['每单普通限量', '每单会员限量']
   expect(fields('LEASE')).toEqual(['活动进价', '活动特价', ...limits])
   expect(fields('CONSIGNMENT_POINT')).toEqual(['活动扣点率', ...limits])

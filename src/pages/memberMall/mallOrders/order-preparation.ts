@@ -73,7 +73,7 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
   // ---- the lines ----
 
   search = ''
-  highlightedLine = -1
+  highlightedLine: number | undefined
   readonly searchHint = '请输入商品简码搜索'
   readonly valueLineCount = 1
   get rows(): readonly GoodsLine[] {

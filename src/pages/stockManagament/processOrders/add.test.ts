@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { $http } from '@/common/http'
-import { type GoodsLine, SAVED, type VoucherHeader } from '@/common/voucher'
+import { type GoodsLine, NEW_LINE, SAVED, type VoucherHeader } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { dialogs } from '@/platform/dialogs'
@@ -188,9 +188,9 @@ test('a material can only be entered if its warehouse can be loaded', async () =
   page.goAdd()
   const elsewhere = { ...biscuit, warehouseId: '1113', warehouseName: '冷藏仓' }
   await desk.sendCommand('on', { path: 'base/warehouses', reply: { status: 500, message: '服务器繁忙' } })
-  await page.toControl({ item: elsewhere, type: 'add', index: -1 })
+  await page.toControl({ item: elsewhere, type: 'add', index: NEW_LINE })
   expect([overlay.toast, dialogs.length]).toEqual(['服务器繁忙', 0])
-  expect((await openPopup(page, elsewhere, -1)).getChoiceFields()).toHaveLength(3)
+  expect((await openPopup(page, elsewhere, NEW_LINE)).getChoiceFields()).toHaveLength(3)
 })
 
 test('a save requires the finished quantity, and removes materials without a quantity after a question', async () => {
