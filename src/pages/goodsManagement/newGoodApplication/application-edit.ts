@@ -27,12 +27,13 @@ export class ApplicationEdit extends RecordEdit<GoodsApplication> {
       this.form = { addSupplierType: 0 }
       return
     }
+
     const { goodsTypeText, checkStateText, ...form } = flattenEnums({ ...formData }) as GoodsApplication
-    this.form = {
-      ...form,
-      goodTypeName: getOptionText(this.options.goodsTypes, form.goodsType) || goodsTypeText,
-      supplierTypeText: getOptionText(this.options.supplierType, form.supplierType) || form.supplierTypeText,
-    }
+    const { goodsTypes, supplierType: supplierTypes } = this.options
+    // the form's field for the text of the product type is `goodTypeName`, not `goodsTypeText`
+    form.goodTypeName = getOptionText(goodsTypes, form.goodsType) || goodsTypeText
+    form.supplierTypeText = getOptionText(supplierTypes, form.supplierType) || form.supplierTypeText
+    this.form = form
   }
 
   // ---- values that are scanned or chosen ----
@@ -49,13 +50,14 @@ export class ApplicationEdit extends RecordEdit<GoodsApplication> {
   async pickSupplier(): Promise<Partial<GoodsApplication> | undefined> {
     const supplier = await openDialog(SelectSupplier, { errorState: 'DJ_BUSINESS' })
     if (!supplier) return undefined
+
     const supplierType = getEnumKey(supplier.type)
-    const sentTypeText = (supplier.type as Option | undefined)?.text
+    const typeTextFromServer = (supplier.type as Option | undefined)?.text
     return {
       supplierId: supplier.id,
       supplierName: supplier.name,
       supplierType,
-      supplierTypeText: sentTypeText ?? getOptionText(this.options.supplierType, supplierType),
+      supplierTypeText: typeTextFromServer ?? getOptionText(this.options.supplierType, supplierType),
     }
   }
 

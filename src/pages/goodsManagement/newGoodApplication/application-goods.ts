@@ -55,37 +55,28 @@ export class ApplicationGoods extends GoodsEdit {
     this.draftAddress = `${path}?obj=${encodeURIComponent(obj)}`
   }
 
-  /**
-   * Loads the data for the form. When the user continues a draft, the store's request to add the product is also loaded again, because the
-   * store may have changed it.
-   */
   protected override async fetchRecord(): Promise<ResponseEnvelope<RecordReply<GoodsRecord>>> {
-    const { application } = this
-    const currentApplication = this.hasDraftToRestore ? await loadProductApplication(application) : undefined
-    if (currentApplication) {
-      this.updateApplication(currentApplication)
-      this.lastSeenValues = getValuesRequestedByStore(currentApplication)
-    } else {
-      this.lastSeenValues = application.asked ?? {}
-    }
+    this.lastSeenValues = this.application.asked ?? {}
+    // The store may have changed its product application since the draft was stored.
+    if (this.hasDraftToRestore) await this.reloadApplication()
     return successByFlag(super.fetchRecord())
   }
   /** Adds the store's changes to `application`. The supplier that was created for it stays, unless the store has changed the supplier. */
-  private updateApplication(current: GoodsApplication): void {
+  private async reloadApplication(): Promise<void> {
     const { application } = this
-    // Without permission to open product applications, the user only has the data from the list, which is `application` itself.
-    if (current === application) return
+    const current = await loadProductApplication(application)
+    if (!current) return
+    this.lastSeenValues = getValuesRequestedByStore(current)
 
     const { id, supplierId, supplierName, supplierType, askedSupplier } = application
-    Object.assign(application, current, { id })
+    // Set `supplierId` even if `current` doesn't contain this field, so that the id of a previous supplier is removed.
+    Object.assign(application, current, { id, supplierId: current.supplierId })
 
     const isNewSupplierRequested = toNumber(current.addSupplierType) !== 0
     // Drafts from earlier app versions don't contain `askedSupplier`. The supplier then counts as unchanged.
     const isSupplierUnchanged = askedSupplier === undefined || askedSupplier === current.supplierName
     if (isNewSupplierRequested && isSupplierUnchanged) {
       Object.assign(application, { supplierId, supplierName, supplierType })
-    } else {
-      application.supplierId = current.supplierId
     }
   }
 
@@ -93,6 +84,7 @@ export class ApplicationGoods extends GoodsEdit {
     super.fillForm(content)
     const { application } = this
     this.codeList = [application.code ?? '']
+    // check the requested barcode when the user first leaves its field
     this.prefilledFields.add(getBarcodeFieldName(0))
     this.selGroup = []
 
@@ -166,7 +158,8 @@ export class ApplicationGoods extends GoodsEdit {
     const code = this.codeList[index]
     if (!code) return
     const reply = await catchNoResponseError($http.get('goods/validGoodsCode', { goodsId: this.application.id, code }))
-    if (!reply || this.codeList[index] !== code) return
+    const hasCodeChanged = this.codeList[index] !== code
+    if (!reply || hasCodeChanged) return
     if (!isSuccess(reply)) {
       showFailure(reply, '操作失败', 3000)
       return
@@ -217,8 +210,8 @@ export class ApplicationGoods extends GoodsEdit {
     }
 
     // Without permission to open product applications, the user only has the data from the list, so there is nothing to compare.
-    const noChanges: ColleagueChanges = {}
-    if (currentApplication === this.application) return noChanges
+    const wasReloaded = currentApplication !== this.application
+    if (!wasReloaded) return {}
 
     // The product application isn't approved yet, so an earlier save whose response was lost can't have created the product.
     this.isCreationUnconfirmed = false
@@ -253,11 +246,7 @@ function getRequestedProductFields(application: GoodsApplication): Partial<Goods
 }
 
 /** Returns the fields for the application and its supplier. A supplier without an id doesn't exist yet, so its name isn't filled in. */
-function getRequestedSupplierFields({
-  id,
-  supplierId,
-  supplierName,
-  pointVal,
-}: GoodsApplication): Partial<GoodsRecord> {
+function getRequestedSupplierFields(application: GoodsApplication): Partial<GoodsRecord> {
+  const { id, supplierId, supplierName, pointVal } = application
   return { applyGoodsId: id, supplierId, supplierName: isIdSet(supplierId) ? supplierName : '', pointVal }
 }

@@ -61,7 +61,9 @@ export const applicationStates: readonly ListState[] = [
 export async function loadProductApplication(listed: GoodsApplication): Promise<GoodsApplication | undefined> {
   const address = `${APPLICATIONS_PATH}/${encodeURIComponent(String(listed.id))}/update`
   const reply = await loadWithSpinner('加载中', () => $http.get<{ formData?: GoodsApplication }>(address))
-  if (isFailure(reply) && !hasPermission('newGoodApplication:update')) return listed
+  const lacksPermission = !hasPermission('newGoodApplication:update')
+  if (isFailure(reply) && lacksPermission) return listed
+
   const application = getContent(reply)?.formData
   if (!application) showFailure(reply, '加载失败')
   return application

@@ -24,7 +24,7 @@ import {
 } from './suppliers'
 
 /**
- * Returns the new supplier that a store has named in its request to add a product:
+ * Returns the supplier for a product application in which the store has named a new one:
  * - the supplier that an earlier attempt has created
  * - otherwise, an existing supplier with the same name, if the user agrees
  * - otherwise, a supplier that the user creates in a form
@@ -35,11 +35,13 @@ async function findSupplierOrAskUser(application: GoodsApplication): Promise<Cho
   const suppliers = name ? await findSuppliersOrShowError(name) : []
   if (!suppliers) return undefined
 
-  const created = suppliers.find(({ id }) => isSameId(id, storedSupplier.id))
-  if (created) return toChosenSupplier(created)
+  const createdSupplier = suppliers.find(({ id }) => isSameId(id, storedSupplier.id))
+  if (createdSupplier) return toChosenSupplier(createdSupplier)
 
-  const [existing] = suppliers
-  if (existing && (await askToUseExistingSupplier(existing.name))) return toChosenSupplier(existing)
+  const [existingSupplier] = suppliers
+  if (existingSupplier && (await askToUseExistingSupplier(existingSupplier.name))) {
+    return toChosenSupplier(existingSupplier)
+  }
 
   return openDialog(SupplierAdd, { application })
 }
@@ -54,12 +56,12 @@ export async function openFormForRequestedProduct(page: DocumentListMixin, row: 
 
   const application: GoodsApplication = { ...row, ...currentApplication, id: row.id }
   const isSupplierNew = toNumber(application.addSupplierType) !== 0
-  const supplier = isSupplierNew ? await findSupplierOrAskUser(application) : {}
-  if (!supplier) return
+  const changedSupplierFields = isSupplierNew ? await findSupplierOrAskUser(application) : {}
+  if (!changedSupplierFields) return
 
   const formData: GoodsApplication = {
     ...application,
-    ...supplier,
+    ...changedSupplierFields,
     askedSupplier: application.supplierName,
     asked: getValuesRequestedByStore(currentApplication),
   }

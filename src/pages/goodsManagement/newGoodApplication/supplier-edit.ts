@@ -70,7 +70,7 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
     form.stateText = getOptionText(states, form.state)
     this.form = form
 
-    // Restore what the user has typed before, without storing it again.
+    // Restore what the user has typed before. Unlike `this.setFields`, `super.setFields` doesn't store it on the phone again.
     const { typed } = requestedSuppliers.getStoredSupplier(application)
     if (typed) super.setFields(typed)
   }
@@ -116,25 +116,20 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
     return !warnIfProductApplicationProcessed(currentApplication)
   }
 
-  /**
-   * Saves the supplier. If the response to an earlier save was lost, that save may already have created the supplier. The app then uses the
-   * existing supplier instead of creating a duplicate. The user must agree if they have changed the name since that save.
-   */
   protected override async confirmSave(): Promise<void> {
     const name = this.form.name ?? ''
     if (this.isCreationUnconfirmed) {
+      // The response to an earlier save was lost, so that save may already have created the supplier.
       const sentName = requestedSuppliers.getStoredSupplier(this.application).name ?? name
       const suppliers = await findSuppliersOrShowError(sentName)
       if (!suppliers) return
 
+      // Use this supplier instead of creating a duplicate. But ask first if the user has changed the name since that save.
       const [createdSupplier] = suppliers
-      if (createdSupplier) {
-        const isNameUnchanged = sentName === name
-        const shouldUseSupplier = isNameUnchanged || (await askToUseExistingSupplier(sentName))
-        if (shouldUseSupplier) {
-          this.closeWithSupplier(toChosenSupplier(createdSupplier))
-          return
-        }
+      const isNameUnchanged = sentName === name
+      if (createdSupplier && (isNameUnchanged || (await askToUseExistingSupplier(sentName)))) {
+        this.closeWithSupplier(toChosenSupplier(createdSupplier))
+        return
       }
       this.isCreationUnconfirmed = false
     }
@@ -147,22 +142,22 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
     return successByFlag($http.post(this.requestPath, body))
   }
 
-  /** Closes the form with the created supplier. If the response lacks the supplier's id, the app looks up the supplier by name. */
   protected override async finishSuccessfulSave({ message, content }: ResponseEnvelope): Promise<void> {
-    const { name = '', type = '', typeText = '' } = this.form
     const { id } = (content ?? {}) as { id?: string }
-    let supplier: ChosenSupplier | undefined
-    if (id) {
-      supplier = { supplierId: id, supplierName: name, supplierType: { key: type, text: typeText } }
-    } else {
-      const [found] = (await findSuppliersOrShowError(name)) ?? []
-      if (found) supplier = toChosenSupplier(found)
-    }
-
+    const supplier = await this.findCreatedSupplier(id)
     this.isCreationUnconfirmed = !supplier
     if (!supplier) return
     toastSuccess(message)
     this.closeWithSupplier(supplier)
+  }
+  /** Returns the supplier that the server has created. If the response contained no id, looks up the supplier by name. */
+  private async findCreatedSupplier(id: string | undefined): Promise<ChosenSupplier | undefined> {
+    const { name = '', type = '', typeText = '' } = this.form
+    if (id) return { supplierId: id, supplierName: name, supplierType: { key: type, text: typeText } }
+
+    const suppliers = await findSuppliersOrShowError(name)
+    const [supplier] = suppliers ?? []
+    return supplier && toChosenSupplier(supplier)
   }
 
   private closeWithSupplier(supplier: ChosenSupplier): void {

@@ -72,14 +72,14 @@ const getSupplierFromEarlierVersions = (application: GoodsApplication) =>
 /** The entries that have been read or changed since the app was started. */
 const loadedSuppliers = new Map<string, RequestedSupplier>()
 
-/** Reads the entry for a product application from the phone into `loadedSuppliers`. If that fails, `loadedSuppliers` stays as it is. */
-async function readSupplierFromPhone(application: GoodsApplication): Promise<void> {
+/** Reads the entry for a product application from the phone. The result is undefined if the phone's storage can't be read. */
+async function readSupplierFromPhone(application: GoodsApplication): Promise<RequestedSupplier | undefined> {
   const storageKey = getStorageKey(application)
   const storedTexts = await runWithSpinner('加载中', () => keptTexts.read(storageKey)).catch(() => undefined)
-  if (!storedTexts) return
+  if (!storedTexts) return undefined
 
   const storedSupplier = parseJson<RequestedSupplier>(storedTexts.get(storageKey))
-  loadedSuppliers.set(storageKey, storedSupplier ?? getSupplierFromEarlierVersions(application) ?? {})
+  return storedSupplier ?? getSupplierFromEarlierVersions(application) ?? {}
 }
 
 /**
@@ -88,15 +88,17 @@ async function readSupplierFromPhone(application: GoodsApplication): Promise<voi
  */
 export const requestedSuppliers = {
   /**
-   * Reads the entry for a product application from the phone, and deletes the entry if it is outdated. Call this before using or changing
-   * the entry.
+   * Reads the entry for a product application from the phone. Must run before the other methods, which use the entry in `loadedSuppliers`.
    */
   async loadStoredSupplier(application: GoodsApplication): Promise<RequestedSupplier> {
-    await readSupplierFromPhone(application)
+    const storageKey = getStorageKey(application)
+    const storedSupplier = await readSupplierFromPhone(application)
+    if (storedSupplier) loadedSuppliers.set(storageKey, storedSupplier)
 
-    const { asked: requestedName } = this.getStoredSupplier(application)
-    const isOutdated = requestedName !== undefined && requestedName !== application.supplierName
-    if (isOutdated) this.removeStoredSupplier(application)
+    // If the store has changed the supplier's name since then, it needs another supplier.
+    const { asked: nameBefore } = this.getStoredSupplier(application)
+    const hasNameChanged = nameBefore !== undefined && nameBefore !== application.supplierName
+    if (hasNameChanged) this.removeStoredSupplier(application)
     return this.getStoredSupplier(application)
   },
   getStoredSupplier: (application: GoodsApplication): RequestedSupplier =>
@@ -110,10 +112,13 @@ export const requestedSuppliers = {
   removeStoredSupplier(application: GoodsApplication): void {
     const storageKey = getStorageKey(application)
     loadedSuppliers.delete(storageKey)
+
+    // an earlier app version may have stored an entry, too
     const earlierSuppliers = getSuppliersFromEarlierVersions()
     if (earlierSuppliers) {
       storage.setJson(STORAGE_KEY, { ...earlierSuppliers, [getApplicationKeyForUser(application)]: undefined })
     }
+
     void keptTexts.write([], [storageKey]).catch(() => {})
   },
 }
