@@ -11,7 +11,7 @@ export interface RememberedAccount {
   hasSkip?: boolean
 }
 
-interface Account extends RememberedAccount {
+export interface Account extends RememberedAccount {
   password: string
 }
 
@@ -38,13 +38,16 @@ const toStringOrEmpty = (value: unknown) =>
 /** Returns a stored account without unknown fields. Returns undefined if the value isn't an account with a username. */
 function parseAccount(value: unknown): RememberedAccount | undefined {
   const stored = Object(value)
+  const username = toStringOrEmpty(stored.username)
+  if (username === '') return undefined
+
   const account: RememberedAccount = {
     merchantNo: toStringOrEmpty(stored.merchantNo),
-    username: toStringOrEmpty(stored.username),
+    username,
     lastTime: toStringOrEmpty(stored.lastTime),
   }
   if (stored.hasSkip) account.hasSkip = true
-  return account.username === '' ? undefined : account
+  return account
 }
 
 /** Returns the accounts that the user can switch between. The keys are their usernames. */

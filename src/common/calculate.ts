@@ -6,15 +6,15 @@ const toBigDecimal = (value: unknown) => new Big(toNumber(value))
 const SCALE = 10_000
 
 /**
- * Multiplies two numbers exactly. Most numbers have at most four decimals, so they are multiplied as integers. In long documents, this is
- * faster than `Big`.
+ * Multiplies two numbers exactly. Numbers with at most four decimals are multiplied as integers: 1.5 × 0.1 as 15000 × 1000. In long
+ * documents, this is faster than `Big`.
  */
 function multiply(a: number, b: number): number {
   const scaledA = Math.round(a * SCALE)
   const scaledB = Math.round(b * SCALE)
+  const haveFourDecimalsAtMost = scaledA / SCALE === a && scaledB / SCALE === b
   const scaledProduct = scaledA * scaledB
-  const haveFourDecimals = scaledA / SCALE === a && scaledB / SCALE === b
-  if (haveFourDecimals && Number.isSafeInteger(scaledProduct)) return scaledProduct / SCALE ** 2
+  if (haveFourDecimalsAtMost && Number.isSafeInteger(scaledProduct)) return scaledProduct / SCALE ** 2
 
   return new Big(a).times(b).toNumber()
 }

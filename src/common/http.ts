@@ -61,27 +61,27 @@ function createSessionHeaders() {
   }
 }
 
-/**
- * Handles a response which says that the session of `token` has expired. The sign-in screen opens, unless it's already open or the user has
- * signed in again since the request.
- */
-function handleExpiredSession(token: string): void {
+/** Ends the session of `token`, because the server has reported that it has expired. Opens the sign-in screen, unless it's already open. */
+function endExpiredSession(token: string): void {
   const isSigningIn = currentScreen()?.path === SIGN_IN_PATH
-  const hadSession = token !== ''
-  // there is no session to end, for example because the server has rejected the sign-in; the caller shows the reason
-  if (isSigningIn && !hadSession) return
+  // Without a token, there is no session to end: the server has rejected the sign-in, and the caller shows the reason.
+  if (isSigningIn && token === '') return
 
-  const isCurrentSession = storage.get('token') === token
-  if (isCurrentSession) {
-    clearSession()
-    // The expired token is left over from the last time the app was open, and the user is already signing in again. So keep what they have
-    // typed, and let the caller show why the sign-in failed.
-    if (isSigningIn) return
-    void relaunch(SIGN_IN_PATH)
-    toast('登录已失效，请重新登录', 3000)
+  const hasAlreadyEnded = storage.get('token') !== token
+  if (hasAlreadyEnded) {
+    // The user already knows that, so hide the caller's message about its failed request.
+    suppressToasts()
+    return
   }
 
-  // hide the callers' messages about their failed requests, because the user already knows the reason
+  clearSession()
+  // The expired token is left over from the last time the app was open, and the user is already signing in again. So keep what they have
+  // typed, and let the caller show why the sign-in failed.
+  if (isSigningIn) return
+
+  void relaunch(SIGN_IN_PATH)
+  toast('登录已失效，请重新登录', 3000)
+  // The message above explains why the request has failed, so hide the caller's own message.
   suppressToasts()
 }
 
@@ -102,16 +102,16 @@ const pendingAddresses = new Set<string>()
 
 /** Sends a request and returns the text of the response. Rejects if no response arrives in time. */
 async function fetchText(address: string, init: RequestInit): Promise<string> {
-  // The browser can hold back a repeated request for up to 20 seconds, to answer it with the response to the first one. That response may
-  // be lost, so repeated requests bypass the cache. For a server on another host, this costs a CORS preflight request.
-  const isRepeated = pendingAddresses.has(address)
-  const cache = isRepeated ? 'no-store' : 'default'
+  // While the same request is pending, the browser can hold back this one for up to 20 seconds, to answer both with one response. That
+  // response may be lost, so this request bypasses the cache. For a server on another host, this costs a CORS preflight request.
+  const isSameRequestPending = pendingAddresses.has(address)
+  const cache = isSameRequestPending ? 'no-store' : 'default'
 
   pendingAddresses.add(address)
   try {
     return await runWithTimeout(async signal => (await fetch(address, { ...init, cache, signal })).text())
   } finally {
-    if (!isRepeated) pendingAddresses.delete(address)
+    if (!isSameRequestPending) pendingAddresses.delete(address)
   }
 }
 
@@ -134,9 +134,10 @@ export const HttpClient = {
   async sendRequest<T>(address: string, init: RequestInit): Promise<ResponseEnvelope<T>> {
     if (!ensureSessionIsCurrent()) throw new NoResponseError()
     const spinner = getCurrentSpinner()
-    const sessionHeaders = createSessionHeaders()
+    const token = storage.get('token')
+    const headers = { ...createSessionHeaders(), ...init.headers }
 
-    const text = await fetchText(address, { ...init, headers: { ...sessionHeaders, ...init.headers } }).catch(() => {
+    const text = await fetchText(address, { ...init, headers }).catch(() => {
       if (!spinner?.isCancelled) toastFailure('请求失败')
       throw new NoResponseError()
     })
@@ -147,7 +148,7 @@ export const HttpClient = {
       return { message: '请求失败' }
     }
 
-    if (Number(reply.status) === SESSION_EXPIRED) handleExpiredSession(sessionHeaders['X-Access-Token'])
+    if (Number(reply.status) === SESSION_EXPIRED) endExpiredSession(token)
     return reply
   },
 
@@ -251,13 +252,13 @@ export const showFailureAndTreatAsEmpty: SuccessRule = async request => {
 export function showFailure(reply: ResponseEnvelope | undefined, fallbackText: string, milliseconds?: number): void {
   if (!reply) return
   const { message } = reply
-  const hasReason = typeof message === 'string' && message !== '' && !isSuccess(reply)
-  toastFailure(hasReason ? message : fallbackText, milliseconds)
+  const isReason = typeof message === 'string' && message !== '' && !isSuccess(reply)
+  toastFailure(isReason ? message : fallbackText, milliseconds)
 }
 
 /**
  * Shows why a change failed. If the response reports neither success nor failure, the server may have made the change all the same, so the
- * message only says that the request failed. Nothing appears if there was no response, because the user has already seen a message.
+ * user only learns that the request failed. Nothing appears if there was no response, because the user has already seen a message.
  */
 export function showWhyChangeFailed(
   reply: ResponseEnvelope | undefined,
@@ -265,9 +266,8 @@ export function showWhyChangeFailed(
   milliseconds?: number,
 ): void {
   if (!reply) return
-  const isResultUnknown = !isFailure(reply)
-  if (isResultUnknown) toastFailure('请求失败', milliseconds)
-  else showFailure(reply, fallbackText, milliseconds)
+  if (isFailure(reply)) showFailure(reply, fallbackText, milliseconds)
+  else toastFailure('请求失败', milliseconds)
 }
 
 /** Sends a change, and blocks the screen until the response arrives. Returns undefined if there is none. */
@@ -280,17 +280,18 @@ export const sendWithSpinner = <T>(text: string, request: () => Promise<T>): Pro
  */
 export function loadWithSpinner<T>(text: string, request: () => Promise<T>): Promise<T | undefined> {
   return new Promise((resolve, reject) => {
-    const hideSpinner = showSpinner(text, () => {
+    const stopWaiting = () => {
       hideSpinner()
       resolve(undefined)
-    })
+    }
+    const hideSpinner = showSpinner(text, stopWaiting)
     catchNoResponseError(request()).then(resolve, reject).finally(hideSpinner)
   })
 }
 
 /**
- * Requests data and returns the content of the response. If the request fails, the user sees the reason, unless they cancelled the wait, and
- * the result is undefined. A successful response without content counts as `defaultContent`, or as a failure if there is no default.
+ * Requests data and returns the content of the response. If a successful response has no content, returns `defaultContent`. Otherwise, the
+ * result is undefined, and the user sees the reason, unless they cancelled the wait.
  */
 export async function loadContentOrShowError<T>(
   path: string,

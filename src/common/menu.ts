@@ -142,15 +142,18 @@ export function getFrequentMenuEntries(): FrequentMenuEntry[] {
   return Array.isArray(stored) ? stored.filter(entry => entry?.item) : []
 }
 
-/** Adds an item to the end of the frequently used features, or removes it from them. */
+/**
+ * Adds an item of the menu to the end of the frequently used features, or removes it from them. `parentId` is the index of the item's group,
+ * and `menuIndex` its index in the group.
+ */
 export function confirmMenu(parentId: number, menuIndex: number, item: MenuItem, isFrequent: boolean): void {
-  const list = getFrequentMenuEntries()
+  const entries = getFrequentMenuEntries()
   if (isFrequent) {
     // `hideMenu` only marks the item as frequently used: it stays visible in the menu
-    list.push({ parentId, menuIndex, item: { ...item, hideMenu: true } })
+    entries.push({ parentId, menuIndex, item: { ...item, hideMenu: true } })
   } else {
-    const index = list.findIndex(entry => entry.parentId === parentId && entry.menuIndex === menuIndex)
-    if (index >= 0) list.splice(index, 1)
+    const index = entries.findIndex(entry => entry.parentId === parentId && entry.menuIndex === menuIndex)
+    if (index >= 0) entries.splice(index, 1)
   }
-  storage.setJson(FREQUENT_ENTRIES_KEY, list)
+  storage.setJson(FREQUENT_ENTRIES_KEY, entries)
 }

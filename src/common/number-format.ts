@@ -67,9 +67,10 @@ export const formatExactPrice = (value: unknown, kind: PriceKind | null): string
  * - ".5" becomes "0.5".
  * - "1,280.00" becomes "1280.00".
  *
- * The text can also contain the full-width digits and decimal points of Chinese keyboards.
+ * The text can also contain the full-width digits of Chinese keyboards.
  */
 export function cleanDecimal(text: string, decimals = 2): string {
+  // "。" is the decimal point of Chinese keyboards
   const digitsAndPoints = text
     .normalize('NFKC')
     .replace(/。/g, '.')
@@ -77,9 +78,8 @@ export function cleanDecimal(text: string, decimals = 2): string {
     .replace(/\.{2,}/g, '.')
   const withoutLeadingZeros = digitsAndPoints.replace(/^0*(?=\.)/, '0').replace(/^0+(?=[1-9])/, '')
 
-  // drop a second decimal point and everything after it: 1.2.3 becomes 1.2
-  const [number = ''] = /^\d+(\.\d*)?/.exec(withoutLeadingZeros) ?? []
-  const pointIndex = number.indexOf('.')
-  if (pointIndex < 0) return number
-  return number.slice(0, decimals > 0 ? pointIndex + 1 + decimals : pointIndex)
+  // only the first decimal point counts: 1.2.3 becomes 1.2
+  const [integer = '', fraction] = withoutLeadingZeros.split('.')
+  if (fraction === undefined || decimals <= 0) return integer
+  return `${integer}.${fraction.slice(0, decimals)}`
 }

@@ -1,6 +1,6 @@
 import { type Referrer, runtime } from '@/platform/runtime'
 import { storage } from '@/platform/storage'
-import { formatCurrentDateTime, savePrefilledAccount } from './accounts'
+import { type Account, formatCurrentDateTime, savePrefilledAccount } from './accounts'
 import { $http, catchNoResponseError, getContent } from './http'
 import { settings } from './settings'
 import { type OemData, updateOem } from './store'
@@ -24,7 +24,7 @@ export async function loadBranding(): Promise<void> {
 
 /**
  * Called whenever the app comes to the foreground. If another app has handed over an account, the returned promise resolves once that
- * account is saved. The promise doesn't wait for the check for a new version.
+ * account is saved. It doesn't wait for the version numbers.
  */
 export async function importAccountAndCheckVersion(): Promise<void> {
   await importAccountFromOtherApp(runtime.takeReferrer())
@@ -38,15 +38,17 @@ async function importAccountFromOtherApp(referrer: Referrer | undefined): Promis
   const { merchantNo, username, password, lastTime, hasSkip } = Object(referrer.extraData)
   if (!username || !password) return
 
-  await savePrefilledAccount({
+  const account: Account = {
     merchantNo: String(merchantNo || ''),
     username: String(username),
     password: String(password),
     lastTime: String(lastTime || formatCurrentDateTime()),
-    ...(hasSkip ? { hasSkip: true } : {}),
-  })
+  }
+  if (hasSkip) account.hasSkip = true
+  await savePrefilledAccount(account)
 }
 
+/** Asks the server for the newest version of the app, and stores the answer. The sign-in screen uses it to offer an update. */
 async function getVersion(): Promise<void> {
   type Version = { versionName?: string; filePath?: string; versionRemark?: string; forceUpdates?: unknown }
   const reply = await catchNoResponseError($http.get<Version>('/share/fetchAppVersion'))
@@ -62,6 +64,7 @@ async function getVersion(): Promise<void> {
   storage.setJson('versionMsg', versionInfo)
 }
 
+/** Stores the version that is installed on this phone. */
 async function AndroidCheckUpdate(): Promise<void> {
   const version = await runtime.getInstalledVersion().catch(() => undefined)
   if (version) storage.set('nowVersion', version)

@@ -10,11 +10,16 @@ const DECIMAL = /^-?\d+\.\d*$/
  */
 export function toComparableString(value: unknown): string {
   if (value === undefined || value === null) return ''
-  // 3.0000 becomes 3, and 3.50 becomes 3.5
-  if (typeof value === 'string' && value.includes('.') && DECIMAL.test(value)) return value.replace(/\.?0*$/, '')
-  if (typeof value !== 'object') return String(value)
+  if (typeof value === 'object') return toComparableJson(value)
 
-  const parts = Object.entries(value).map(([field, part]) => [field, toComparableString(part)])
-  const filledParts = parts.filter(([, text]) => text).sort()
-  return filledParts.length > 0 ? JSON.stringify(filledParts) : ''
+  // 3.0000 becomes 3, and 3.50 becomes 3.5
+  const isDecimal = typeof value === 'string' && value.includes('.') && DECIMAL.test(value)
+  return isDecimal ? value.replace(/\.?0*$/, '') : String(value)
+}
+
+/** Returns the filled fields of an object, or the filled entries of a list, as JSON. The result is empty if there are none. */
+function toComparableJson(value: object): string {
+  const fields = Object.entries(value).map(([field, part]) => [field, toComparableString(part)])
+  const filledFields = fields.filter(([, text]) => text).sort()
+  return filledFields.length > 0 ? JSON.stringify(filledFields) : ''
 }
