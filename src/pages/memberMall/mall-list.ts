@@ -49,7 +49,10 @@ const createTimeRow = (label: string, key: string): DocumentCardRow => ({
   text: row => (row[key] ? new DateHelper(row[key] as DateValue).format('YYYY-MM-DD HH:mm:ss') : ''),
 })
 
-/** Creates the list definition for a mall's orders. `numberParameter` is the query parameter for searches by order number. */
+/**
+ * Creates the definition of the list with a mall's orders. `numberParameter` is the query parameter for searches by order number. A card of
+ * the list shows `extraRows` below the recipient.
+ */
 export const createMallOrderListDefinition = (
   numberParameter: 'no' | 'orderNo',
   extraRows: readonly DocumentCardRow[] = [],

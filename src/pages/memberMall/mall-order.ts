@@ -55,7 +55,7 @@ export function getFinalStateText(order: VoucherHeader): string | undefined {
   return order.refundState === 'ALL' ? '已退货' : undefined
 }
 
-/** What `completeOrderPreparation` needs from an order's screen. */
+/** What the functions below need from an order's screen. */
 interface OrderScreen {
   selectId: string
   form: VoucherHeader
@@ -66,30 +66,30 @@ interface OrderScreen {
 export const PREPARED_TEXT = '备货完成'
 
 /**
- * Tells the server that the whole order is prepared. Before that, the user must confirm, and `save` must save any changes. If
- * `unpreparedIndex` isn't -1, the line at this index isn't prepared yet, so the screen only scrolls to it. The result says whether all
- * steps succeeded.
+ * Asks the user to confirm that the whole order is prepared. If a line isn't prepared yet, the screen scrolls to it instead. Returns whether
+ * the user has confirmed.
  */
-export async function completeOrderPreparation(
+export async function confirmOrderIsPrepared(
   page: OrderScreen,
-  unpreparedIndex: number,
-  save = async () => true,
+  lines: readonly GoodsLine[],
+  isUnprepared: (line: GoodsLine) => boolean,
 ): Promise<boolean> {
+  const unpreparedIndex = lines.findIndex(isUnprepared)
   if (unpreparedIndex >= 0) {
     toast('请将订单商品全部备货')
     page.highlightedLine = unpreparedIndex
     return false
   }
+  return ask('是否确认订单全部备货成功?')
+}
 
-  const isConfirmed = await ask('是否确认订单全部备货成功?')
-  if (!isConfirmed) return false
-  const isSaved = await save()
-  if (!isSaved) return false
-
+/** Tells the server that the whole order is prepared. Returns false if that fails. The user then sees the reason, and the order is reloaded. */
+export async function reportOrderAsPrepared(page: OrderScreen): Promise<boolean> {
   const query = { orderId: page.selectId, orgId: page.form.merchantId }
   const reply = await sendWithSpinner('加载中...', () => $http.post('wxmall/wxOrders/stockCompleted', query))
-  if (!isSuccess(reply)) await showErrorAndReload(page, reply)
-  return isSuccess(reply)
+  if (isSuccess(reply)) return true
+  await showErrorAndReload(page, reply)
+  return false
 }
 
 /** Shows the message that the whole order is prepared. Screens call this after they have updated the order's state. */
@@ -144,7 +144,7 @@ export class ProductCodeHandler {
   private readonly queue: CodeQueue
 
   constructor(private readonly options: CodeHandlerOptions) {
-    this.queue = new CodeQueue(code => this.passMatchingLinesToScreen(code), options.isBusy)
+    this.queue = new CodeQueue(code => this.handleMatchingLines(code), options.isBusy)
   }
 
   /** Returns the indexes of the matching lines, not the lines themselves, because each change replaces a line with a new object. */
@@ -155,10 +155,10 @@ export class ProductCodeHandler {
   }
 
   /** Handles all lines with this code. Returns false if codes aren't accepted any more. */
-  private async passMatchingLinesToScreen(code: string): Promise<boolean> {
+  private async handleMatchingLines(code: string): Promise<boolean> {
     for (const index of this.findLineIndexes(code)) {
-      const line = this.options.getLines()[index]
       if (!this.options.canEditLines()) return false
+      const line = this.options.getLines()[index]
       if (line) await this.options.handleLine(line)
     }
     return true

@@ -96,14 +96,18 @@ export class CouponRedemption extends ReactiveObject {
   /** Loads the coupon with the code in the scan field. Hides the previous coupon first, so that the user can't redeem the wrong one. */
   private async loadCoupon(): Promise<void> {
     const requestNumber = ++this.requestCount
-    if (this.code !== this.lastLookedUpCode) this.coupon = undefined
+    const isSameCode = this.code === this.lastLookedUpCode
+    if (!isSameCode) this.coupon = undefined
     this.lastLookedUpCode = this.code
     this.hasLoadFailed = false
     if (!this.code) return
 
-    const request = () => successByFlag($http.get<Coupon>(`${COUPONS_PATH}/getScanCouponRecord`, { no: this.code }))
-    const reply = await loadWithSpinner('加载中...', request)
-    if (requestNumber !== this.requestCount) return
+    const query = { no: this.code }
+    const reply = await loadWithSpinner('加载中...', () =>
+      successByFlag($http.get<Coupon>(`${COUPONS_PATH}/getScanCouponRecord`, query)),
+    )
+    const isLatestRequest = requestNumber === this.requestCount
+    if (!isLatestRequest) return
 
     this.coupon = getContent(reply)
     this.hasLoadFailed = !isSuccess(reply)
@@ -113,14 +117,14 @@ export class CouponRedemption extends ReactiveObject {
   }
 
   /**
-   * Clears the purchase fields of a redemption that got no response, after the next coupon has been loaded. The fields stay if it is the
-   * same coupon and still unused, so that the user can try again.
+   * After a redemption without a response, the purchase fields keep their values, so that the user can try again. This function clears them
+   * once that isn't possible any more: the coupon has been redeemed after all, or another coupon has been loaded.
    */
   private clearOutdatedPurchaseFields(): void {
     const { unansweredRedemption, coupon } = this
     if (!unansweredRedemption || !coupon) return
-    const canTryAgain = isSameId(coupon.id, unansweredRedemption.id) && this.canRedeem
-    if (canTryAgain) return
+    const isSameCoupon = isSameId(coupon.id, unansweredRedemption.id)
+    if (isSameCoupon && this.canRedeem) return
 
     this.unansweredRedemption = undefined
     this.clearPurchaseFields(unansweredRedemption.purchase)
@@ -137,15 +141,18 @@ export class CouponRedemption extends ReactiveObject {
     }
   }
 
+  /** Redeems the coupon whose code is in the scan field, if the user may do that. They see an error message if the coupon isn't valid. */
   async redeemCoupon(): Promise<void> {
     await this.lookUpTypedCode()
-    const { coupon, isRedeeming, form, code } = this
+    const { coupon, code } = this
+    if (!coupon || this.isRedeeming || !hasPermission('voucherAssistant:check')) return
     // Coupons without a member have no redeem button. But the user may have typed the code of such a coupon, and then tapped the button
     // while the previous coupon was still shown.
-    const hasMember = Boolean(coupon?.name)
-    if (!coupon || !hasMember) return
-    if (isRedeeming || !hasPermission('voucherAssistant:check')) return
-    const errorMessage = form.values.orgId ? errorsByState[String(coupon.state)] : '请选择核券机构!'
+    const hasMember = Boolean(coupon.name)
+    if (!hasMember) return
+
+    const isStoreChosen = Boolean(this.form.values.orgId)
+    const errorMessage = isStoreChosen ? errorsByState[String(coupon.state)] : '请选择核券机构!'
     if (errorMessage) return toast(errorMessage)
 
     this.isRedeeming = true
@@ -154,8 +161,8 @@ export class CouponRedemption extends ReactiveObject {
     } finally {
       this.isRedeeming = false
     }
-    // If the next code was scanned in the meantime, look it up now.
-    if (this.code !== code) await this.lookUpTypedCode()
+    const hasNextCode = this.code !== code
+    if (hasNextCode) await this.lookUpTypedCode()
   }
 
   /** Asks the user to confirm, and redeems the coupon. The question shows the one-time code that the server creates for the redemption. */

@@ -32,8 +32,9 @@ async function cancelOrder(page: DocumentListMixin, { id: orderId }: DocumentRow
         request: () => $http.post(`${ORDERS_PATH}/cancelOrder`, { orderId, reason }),
         onSuccess: () => toastSuccess('取消成功'),
       })
-      // if the response was lost, the missing button shows that the order was cancelled
-      const shouldCloseDialog = isCancelled || !page.isActionStillAvailable(orderId, '取消订单')
+      // If the response was lost, the reloaded list shows the outcome: a cancelled order can't be cancelled again.
+      const canStillCancel = page.isActionStillAvailable(orderId, '取消订单')
+      const shouldCloseDialog = isCancelled || !canStillCancel
       return shouldCloseDialog
     },
   })

@@ -10,13 +10,14 @@ import { ask } from '@/platform/dialogs'
 import { back } from '@/platform/navigation'
 import { toast, toastSuccess } from '@/platform/overlay'
 import {
-  completeOrderPreparation,
+  confirmOrderIsPrepared,
   createOrderHeader,
   fetchMallOrder,
   formatProductNumberAndSize,
   getFinalStateText,
   PREPARED_TEXT,
   ProductCodeHandler,
+  reportOrderAsPrepared,
   showOrderPreparedMessage,
 } from '../mall-order'
 
@@ -126,7 +127,8 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
   /** Marks a line as prepared or as not prepared, after asking the user. */
   private setLinePrepared(line: GoodsLine, shouldBePrepared: boolean): Promise<void> {
     return this.submitIfReady(async () => {
-      if (this.isViewOnly || isLinePrepared(line) === shouldBePrepared) return
+      const isAlreadyDone = isLinePrepared(line) === shouldBePrepared
+      if (this.isViewOnly || isAlreadyDone) return
 
       const action = shouldBePrepared ? '备货成功' : '取消备货'
       const isConfirmed = await ask(`是否确定【 ${this.getUnambiguousProductName(line)} 】${action}?`)
@@ -148,9 +150,10 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
   private completeOrder(): Promise<void> {
     return this.submitIfReady(async () => {
       if (this.isViewOnly) return
-      const unpreparedIndex = this.lines.findIndex(line => !isLinePrepared(line))
-      const isCompleted = await completeOrderPreparation(this, unpreparedIndex)
-      if (!isCompleted) return
+      const isConfirmed = await confirmOrderIsPrepared(this, this.lines, line => !isLinePrepared(line))
+      if (!isConfirmed) return
+      const isReported = await reportOrderAsPrepared(this)
+      if (!isReported) return
 
       // From now on, the order can't be changed any more: `show` makes the screen read-only.
       this.show = true

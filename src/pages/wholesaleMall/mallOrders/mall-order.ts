@@ -18,13 +18,14 @@ import type { RowDescription, TaskHeader } from '@/documents/tasks/task'
 import { showErrorAndReload } from '@/documents/tasks/work-state'
 import AskReason from '@/forms/AskReason.vue'
 import {
-  completeOrderPreparation,
+  confirmOrderIsPrepared,
   createOrderHeader,
   fetchMallOrder,
   formatProductNumberAndSize,
   getFinalStateText,
   PREPARED_TEXT,
   ProductCodeHandler,
+  reportOrderAsPrepared,
   showOrderPreparedMessage,
 } from '@/pages/memberMall/mall-order'
 import { openDialog } from '@/platform/dialogs'
@@ -107,9 +108,12 @@ export class MallOrderTask extends DocumentTask {
   private markOrderAsPrepared(): Promise<void> {
     return this.submitIfReady(async () => {
       if (!this.canMarkOrderAsPrepared) return
-      const unpreparedIndex = this.tableData.findIndex(isLineUnprepared)
-      const isCompleted = await completeOrderPreparation(this, unpreparedIndex, () => this.saveUnsavedChanges())
-      if (!isCompleted) return
+      const isConfirmed = await confirmOrderIsPrepared(this, this.tableData, isLineUnprepared)
+      if (!isConfirmed) return
+      const isSaved = await this.saveUnsavedChanges()
+      if (!isSaved) return
+      const isReported = await reportOrderAsPrepared(this)
+      if (!isReported) return
 
       await this.init()
       // the server has stored that the order is prepared, so show that even if the order couldn't be reloaded
