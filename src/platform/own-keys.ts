@@ -16,37 +16,81 @@ import { addToUnknownCodes, CODE_MESSAGE_TIME } from './unknown-codes'
 
 /*
  * Handles the number keys of the device and the codes of its scanner. Both arrive in the same field, as key events or as text from an input
- * method:
- * - At first, each key counts as part of a typed number. The number goes to the open popup, or belongs to the last scanned code (see
- *   `scans.ts`).
- * - Once `KeyRun` recognizes the keys as a code, the number is taken back, and the code is written into the scan field.
- * - On Enter, the scan field submits the code.
+ * method. Keys that follow each other without a long pause form a run, which starts as a typed number and may turn out to be a code:
+ * 1. Typed number: Each key goes to the open popup, or is stored with the last scanned code (see `scans.ts`). If neither takes numbers, the
+ *    browser writes the key into the scan field.
+ * 2. Code, once `KeyRun` recognizes it: The popup or the last scanned code loses the keys again, and the whole code is written into the scan
+ *    field.
+ * 3. Enter ends the run. It confirms the number, or makes the scan field submit the code.
  */
 
 type Field = HTMLTextAreaElement
 
-let currentRun = new KeyRun()
 /**
- * Functions that take back the keys of the current run, in case they turn out to be a code. Each function restores the earlier number in
- * the open popup, or the one that is stored with the last scanned code.
+ * What the functions for keys return:
+ * - `handled`: The key needs no further handling.
+ * - `leaveToField`: The browser has to write or delete the character in the field. After an Enter, the field has to submit its text.
  */
-let undoActions: (() => void)[] = []
-/** The field into which the browser has written all keys of the current run, if there is one. */
-let fieldWithRun: Field | undefined
+type KeyResult = 'handled' | 'leaveToField'
 
-/** How long a second Enter is ignored, in milliseconds: the user may have pressed twice, or the scanner may have sent both CR and LF. */
-let secondEnterTime = 0
+/** The keys that are arriving, together with the places that have received them so far. */
+class IncomingRun extends KeyRun {
+  /** The field that contains all keys of this run. Undefined as soon as a key goes elsewhere. */
+  field: Field | undefined
+  /** Functions that take back the digits that a popup or the last scanned code has received from this run. */
+  private undoActions: (() => void)[] = []
 
-function startNewKeyRun(time: number): void {
-  currentRun = new KeyRun()
-  currentRun.lastKeyAt = time
-  undoActions = []
-  fieldWithRun = undefined
+  constructor(
+    startTime = Number.NEGATIVE_INFINITY,
+    /** How long an Enter at the start of this run is ignored, in milliseconds, because the previous run has just ended with an Enter. */
+    readonly ignoredEnterTime = 0,
+  ) {
+    super()
+    this.lastKeyAt = startTime
+  }
+
+  /** Updates `field`. Called before each key, with the field that receives the key. */
+  updateField(receivingField?: Field): void {
+    const isFirstKey = this.text === ''
+    if (isFirstKey) this.field = receivingField
+    else if (this.field !== receivingField) this.field = undefined
+  }
+
+  /** Sends the digits and decimal points of a text to the last scanned code if they belong to it, or else to the open popup. */
+  sendDigitsToPopupOrScan(text: string): void {
+    for (const key of normalizeNumber(text)) {
+      const receiver = getReceiverOfTypedKeys()
+      if (!receiver || !/[\d.]/.test(key)) continue
+      this.undoActions.push(receiver.remember())
+      receiver.press(key)
+    }
+  }
+  takeBackDigits(): void {
+    for (const undo of this.undoActions.reverse()) undo()
+  }
+
+  /** Whether an Enter at `time` is the second one of a double press, or the line feed after a scanner's carriage return. */
+  isRepeatedEnter(time: number): boolean {
+    return this.text === '' && time - this.lastKeyAt < this.ignoredEnterTime
+  }
+
+  /**
+   * Whether this finished code was scanned and not typed. Some scanners pause before the Enter, so its time doesn't matter here. Digits
+   * alone count as scanned even if they came slowly, because hardly anybody types so many digits without a pause.
+   */
+  get isScannedCode(): boolean {
+    return this.isFromScanner(this.lastKeyAt) || /^\d+$/.test(this.text)
+  }
 }
 
-const isUnderDialog = (field?: Field) => isScreenCoveredByDialog() && !field?.closest('[role=dialog]')
-/** Whether the field currently accepts only scanned codes, because typed numbers go to a popup or belong to the last scanned code. */
-const isLimitedToScannedCodes = (field?: Field) => getReceiverOfTypedKeys() !== undefined || isUnderDialog(field)
+let currentRun = new IncomingRun()
+
+export const isReceivingScannedCode = (time = performance.now()): boolean =>
+  currentRun.isCode && currentRun.isKeyPartOfRun(time)
+
+const isCoveredByDialog = (field?: Field) => isScreenCoveredByDialog() && !field?.closest('[role=dialog]')
+/** Whether typed text currently goes into the field. If not, the field still accepts scanned codes. */
+const acceptsTypedText = (field?: Field) => getReceiverOfTypedKeys() === undefined && !isCoveredByDialog(field)
 
 function setFieldText(field: Field, text: string): void {
   field.value = text
@@ -59,122 +103,97 @@ function insertText(field: Field, text: string): void {
   field.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
-/** Sends the digits and decimal points of a text to the last scanned code if they belong to it, or else to the open popup. */
-function sendDigitsToKeypad(text: string): void {
-  for (const key of normalizeNumber(text)) {
-    const receiver = getReceiverOfTypedKeys()
-    if (!receiver || !/[\d.]/.test(key)) continue
-    undoActions.push(receiver.remember())
-    receiver.press(key)
-  }
-}
+// ---- characters ----
 
-/** Handles a typed key, or several characters that arrived at once. Returns false if the browser should write them into the field. */
-function handleTypedText(text: string, time: number, field?: Field): boolean {
-  if (!currentRun.isKeyPartOfRun(time)) startNewKeyRun(time)
+/** Handles a typed key, or several characters that arrived at once. */
+function handleTypedText(text: string, time: number, field?: Field): KeyResult {
+  if (!currentRun.isKeyPartOfRun(time)) currentRun = new IncomingRun()
 
-  const isLimited = isLimitedToScannedCodes(field)
-  const areEarlierKeysInField = currentRun.text === '' || field === fieldWithRun
-  const isWholeRunInField = !isLimited && areEarlierKeysInField
-  fieldWithRun = isWholeRunInField ? field : undefined
-
+  const isForField = acceptsTypedText(field)
+  currentRun.updateField(isForField ? field : undefined)
   const wasCode = currentRun.isCode
   currentRun.addTypedCharacters(text, time)
 
   // so far, the keys are a typed number
   if (!currentRun.isCode) {
-    if (isLimited) sendDigitsToKeypad(text)
-    return isLimited
+    if (isForField) return 'leaveToField'
+    currentRun.sendDigitsToPopupOrScan(text)
+    return 'handled'
   }
 
-  // the keys have just turned out to be a code, so take them back from the popup or the last scanned code
-  if (!wasCode) for (const undo of undoActions.reverse()) undo()
+  const isRecognizedNow = !wasCode
+  if (isRecognizedNow) currentRun.takeBackDigits()
 
-  if (isWholeRunInField) return false
-  // another field or a popup has received the first characters of the code, so write the whole code into this field
+  const isWholeCodeInField = currentRun.field !== undefined
+  if (isWholeCodeInField) return 'leaveToField'
+  // a popup, the last scanned code or another field has received the first characters, so write the whole code into this field
   if (field) setFieldText(field, currentRun.text)
-  return true
+  return 'handled'
 }
 
-/** Handles an Enter. Returns false if the field should handle the key itself and submit its text. */
-function handleEnter(time: number, field?: Field, isHeldDown = false): boolean {
-  // each Enter starts a new run, which stays empty until the next key
-  const isSecondEnter = currentRun.text === '' && time - currentRun.lastKeyAt < secondEnterTime
-  if (isSecondEnter) {
-    startNewKeyRun(time)
-    return true
+// ---- Enter ----
+
+function handleEnter(time: number, field?: Field, isHeldDown = false): KeyResult {
+  if (currentRun.isRepeatedEnter(time)) {
+    currentRun = new IncomingRun(time, currentRun.ignoredEnterTime)
+    return 'handled'
   }
 
-  // Ignore a second Enter for a while, also after typed text, because users may press the key twice. It would confirm a popup that has just
-  // opened, before the user has seen the popup. If a popup was already open during a scan, this time is short, because the user may be
-  // confirming a number in it.
   const endsCode = isReceivingScannedCode(time)
-  const wasScannedOverPopup = endsCode && getKeypadOfTopDialog() !== undefined
-  secondEnterTime = wasScannedOverPopup ? USUAL_KEY_PAUSE : MAX_KEY_PAUSE
-
   const finishedRun = currentRun
-  const isCodeInField = field === fieldWithRun
-  startNewKeyRun(time)
+  currentRun = new IncomingRun(time, getIgnoredEnterTime(endsCode))
 
   if (endsCode) {
-    if (field) return finishCodeInField(field, finishedRun, time, isCodeInField)
+    if (field) return finishCodeInField(field, finishedRun, time)
     registerCodeWithoutField(finishedRun)
     // `watchForScansOutsideFields` now tells the user that the code wasn't entered
-    return false
+    return 'leaveToField'
   }
 
   // a key that is held down counts once
-  if (isHeldDown) return true
-  return handleEnterWithoutCode(field)
+  if (isHeldDown) return 'handled'
+  return acceptsTypedText(field) ? submitTypedText(field) : confirmTypedNumber(field)
 }
 
 /**
- * Handles an Enter that doesn't end a scanned code. It confirms the number in the open popup or after the last scanned code, or else the
- * text in the field. Returns false if the field should submit its text.
+ * Returns how long to ignore another Enter after this one, in milliseconds. It would confirm a popup that has just opened, before the user
+ * has seen the popup. This also applies after typed text, because users may press the key twice.
  */
-function handleEnterWithoutCode(field?: Field): boolean {
-  if (isLimitedToScannedCodes(field)) {
-    const isHandled = getReceiverOfTypedKeys()?.press('enter') !== false
-    return isHandled || isUnderDialog(field)
-  }
-  if (!field?.value) return false
-  return handleEnterAfterTypedText(field)
+function getIgnoredEnterTime(endsCode: boolean): number {
+  // if a popup was already open during the scan, the user may soon confirm a number in it
+  const wasScannedOverPopup = endsCode && getKeypadOfTopDialog() !== undefined
+  return wasScannedOverPopup ? USUAL_KEY_PAUSE : MAX_KEY_PAUSE
 }
-
-/**
- * Whether a finished code was scanned and not typed. Some scanners pause before the Enter, so its time doesn't matter here. Digits alone
- * count as scanned even if they came slowly, because hardly anybody types so many digits without a pause.
- */
-const wasScanned = (run: KeyRun) => run.isFromScanner(run.lastKeyAt) || /^\d+$/.test(run.text)
 
 /**
  * Registers a code that arrived while no field accepts codes. The code is marked as not found, so that the next typed number belongs to it
  * and doesn't go to the open popup.
  */
-function registerCodeWithoutField(run: KeyRun): void {
+function registerCodeWithoutField(run: IncomingRun): void {
   const code = run.text.trim()
-  const isNew = registerCodeUnlessRepeated(code, wasScanned(run))
+  const isNew = registerCodeUnlessRepeated(code, run.isScannedCode)
   if (isNew) markAsNotFoundIfScanned(code)
 }
 
 /**
- * Makes the field contain only the code that has just ended, and registers the code. Returns false if the field should submit the code. If
- * the scanner's trigger was pulled twice, clears the field and returns true.
+ * Makes the field contain only the code that has just ended, and registers the code. The field then submits the code. But if the scanner's
+ * trigger was pulled twice, the field is cleared instead.
  */
-function finishCodeInField(field: Field, run: KeyRun, enterTime: number, isCodeInField: boolean): boolean {
-  if (isCodeInField) removeNumberBeforeCode(field, run, enterTime)
+function finishCodeInField(field: Field, run: IncomingRun, enterTime: number): KeyResult {
+  if (field === run.field) removeNumberBeforeCode(field, run, enterTime)
   else setFieldText(field, run.text)
 
-  const isRepeated = !registerCodeUnlessRepeated(field.value.trim(), wasScanned(run), run.startedAt)
-  if (isRepeated) setFieldText(field, '')
-  return isRepeated
+  const isNew = registerCodeUnlessRepeated(field.value.trim(), run.isScannedCode, run.startedAt)
+  if (isNew) return 'leaveToField'
+  setFieldText(field, '')
+  return 'handled'
 }
 
 /**
  * If the field still contains an unconfirmed number in front of a scanned code, removes the number: after a typed 5, "56901234567892"
  * becomes "6901234567892". But if the code may have been typed, keeps both: together, they may be what the user wanted to type.
  */
-function removeNumberBeforeCode(field: Field, run: KeyRun, enterTime: number): void {
+function removeNumberBeforeCode(field: Field, run: IncomingRun, enterTime: number): void {
   if (!field.value.endsWith(run.text)) return
   const number = normalizeNumber(field.value.slice(0, -run.text.length))
   if (!number) return
@@ -184,13 +203,21 @@ function removeNumberBeforeCode(field: Field, run: KeyRun, enterTime: number): v
   if (isReportedWithEarlierCode || run.isFromScanner(enterTime)) setFieldText(field, run.text)
 }
 
-/** Handles an Enter after text that the user typed while no popup was open. Returns false if the field should submit the text. */
-function handleEnterAfterTypedText(field: Field): boolean {
+/** Confirms the number in the open popup or after the last scanned code. */
+function confirmTypedNumber(field?: Field): KeyResult {
+  const hasEffect = getReceiverOfTypedKeys()?.press('enter') !== false
+  return hasEffect || isCoveredByDialog(field) ? 'handled' : 'leaveToField'
+}
+
+/** Handles an Enter after text that the user typed into the field while no popup was open. Usually, the field submits the text. */
+function submitTypedText(field?: Field): KeyResult {
+  if (!field?.value) return 'leaveToField'
+
   // If the number belonged to a code that wasn't found, the number stays selected in the field. Another Enter then looks it up as a code,
   // and the next scan replaces it.
   if (reportNumberOfUnknownCode(normalizeNumber(field.value))) {
     field.select()
-    return true
+    return 'handled'
   }
 
   // The user may have tapped a line whose popup is about to open. Drop the number: it must not be confirmed in the popup before the user
@@ -199,24 +226,29 @@ function handleEnterAfterTypedText(field: Field): boolean {
   if (mayPopupOpen) {
     toastFailure(`未录入${field.value}`, CODE_MESSAGE_TIME)
     setFieldText(field, '')
-    return true
+    return 'handled'
   }
 
-  return !registerCodeUnlessRepeated(field.value.trim(), false)
+  const isNew = registerCodeUnlessRepeated(field.value.trim(), false)
+  return isNew ? 'leaveToField' : 'handled'
 }
 
-/** Handles Backspace. Returns false if the browser should delete the character in the field. */
-function handleBackspace(time: number, field?: Field): boolean {
+// ---- Backspace ----
+
+function handleBackspace(time: number, field?: Field): KeyResult {
   // scanners never send Backspace, so the keys before it weren't part of a code
-  startNewKeyRun(time)
-  secondEnterTime = 0
+  currentRun = new IncomingRun(time)
 
   const receiver = getReceiverOfTypedKeys()
-  if (receiver && receiver.press('delete') !== false) return true
+  const hasEffect = receiver !== undefined && receiver.press('delete') !== false
+  if (hasEffect) return 'handled'
+
   // Backspace has nothing to delete, so the user must be looking at the screen
   if (!receiver && !field?.value) markScreenAsSeen()
-  return isUnderDialog(field)
+  return isCoveredByDialog(field) ? 'handled' : 'leaveToField'
 }
+
+// ---- key events ----
 
 /**
  * Returns the element if it is a scan field. Returns undefined if the user has tapped the field to type there, because it then handles its
@@ -226,16 +258,6 @@ function getScanField(target: EventTarget | null): Field | undefined {
   const field = isTextField(target) ? (target as Field) : undefined
   return field?.inputMode === 'none' ? field : undefined
 }
-
-scanHandlers.markScreenAsTouched = markScreenAsTouched
-scanHandlers.moveToScanField = code => {
-  const field = document.querySelector<Field>('[data-beneath]')
-  if (!field) return false
-  const isNew = registerCodeUnlessRepeated(code, true)
-  setFieldText(field, isNew ? `${code}\n` : '')
-  return true
-}
-scanHandlers.addToUnknownCodes = code => addToUnknownCodes('未录入', code)
 
 /** The last key that was left to the browser. The same text follows in an input event, which must be ignored. */
 let lastBrowserKey = ''
@@ -253,7 +275,7 @@ scanHandlers.handleKey = event => {
   const isOtherKey = key.length > 1 && key !== 'Enter' && key !== 'Backspace'
   if (isComposing || isShortcut || isOtherKey) return false
 
-  const isHandled = handleEnterBackspaceOrCharacter(event, field)
+  const isHandled = handleEnterBackspaceOrCharacter(event, field) === 'handled'
   lastBrowserKey = isHandled ? '' : key
   if (!isHandled) return false
   event.preventDefault()
@@ -261,14 +283,16 @@ scanHandlers.handleKey = event => {
   return key === 'Enter'
 }
 
-/** Handles Enter, Backspace or a key that types a character. Returns false if the browser should handle the key. */
-function handleEnterBackspaceOrCharacter({ key, timeStamp, repeat }: KeyboardEvent, field?: Field): boolean {
+function handleEnterBackspaceOrCharacter({ key, timeStamp, repeat }: KeyboardEvent, field?: Field): KeyResult {
   if (key === 'Enter') return handleEnter(timeStamp, field, repeat)
   if (key === 'Backspace') return handleBackspace(timeStamp, field)
-  // a key that is held down counts once
-  if (repeat) return isLimitedToScannedCodes(field)
+
+  // a popup gets a digit only once if its key is held down, but the browser repeats the digit in the field
+  if (repeat) return acceptsTypedText(field) ? 'leaveToField' : 'handled'
   return handleTypedText(key, timeStamp, field)
 }
+
+// ---- text without key events ----
 
 /** Handles text that arrives without key events: many scanners, and some device keys, type through the phone's input method. */
 export function handleTextWithoutKeyEvents(event: InputEvent | CompositionEvent): void {
@@ -286,18 +310,18 @@ export function handleTextWithoutKeyEvents(event: InputEvent | CompositionEvent)
 
 /** Handles text that an input method has composed. The browser has already written the text into the field. */
 function handleComposedText(event: Event, textsAndLineBreaks: readonly string[], time: number, field: Field): void {
-  const isLimited = isLimitedToScannedCodes(field)
-  if (isLimited) {
+  const isForField = acceptsTypedText(field)
+  if (!isForField) {
     event.preventDefault()
     setFieldText(field, '')
   }
 
   for (const part of textsAndLineBreaks) {
-    const isHandled = handleTextOrLineBreak(part, time, field)
-    if (isHandled) event.preventDefault()
+    const result = handleTextOrLineBreak(part, time, field)
+    if (result === 'handled') event.preventDefault()
     // The field submits a code as soon as the browser writes its line break. So this code has already been submitted, and only has to be
     // removed from the field, into which `handleTextOrLineBreak` has written it again.
-    else if (isLimited) setFieldText(field, '')
+    else if (!isForField) setFieldText(field, '')
   }
 }
 
@@ -310,18 +334,18 @@ function handleTextBeforeInsertion(
 ): void {
   // if a code ends in a line break, write the code into the field first, because the line break then submits it
   const hasLineBreak = textsAndLineBreaks.some(part => /[\r\n]/.test(part))
-  const replacesBrowserInput = isLimitedToScannedCodes(field) || hasLineBreak
+  const replacesBrowserInput = hasLineBreak || !acceptsTypedText(field)
   if (replacesBrowserInput) event.preventDefault()
 
   for (const part of textsAndLineBreaks) {
-    const isHandled = handleTextOrLineBreak(part, time, field)
-    if (isHandled) event.preventDefault()
+    const result = handleTextOrLineBreak(part, time, field)
+    if (result === 'handled') event.preventDefault()
     else if (replacesBrowserInput) insertText(field, part)
   }
 }
 
-/** Handles a line break like an Enter, and other text like typed keys. Returns false if the text should be written into the field. */
-function handleTextOrLineBreak(part: string, time: number, field: Field): boolean {
+/** Handles a line break like an Enter, and other text like typed keys. */
+function handleTextOrLineBreak(part: string, time: number, field: Field): KeyResult {
   if (/[\r\n]/.test(part)) return handleEnter(time, field)
   return handleTypedText(part, time, field)
 }
@@ -350,9 +374,6 @@ export function submitPastedCodes(event: ClipboardEvent): void {
   markScreenAsSeen()
 }
 
-export const isReceivingScannedCode = (time = performance.now()): boolean =>
-  currentRun.isCode && currentRun.isKeyPartOfRun(time)
-
 /**
  * Called when a dialog opens or closes over the scan field. Sends a number that was just typed into the field to the open popup. The result
  * is the text to keep in the field. Only a code that is still arriving is kept, so that the next code isn't appended to old text.
@@ -360,7 +381,7 @@ export const isReceivingScannedCode = (time = performance.now()): boolean =>
 export function moveTypedNumberToPopup(fieldText: string): string {
   if (isReceivingScannedCode()) return fieldText
   const isJustTyped = performance.now() - currentRun.lastKeyAt < MAX_PAUSE_IN_CODE
-  if (isJustTyped) sendDigitsToKeypad(fieldText)
+  if (isJustTyped) currentRun.sendDigitsToPopupOrScan(fieldText)
   return ''
 }
 
@@ -373,3 +394,13 @@ export async function waitForTypingPause(pause = USUAL_KEY_PAUSE): Promise<void>
     currentRun.text && !currentRun.isCode && performance.now() - currentRun.lastKeyAt < pause
   while (canStillBecomeCode()) await new Promise(resolve => setTimeout(resolve, 10))
 }
+
+scanHandlers.markScreenAsTouched = markScreenAsTouched
+scanHandlers.moveToScanField = code => {
+  const field = document.querySelector<Field>('[data-beneath]')
+  if (!field) return false
+  const isNew = registerCodeUnlessRepeated(code, true)
+  setFieldText(field, isNew ? `${code}\n` : '')
+  return true
+}
+scanHandlers.addToUnknownCodes = code => addToUnknownCodes('未录入', code)

@@ -23,7 +23,7 @@ export const getKeypadOfTopDialog = (): NumberKeypad | undefined =>
  * The code to which typed numbers belong: the last scanned one, or the one being processed. Undefined after the user has looked at the
  * screen, until the next code is scanned or processed.
  */
-let latestScan: Scan | undefined
+let activeScan: Scan | undefined
 /** How many times the user has looked at the screen. */
 let lookCount = 0
 /**
@@ -32,33 +32,35 @@ let lookCount = 0
  */
 const DOUBLE_PULL_TIME = 600
 
-/** Stands for the Enter key in `typedKeys`. */
-const ENTER = '⏎'
-const formatTypedNumbers = (typedKeys: string): string => typedKeys.replace(/⏎/g, ' ').trim()
-/** Returns the number that was started but not confirmed with Enter: "3" for "12⏎3". */
-const getUnconfirmedNumber = (typedKeys: string): string => typedKeys.replace(/.*⏎/, '')
+/**
+ * The progress of a code. It decides what happens to numbers that are typed after the code:
+ *
+ * | State          | Typed numbers               | Next state                                                                       |
+ * |----------------|-----------------------------|----------------------------------------------------------------------------------|
+ * | `received`     | aren't assigned to the code | `queued`; on screens without a queue, `withoutPopup` if the code isn't found     |
+ * | `queued`       | are stored                  | `popupOpen` when its popup opens, `withoutPopup` if the code isn't found         |
+ * | `popupOpen`    | go to the popup             | `finished` when the popup closes, or `withoutPopup` while a number is unfinished |
+ * | `withoutPopup` | are reported as not entered | `finished` once a number is reported, or the user scans on or looks at the screen |
+ * | `finished`     | aren't assigned to the code |                                                                                  |
+ *
+ * If the screen accepts no more codes, or the code was a storage location, `queued` is followed by `finished`.
+ */
+type ScanState = 'received' | 'queued' | 'popupOpen' | 'withoutPopup' | 'finished'
 
 /** A code that was scanned or typed, together with the numbers that the user typed after it, such as the quantity. */
 export class Scan implements Keypad {
-  /**
-   * The progress of the code:
-   * - `read`: An input field has just received the code.
-   * - `waits`: The code is queued or being looked up.
-   * - `open`: The popup for the code is open.
-   * - `missed`: The code has no popup (any more), but the user may still type or finish a number for it. That number is then reported as
-   *   not entered.
-   * - `over`: The code has been processed.
-   */
-  state: 'read' | 'waits' | 'open' | 'missed' | 'over' = 'read'
-  /** Typed keys that no popup has received yet. Each confirmed number ends in ⏎. */
-  private typedKeys = ''
+  state: ScanState = 'received'
+  /** Typed numbers that the user has confirmed with Enter, but that no popup has received yet. */
+  private confirmedNumbers: readonly string[] = []
+  /** The number that the user has started to type after the confirmed ones. */
+  private unconfirmedNumber = ''
   /** Whether the code can't be a storage location, because a number was typed after it, or because it is from a pasted list of products. */
   isProductCode = false
   /** Whether the code was looked up as a storage location, without a result. */
   isUnknownLocation = false
   private isLocation = false
   private readonly lookCountAtStart = lookCount
-  private readonly readAt = performance.now()
+  private readonly receivedAt = performance.now()
 
   constructor(
     readonly code: string,
@@ -70,7 +72,7 @@ export class Scan implements Keypad {
   ) {}
 
   /** Called when the stored numbers have changed. */
-  onKeysChanged = (): void => {}
+  onNumbersChanged = (): void => {}
   /**
    * Called when a double pull of the trigger has sent the code again. Can repeat the lookup of a location, in case the first lookup has
    * failed.
@@ -79,20 +81,23 @@ export class Scan implements Keypad {
 
   /** The stored numbers, separated by spaces, to show them to the user. */
   get typedNumbersText(): string {
-    return formatTypedNumbers(this.typedKeys)
+    return [...this.confirmedNumbers, this.unconfirmedNumber].join(' ').trim()
   }
-  /** Whether the user hasn't looked at the screen since the code arrived. */
-  get isScreenUnseenSinceScan(): boolean {
-    return this.lookCountAtStart === lookCount
+  private get hasTypedNumbers(): boolean {
+    return this.typedNumbersText !== ''
   }
-  /** Whether a number was started but not confirmed with Enter. */
-  private get hasTypedNumberWithoutEnter(): boolean {
-    return /[^⏎]$/.test(this.typedKeys)
+  /** Whether the user has looked at the screen since the code arrived. */
+  get hasUserLookedSince(): boolean {
+    return this.lookCountAtStart !== lookCount
   }
+
+  // ---- typed keys ----
+
   /** Whether the next typed key belongs to this code. If so, `press` stores the key, or passes it on to the open `popup`. */
   shouldTakeKeys(popup = getKeypadOfTopDialog()): boolean {
-    if (this.state === 'read' || this.state === 'over') return false
-    if (this.state === 'waits' || this.hasTypedNumberWithoutEnter) return true
+    if (this.state === 'received' || this.state === 'finished') return false
+    if (this.state === 'queued' || this.unconfirmedNumber) return true
+    // If nothing covers the scan field, the field receives the number. On Enter, `reportNumberOfUnknownCode` assigns it to this code.
     return popup !== undefined || overlay.spinners.length > 0
   }
 
@@ -100,14 +105,14 @@ export class Scan implements Keypad {
   press(key: string): void | false {
     const popup = getKeypadOfTopDialog()
 
-    const isEnterWithoutNumber = key === 'enter' && !this.hasTypedNumberWithoutEnter
+    const isEnterWithoutNumber = key === 'enter' && !this.unconfirmedNumber
     if (isEnterWithoutNumber) {
       // the Enter is meant for the open popup
       if (popup) return popup.press(key)
       return false
     }
 
-    const hasNothingToDelete = key === 'delete' && !this.typedKeys && this.state === 'waits'
+    const hasNothingToDelete = key === 'delete' && !this.hasTypedNumbers && this.state === 'queued'
     if (hasNothingToDelete) return this.handleDeleteWithoutNumber(popup)
 
     if (key !== 'enter') this.isProductCode = true
@@ -117,8 +122,8 @@ export class Scan implements Keypad {
 
     this.storeKey(key)
     // no popup will open for the code, so report the number as soon as it is confirmed
-    if (this.state === 'missed') this.finishAndReportNumbers()
-    this.onKeysChanged()
+    if (this.state === 'withoutPopup') this.finishAndReportNumbers()
+    this.onNumbersChanged()
   }
 
   /**
@@ -131,16 +136,16 @@ export class Scan implements Keypad {
 
     // Behind a spinner, the user has seen nothing new, so the next keys still belong to this code. Backspace then does nothing, but counts
     // as handled.
-    const stillReceivesKeys = latestScan === this
+    const stillReceivesKeys = activeScan === this
     return stillReceivesKeys ? undefined : false
   }
 
   /** Passes a key on to the popup of this code if it is open. Returns false if the key has to be stored instead. */
   private typeIntoOwnPopup(key: string, popup?: NumberKeypad): boolean {
-    if (this.state !== 'open' || !popup) return false
+    if (this.state !== 'popupOpen' || !popup) return false
 
     // keep the number together: if its first part is still stored here, store the rest here, too
-    const isFirstPartStored = popup.hasFocus && this.hasTypedNumberWithoutEnter
+    const isFirstPartStored = popup.hasFocus && this.unconfirmedNumber !== ''
     if (isFirstPartStored) return false
 
     popup.press(key)
@@ -150,92 +155,111 @@ export class Scan implements Keypad {
   }
 
   private storeKey(key: string): void {
-    if (key === 'delete') this.typedKeys = this.typedKeys.replace(/.⏎?$/, '')
-    else this.typedKeys += key === 'enter' ? ENTER : key
+    if (key === 'enter') this.confirmStoredNumber()
+    else if (key === 'delete') this.deleteLastDigit()
+    else this.unconfirmedNumber += key
+  }
+
+  /** Ends the number that is being typed, if there is one, so that the next key starts a new number. */
+  private confirmStoredNumber(): void {
+    if (!this.unconfirmedNumber) return
+    this.confirmedNumbers = [...this.confirmedNumbers, this.unconfirmedNumber]
+    this.unconfirmedNumber = ''
+  }
+
+  /** Deletes the last digit. If the last number was already confirmed, the user can then type on and has to confirm it again. */
+  private deleteLastDigit(): void {
+    if (!this.unconfirmedNumber) {
+      this.unconfirmedNumber = this.confirmedNumbers[this.confirmedNumbers.length - 1] ?? ''
+      this.confirmedNumbers = this.confirmedNumbers.slice(0, -1)
+    }
+    this.unconfirmedNumber = this.unconfirmedNumber.slice(0, -1)
   }
 
   /** Remembers the typed numbers, and returns a function that restores them. */
   remember(): () => void {
-    const { typedKeys, isProductCode, state } = this
-    const restorePopup = state === 'open' ? getKeypadOfTopDialog()?.remember() : undefined
+    const { confirmedNumbers, unconfirmedNumber, isProductCode, state } = this
+    const restorePopup = state === 'popupOpen' ? getKeypadOfTopDialog()?.remember() : undefined
     return () => {
-      // If the state has changed in the meantime, the confirmed numbers have already gone to a popup or been reported. So restore only the
-      // unconfirmed one.
-      this.typedKeys = this.state === state ? typedKeys : getUnconfirmedNumber(typedKeys)
+      // if the state has changed in the meantime, the confirmed numbers have already gone to a popup or been reported
+      this.confirmedNumbers = this.state === state ? confirmedNumbers : []
+      this.unconfirmedNumber = unconfirmedNumber
       this.isProductCode = isProductCode
       restorePopup?.()
-      this.onKeysChanged()
+      this.onNumbersChanged()
     }
   }
+
+  // ---- progress ----
 
   /**
    * Called when it is this code's turn in the queue. From now on, typed keys belong to this code, unless they still belong to another one.
    */
   startReceivingKeys(): void {
-    if (latestScan?.shouldTakeKeys()) return
-    latestScan = this
-    // end the number that was typed earlier, so that the next key starts a new number
-    if (this.hasTypedNumberWithoutEnter) this.typedKeys += ENTER
+    if (activeScan?.shouldTakeKeys()) return
+    activeScan = this
+    this.confirmStoredNumber()
   }
 
   /**
-   * Types the stored number into the popup that has just opened for the code. If the user has pressed Enter after the number, the popup
-   * also confirms it. But a user who has looked at the screen since the scan confirms or replaces the number themselves.
+   * Types the first stored number into the popup that has just opened for the code. If the user has pressed Enter after the number, the
+   * popup also confirms it. But a user who has looked at the screen since the scan confirms or replaces the number themselves.
    */
   typeStoredNumberIntoPopup(popup: NumberKeypad): void {
-    this.state = 'open'
-    if (!this.typedKeys) return
+    this.state = 'popupOpen'
+    if (!this.hasTypedNumbers) return
 
-    const [number = ''] = this.typedKeys.split(ENTER, 1)
-    const isConfirmed = this.typedKeys.includes(ENTER)
-    for (const key of number) popup.press(key)
-    if (popup.hasFocus) this.typedKeys = this.typedKeys.slice(number.length + ENTER.length)
+    const [confirmedNumber, ...laterNumbers] = this.confirmedNumbers
+    const isConfirmed = confirmedNumber !== undefined
+    for (const key of confirmedNumber ?? this.unconfirmedNumber) popup.press(key)
+    // without a focused field, the popup hasn't taken the number
+    if (popup.hasFocus) {
+      this.confirmedNumbers = laterNumbers
+      if (!isConfirmed) this.unconfirmedNumber = ''
+    }
 
-    if (isConfirmed && this.isScreenUnseenSinceScan) {
+    if (isConfirmed && !this.hasUserLookedSince) {
       popup.press('enter')
       return
     }
 
     // The user has finished the number if they have pressed Enter, scanned another code or looked at the screen. The next key then starts a
     // new number in the popup.
-    const isNumberFinished = isConfirmed || latestScan !== this
+    const isNumberFinished = isConfirmed || activeScan !== this
     if (isNumberFinished) popup.rest()
   }
 
   /**
    * Called when the code has been processed. Tells the user about typed numbers that haven't reached any popup. If the user is still typing
-   * a number, it is reported later.
+   * a number, or may start one, the code stays `withoutPopup` until that number can be reported, too.
    */
   finishAndReportNumbers(): void {
     // the code wasn't found, but the user hasn't seen that yet, and may type its quantity next
     const isNumberExpected =
-      this.state === 'missed' && this.isScanned && this.isScreenUnseenSinceScan && !this.typedKeys
-    // the user may still be typing a number, unless the next keys belong to another code or to the screen
-    const unfinishedNumber = latestScan === this ? getUnconfirmedNumber(this.typedKeys) : ''
+      this.state === 'withoutPopup' && this.isScanned && !this.hasUserLookedSince && !this.hasTypedNumbers
+    const isStillTyping = activeScan === this && this.unconfirmedNumber !== ''
 
-    const finishedKeys = this.typedKeys.slice(0, this.typedKeys.length - unfinishedNumber.length)
-    this.reportNumbersWithoutPopup(finishedKeys)
-
-    this.typedKeys = unfinishedNumber
-    const mayTypingGoOn = isNumberExpected || unfinishedNumber !== ''
-    this.state = mayTypingGoOn ? 'missed' : 'over'
+    if (!isStillTyping) this.confirmStoredNumber()
+    this.reportConfirmedNumbers()
+    this.confirmedNumbers = []
+    this.state = isNumberExpected || isStillTyping ? 'withoutPopup' : 'finished'
   }
 
   /** Tells the user about typed numbers that haven't reached any popup. */
-  private reportNumbersWithoutPopup(typedKeys: string): void {
+  private reportConfirmedNumbers(): void {
     // if the user has looked at the screen since the scan, assume that they typed the number into the open popup themselves
-    const isSeen = this.state === 'open' && !this.isScreenUnseenSinceScan
-    const numbers = formatTypedNumbers(typedKeys)
-    if (numbers && !isSeen) reportUnknownCode('未录入', this.code, numbers)
+    const isSeen = this.state === 'popupOpen' && this.hasUserLookedSince
+    const hasNumbers = this.confirmedNumbers.length > 0
+    if (hasNumbers && !isSeen) reportUnknownCode('未录入', this.code, this.confirmedNumbers.join(' '))
   }
 
   /** Called when the code was used as a storage location. */
   markCodeAsLocation(): void {
     this.finishAndReportNumbers()
     this.isLocation = true
-    // Codes from slow scanners look as if they were typed, and typed codes aren't remembered as the latest scan. Remember this one anyway,
-    // to recognize a double pull of the trigger.
-    if (!latestScan || latestScan.state === 'over') latestScan = this
+    // Codes from slow scanners look as if they were typed, and typed codes never become the active scan. Remember this one anyway, to
+    // recognize a double pull of the trigger.
+    if (!activeScan || activeScan.state === 'finished') activeScan = this
   }
 
   /**
@@ -245,22 +269,23 @@ export class Scan implements Keypad {
   isDuplicateScan(code: string, firstKeyAt: number): boolean {
     if (code !== this.code) return false
 
-    const isBeingProcessed = this.state === 'waits' || this.state === 'open'
+    const isBeingProcessed = this.state === 'queued' || this.state === 'popupOpen'
     const hasQuantityOrIsPasted = this.isProductCode
     if (isBeingProcessed && !hasQuantityOrIsPasted) return true
     if (!this.isLocation) return false
 
     // While a dialog is open, the user may scan the same location twice on purpose, because two warehouses can each have a location with
     // this name. So only a quick repetition is a double pull.
-    return dialogs.length === 0 || firstKeyAt - this.readAt < DOUBLE_PULL_TIME
+    return dialogs.length === 0 || firstKeyAt - this.receivedAt < DOUBLE_PULL_TIME
   }
 }
 
-/** Makes `scan` the code to which the next typed keys belong. Without `scan`, they belong to no code. */
-function setLatestScan(scan?: Scan): void {
-  const before = latestScan
-  latestScan = scan
-  if (before?.state === 'missed') before.finishAndReportNumbers()
+/** Makes `scan` the code to which the next typed numbers belong. Without `scan`, they belong to no code. */
+function setActiveScan(scan?: Scan): void {
+  const earlierScan = activeScan
+  activeScan = scan
+  // no more numbers can follow the earlier code
+  if (earlierScan?.state === 'withoutPopup') earlierScan.finishAndReportNumbers()
 }
 
 /** Called when the user looks at the screen (see above). From now on, typed numbers go to the popup or field that they see. */
@@ -268,7 +293,7 @@ export function markScreenAsSeen(): void {
   // behind a spinner there is nothing new to see
   if (overlay.spinners.length > 0) return
   lookCount++
-  setLatestScan()
+  setActiveScan()
 }
 
 /**
@@ -283,7 +308,7 @@ export function markScreenAsTouched(): void {
 /** Returns the code or the popup that receives the next typed key. If it returns undefined, the key goes to the focused field. */
 export function getReceiverOfTypedKeys(): Keypad | undefined {
   const popup = getKeypadOfTopDialog()
-  return latestScan?.shouldTakeKeys(popup) ? latestScan : popup
+  return activeScan?.shouldTakeKeys(popup) ? activeScan : popup
 }
 
 /**
@@ -291,24 +316,24 @@ export function getReceiverOfTypedKeys(): Keypad | undefined {
  * `firstKeyAt` is the time when the code started to arrive.
  */
 export function registerCodeUnlessRepeated(code: string, isScanned: boolean, firstKeyAt = performance.now()): boolean {
-  if (latestScan?.isDuplicateScan(code, firstKeyAt)) {
-    latestScan.onRepeatedScan()
+  if (activeScan?.isDuplicateScan(code, firstKeyAt)) {
+    activeScan.onRepeatedScan()
     return false
   }
   // nobody types a code while a spinner is shown, so a code that arrives then is from a slow scanner, even if it looks typed
-  if (isScanned || overlay.spinners.length > 0) setLatestScan(new Scan(code, true))
+  if (isScanned || overlay.spinners.length > 0) setActiveScan(new Scan(code, true))
   else markScreenAsSeen()
   return true
 }
 
 /** Returns the `Scan` of a code that a field has just submitted. Creates one if the code was typed by hand or read by the camera. */
 export const findOrCreateScan = (code: string): Scan =>
-  latestScan?.state === 'read' && latestScan.code === code ? latestScan : new Scan(code, false)
+  activeScan?.state === 'received' && activeScan.code === code ? activeScan : new Scan(code, false)
 
 /** Called when a submitted code wasn't found. Returns true if a scanner sent the code: the next typed number then belongs to the code. */
 export function markAsNotFoundIfScanned(code: string): boolean {
   const scan = findOrCreateScan(code)
-  if (scan.isScanned) scan.state = 'missed'
+  if (scan.isScanned) scan.state = 'withoutPopup'
   return scan.isScanned
 }
 
@@ -318,8 +343,8 @@ export function markAsNotFoundIfScanned(code: string): boolean {
  */
 export function reportNumberOfUnknownCode(text: string): boolean {
   const isNumber = /^(\d{1,5}|\d*\.\d+)$/.test(text.replace(/,/g, ''))
-  if (latestScan?.state !== 'missed' || !isNumber) return false
-  latestScan.state = 'over'
-  reportUnknownCode('未录入', latestScan.code, text)
+  if (activeScan?.state !== 'withoutPopup' || !isNumber) return false
+  activeScan.state = 'finished'
+  reportUnknownCode('未录入', activeScan.code, text)
   return true
 }

@@ -36,11 +36,11 @@ export class CodeQueue {
   async addCode(text: string): Promise<void> {
     // the queue may belong to a reactive object: without markRaw, Vue would return a proxy that isn't equal to the original scan
     const scan = markRaw(findOrCreateScan(text.trim()))
-    scan.state = 'waits'
+    scan.state = 'queued'
     // runs if the user pulls the trigger twice: the location dialog then tries again to look up the code
     scan.onRepeatedScan = () => this.notifyLocationDialog?.()
     // runs while the user types a quantity after the code: the list of waiting codes also shows the quantity
-    scan.onKeysChanged = () => void waitForTypingPause().then(() => this.showQueuedCodes())
+    scan.onNumbersChanged = () => void waitForTypingPause().then(() => this.showQueuedCodes())
 
     this.waitingScans.push(scan)
     this.showQueuedCodes()
@@ -75,7 +75,7 @@ export class CodeQueue {
           return
         }
 
-        if (scan.state !== 'missed') removeFromUnknownCodes(scan.code)
+        if (scan.state !== 'withoutPopup') removeFromUnknownCodes(scan.code)
         scan.finishAndReportNumbers()
       }
     } finally {
@@ -122,7 +122,7 @@ export class CodeQueue {
     // the last keys may be the start of the next code and not a quantity: wait until that is known
     await waitForTypingPause(MAX_KEY_PAUSE)
     const popup = getKeypadOfTopDialog()
-    if (!popup || scan.state !== 'waits') return
+    if (!popup || scan.state !== 'queued') return
     removeFromUnknownCodes(scan.code)
     scan.typeStoredNumberIntoPopup(popup)
     this.showQueuedCodes()
@@ -132,7 +132,7 @@ export class CodeQueue {
   private rejectScans(scans: readonly Scan[], reason: string): void {
     for (const scan of scans) {
       reportUnknownCode(`${reason}未录入`, scan.code, scan.typedNumbersText)
-      scan.state = 'over'
+      scan.state = 'finished'
     }
   }
 
@@ -151,7 +151,7 @@ export class CodeQueue {
     const firstScan = candidates[0]
     if (firstScan && !firstScan.isProductCode) return firstScan
 
-    const firstScanAfterLook = candidates.find(scan => scan.isScreenUnseenSinceScan)
+    const firstScanAfterLook = candidates.find(scan => !scan.hasUserLookedSince)
     return firstScanAfterLook?.isProductCode ? undefined : firstScanAfterLook
   }
   /**
@@ -170,7 +170,7 @@ export class CodeQueue {
 
   /** Tells the user that the lookup of the current code has failed. A quantity that they type afterwards is added to the message. */
   reportFailure(reason: string, code: string): void {
-    if (this.currentScan) this.currentScan.state = 'missed'
+    if (this.currentScan) this.currentScan.state = 'withoutPopup'
     reportUnknownCode(`${reason}：`, code, '', !this.isCurrentCodeScanned)
   }
 
