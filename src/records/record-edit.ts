@@ -43,8 +43,12 @@ export interface FormTab<Page> {
   fields?: readonly string[]
 }
 
-/** Why a record can't be saved, and where the user has to correct it: the name of a field, or the title of a tab. */
-export type ValidationError = readonly [message: string, field?: string]
+/** Why a record can't be saved. */
+export interface ValidationError {
+  message: string
+  /** Where the user has to correct it: the name of a field, or the title of a tab. */
+  field?: string
+}
 
 /** Changes that colleagues have made to the record since the user last saw it. */
 export interface ColleagueChanges {
@@ -231,7 +235,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     return undefined
   }
   /** Shows a validation error and takes the user to the field to correct. */
-  protected showError([message, field]: ValidationError): void {
+  protected showError({ message, field }: ValidationError): void {
     toast(message, 3000)
     if (field) this.scrollToField(field)
   }
@@ -250,7 +254,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   /** Asks the user to type a password again if the restored draft lacks it. */
   askForMissingPassword(): void {
     const row = this.rowWithMissingPassword
-    if (row) this.showError([`请重新输入${row.label}`, row.field])
+    if (row) this.showError({ message: `请重新输入${row.label}`, field: row.field })
   }
   /** Returns whether to continue the save. If the restored draft lacks a password, the user may want to type it first. */
   private async askToSaveWithoutPassword(): Promise<boolean> {

@@ -288,7 +288,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   }
 
   protected override findFormError(): ValidationError | undefined {
-    return this.modules.length === 0 ? ['请添加模板内容'] : undefined
+    return this.modules.length === 0 ? { message: '请添加模板内容' } : undefined
   }
 
   /** Saves the template. The response doesn't contain the id of a new template, so the ids before and after the save are compared. */

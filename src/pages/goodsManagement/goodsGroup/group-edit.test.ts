@@ -32,7 +32,7 @@ test.each<[string, TierValues, string[]]>([
   ['a wrong level that is switched off', { ladderCount2: '5', hasLadder2: false }, []],
 ])('validation errors of quantity tiers: %s', (_, values, texts) => {
   const slips = findTierErrors({ ...rising, ...falling, ...on, ...values }, [1, 2, 3], 'LADDER')
-  expect(slips.map(({ text }) => text)).toEqual(texts)
+  expect(slips.map(({ message }) => message)).toEqual(texts)
 })
 
 async function open(id = ''): Promise<ProductCollectionEdit> {

@@ -119,7 +119,7 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
   /** Returns the validation error to show below a field. There is none until the user has left the field or tried to save. */
   findVisibleTierError(field: TierField): string | undefined {
     if (!this.visitedFields.includes(field)) return undefined
-    return this.tierErrors.find(error => error.field === field)?.text
+    return this.tierErrors.find(error => error.field === field)?.message
   }
   markFieldAsVisited(field: TierField): void {
     this.visitedFields = [...this.visitedFields, field]
@@ -239,14 +239,14 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
     const { form, isNew, tierErrors } = this
     this.visitedFields = tierErrors.map(({ field }) => field)
     const [tierError] = tierErrors
-    if (tierError) return [tierError.text, tierError.field]
+    if (tierError) return tierError
 
-    if (!form.no) return ['请输入集合编号', 'no']
-    if (!form.name) return ['请输入集合名称', 'name']
-    if (!form.type) return ['请选择集合类型', 'typeText']
-    if (!form.state) return ['请选择集合状态', 'stateText']
-    if (isNew && this.chosenGroups.length === 0) return ['请选择该商品适用的门店分组', '经营范围']
-    if (isNew && !this.hasEnabledTier) return ['至少选择一条阶梯价格', 'hasLadder1']
+    if (!form.no) return { message: '请输入集合编号', field: 'no' }
+    if (!form.name) return { message: '请输入集合名称', field: 'name' }
+    if (!form.type) return { message: '请选择集合类型', field: 'typeText' }
+    if (!form.state) return { message: '请选择集合状态', field: 'stateText' }
+    if (isNew && this.chosenGroups.length === 0) return { message: '请选择该商品适用的门店分组', field: '经营范围' }
+    if (isNew && !this.hasEnabledTier) return { message: '至少选择一条阶梯价格', field: 'hasLadder1' }
     return this.firstProductPriceError
   }
 
@@ -258,7 +258,7 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
     if (!this.isNew || !this.hasPricePerProduct) return undefined
     for (const line of this.tableData) {
       const error = this.findProductPriceError(line)
-      if (error) return [`${line.name}：${error}`, '集合明细']
+      if (error) return { message: `${line.name}：${error}`, field: '集合明细' }
     }
     return undefined
   }

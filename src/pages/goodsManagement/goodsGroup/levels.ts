@@ -40,7 +40,7 @@ export type TierValues = Partial<Record<TierField, Numeric> & Record<`hasLadder$
 
 export interface TierError {
   field: TierField
-  text: string
+  message: string
 }
 
 /**
@@ -68,7 +68,7 @@ function findOrderErrors(
     const field = `${valueName}${tier}` as const
     const value = toNumber(values[field])
     if (value === 0) {
-      errors.push({ field, text: `${caption}${tier}不能为0` })
+      errors.push({ field, message: `${caption}${tier}不能为0` })
       continue
     }
 
@@ -76,10 +76,10 @@ function findOrderErrors(
     if (!previousTier) continue
     const previousValue = toNumber(values[`${valueName}${previousTier}`])
     if (valueName === 'ladderCount' && value <= previousValue) {
-      errors.push({ field, text: `${caption}${tier}要大于${caption}${previousTier}` })
+      errors.push({ field, message: `${caption}${tier}要大于${caption}${previousTier}` })
     }
     if (valueName === 'ladderPrice' && value >= previousValue) {
-      errors.push({ field, text: `${caption}${tier}要小于${caption}${previousTier}` })
+      errors.push({ field, message: `${caption}${tier}要小于${caption}${previousTier}` })
     }
   }
   return errors
@@ -94,7 +94,8 @@ function findRepeatedRateErrors(values: TierValues, enabledTiers: readonly TierN
     if (rate === 0) continue
     const earlierTiers = enabledTiers.slice(0, index)
     const tierWithSameRate = earlierTiers.find(other => toNumber(values[`ladderPoint${other}`]) === rate)
-    if (tierWithSameRate) errors.push({ field, text: `${caption}${tierWithSameRate}与${caption}${tier}的值不能相同` })
+    if (tierWithSameRate)
+      errors.push({ field, message: `${caption}${tierWithSameRate}与${caption}${tier}的值不能相同` })
   }
   return errors
 }

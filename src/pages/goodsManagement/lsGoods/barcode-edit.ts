@@ -101,11 +101,11 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
     if (!areInvalidBarcodesForbidden || !firstInvalid) return undefined
 
     const field = getBarcodeFieldName(firstInvalid.index)
-    if (this.shouldListInvalidPositions) return [`条码${this.invalidBarcodePositions}校验失败`, field]
+    if (this.shouldListInvalidPositions) return { message: `条码${this.invalidBarcodePositions}校验失败`, field }
 
     // If the first barcode in the form is invalid, the message doesn't contain it.
     const isFirstInForm = firstInvalid.index === this.filledBarcodes[0]?.index
-    return [isFirstInForm ? '条码校验失败' : `条码${firstInvalid.code}校验失败`, field]
+    return { message: isFirstInForm ? '条码校验失败' : `条码${firstInvalid.code}校验失败`, field }
   }
   /** Asks whether to save the invalid barcodes, if there are any. Returns whether to continue the save. */
   protected async askToSaveInvalidBarcodes(): Promise<boolean> {

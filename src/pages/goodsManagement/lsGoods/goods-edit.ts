@@ -502,24 +502,27 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     if (numberError) return numberError
 
     const { name, unit, goodsType = '' } = this.form
-    if (!name) return ['商品名称不能为空', 'name']
-    if (!unit) return ['商品单位不能为空', 'unit']
+    if (!name) return { message: '商品名称不能为空', field: 'name' }
+    if (!unit) return { message: '商品单位不能为空', field: 'unit' }
     // A stored product can keep its unit. For example, a box of apples may be stored as a weighed product with the unit "box".
     const needsWeightUnit = ['WEIGH', 'SPLIT'].includes(goodsType) && !this.areUnitAndTypeUnchanged
     if (needsWeightUnit && !isWeightUnit(unit)) {
-      return ['称重商品的单位只能是（公斤、斤、KG、kg、千克，市斤、克、G、g、500克、500G、500g）', 'unit']
+      return {
+        message: '称重商品的单位只能是（公斤、斤、KG、kg、千克，市斤、克、G、g、500克、500G、500g）',
+        field: 'unit',
+      }
     }
 
     const duplicate = this.filledBarcodes.find(({ code, index }) => this.codeList.indexOf(code) !== index)
-    if (duplicate) return ['条码不能重复', getBarcodeFieldName(duplicate.index)]
+    if (duplicate) return { message: '条码不能重复', field: getBarcodeFieldName(duplicate.index) }
     return this.findBarcodeError()
   }
   private findProductNumberError(): ValidationError | undefined {
     const { no = '' } = this.form
     const { minLength, maxLength } = this.productNumberFieldRules
-    if (no.includes('_')) return ['编号不允许存在下划线', 'no']
+    if (no.includes('_')) return { message: '编号不允许存在下划线', field: 'no' }
     if (no.length < minLength || no.length > maxLength) {
-      return [`请输入最小长度为${minLength},最大长度为${maxLength}的编号`, 'no']
+      return { message: `请输入最小长度为${minLength},最大长度为${maxLength}的编号`, field: 'no' }
     }
     return undefined
   }
@@ -538,8 +541,11 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   private findPriceOrSupplierError(): ValidationError | undefined {
     const { purchasePrice, price, goodsType, supplierId } = this.recordToSave
     const isPriceChecked = !this.isChangePrice && this.settings.goodsValidPrice
-    if (isPriceChecked && toNumber(purchasePrice) > toNumber(price)) return ['零售价不能小于进货价', 'price']
-    if (goodsType !== 'COMBINATION' && !isIdSet(supplierId)) return ['请选择供应商', 'supplierName']
+    const isBelowPurchasePrice = toNumber(price) < toNumber(purchasePrice)
+    if (isPriceChecked && isBelowPurchasePrice) return { message: '零售价不能小于进货价', field: 'price' }
+
+    const needsSupplier = goodsType !== 'COMBINATION'
+    if (needsSupplier && !isIdSet(supplierId)) return { message: '请选择供应商', field: 'supplierName' }
     return undefined
   }
 

@@ -102,10 +102,10 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
 
   protected override findFormError(): ValidationError | undefined {
     const { name, type, balanceMode, areaId } = this.form
-    if (!name) return ['请输入供应商名称', 'name']
-    if (!type) return ['请选择供应商类型', 'typeText']
-    if (!balanceMode) return ['请选择结算方式', 'balanceModeName']
-    if (!areaId) return ['请选择区域', 'areaName']
+    if (!name) return { message: '请输入供应商名称', field: 'name' }
+    if (!type) return { message: '请选择供应商类型', field: 'typeText' }
+    if (!balanceMode) return { message: '请选择结算方式', field: 'balanceModeName' }
+    if (!areaId) return { message: '请选择区域', field: 'areaName' }
     return undefined
   }
 

@@ -454,19 +454,19 @@ export class NewCardForm extends RecordEdit<NewCard> {
   }
   /** Returns a message with the new total if it differs from the one that the user has seen. To accept it, the user saves again. */
   private findErrorIfTotalChanged(seenTotal: number): ValidationError | undefined {
-    return seenTotal === this.totalToPay ? undefined : [`金额小计：${this.totalToPay}`, 'total']
+    return seenTotal === this.totalToPay ? undefined : { message: `金额小计：${this.totalToPay}`, field: 'total' }
   }
 
   protected override findFormError(): ValidationError | undefined {
     const { merchantId, phone, sn, amount, password, repass, payNo } = this.form
-    if (!merchantId) return ['请选择开卡门店', 'merchantName']
-    if (phone.length !== PHONE_LENGTH) return ['手机号长度有误', 'phone']
-    if (!/^\d+$/.test(phone)) return ['手机号必须是纯数字', 'phone']
-    if (!sn) return ['请选择会员卡', 'sn']
+    if (!merchantId) return { message: '请选择开卡门店', field: 'merchantName' }
+    if (phone.length !== PHONE_LENGTH) return { message: '手机号长度有误', field: 'phone' }
+    if (!/^\d+$/.test(phone)) return { message: '手机号必须是纯数字', field: 'phone' }
+    if (!sn) return { message: '请选择会员卡', field: 'sn' }
     const amountError = findRechargeAmountError(toNumber(amount), this.form)
-    if (amountError) return [amountError, 'amount']
-    if (password !== repass) return ['两次密码不一致', 'repass']
-    return payNo ? undefined : ['请选择付款方式', 'payName']
+    if (amountError) return { message: amountError, field: 'amount' }
+    if (password !== repass) return { message: '两次密码不一致', field: 'repass' }
+    return payNo ? undefined : { message: '请选择付款方式', field: 'payName' }
   }
 
   /** Loads the recharge rule again before the save, because bonus, limits and price may have changed since the form showed them. */

@@ -160,15 +160,19 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
 
   protected override findFormError(): ValidationError | undefined {
     const { no, name, typeId, planId, balanceMode, settlePeriod } = this.form
-    if (!no && !this.autoNo) return ['请输入编号', 'no']
-    if (!this.hasAll && this.merchants.length === 0) return ['请选择机构', 'orgRange']
-    if (!name) return ['请输入客户名称', 'name']
-    if (!typeId) return ['请选择客户类别', 'typeName']
-    if (!planId) return ['请选择价格方案', 'planName']
+    if (!no && !this.autoNo) return { message: '请输入编号', field: 'no' }
+    if (!this.hasAll && this.merchants.length === 0) return { message: '请选择机构', field: 'orgRange' }
+    if (!name) return { message: '请输入客户名称', field: 'name' }
+    if (!typeId) return { message: '请选择客户类别', field: 'typeName' }
+    if (!planId) return { message: '请选择价格方案', field: 'planName' }
 
     const period = toNumber(settlePeriod)
-    if (balanceMode === 'DATE' && (period < 1 || period > 28)) return ['结算日期为1~28,请重新输入', 'settlePeriod']
-    if (balanceMode === 'OTHER' && (period < 0 || period > 30)) return ['结算周期为0~30,请重新输入', 'settlePeriod']
+    if (balanceMode === 'DATE' && (period < 1 || period > 28)) {
+      return { message: '结算日期为1~28,请重新输入', field: 'settlePeriod' }
+    }
+    if (balanceMode === 'OTHER' && (period < 0 || period > 30)) {
+      return { message: '结算周期为0~30,请重新输入', field: 'settlePeriod' }
+    }
     return undefined
   }
 

@@ -136,10 +136,10 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
 
   protected override findFormError(): ValidationError | undefined {
     const { name, ratio } = this.form
-    if (!name) return ['请输入大包装名称', 'name']
+    if (!name) return { message: '请输入大包装名称', field: 'name' }
     const unitOrBarcodeError = this.findUnitOrBarcodeError()
     if (unitOrBarcodeError) return unitOrBarcodeError
-    if (toNumber(ratio) <= 0) return [`请输入${this.ratioLabel}`, 'ratio']
+    if (toNumber(ratio) <= 0) return { message: `请输入${this.ratioLabel}`, field: 'ratio' }
     return undefined
   }
   protected findUnitOrBarcodeError(): ValidationError | undefined {
@@ -393,7 +393,7 @@ export class PackageEdit extends PackEdit {
   protected override findUnitOrBarcodeError(): ValidationError | undefined {
     const isBaseProductWeighed = ['WEIGH', 'SPLIT'].includes(this.baseProduct.goodsType ?? '')
     if (isBaseProductWeighed && isWeightUnit(this.form.unit)) {
-      return ['大包装商品单位不能为(公斤、斤、KG、千克，市斤、克、G)', 'unit']
+      return { message: '大包装商品单位不能为(公斤、斤、KG、千克，市斤、克、G)', field: 'unit' }
     }
     return this.findBarcodeError()
   }
