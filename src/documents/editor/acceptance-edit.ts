@@ -35,7 +35,7 @@ export abstract class AcceptanceEdit extends DocumentEditMixin {
   override readonly hasFixedLines = true
   protected override readonly getLineQuantity = getAcceptedCount
   /** The user is only told about changed products. The lines belong to the sender, so the store can't correct them. */
-  override readonly changedProductsPolicy = 'tell'
+  override readonly changedProductsPolicy = 'showOnly'
 
   override get stateLabel() {
     return acceptanceLabels[this.form.confirmState ?? ''] ?? super.stateLabel

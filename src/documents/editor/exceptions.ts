@@ -18,7 +18,7 @@ const MAX_NAMES = 10
 /** Handles products that were changed, disabled or deleted after they were added to the document. */
 export class ProductExceptions {
   /**
-   * The changed products that the dialog showed last, as JSON. With the `changedProductsPolicy` "tell", the same products aren't shown
+   * The changed products that the dialog showed last, as JSON. With the `changedProductsPolicy` "showOnly", the same products aren't shown
    * twice.
    */
   private lastShownProducts = ''
@@ -39,12 +39,12 @@ export class ProductExceptions {
     const products = JSON.stringify(changeData)
     const isShownAgain = products === this.lastShownProducts
     this.lastShownProducts = products
-    const isForInformationOnly = page.changedProductsPolicy === 'tell'
+    const isForInformationOnly = page.changedProductsPolicy === 'showOnly'
     if (isForInformationOnly && isShownAgain) return
 
     // Only offer to correct the lines if the user can edit the document. The response to an approval can also report changed products, but
     // a user who only approves a document can't change its lines.
-    const mustCorrectLines = page.changedProductsPolicy === 'mend'
+    const mustCorrectLines = page.changedProductsPolicy === 'mustCorrect'
     const canCorrectLines = mustCorrectLines && !page.readonly
     const invalid = await openDialog(DkCkOdGoods, {
       changeData,

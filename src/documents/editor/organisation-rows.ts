@@ -83,12 +83,14 @@ interface OrganisationOptions extends ChoiceOptions<OrganisationRow> {
   /** Whether nothing depends on the organisation. Choosing another one then keeps the lines and all other fields, without a question. */
   isIndependent?: boolean
   /**
-   * Whether to skip the question. The question is always asked if the document has lines.
-   * - `true`: The dependent fields are emptied without a question.
-   * - "keeps": The dependent fields stay.
-   * - "alone": The question is only skipped if the dependent fields are empty, too.
+   * When the user is asked before another organisation replaces the chosen one.
+   * - "always": In all cases. This is the default.
+   * - "ifLines": The document has lines.
+   * - "ifLinesOrDependentValues": The document has lines, or any of the dependent fields is filled in.
    */
-  shouldSkipQuestion?: boolean | 'keeps' | 'alone'
+  asksQuestion?: 'always' | 'ifLines' | 'ifLinesOrDependentValues'
+  /** Whether the dependent fields stay as long as the document has no lines. */
+  keepsFieldsWithoutLines?: boolean
 }
 
 /**
@@ -100,8 +102,9 @@ export function createOrganisationRow(
     role = documentOwner,
     dependentFields = [...warehouseFields, ...employeeFields],
     question = ASK_ORGANISATION,
-    isIndependent,
-    shouldSkipQuestion,
+    isIndependent = false,
+    asksQuestion = 'always',
+    keepsFieldsWithoutLines = false,
     ...choice
   }: OrganisationOptions = {},
 ): HeaderRow {
@@ -119,33 +122,27 @@ export function createOrganisationRow(
 
       const organisation = { [idField]: row.id, [nameField]: row.name }
       const isFirstChoice = !page.form[idField]
-      const isQuestionSkipped = canSkipQuestion(page, dependentFields, shouldSkipQuestion)
-      const keepsDependentFields = isIndependent || (isQuestionSkipped && shouldSkipQuestion === 'keeps')
+      const hasLines = page.tableData.length > 0
+      const keepsDependentFields = isIndependent || (keepsFieldsWithoutLines && !hasLines)
       if (isFirstChoice || keepsDependentFields) {
         return { header: addRecordNumbersToHeader(page, organisation, nameField, row.no) }
       }
 
+      const hasDependentValues = dependentFields.some(field => page.form[field])
+      const needsQuestion = {
+        always: true,
+        ifLines: hasLines,
+        ifLinesOrDependentValues: hasLines || hasDependentValues,
+      }[asksQuestion]
+
       const header = { ...createEmptyFields(...dependentFields), ...organisation }
       return {
-        question: !isQuestionSkipped && question,
+        question: needsQuestion && question,
         lines: [],
         header: addRecordNumbersToHeader(page, header, nameField, row.no),
       }
     },
   }
-}
-
-/** Whether the user can choose another organisation without a question. See `shouldSkipQuestion` for its values. */
-function canSkipQuestion(
-  page: Page,
-  dependentFields: readonly Field[],
-  shouldSkipQuestion: OrganisationOptions['shouldSkipQuestion'],
-): boolean {
-  const hasLines = page.tableData.length > 0
-  if (!shouldSkipQuestion || hasLines) return false
-
-  const hasDependentValues = dependentFields.some(field => page.form[field])
-  return shouldSkipQuestion !== 'alone' || !hasDependentValues
 }
 
 /** An organisation's role in a document, such as distribution centre or store, and the header fields for it. */
@@ -201,13 +198,13 @@ export interface WarehouseOptions extends ChoiceOptions<WarehouseRow> {
   /**
    * When choosing a warehouse deletes the lines. The user is asked first.
    * - "always": In all cases. This is the default.
-   * - "another": The warehouse replaces a different one.
-   * - "moving": Products have no fixed location in the new warehouse, or there are source documents.
-   * - "unlessSourced": There are no source documents.
-   * - "movingUnlessSourced": Products have no fixed location in the new warehouse, and there are no source documents.
+   * - "ifReplaced": The warehouse replaces a different one.
+   * - "ifDynamicOrSourced": Products have no fixed location in the new warehouse, or there are source documents.
+   * - "ifNotSourced": There are no source documents.
+   * - "ifDynamicAndNotSourced": Products have no fixed location in the new warehouse, and there are no source documents.
    * - "never": The lines only lose their locations and batches in the old warehouse.
    */
-  clearsLines?: 'always' | 'unlessSourced' | 'another' | 'moving' | 'movingUnlessSourced' | 'never'
+  clearsLines?: 'always' | 'ifReplaced' | 'ifDynamicOrSourced' | 'ifNotSourced' | 'ifDynamicAndNotSourced' | 'never'
   question?: string
   pickerFilters?: RequestData
   /** Whether the row shows a mark after the name: （固） for fixed locations, （动） for moving ones. */
@@ -286,15 +283,15 @@ function shouldClearLines(
   oldWarehouseId: string | undefined,
   newWarehouse: WarehouseRow,
 ): boolean {
-  const isAnother = Boolean(oldWarehouseId) && !isSameId(oldWarehouseId, newWarehouse.id)
-  const isMoving = usesDynamicLocations(newWarehouse.locationManage)
+  const isReplaced = Boolean(oldWarehouseId) && !isSameId(oldWarehouseId, newWarehouse.id)
+  const isDynamic = usesDynamicLocations(newWarehouse.locationManage)
   const isSourced = page.sourceFields.some(field => page.form[field])
   const resultOfRule = {
     always: true,
-    another: isAnother,
-    moving: isMoving || isSourced,
-    unlessSourced: !isSourced,
-    movingUnlessSourced: isMoving && !isSourced,
+    ifReplaced: isReplaced,
+    ifDynamicOrSourced: isDynamic || isSourced,
+    ifNotSourced: !isSourced,
+    ifDynamicAndNotSourced: isDynamic && !isSourced,
     never: false,
   }
   return resultOfRule[rule]

@@ -66,7 +66,7 @@ const stateAfterEvent = {
   edited: EDITING,
   saved: SAVED,
   /** The document is saved, but contains products that have changed. The user must correct them before the approval. */
-  flawed: EDITING,
+  savedWithErrors: EDITING,
   /** A server task for a save or an approval has ended without reporting a failure. */
   taskEnded: SAVED,
   /** A server task has failed to save the document, or its result is unknown. */
@@ -145,10 +145,10 @@ export abstract class VoucherProtocol extends BaseEditor {
   protected onServerTaskSuccess(_action: DocumentAction): void {}
   /**
    * What happens if products of the document were changed or deleted in the catalogue after they had been entered:
-   * - "mend": The user must correct the lines before the approval.
-   * - "tell": The user sees a message and can continue.
+   * - "mustCorrect": The user must correct the lines before the approval.
+   * - "showOnly": The user sees a message and can continue.
    */
-  readonly changedProductsPolicy: 'mend' | 'tell' | 'ignore' = 'mend'
+  readonly changedProductsPolicy: 'mustCorrect' | 'showOnly' | 'ignore' = 'mustCorrect'
   protected abstract readonly exceptions: ProductExceptions
 
   abstract get stateLabel(): readonly [text: string | undefined, colour: string]
@@ -544,17 +544,17 @@ export abstract class VoucherProtocol extends BaseEditor {
   /** Handles a successful save or approval. Returns whether the screen then shows the server's version, with nothing left to correct. */
   protected async finishSaveOrApproval({ content }: SaveReply, action: DocumentAction): Promise<boolean> {
     const exceptions = this.exceptions.findProductExceptions(content?.exceptionDetails)
-    const mustCorrectLines = exceptions && this.changedProductsPolicy !== 'tell'
+    const mustCorrectLines = exceptions && this.changedProductsPolicy !== 'showOnly'
     if (mustCorrectLines) {
       // the document is saved, but some of its products have changed: the user must correct these lines before the approval
-      this.updateEditorState('flawed')
+      this.updateEditorState('savedWithErrors')
       void this.serverCopy.fetchAndRememberDocument()
       void this.exceptions.showChangedProducts(exceptions)
       return false
     }
 
     this.updateEditorState('saved')
-    // with the policy "tell", the user only sees which products have changed, and can continue
+    // with the policy "showOnly", the user only sees which products have changed, and can continue
     if (exceptions) void this.exceptions.showChangedProducts(exceptions)
 
     const isLoaded = await this.init('saved')

@@ -7,16 +7,19 @@ import { SYNC_AGAIN_HINT, type SyncInfo } from './sync-task'
 
 /**
  * Sends a document's new prices to the stores' devices, if any shelf labels or scales show the changed products.
- * - "choose" is for the list of documents: the user selects the kinds of devices first.
- * - "start" is for a document that was just approved: sending starts at once.
+ * - "chooseDevices" is for the list of documents: the user selects the kinds of devices first.
+ * - "startAtOnce" is for a document that was just approved: sending starts at once.
  */
-export async function sendPricesToStoreDevices(voucherId: string, mode: 'choose' | 'start'): Promise<void> {
+export async function sendPricesToStoreDevices(
+  voucherId: string,
+  mode: 'chooseDevices' | 'startAtOnce',
+): Promise<void> {
   const reply = await loadWithSpinner('加载中', () =>
     $http.get<SyncInfo>('voucher/goodsAdjustPriceVouchers/getSyncDatas', { voucherId }),
   )
   if (!isSuccess(reply)) {
     // Warn the user, because the shelf labels may now show other prices than the tills.
-    if (mode === 'start') toastFailure(`单据已审核，新价格未下发到电子价签和电子秤，${SYNC_AGAIN_HINT}`, 5000)
+    if (mode === 'startAtOnce') toastFailure(`单据已审核，新价格未下发到电子价签和电子秤，${SYNC_AGAIN_HINT}`, 5000)
     else if (reply) toastFailure(reply.message || '查询失败')
     return
   }
@@ -25,5 +28,5 @@ export async function sendPricesToStoreDevices(voucherId: string, mode: 'choose'
   const deviceCounts = [info.elecTagCount, info.elecScaleCount, info.scaleGroupCount]
   const hasAffectedDevices = deviceCounts.some(count => toNumber(count) > 0)
   if (hasAffectedDevices) await openDialog(SyncForm, { voucherId, info, mode })
-  else if (mode === 'choose') toast('暂无可同步商品')
+  else if (mode === 'chooseDevices') toast('暂无可同步商品')
 }

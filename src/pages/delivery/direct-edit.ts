@@ -82,8 +82,7 @@ export abstract class DirectEdit extends DocumentEditMixin {
         role: centreRole,
         dependentFields: [...centreWarehouse, 'merchantId', 'merchantName', ...storeWarehouse],
         question: '切换配送中心会清空单据明细，是否确认切换？',
-        // skip the question if the document has no lines, and the dependent fields are empty, too
-        shouldSkipQuestion: 'alone',
+        asksQuestion: 'ifLinesOrDependentValues',
       }),
       centreWarehouse: createWarehouseRow('配送仓库', { ownerIdField: 'centreId', fields: centreWarehouse }),
       store: createOrganisationRow(`${word}门店`, {

@@ -195,21 +195,19 @@ export function createStoreRequestHeaderRows(
     getPickerProps: form => ({ ...centreRole.getPickerProps(form), merchantId: form.merchantId }),
   }
 
-  // without lines, both values skip the question about another centre, but only 'keeps' keeps the store
-  const shouldSkipCentreQuestion = keepsStore ? 'keeps' : true
-
   return [
     createOrganisationRow('配送中心', {
       role: centreOfStore,
       dependentFields,
       question: '切换配送中心将清空单据明细,您确定切换吗?',
-      shouldSkipQuestion: shouldSkipCentreQuestion,
+      asksQuestion: 'ifLines',
+      keepsFieldsWithoutLines: keepsStore,
     }),
     createOrganisationRow(`${labelPrefix}门店`, {
       role: createStoreRoleInDocument('组织机构'),
       dependentFields: warehouseFields,
       question: '切换门店后会清空商品、仓库,确定切换吗?',
-      shouldSkipQuestion: true,
+      asksQuestion: 'ifLines',
     }),
     createWarehouseRow(`${labelPrefix}仓库`, {
       clearsLines: 'never',

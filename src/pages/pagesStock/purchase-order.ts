@@ -31,7 +31,7 @@ export abstract class PurchaseOrder extends PurchaseEdit {
 
   /** After a failed approval, the document must be saved again before the next attempt. */
   override updateEditorState(event: EditorEvent): void {
-    super.updateEditorState(event === 'auditFailed' ? 'flawed' : event)
+    super.updateEditorState(event === 'auditFailed' ? 'savedWithErrors' : event)
   }
 
   override readonly hasLocations = false

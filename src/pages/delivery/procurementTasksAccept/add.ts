@@ -111,7 +111,7 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
     tasksRow,
     ...disablePickersAfterFirstSave([
       createOrganisationRow('采购机构'),
-      createWarehouseRow('采购仓库', { clearsLines: 'moving' }),
+      createWarehouseRow('采购仓库', { clearsLines: 'ifDynamicOrSourced' }),
     ]),
     createDateHeaderRow('采购日期'),
     createEmployeeRow(),

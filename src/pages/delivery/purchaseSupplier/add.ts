@@ -138,7 +138,7 @@ export default class SupplierOrder extends SupplierDocumentEdit {
 
   /** After a failed approval, the order has to be saved again before the next attempt. */
   override updateEditorState(event: EditorEvent) {
-    super.updateEditorState(event === 'auditFailed' ? 'flawed' : event)
+    super.updateEditorState(event === 'auditFailed' ? 'savedWithErrors' : event)
   }
 
   protected override getProductLookupFilters() {

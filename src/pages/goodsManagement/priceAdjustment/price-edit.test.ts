@@ -148,7 +148,7 @@ test('prices of 0 or below the purchase price need a confirmation or are rejecte
   await page.saveOrder('NOAUDIT')
   expect([page.form.remark, page.state]).toEqual(['春节3号店长同意', SAVED])
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
-  expect(await answerDialog(SyncForm)).toMatchObject({ voucherId: page.selectId, mode: 'start' })
+  expect(await answerDialog(SyncForm)).toMatchObject({ voucherId: page.selectId, mode: 'startAtOnce' })
 
   // If the server approves in a background task, the app doesn't update the devices.
   const asked = (await desk.getRequests('getSyncDatas')).length
@@ -207,7 +207,7 @@ test.each<[string, object[], ((page: PriceAdjustment) => Promise<unknown>)?]>([
   const asked = () => desk.getRequests('getSyncDatas')
   if (goesOn) expect(await asked()).toEqual([])
   await goesOn?.(page)
-  expect(await answerDialog(SyncForm)).toMatchObject({ voucherId: page.selectId, mode: 'start' })
+  expect(await answerDialog(SyncForm)).toMatchObject({ voucherId: page.selectId, mode: 'startAtOnce' })
   await page.init()
   expect(await asked()).toHaveLength(1)
 })
@@ -258,7 +258,7 @@ test('if several users must approve a price, only the last approval updates the 
   await decide(last)
   expect([last.isUsersTurnToApprove, await desk.getRequests('getSyncDatas')]).toEqual([true, []])
   await last.init()
-  expect(await answerDialog(SyncForm)).toMatchObject({ voucherId: last.selectId, mode: 'start' })
+  expect(await answerDialog(SyncForm)).toMatchObject({ voucherId: last.selectId, mode: 'startAtOnce' })
 })
 
 test.each([

@@ -384,7 +384,7 @@ export abstract class PriceAdjustment extends TermsEdit {
   protected override auditConfirm(): void {
     const { adjustPriceAuditSyncElecBalance, adjustPriceAuditSyncElecGoods } = this.settingForm
     const isUpdateEnabled = adjustPriceAuditSyncElecBalance || adjustPriceAuditSyncElecGoods
-    if (this.updatesDevicesOnApproval && isUpdateEnabled) void sendPricesToStoreDevices(this.selectId, 'start')
+    if (this.updatesDevicesOnApproval && isUpdateEnabled) void sendPricesToStoreDevices(this.selectId, 'startAtOnce')
   }
 
   // ---- line popup ----

@@ -57,7 +57,7 @@ export const syncButtonOptions: Partial<ListKind> = {
       text: '同步',
       permission: 'sync',
       isShown: row => getEnumKey(row.state) === 'AUDIT',
-      run: (_, row) => sendPricesToStoreDevices(row.id, 'choose'),
+      run: (_, row) => sendPricesToStoreDevices(row.id, 'chooseDevices'),
     },
     deleteButton,
   ],

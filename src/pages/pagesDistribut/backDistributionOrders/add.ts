@@ -43,7 +43,7 @@ export default class DistributionReturn extends DeliveryEdit {
       createDeliveryHeaderRows(
         '退货',
         createStoreRequestsRow(requestKind),
-        createWarehouseRow('退货仓库', { clearsLines: 'another' }),
+        createWarehouseRow('退货仓库', { clearsLines: 'ifReplaced' }),
       ),
     ),
     ...deliveryInfoRows,

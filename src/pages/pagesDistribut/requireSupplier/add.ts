@@ -58,7 +58,7 @@ export default class RequireSupplier extends SupplierDeliveryEdit {
     createSupplierRow({ errorState: '' }),
     createOrganisationRow('配送中心', { role: centreRole, isIndependent: true }),
     createOrganisationRow('组织机构', { role: createStoreRoleInDocument('组织机构') }),
-    createWarehouseRow('入库仓库', { clearsLines: 'movingUnlessSourced' }),
+    createWarehouseRow('入库仓库', { clearsLines: 'ifDynamicAndNotSourced' }),
     costsRow,
     createDateHeaderRow('入库日期'),
     createDateHeaderRow('付款日期', 'paymentTime', { must: true }),

@@ -242,7 +242,7 @@ class DeliveryReview extends TransferDelivery {
   override readonly saveAndApproveLabels = ['保存', '复审'] as const
   override readonly hasKeypadSearch = false
   /** Products that have changed in the catalogue are only reported to the user, because the other store already has them. */
-  override readonly changedProductsPolicy = 'tell'
+  override readonly changedProductsPolicy = 'showOnly'
   override get stateLabel() {
     return acceptanceLabels[this.form.confirmState ?? ''] ?? super.stateLabel
   }
