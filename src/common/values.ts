@@ -23,3 +23,9 @@ function toComparableJson(value: object): string {
   const filledFields = fields.filter(([, text]) => text).sort()
   return filledFields.length > 0 ? JSON.stringify(filledFields) : ''
 }
+
+/** Returns a copy of an object that only contains these fields. */
+export const pickFields = <T extends object, Field extends keyof T>(
+  source: T,
+  fields: readonly Field[],
+): Pick<T, Field> => Object.fromEntries(fields.map(field => [field, source[field]])) as Pick<T, Field>

@@ -326,11 +326,17 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   /** Returns the buttons below the lines. */
   getFooterButtons(): BarButton[] {
+    const actionButtons = this.getActionButtons()
+    return actionButtons.length > 0 ? [this.backButton, ...actionButtons] : []
+  }
+
+  /** Returns the buttons that save, approve or recall the document. The back button isn't one of them. */
+  protected getActionButtons(): BarButton[] {
     if (this.state === READ_ONLY) return this.getReadOnlyDocumentButtons()
 
     const isSaved = this.state === SAVED
     const [saveLabel, approveLabel] = this.saveAndApproveLabels
-    const buttons = [this.backButton]
+    const buttons: BarButton[] = []
     if (this.hasPermissionFor(this.approvalPermission)) {
       buttons.push({
         text: approveLabel,
@@ -352,14 +358,11 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const hasAuditLog = this.isUsersTurnToApprove || this.form.state === 'REVIEW'
     if (hasAuditLog && this.hasPermissionFor(this.approvalPermission)) {
       const [, approveLabel] = this.saveAndApproveLabels
-      return [
-        this.backButton,
-        { text: approveLabel, isMain: this.isUsersTurnToApprove, run: () => this.approveOrReject() },
-      ]
+      return [{ text: approveLabel, isMain: this.isUsersTurnToApprove, run: () => this.approveOrReject() }]
     }
 
     const canRecall = this.form.state === 'REJECT' && this.hasPermissionFor('update')
-    return canRecall ? [this.backButton, { text: '召回单据', isMain: true, run: () => this.callbackOrder() }] : []
+    return canRecall ? [{ text: '召回单据', isMain: true, run: () => this.callbackOrder() }] : []
   }
 
   /** Whether the back button below the lines leads to the header instead of closing the editor. */
@@ -487,9 +490,12 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   hasZeroQuantity(line: GoodsLine): boolean {
     return this.getLineQuantity(line) <= 0
   }
-  /** Returns the lines that have no quantity, if the user must be asked about them before this save or approval (`_action`). */
-  protected getZeroQuantityLines(lines: readonly GoodsLine[], _action: DocumentAction): GoodsLine[] {
-    return this.quantityWord ? lines.filter(line => this.hasZeroQuantity(line)) : []
+  /** Whether a save keeps lines without a quantity. The user is then only asked about them before an approval. */
+  protected readonly canSaveZeroLines: boolean = false
+  /** Returns the lines that have no quantity, if the user must be asked about them before this save or approval. */
+  protected getZeroQuantityLines(lines: readonly GoodsLine[], action: DocumentAction): GoodsLine[] {
+    const isAskedAboutThem = this.quantityWord && (action === 'AUDIT' || !this.canSaveZeroLines)
+    return isAskedAboutThem ? lines.filter(line => this.hasZeroQuantity(line)) : []
   }
   /** Asks whether to continue although these lines have no quantity. The lines stay in the document. */
   protected async askToKeepZeroLines(tableData: readonly GoodsLine[], title = this.quantityWord): Promise<boolean> {
@@ -499,6 +505,22 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** Asks whether to continue without these lines, which have no quantity. */
   protected async askToRemoveZeroLines(zero: readonly GoodsLine[]): Promise<boolean> {
     return Boolean(await openDialog(GoodsNoCount, { tableData: zero, title: this.quantityWord }))
+  }
+  /**
+   * Asks whether to approve the document without these lines, which have no quantity. Returns false if the user cancels, or after
+   * `messageIfNoneLeft` if the document has no other lines.
+   */
+  protected async askToApproveWithoutZeroLines(
+    zeroLines: readonly GoodsLine[],
+    quantityWord: string,
+    messageIfNoneLeft: string,
+  ): Promise<boolean> {
+    const isConfirmed = await ask(`当前存在${quantityWord}数量为0的商品,是否确认过滤后审核`)
+    if (!isConfirmed) return false
+
+    const hasRemainingLines = zeroLines.length < this.tableData.length
+    if (!hasRemainingLines) toast(messageIfNoneLeft)
+    return hasRemainingLines
   }
 
   /**

@@ -223,7 +223,7 @@ export function createOrganisationSearchFields(
   parameterPrefix: SourcePickerOptions['parameterPrefix'],
   isWarehouseFixed = false,
 ) {
-  const { merchantId = '', merchantName = '', warehouseId = '', warehouseName = '' } = header
+  const { merchantId, warehouseId } = header
   const isEnabled = () => !merchantId
   return {
     fields: [
@@ -234,12 +234,20 @@ export function createOrganisationSearchFields(
         `${parameterPrefix}Id`,
       ),
     ],
-    values: {
-      [`${parameterPrefix}Id`]: merchantId,
-      [`${parameterPrefix}Name`]: merchantName,
-      warehouseId,
-      warehouseName,
-    },
+    values: getOrganisationSearchValues(header, parameterPrefix),
+  }
+}
+
+/** Returns the header's organisation and warehouse as the initial values of a search. */
+export function getOrganisationSearchValues(
+  { merchantId = '', merchantName = '', warehouseId = '', warehouseName = '' }: VoucherHeader,
+  parameterPrefix: SourcePickerOptions['parameterPrefix'],
+): SearchValues {
+  return {
+    [`${parameterPrefix}Id`]: merchantId,
+    [`${parameterPrefix}Name`]: merchantName,
+    warehouseId,
+    warehouseName,
   }
 }
 

@@ -2,6 +2,7 @@ import { loadContentOrShowError, loadWithSpinner, type RequestData, successByFla
 import { idToString, isIdSet, isSameId } from '@/common/ids'
 import { formatAmount, HIDDEN_PRICE, money, toNumber } from '@/common/number-format'
 import { isPriceHidden } from '@/common/session'
+import { pickFields } from '@/common/values'
 import {
   type DocumentRow,
   type GoodsLine,
@@ -32,6 +33,7 @@ import {
   ensureLinesFound,
   findUsedSourceDocuments,
   formatSourceNumbers,
+  getOrganisationSearchValues,
   parseSourceDocuments,
   type SourceRef,
   stringifySourceDocuments,
@@ -300,12 +302,13 @@ async function createChangeFromStoreRequests(
   return { header, lines: createAndRememberLines(requestLines, requestKind, isFromRequestList) }
 }
 
+/** The header fields for the centre, the store and the store's warehouse. A delivery takes them over from its requests. */
+const partyFields = ['centreId', 'centreName', 'merchantId', 'merchantName', 'warehouseId', 'warehouseName'] as const
+
 /** Returns the header fields for the centre, the store and the store's warehouse of a request. */
 function createHeaderFromStoreRequest(request: DocumentRow, oldHeader: VoucherHeader): Partial<VoucherHeader> {
-  const { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName } = request
-  const parties = { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName }
-
-  const isSameCentre = !oldHeader.centreId || isSameId(oldHeader.centreId, centreId)
+  const parties = pickFields(request, partyFields)
+  const isSameCentre = !oldHeader.centreId || isSameId(oldHeader.centreId, request.centreId)
   if (isSameCentre) return parties
   // clear the centre's warehouse, because it belongs to the old centre
   return { ...createEmptyFields(...centreWarehouseFields), ...parties }
@@ -350,14 +353,7 @@ export const createStoreRequestsRow = (requestKind: StoreRequestKind): HeaderRow
  */
 function openStoreRequestPicker(form: VoucherHeader, requestKind: StoreRequestKind) {
   const { voucherType, requestWord, extraCardRows = [] } = requestKind
-  const {
-    centreId = '',
-    centreName = '',
-    merchantId = '',
-    merchantName = '',
-    warehouseId = '',
-    warehouseName = '',
-  } = form
+  const { centreId = '', centreName = '', merchantId, warehouseId } = form
 
   const storeField: SearchField = {
     ...createStoreField(`${requestWord}机构`),
@@ -366,7 +362,7 @@ function openStoreRequestPicker(form: VoucherHeader, requestKind: StoreRequestKi
   }
 
   // the picker may no longer list the chosen requests, so fill in their missing fields from the header
-  const parties = { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName }
+  const parties = pickFields(form, partyFields)
   const chosen = parseSourceDocuments(form.applyVouchers).map(request => ({ ...parties, ...request }))
 
   return openDialog(SelectDocuments, {
@@ -380,7 +376,7 @@ function openStoreRequestPicker(form: VoucherHeader, requestKind: StoreRequestKi
       storeField,
       createWarehouseField(`${requestWord}仓库`, { isEnabled: () => !warehouseId }),
     ],
-    values: { centreId, centreName, orgId: merchantId, orgName: merchantName, warehouseId, warehouseName },
+    values: { centreId, centreName, ...getOrganisationSearchValues(form, 'org') },
     rows: [
       createTextCardRow('配送中心', 'centreName'),
       createTextCardRow(`${requestWord}机构`, 'merchantName'),

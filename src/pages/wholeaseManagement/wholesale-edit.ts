@@ -245,17 +245,17 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
 
   override getFooterButtons() {
     const { title, form, tableData } = this
-    const otherButtons = super.getFooterButtons().slice(1)
+    const actionButtons = this.getActionButtons()
     const receiptTexts = this.getTextsForPrintedReceipt()
-    if (!form.no || !receiptTexts) return [this.backButton, ...otherButtons]
+    if (!form.no || !receiptTexts) return [this.backButton, ...actionButtons]
 
     const printButton: BarButton = {
       text: '打印',
       // make printing the main button if no other buttons are left after the approval
-      isMain: otherButtons.length === 0 && this.isClosed(form),
+      isMain: actionButtons.length === 0 && this.isClosed(form),
       run: () => printReceipt({ title, ...receiptTexts }, form, tableData),
     }
-    return [this.backButton, printButton, ...otherButtons]
+    return [this.backButton, printButton, ...actionButtons]
   }
 }
 

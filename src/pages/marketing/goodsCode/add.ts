@@ -153,13 +153,12 @@ export default class GoodsCode extends DocumentEditMixin {
   // ---- codes ----
 
   override getFooterButtons(): BarButton[] {
-    const buttons = super.getFooterButtons()
-    if (this.state !== READ_ONLY) return buttons
+    const actionButtons = this.getActionButtons()
+    const canPrint = this.state === READ_ONLY && this.form.no
+    if (!canPrint) return [this.backButton, ...actionButtons]
 
-    const otherButtons = buttons.slice(1)
-    if (!this.form.no) return [this.backButton, ...otherButtons]
-    const isMain = otherButtons.length === 0 && this.isClosed(this.form)
-    return [this.backButton, { text: '打印', isMain, run: () => this.toPrint() }, ...otherButtons]
+    const isMain = actionButtons.length === 0 && this.isClosed(this.form)
+    return [this.backButton, { text: '打印', isMain, run: () => this.toPrint() }, ...actionButtons]
   }
 
   /** Loads the document again after a server task has approved it, because the task's result doesn't contain the discount codes. */

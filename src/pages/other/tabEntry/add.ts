@@ -58,7 +58,7 @@ export default class TabEntry extends TagDocumentEdit {
   }
 
   override getFooterButtons(): BarButton[] {
-    return [this.backButton, { text: '打印', run: () => this.toPrint() }, ...super.getFooterButtons().slice(1)]
+    return [this.backButton, { text: '打印', run: () => this.toPrint() }, ...this.getActionButtons()]
   }
 
   /** Lets the user choose a label layout, and prints one label for each line. */

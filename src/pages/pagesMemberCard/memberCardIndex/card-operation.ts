@@ -10,6 +10,7 @@ import {
 } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import type { Numeric } from '@/common/number-format'
+import { pickFields } from '@/common/values'
 import { convertFieldsToTexts, hasColleagueChange, RECORD_CHANGED } from '@/forms/colleague-changes'
 import { askToContinue, BaseEditor } from '@/forms/edit'
 import type { FormRow } from '@/forms/form-row'
@@ -53,10 +54,6 @@ export interface DialogValues {
   /** Whether the balance has changed since the user typed the amount to pay back. If so, they have to type the amount again. */
   isOutdated?: boolean
 }
-
-/** Returns an object that contains only these fields. */
-export const pickFields = (values: DialogValues, fields: readonly (keyof DialogValues)[]): DialogValues =>
-  Object.fromEntries(fields.map(field => [field, values[field]]))
 
 type InputError = readonly [message: string, field: string]
 

@@ -1,4 +1,3 @@
-import type { DocumentAction, GoodsLine } from '@/common/voucher'
 import { type Check, requireField } from '@/documents/editor/checks'
 import { purchaseSupplierOptions } from '@/select-model'
 import { CollectEdit, createCommonHeaderRows } from '../collect-edit'
@@ -34,7 +33,5 @@ export default class StockBookingSumOrder extends CollectEdit {
    * Doesn't ask about lines without a quantity until the approval, because users may note down products before they know how many they
    * need.
    */
-  protected override getZeroQuantityLines(lines: readonly GoodsLine[], action: DocumentAction) {
-    return action === 'AUDIT' ? super.getZeroQuantityLines(lines, action) : []
-  }
+  protected override readonly canSaveZeroLines = true
 }

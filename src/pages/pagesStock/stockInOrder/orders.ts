@@ -1,4 +1,5 @@
 import { formatAmount, money } from '@/common/number-format'
+import { pickFields } from '@/common/values'
 import type { VoucherHeader } from '@/common/voucher'
 import {
   createSourceDocumentList,
@@ -16,16 +17,26 @@ export function getSourceOrders({ orderInfos, orderId, orderNo }: VoucherHeader)
   return orders.length > 0 ? orders : createSourceDocumentList(orderId, orderNo)
 }
 
+/** The header fields that a receipt has in common with its purchase orders. */
+const fieldsFromOrders = [
+  'merchantId',
+  'merchantName',
+  'warehouseId',
+  'warehouseName',
+  'supplierId',
+  'supplierName',
+] as const
+
 /** The header row for the purchase orders of a receipt. Choosing orders sets organisation, warehouse, supplier and lines. */
 export const ordersRow = createSourceDocumentsRow({
   label: '订货单',
   field: 'orderInfos',
   getSources: getSourceOrders,
   chooseSourceDocuments({ form }) {
-    const { merchantId, merchantName, warehouseId, warehouseName, supplierId = '', supplierName = '' } = form
+    const { supplierId = '', supplierName = '' } = form
     // the picker may no longer list the chosen orders, so fill in their missing fields from the header
-    const commonFields = { merchantId, merchantName, warehouseId, warehouseName, supplierId, supplierName }
-    const chosen = getSourceOrders(form).map(order => ({ ...commonFields, ...order }))
+    const commonValues = pickFields(form, fieldsFromOrders)
+    const chosen = getSourceOrders(form).map(order => ({ ...commonValues, ...order }))
 
     return openSourceDocumentPicker(form, {
       voucherType: 'SL_PURCHASE_ORDER',

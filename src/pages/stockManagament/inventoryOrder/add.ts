@@ -1,4 +1,4 @@
-import type { DocumentAction, GoodsLine, VoucherHeader } from '@/common/voucher'
+import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { type Check, requireField } from '@/documents/editor/checks'
 import {
   attachmentsRow,
@@ -10,8 +10,6 @@ import {
 } from '@/documents/editor/header-rows'
 import { createOrganisationRow, createWarehouseRow, warehouseFields } from '@/documents/editor/organisation-rows'
 import { parseSourceDocuments, stringifySourceDocuments } from '@/documents/editor/source-documents'
-import { ask } from '@/platform/dialogs'
-import { toast } from '@/platform/overlay'
 import { CountEdit } from '../count-edit'
 import { countPlanRow, preCountsRow } from './sources'
 
@@ -75,15 +73,8 @@ export default class PlannedCount extends CountEdit {
 
   override readonly quantityWord = '盘点'
   /** Doesn't ask about products with a count of 0 until the approval, which would set their stock to 0 even if nobody has counted them. */
-  protected override getZeroQuantityLines(lines: readonly GoodsLine[], action: DocumentAction) {
-    return action === 'AUDIT' ? super.getZeroQuantityLines(lines, action) : []
-  }
-  protected override async askToRemoveZeroLines(zeroLines: readonly GoodsLine[]) {
-    const isConfirmed = await ask('当前存在盘点数量为0的商品,是否确认过滤后审核')
-    if (!isConfirmed) return false
-
-    const hasRemainingLines = zeroLines.length < this.tableData.length
-    if (!hasRemainingLines) toast(this.noLinesMessage)
-    return hasRemainingLines
+  protected override readonly canSaveZeroLines = true
+  protected override askToRemoveZeroLines(zeroLines: readonly GoodsLine[]) {
+    return this.askToApproveWithoutZeroLines(zeroLines, '盘点', this.noLinesMessage)
   }
 }

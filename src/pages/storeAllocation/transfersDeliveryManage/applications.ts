@@ -1,5 +1,6 @@
 import { isSameId } from '@/common/ids'
 import { formatAmount, priceFormat } from '@/common/number-format'
+import { pickFields } from '@/common/values'
 import type { DocumentRow, GoodsLine, VoucherHeader } from '@/common/voucher'
 import type { DocumentChange } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
@@ -65,12 +66,11 @@ const copiedFields: readonly (keyof VoucherHeader)[] = [
 /** Returns the header fields and lines that a delivery gets when the user chooses a transfer application. */
 export function getChangesForTransferApplication(application: LoadedTransferApplication): DocumentChange {
   const { id, no, header, lines } = application
-  const copiedValues = Object.fromEntries(copiedFields.map(field => [field, header[field]]))
   return {
     header: {
       applyVoucherId: id,
       applyVoucherNo: no,
-      ...copiedValues,
+      ...pickFields(header, copiedFields),
       hasBatch: header.outHasBatch,
       warehouseBatchOutWay: header.outWarehouseBatchOutWay,
     },

@@ -1,8 +1,6 @@
-import type { DocumentAction, GoodsLine } from '@/common/voucher'
+import type { GoodsLine } from '@/common/voucher'
 import { disablePickersAfterFirstSave } from '@/documents/editor/header-rows'
 import { createOrganisationRow } from '@/documents/editor/organisation-rows'
-import { ask } from '@/platform/dialogs'
-import { toast } from '@/platform/overlay'
 import {
   createTransferApplicationHeaderRows,
   receivingWarehouseFields,
@@ -30,16 +28,8 @@ export default class TransferApplicationHandling extends TransferApplication {
   protected override validateLine(line: GoodsLine) {
     return this.hasZeroQuantity(line) ? '申请数量不能为0!' : super.validateLine(line)
   }
-  /** A save keeps lines without a quantity. An approval removes them, after asking the user. */
-  protected override getZeroQuantityLines(lines: readonly GoodsLine[], action: DocumentAction) {
-    return action === 'AUDIT' ? super.getZeroQuantityLines(lines, action) : []
-  }
-  protected override async askToRemoveZeroLines(zeroLines: readonly GoodsLine[]) {
-    const isConfirmed = await ask('当前存在调拨数量为0的商品,是否确认过滤后审核')
-    if (!isConfirmed) return false
-
-    const hasRemainingLines = zeroLines.length < this.tableData.length
-    if (!hasRemainingLines) toast('当前单据申请数量为0')
-    return hasRemainingLines
+  protected override readonly canSaveZeroLines = true
+  protected override askToRemoveZeroLines(zeroLines: readonly GoodsLine[]) {
+    return this.askToApproveWithoutZeroLines(zeroLines, '调拨', '当前单据申请数量为0')
   }
 }
