@@ -55,16 +55,16 @@ export const DELIVERY_AMOUNT_FIELDS: AmountFields = ['count', 'deliveryPrice', '
 
 /**
  * Returns the price of a line without the server's rounding. For example, 480 pieces for 3700.00 have a stored price of 7.7083, but 480 ×
- * 7.7083 is only 3699.98. The exact price is then 3700.00 ÷ 480.
+ * 7.7083 is only 3699.98. So the exact price is 3700.00 ÷ 480.
  */
 export function getExactPrice(line: GoodsLine, fields: AmountFields = LINE_AMOUNT_FIELDS): Numeric {
   const [count, price, amount] = fields.map(field => line[field] as Numeric)
-  // if amount ÷ quantity doesn't round to the stored price, the amount belongs to another quantity
-  const isMatchingPrice = toNumber(count) > 0 && isSameNumber(calculateUnitPrice(amount, count), price)
-  if (!isMatchingPrice) return price
+  const isStoredPriceExact = calculateAmount(count, price) === money(amount)
+  if (isStoredPriceExact) return price
 
-  const isAlreadyExact = calculateAmount(count, price) === money(amount)
-  return isAlreadyExact ? price : calculateUnitPrice(amount, count, 8)
+  // if amount ÷ quantity doesn't round to the stored price, the amount belongs to another quantity
+  const isAmountForThisQuantity = toNumber(count) > 0 && isSameNumber(calculateUnitPrice(amount, count), price)
+  return isAmountForThisQuantity ? calculateUnitPrice(amount, count, 8) : price
 }
 
 /**
@@ -79,24 +79,24 @@ export function calculateEditedAmount(
   originalLine: GoodsLine,
   fields: AmountFields = LINE_AMOUNT_FIELDS,
 ): number {
-  const [count, price, amount] = fields
-  const originalCount = toNumber(originalLine[count])
-  const originalAmount = toNumber(originalLine[amount])
-  // a user who types the displayed price means the exact one
-  const hasSamePrice = isSamePrice(line[price], originalLine[price])
-  const hasSameCount = originalCount > 0 && toNumber(line[count]) === originalCount
+  const [countField, priceField, amountField] = fields
+  const count = toNumber(line[countField])
+  const price = line[priceField]
+  const originalCount = toNumber(originalLine[countField])
+  const originalAmount = toNumber(originalLine[amountField])
 
+  const hasSamePrice = isSamePrice(price, originalLine[priceField])
+  const hasSameCount = originalCount > 0 && count === originalCount
   // an original amount of 0 hasn't been calculated yet
-  const isAmountCalculated = originalAmount !== 0
-  if (hasSamePrice && hasSameCount && isAmountCalculated) return originalAmount
+  if (hasSamePrice && hasSameCount && originalAmount !== 0) return originalAmount
 
-  if (isMissing(line[price]) && originalCount !== 0) {
+  if (isMissing(price) && originalCount !== 0) {
     const amountPerUnit = $calculate.chu(originalAmount, originalCount)
-    return $calculate.cheng(line[count], amountPerUnit)
+    return $calculate.cheng(count, amountPerUnit)
   }
 
-  const exactPrice = hasSamePrice ? getExactPrice(originalLine, fields) : line[price]
-  return $calculate.cheng(line[count], exactPrice)
+  // a user who types the displayed price means the exact one
+  return $calculate.cheng(count, hasSamePrice ? getExactPrice(originalLine, fields) : price)
 }
 
 /** Returns the amount of a loaded line. Calculates it if the server sent 0, which can mean that nobody has entered an amount. */
@@ -122,19 +122,22 @@ export const exceedsStock = (count: unknown, ratio: unknown, stock: unknown): bo
   toNumber(count) > 0 && !isMissing(stock) && toNumber(count) > toNumber(toProductUnits(stock, ratio))
 
 /**
- * Returns a line's quantity in base units when the user confirms the line. Entered base units stay if they match `count`. Calculating them
- * again would lose precision: 10 pieces are 0.8333 dozen, but 0.8333 dozen are only 9.9996 pieces.
+ * Returns a line's quantity in base units when the user confirms the line. Base units that the user has entered stay if they match `count`.
+ * Calculating them again would lose precision: 10 pieces are 0.8333 dozen, but 0.8333 dozen are only 9.9996 pieces.
  */
 export function keepOrCalculateBaseUnits(enteredBaseUnits: unknown, count: unknown, ratio: unknown): string {
   const matchesCount = toProductUnits(enteredBaseUnits, ratio) === String(toNumber(count))
-  if (isEntered(enteredBaseUnits) && matchesCount) return toNumber(enteredBaseUnits).toFixed(4)
-  return toBaseUnits(count, ratio)
+  const shouldKeep = isEntered(enteredBaseUnits) && matchesCount
+  return shouldKeep ? toNumber(enteredBaseUnits).toFixed(4) : toBaseUnits(count, ratio)
 }
 
 /**
- * Makes price and amount consistent when the user confirms a line, and returns the fields to change. For example, 3 pieces at 1.2346 cost
- * 3.70, so the price becomes 1.2333. Without a quantity, price and amount stay, but the quantity can be calculated from them. `decimals`
- * applies to calculated prices and quantities.
+ * Returns the fields of a line to change when the user confirms the line, so that quantity × price is the amount:
+ * - The price follows from the amount. For example, 3 pieces at 1.2346 cost 3.70, so the price becomes 1.2333.
+ * - A missing amount is calculated.
+ * - A missing quantity is only calculated if `shouldCalculateMissingCount` is true. Otherwise, nothing changes.
+ *
+ * `decimals` applies to calculated prices and quantities.
  */
 export function reconcilePriceWithAmount(
   line: GoodsLine,
@@ -151,10 +154,10 @@ export function reconcilePriceWithAmount(
   const calculatedAmount = calculateAmount(count, price)
   if (isMissing(line.amount)) return { amount: calculatedAmount }
 
-  // The amount is 0. If the user has typed that, the product is free, so its price becomes 0, too. But the price stays in two cases:
-  // - Nobody has typed the amount. It is the number 0 of a new line then (see `isEntered`).
-  // - Quantity × price is also 0, for example because it is less than half a cent.
-  const isFree = isEntered(line.amount) && toNumber(calculatedAmount) > 0
+  // If the user has typed an amount of 0, the product is free. In a new line, the amount is the number 0, which nobody has typed.
+  const hasTypedZero = isEntered(line.amount)
+  // If quantity × price is less than half a cent, the amount is 0 anyway, so the price stays.
+  const isFree = hasTypedZero && toNumber(calculatedAmount) > 0
   return isFree ? { price: 0 } : {}
 }
 
@@ -173,21 +176,21 @@ export function compareWithOrderedQuantity({ count, purchaseCount }: GoodsLine):
 }
 
 /**
- * Creates a function that returns the amount of a line. If the line's amount is missing or 0, that function calculates price × quantity and
- * caches the result for the line object.
+ * Creates a function that returns the amount of a line. If `amountField` is missing or 0 in the line, that function calculates price ×
+ * quantity and caches the result for the line object.
  */
 function createAmountGetter(
-  price: 'price' | 'deliveryPrice' | 'outPrice' | 'inPrice' | 'stockCost',
-  amount?: 'amount' | 'deliveryAmount' | 'outAmount' | 'inAmount',
+  priceField: 'price' | 'deliveryPrice' | 'outPrice' | 'inPrice' | 'stockCost',
+  amountField?: 'amount' | 'deliveryAmount' | 'outAmount' | 'inAmount',
 ) {
   const calculatedAmounts = new WeakMap<GoodsLine, number>()
   return (line: GoodsLine): number => {
-    const storedAmount = amount ? toNumber(line[amount]) : 0
+    const storedAmount = amountField ? toNumber(line[amountField]) : 0
     if (storedAmount !== 0) return storedAmount
 
     const cachedAmount = calculatedAmounts.get(line)
     if (cachedAmount !== undefined) return cachedAmount
-    const calculatedAmount = $calculate.cheng(line[price], line.count)
+    const calculatedAmount = $calculate.cheng(line[priceField], line.count)
     calculatedAmounts.set(line, calculatedAmount)
     return calculatedAmount
   }
@@ -215,31 +218,33 @@ function addExactly({ total, roundingError }: ExactSum, next: number): ExactSum 
 }
 
 /**
- * Creates a function that adds up the values of a list without accumulating rounding errors. To be fast in long documents, that function
- * starts from the first item that has changed since the last call. So it needs a new array after each change, and new objects for changed
- * items: changes inside the old ones aren't noticed.
+ * Creates a function that adds up the values of a list without accumulating rounding errors. In long documents, only the items from the first
+ * changed one on are added again. So pass a new array after each change, with new objects for the changed items: changes inside the old ones
+ * aren't noticed.
  */
-export function createRunningSum<T>(value: (item: T) => number): (items: readonly T[]) => number {
-  let summedItems: readonly T[] = []
+export function createRunningSum<T>(getValue: (item: T) => number): (items: readonly T[]) => number {
+  let previousItems: readonly T[] = []
   // the sums of the first 0, 1, 2 … items
   const sums = [EMPTY_SUM]
 
   return items => {
-    // find the first item that has changed
-    let index = 0
-    const summedCount = Math.min(items.length, summedItems.length)
-    while (index < summedCount && items[index] === summedItems[index]) index++
-
-    let currentSum = sums[index] ?? EMPTY_SUM
-    while (index < items.length) {
-      currentSum = addExactly(currentSum, value(items[index] as T))
-      index++
-      sums[index] = currentSum
+    const unchangedCount = countEqualItemsAtStart(items, previousItems)
+    let currentSum = sums[unchangedCount] ?? EMPTY_SUM
+    for (let index = unchangedCount; index < items.length; index++) {
+      currentSum = addExactly(currentSum, getValue(items[index] as T))
+      sums[index + 1] = currentSum
     }
 
-    summedItems = items
+    previousItems = items
     return Number((currentSum.total + currentSum.roundingError).toFixed(8))
   }
+}
+
+function countEqualItemsAtStart<T>(one: readonly T[], other: readonly T[]): number {
+  let count = 0
+  const end = Math.min(one.length, other.length)
+  while (count < end && one[count] === other[count]) count++
+  return count
 }
 
 export const sum = <T>(items: readonly T[], value: (item: T) => number): number => createRunningSum(value)(items)

@@ -52,15 +52,17 @@ export function getBatchCost(line: GoodsLine, prefix?: FieldPrefix): Numeric {
   return toNumber(cost) === 0 ? undefined : cost
 }
 
-/** Whether the price of a line is the cost price of its batch. That price may have been adjusted to an amount in whole cents. */
+/** Whether the price of a line is the cost price of its batch, possibly adjusted to an amount in whole cents. */
 export function isPriceFromBatch(line: GoodsLine, prefix?: FieldPrefix): boolean {
-  const price = getBatchCost(line, prefix)
-  if (isMissing(price)) return false
-  if (toNumber(line.price) === toNumber(price)) return true
+  const { count, price } = line
+  const batchCost = getBatchCost(line, prefix)
+  if (isMissing(batchCost)) return false
+  if (toNumber(price) === toNumber(batchCost)) return true
 
-  const { count } = line
-  const adjustedPrice = reconcilePriceWithAmount({ count, price, amount: calculateAmount(count, price) }).price
-  return !isMissing(adjustedPrice) && toNumber(line.price) === toNumber(adjustedPrice)
+  // for example, 3 pieces at 1.2346 cost 3.70, so the adjusted price is 1.2333
+  const amount = calculateAmount(count, batchCost)
+  const adjustedCost = reconcilePriceWithAmount({ count, price: batchCost, amount }).price
+  return !isMissing(adjustedCost) && toNumber(price) === toNumber(adjustedCost)
 }
 
 /** Whether the quantity of a line exceeds the stock of its batch. False if that stock is unknown. */

@@ -12,11 +12,13 @@ export function getAdditionalCosts(
   const configuredKinds = Array.isArray(costList) ? costList : undefined
   if (!configuredKinds && costDetails.length === 0) return undefined
 
-  const costs: CostEntry[] = []
   const savedCosts = new Map(costDetails.map(cost => [cost.name, cost]))
+  const configuredCosts: CostEntry[] = []
   for (const kind of configuredKinds ?? []) {
-    costs.push({ ...kind, amount: savedCosts.get(kind.name)?.amount ?? kind.amount })
+    configuredCosts.push({ ...kind, amount: savedCosts.get(kind.name)?.amount ?? kind.amount })
   }
-  for (const { name } of costs) savedCosts.delete(name)
-  return [...costs, ...savedCosts.values()]
+
+  const configuredNames = configuredCosts.map(({ name }) => name)
+  const otherSavedCosts = [...savedCosts.values()].filter(({ name }) => !configuredNames.includes(name))
+  return [...configuredCosts, ...otherSavedCosts]
 }

@@ -47,8 +47,8 @@ export function normaliseMissingPrices<Loaded extends object>(
 ): Loaded {
   const normalisedRecord = { ...record }
   for (const field of fields) {
-    const isZeroText = record[field] && toNumber(record[field]) === 0
-    if (isZeroText) normalisedRecord[field] = 0 as Loaded[keyof Loaded]
+    const isTextWithZero = record[field] && toNumber(record[field]) === 0
+    if (isTextWithZero) normalisedRecord[field] = 0 as Loaded[keyof Loaded]
   }
   return normalisedRecord
 }
@@ -59,18 +59,25 @@ function addPercent(price: Numeric, percent: number): number {
   return roundLikeToFixed(sum, 2) || roundLikeToFixed(sum, 4)
 }
 
+/** A rule for filling in a missing price: the price in `field` is the one in `sourceField` plus a markup. */
+interface PriceRule {
+  field: PriceField
+  sourceField: PriceField
+  markupPercent?: number
+}
 /**
- * Rules for filling in missing prices: the price `field` is calculated as the price `source` plus `percent`. If there are several rules for
- * a price, the first one that yields a price counts. The rules for a price must come before the rules that use it as `source`.
+ * The rules for filling in the missing prices of a product. If there are several rules for a price, the first one that yields a price counts.
+ * The rules for a price must come before the rules that use it as `sourceField`.
  */
-export type PriceRules = readonly (readonly [field: PriceField, source: PriceField, percent?: number])[]
+export type PriceRules = readonly PriceRule[]
 
 /** Returns the product with its missing prices filled in by the rules. */
 export function fillInPrices<Goods extends ProductPrices>(goods: Goods, rules: PriceRules): Goods {
   const filled = { ...goods }
-  for (const [field, source, percent] of rules) {
+  for (const { field, sourceField, markupPercent } of rules) {
     if (isEntered(filled[field])) continue
-    filled[field] = percent === undefined ? filled[source] : addPercent(filled[source], percent)
+    const sourcePrice = filled[sourceField]
+    filled[field] = markupPercent === undefined ? sourcePrice : addPercent(sourcePrice, markupPercent)
   }
   return filled
 }
@@ -82,24 +89,22 @@ export function fillInPrices<Goods extends ProductPrices>(goods: Goods, rules: P
  * - The price in the online mall equals the retail price.
  *
  * The first level of a kind without a markup stays empty, unless `fillWithoutMarkup` is true.
- *
- * Each rule contains the price to fill in, the price that it is calculated from, and the markup in percent (see `PriceRules`).
  */
 export function createPriceRules(rates: MarkupSettings, fillWithoutMarkup: boolean): PriceRules {
-  const rules: PriceRules[number][] = []
+  const rules: PriceRule[] = []
   for (const { fields, rate } of priceKinds) {
     const [firstLevel, ...furtherLevels] = fields
-    const percent = toNumber(rates[rate])
-    const shouldFillFirstLevel = percent !== 0 || fillWithoutMarkup
+    const markupPercent = toNumber(rates[rate])
+    const shouldFillFirstLevel = markupPercent !== 0 || fillWithoutMarkup
     if (shouldFillFirstLevel) {
-      rules.push([firstLevel, 'purchasePrice', percent])
+      rules.push({ field: firstLevel, sourceField: 'purchasePrice', markupPercent })
       // This rule comes second, so it only counts if there is no purchase price.
-      rules.push([firstLevel, 'price'])
+      rules.push({ field: firstLevel, sourceField: 'price' })
     }
 
-    for (const level of furtherLevels) rules.push([level, firstLevel])
+    for (const level of furtherLevels) rules.push({ field: level, sourceField: firstLevel })
   }
-  rules.push(['wxPrice', 'price'])
+  rules.push({ field: 'wxPrice', sourceField: 'price' })
   return rules
 }
 

@@ -20,30 +20,33 @@ export function mergeLines(
   isSeparate: (line: GoodsLine) => boolean = () => false,
 ): GoodsLine[] {
   const mergedLines: GoodsLine[] = []
-  const firstLines = new Map<string, GoodsLine>()
+  const mergedLinesByKey = new Map<string, GoodsLine>()
   for (const line of lines) {
-    const firstLine = isSeparate(line) ? undefined : firstLines.get(getKey(line))
-    if (firstLine) {
-      addToLine(firstLine, line)
+    const key = getKey(line)
+    const earlierLine = mergedLinesByKey.get(key)
+    if (earlierLine && !isSeparate(line)) {
+      addToLine(earlierLine, line)
       continue
     }
+
     const copy = { ...line }
     mergedLines.push(copy)
-    firstLines.set(getKey(line), copy)
+    mergedLinesByKey.set(key, copy)
   }
   return mergedLines
 }
 
 /** Adds the quantities and the amount of `line` to `target`. */
 function addToLine(target: GoodsLine, line: GoodsLine): void {
-  const isTotalKnown = isBaseUnitQuantityKnown(target) && isBaseUnitQuantityKnown(line)
+  // find this out first, because it depends on the old quantity of `target`
+  const areBaseUnitsKnown = isBaseUnitQuantityKnown(target) && isBaseUnitQuantityKnown(line)
+
   // a missing amount is calculated from price and quantity, so add up the amounts before the quantities
   target.amount = $calculate.jia(getLineAmount(target), getLineAmount(line))
   for (const field of summedFields) {
     if (line[field] !== undefined) target[field] = $calculate.jia(target[field], line[field])
   }
-  // if the quantity in base units is unknown for one of the lines, the total is unknown, too
-  if (!isTotalKnown) target.totalCount = undefined
+  if (!areBaseUnitsKnown) target.totalCount = undefined
 
   // a new retail price applies to the product, so keep it even if it was typed in the second line
   const { salePrice, salePrice2 } = line

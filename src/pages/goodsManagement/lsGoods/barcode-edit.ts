@@ -127,7 +127,7 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
 
     // The user may not see the purchase price, so skip rules that copy it unchanged (without a markup) to a price that they see. A later
     // rule may copy the retail price instead.
-    const safeRules = rulesForMissingPrices.filter(([field, sourceField, markupPercent]) => {
+    const safeRules = rulesForMissingPrices.filter(({ field, sourceField, markupPercent }) => {
       const copiesPurchasePrice = sourceField === 'purchasePrice' && !markupPercent
       return !copiesPurchasePrice || isPriceHidden(getPriceKind(field))
     })

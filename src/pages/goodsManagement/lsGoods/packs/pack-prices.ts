@@ -31,18 +31,13 @@ export function multiplyPrices(
   return prices
 }
 
+/** Returns the rules that replace each missing price in `fields` with the one in `sourceField`. */
+const createCopyRules = (fields: readonly PriceField[], sourceField: PriceField): PriceRules =>
+  fields.map(field => ({ field, sourceField }))
+
 /** The rules for grades: a missing member price, wholesale price or online mall price becomes the retail price. */
-export const gradePriceRules: PriceRules = [...memberPrices, ...wholesalePrices, 'wxPrice' as const].map(field => [
-  field,
-  'price',
-])
+export const gradePriceRules = createCopyRules([...memberPrices, ...wholesalePrices, 'wxPrice'], 'price')
 /** The rules for packages: as for grades, and a missing delivery price becomes the purchase price. */
-export const packagePriceRules: PriceRules = [
-  ...gradePriceRules,
-  ...deliveryPrices.map(field => [field, 'purchasePrice'] as const),
-]
+export const packagePriceRules = [...gradePriceRules, ...createCopyRules(deliveryPrices, 'purchasePrice')]
 /** The rules for packages that are delivered to stores: a missing delivery price becomes the purchase price, or else the retail price. */
-export const deliveredPackagePriceRules: PriceRules = [
-  ...packagePriceRules,
-  ...deliveryPrices.map(field => [field, 'price'] as const),
-]
+export const deliveredPackagePriceRules = [...packagePriceRules, ...createCopyRules(deliveryPrices, 'price')]
