@@ -56,6 +56,7 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
   protected fillForm({ formData, categoryNo }: RecordReply<CategoryRecord> & { categoryNo?: string }): void {
     this.categoryNo = parseJson<NumberLengths>(categoryNo) ?? {}
     if (this.isNew) {
+      // a new category starts at the top level, with all switches on
       const switches = Object.fromEntries(categorySwitches.map(({ field }) => [field, true]))
       this.form = { parentId: ROOT_ID, parentName: ROOT_NAME, state: 'NORMAL', ...switches }
       this.nolength = this.categoryNo.no1
@@ -64,6 +65,7 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
 
     const form: CategoryRecord = {}
     for (const [field, value] of Object.entries(formData ?? {})) {
+      // the server sends fields such as `state` as an object with a key and a text
       const isEnum = value && typeof value === 'object' && 'key' in value
       form[field] = isEnum ? getEnumKey(value) : value
     }
@@ -78,12 +80,12 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
     const parent = await openDialog(SelectCategory, { top: rootCategory, excludedId: this.selectId })
     if (!parent) return undefined
 
+    const { id, name, level } = parent
     const { no1, no2, no3, no4 } = this.categoryNo
-    const lengthsByParentLevel = [no2, no3, no4]
-    // The root category has no level.
-    if (parent.level === undefined) this.nolength = no1
-    else this.nolength = lengthsByParentLevel[parent.level] ?? this.nolength
-    return { parentId: parent.id, parentName: parent.name }
+    // The root category has no level. Its subcategories have level 0, so what is below them needs a number of the length `no2`.
+    if (level === undefined) this.nolength = no1
+    else this.nolength = [no2, no3, no4][level] ?? this.nolength
+    return { parentId: id, parentName: name }
   }
 
   protected override sendRecord(body: RequestData): Promise<ResponseEnvelope> {

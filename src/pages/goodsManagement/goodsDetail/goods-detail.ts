@@ -19,6 +19,8 @@ import { type DetailRow, type DetailTab, detailTabs } from './detail-tabs'
 
 const LOADING_TEXT = '加载中...'
 const NO_ROW = -1
+/** Page size of lists whose rows the server sends all at once. */
+const ALL_ROWS = 0
 
 interface DetailResponse {
   goods?: DetailRow
@@ -40,12 +42,13 @@ export class GoodsDetail extends ReactiveObject {
   private lastRequestId = 0
 
   private createSearchFields() {
-    const isFilterUsedByTab = (filter: DetailTab['filters'][number]) => () =>
-      detailTabs[this.tabIndex]!.filters.includes(filter)
+    const supplierField = createSupplierField({ types: '' })
+    const warehouseField = createWarehouseField('仓库')
+    const shownWhenCollapsed = { isHiddenWhenCollapsed: false }
     return [
       createOrganisationField('机构', { placeholder: '请选择机构门店' }),
-      { ...createSupplierField({ types: '' }), isHiddenWhenCollapsed: false, isShown: isFilterUsedByTab('supplierId') },
-      { ...createWarehouseField('仓库', { isHiddenWhenCollapsed: false }), isShown: isFilterUsedByTab('warehouseId') },
+      { ...supplierField, ...shownWhenCollapsed, isShown: () => this.activeTab.filters.includes('supplierId') },
+      { ...warehouseField, ...shownWhenCollapsed, isShown: () => this.activeTab.filters.includes('warehouseId') },
     ]
   }
 
@@ -56,24 +59,24 @@ export class GoodsDetail extends ReactiveObject {
     return this.tabLists[this.tabIndex]
   }
 
-  /**
-   * Finds a product by its number or barcode, and shows it. Returns false if there was no response, so that the code can be tried again.
-   */
+  /** Finds a product by its number or barcode, and shows it. Returns false if the user can try again, because there was no response. */
   async findAndShowProduct(code: string): Promise<boolean> {
     const requestId = ++this.lastRequestId
     const query = { word: code, keyword: code }
-    const request = () => successByFlag($http.get<PagedContent<GoodsRow>>('goods/goods/selectGoods', query))
-    const reply = await loadWithSpinner(LOADING_TEXT, request)
-    // Another product has been requested since, so ignore this response.
-    if (requestId !== this.lastRequestId) return true
+    const reply = await loadWithSpinner(LOADING_TEXT, () =>
+      successByFlag($http.get<PagedContent<GoodsRow>>('goods/goods/selectGoods', query)),
+    )
+    const hasRequestedOtherProduct = requestId !== this.lastRequestId
+    if (hasRequestedOtherProduct) return true
+
     if (!isSuccess(reply)) {
       showFailure(reply, '请求失败')
       return reply !== undefined
     }
 
     const products = reply?.content?.content ?? []
-    // If no number or barcode matches, take the first product that the server has found.
-    const product = products[Math.max(0, findBestMatchIndex(products, code))]
+    // If no number or barcode matches, the index is -1. Then take the first product that the server has found.
+    const product = products[findBestMatchIndex(products, code)] ?? products[0]
     if (!product) {
       this.goods = undefined
       this.tabLists = []
@@ -95,8 +98,8 @@ export class GoodsDetail extends ReactiveObject {
   private async showProduct(goodsId: string): Promise<ShowResult> {
     const requestId = ++this.lastRequestId
     const reply = await loadWithSpinner(LOADING_TEXT, () => $http.get<DetailResponse>(detailTabs[0]!.path, { goodsId }))
-    const isOutdated = requestId !== this.lastRequestId
-    if (isOutdated) return 'notShown'
+    const hasRequestedOtherProduct = requestId !== this.lastRequestId
+    if (hasRequestedOtherProduct) return 'notShown'
 
     // no message is needed here: the user has already seen one, or has cancelled the wait
     if (!reply) return 'noResponse'
@@ -111,7 +114,7 @@ export class GoodsDetail extends ReactiveObject {
     return 'shown'
   }
 
-  /** Creates the lists of all tabs for a product. `firstTabRows` are the rows of the first tab, for all organisations. */
+  /** Creates the lists of all tabs for a product. The rows of the first tab have arrived together with the product. */
   private fillTabs(goodsId: string, firstTabRows: DetailRow[]): void {
     this.expandRowIfOnlyOne(firstTabRows)
     this.tabLists = detailTabs.map(tab => this.createTabList(tab, goodsId))
@@ -119,24 +122,30 @@ export class GoodsDetail extends ReactiveObject {
     firstTabList.rows = firstTabRows
     firstTabList.status = 'nomore'
 
-    // if the user has opened another tab or searches for an organisation, load the rows that they want to see
-    const needsOtherRows = this.tabIndex !== 0 || this.searchForm.values.orgId
-    if (needsOtherRows) void this.activeList?.reload()
+    // the rows that have arrived are for all organisations, so load others if the user sees another tab or searches for an organisation
+    const isOtherTabOpen = this.tabIndex !== 0
+    const isSearchingOrganisation = Boolean(this.searchForm.values.orgId)
+    if (isOtherTabOpen || isSearchingOrganisation) void this.activeList?.reload()
   }
 
-  private createTabList({ path, filters }: DetailTab, goodsId: string): PagedList<DetailRow> {
-    const fetchRowsAndExpandOnlyOne = async (): Promise<PageReply<DetailRow>> => {
-      const query = Object.fromEntries(filters.map(filter => [filter, this.searchForm.values[filter]]))
-      const reply = await catchNoResponseError($http.get<DetailRow[] | DetailResponse>(path, { goodsId, ...query }))
-      if (!isSuccess(reply)) return { errorMessage: reply?.message || '请求失败' }
-
-      // only the response for the first tab is an object that contains the rows
-      const content = reply?.content
-      const rows = (Array.isArray(content) ? content : content?.extendList) ?? []
-      this.expandRowIfOnlyOne(rows)
-      return { rows, isLast: true }
+  private createTabList(tab: DetailTab, goodsId: string): PagedList<DetailRow> {
+    const fetchPage = async () => {
+      const reply = await this.fetchTabRows(tab, goodsId)
+      if ('rows' in reply) this.expandRowIfOnlyOne(reply.rows)
+      return reply
     }
-    return new PagedList(fetchRowsAndExpandOnlyOne, 0, LOADING_TEXT)
+    return new PagedList(fetchPage, ALL_ROWS, LOADING_TEXT)
+  }
+  /** Fetches all rows of a tab that match the search. */
+  private async fetchTabRows({ path, filters }: DetailTab, goodsId: string): Promise<PageReply<DetailRow>> {
+    const query = Object.fromEntries(filters.map(filter => [filter, this.searchForm.values[filter]]))
+    const reply = await catchNoResponseError($http.get<DetailRow[] | DetailResponse>(path, { goodsId, ...query }))
+    if (!isSuccess(reply)) return { errorMessage: reply?.message || '请求失败' }
+
+    // only the response for the first tab is an object that contains the rows
+    const content = reply?.content
+    const rows = Array.isArray(content) ? content : content?.extendList
+    return { rows: rows ?? [], isLast: true }
   }
 
   /** Opens a tab and always reloads its rows, filtered by the current search. */

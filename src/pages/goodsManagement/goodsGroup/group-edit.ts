@@ -177,30 +177,35 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
    */
   findProductPriceError(line: GoodsLine): string | undefined {
     const getPrice = (tier: TierNumber) => toNumber(line[`ladderPrice${tier}`])
-    const enabledTiers = this.enabledTiers
+    const { enabledTiers } = this
     for (const [index, tier] of enabledTiers.entries()) {
-      const previous = enabledTiers[index - 1]
       if (getPrice(tier) === 0) return `请输入商品的阶梯价格${tier}`
-      if (previous && getPrice(tier) >= getPrice(previous)) return `商品的阶梯价${tier}要小于阶梯价${previous}`
+
+      const previousTier = enabledTiers[index - 1]
+      const isTooHigh = previousTier && getPrice(tier) >= getPrice(previousTier)
+      if (isTooHigh) return `商品的阶梯价${tier}要小于阶梯价${previousTier}`
     }
     return undefined
   }
 
+  /** Lets the user add a product to the collection. If each product has its own prices, the user then enters them. */
   async toSelectGood(): Promise<void> {
     if (!this.hasEnabledTier) {
       toast('至少选择一条阶梯价格')
       return
     }
-    const item = await openDialog(SelectGoods, {
+
+    const product = await openDialog(SelectGoods, {
       merchantId: this.form.merchantId,
       tableMap: Object.fromEntries(this.tableData.map(({ no, name }) => [no, name])),
-      submitChoice: row =>
-        !this.tableData.some(line => isSameId(line.goodsItemId, row.goodsItemId)) ||
-        ask('当前商品已存在,您确定要添加吗?'),
+      submitChoice: ({ goodsItemId }) => {
+        const isInCollection = this.tableData.some(line => isSameId(line.goodsItemId, goodsItemId))
+        return !isInCollection || ask('当前商品已存在,您确定要添加吗?')
+      },
     })
-    if (!item) return
-    if (this.hasPricePerProduct) await this.openControl(item, NEW_LINE)
-    else await this.confirmEdit(item, NEW_LINE)
+    if (!product) return
+    if (this.hasPricePerProduct) await this.openControl(product, NEW_LINE)
+    else await this.confirmEdit(product, NEW_LINE)
   }
 
   async openControl(item: GoodsLine, index: number): Promise<void> {
@@ -234,9 +239,9 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
 
   // ---- saving ----
 
-  /** Returns the first validation error. The errors of the quantity tiers are also shown below their fields from then on. */
   protected override findFormError(): ValidationError | undefined {
     const { form, isNew, tierErrors } = this
+    // From now on, also show the errors of the quantity tiers below their fields.
     this.visitedFields = tierErrors.map(({ field }) => field)
     const [tierError] = tierErrors
     if (tierError) return tierError

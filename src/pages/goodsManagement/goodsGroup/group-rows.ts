@@ -52,7 +52,7 @@ const basicRows: readonly Row[] = [
   createTextRow('备注', 'remark', { maxLength: 200 }),
 ]
 
-/** Creates the rows for a quantity tier: its switch, its minimum quantity, and the price and deduction rate if the tier has them. */
+/** Creates the rows for a quantity tier: a switch, the minimum quantity, and the price and deduction rate if this type of tier has them. */
 function createTierRows(tier: TierNumber, type: string | undefined): Row[] {
   const captions = getTierCaptions(type)
   const rows: Row[] = [
@@ -63,10 +63,10 @@ function createTierRows(tier: TierNumber, type: string | undefined): Row[] {
       isEnabled: isNewProductCollection,
       getValue: ({ form }) => Boolean(form[`hasLadder${tier}`]),
     },
-    createTierValueRow(tier, `ladderCount${tier}`, captions.from),
+    createTierValueRow(tier, `ladderCount${tier}`, captions.minimum),
   ]
-  if (captions.value) rows.push(createTierValueRow(tier, `ladderPrice${tier}`, captions.value))
-  if (captions.point) rows.push(createTierValueRow(tier, `ladderPoint${tier}`, captions.point))
+  if (captions.price) rows.push(createTierValueRow(tier, `ladderPrice${tier}`, captions.price))
+  if (captions.deductionRate) rows.push(createTierValueRow(tier, `ladderPoint${tier}`, captions.deductionRate))
   return rows
 }
 const createTierValueRow = (tier: TierNumber, field: TierField, caption: string): Row =>

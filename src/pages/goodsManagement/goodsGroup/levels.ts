@@ -13,24 +13,29 @@ interface TierCaptions {
   heading: string
   tier: string
   /** Caption of the minimum quantity or amount. */
-  from: string
+  minimum: string
   /** Caption of the price or discount. Missing if the tier has none. */
-  value?: string
+  price?: string
   /** Caption of the deduction rate. Missing if the tier has none. */
-  point?: string
+  deductionRate?: string
 }
-const priceTierCaptions = { heading: '阶梯价设置', tier: '阶梯价', from: '阶梯数量' }
-const discountTierCaptions = { heading: '阶梯折扣设置', tier: '阶梯折扣', value: '阶梯折扣率', point: '阶梯扣率' }
+const priceTierCaptions = { heading: '阶梯价设置', tier: '阶梯价', minimum: '阶梯数量' }
+const discountTierCaptions = {
+  heading: '阶梯折扣设置',
+  tier: '阶梯折扣',
+  price: '阶梯折扣率',
+  deductionRate: '阶梯扣率',
+}
 
 /**
  * Returns the captions for the fields of a quantity tier. If each product has its own prices ("SINGLE_LADDER"), the tier itself only has a
  * minimum quantity.
  */
 export function getTierCaptions(type?: string): TierCaptions {
-  if (type === 'COUNT_LADDER') return { ...discountTierCaptions, from: '满足件数' }
-  if (type === 'AMOUNT_LADDER') return { ...discountTierCaptions, from: '满足金额' }
+  if (type === 'COUNT_LADDER') return { ...discountTierCaptions, minimum: '满足件数' }
+  if (type === 'AMOUNT_LADDER') return { ...discountTierCaptions, minimum: '满足金额' }
   if (type === 'SINGLE_LADDER') return priceTierCaptions
-  return { ...priceTierCaptions, value: '阶梯价格', point: '阶梯扣率' }
+  return { ...priceTierCaptions, price: '阶梯价格', deductionRate: '阶梯扣率' }
 }
 
 export type TierField = `ladder${'Count' | 'Price' | 'Point'}${TierNumber}`
@@ -50,19 +55,20 @@ export interface TierError {
 export function findTierErrors(values: TierValues, tiers: readonly TierNumber[], type?: string): TierError[] {
   const enabledTiers = tiers.filter(tier => values[`hasLadder${tier}`])
   const captions = getTierCaptions(type)
-  const errors = findOrderErrors(values, enabledTiers, 'ladderCount', captions.from)
-  if (captions.value) errors.push(...findOrderErrors(values, enabledTiers, 'ladderPrice', captions.value))
-  if (captions.point) errors.push(...findRepeatedRateErrors(values, enabledTiers, captions.point))
+  const errors = findOrderErrors(values, enabledTiers, 'ladderCount', captions.minimum)
+  if (captions.price) errors.push(...findOrderErrors(values, enabledTiers, 'ladderPrice', captions.price))
+  if (captions.deductionRate) errors.push(...findRepeatedRateErrors(values, enabledTiers, captions.deductionRate))
   return errors
 }
 
-/** Returns an error for each value that is 0, or that isn't higher (`ladderCount`) or lower (`ladderPrice`) than in the previous tier. */
+/** Returns an error for each value that is 0 or out of order. Minimum quantities must increase from tier to tier, prices must decrease. */
 function findOrderErrors(
   values: TierValues,
   enabledTiers: readonly TierNumber[],
   valueName: 'ladderCount' | 'ladderPrice',
   caption: string,
 ): TierError[] {
+  const mustIncrease = valueName === 'ladderCount'
   const errors: TierError[] = []
   for (const [index, tier] of enabledTiers.entries()) {
     const field = `${valueName}${tier}` as const
@@ -75,12 +81,9 @@ function findOrderErrors(
     const previousTier = enabledTiers[index - 1]
     if (!previousTier) continue
     const previousValue = toNumber(values[`${valueName}${previousTier}`])
-    if (valueName === 'ladderCount' && value <= previousValue) {
-      errors.push({ field, message: `${caption}${tier}要大于${caption}${previousTier}` })
-    }
-    if (valueName === 'ladderPrice' && value >= previousValue) {
-      errors.push({ field, message: `${caption}${tier}要小于${caption}${previousTier}` })
-    }
+    const isInOrder = mustIncrease ? value > previousValue : value < previousValue
+    const comparison = mustIncrease ? '大于' : '小于'
+    if (!isInOrder) errors.push({ field, message: `${caption}${tier}要${comparison}${caption}${previousTier}` })
   }
   return errors
 }
@@ -92,10 +95,11 @@ function findRepeatedRateErrors(values: TierValues, enabledTiers: readonly TierN
     const field = `ladderPoint${tier}` as const
     const rate = toNumber(values[field])
     if (rate === 0) continue
+
     const earlierTiers = enabledTiers.slice(0, index)
     const tierWithSameRate = earlierTiers.find(other => toNumber(values[`ladderPoint${other}`]) === rate)
-    if (tierWithSameRate)
-      errors.push({ field, message: `${caption}${tierWithSameRate}与${caption}${tier}的值不能相同` })
+    if (!tierWithSameRate) continue
+    errors.push({ field, message: `${caption}${tierWithSameRate}与${caption}${tier}的值不能相同` })
   }
   return errors
 }
