@@ -1,6 +1,6 @@
 import { getToday } from '@/common/date-helper'
 import { money, type Numeric, toNumber } from '@/common/number-format'
-import { type GoodsLine, type LineOperation, NEW_LINE, READ_ONLY, type VoucherLoadReply } from '@/common/voucher'
+import { type GoodsLine, type LineOperation, NEW_LINE, READ_ONLY } from '@/common/voucher'
 import SelectTimes from '@/components/SelectTimes.vue'
 import { type Check, requireField } from '@/documents/editor/checks'
 import { type BarButton, DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -94,16 +94,18 @@ export default class GoodsCode extends DocumentEditMixin {
     return this.form.expireAt || (this.selectId ? '' : getToday())
   }
 
-  protected override initFormTable(_content: VoucherLoadReply): void {
+  /** Adds the header's values that the server doesn't send in this form: two texts, and the time of day at which the discount applies. */
+  protected override initFormTable(): void {
     const { form } = this
     if (form.targetType) form.targetTypeText = discountRangeTexts[form.targetType] ?? ''
     if (form.discountType) form.discountTypeText = discountTypeTexts[form.discountType] ?? ''
 
-    if (this.selectId) {
-      form.foundTime = [form.startTime, form.endTime].filter(Boolean) as string[]
-    } else {
+    const isNew = !this.selectId
+    if (isNew) {
       form.expireAt = ''
       form.foundTime = ['00:00', '23:59']
+    } else {
+      form.foundTime = [form.startTime, form.endTime].filter(Boolean) as string[]
     }
   }
   protected override getExtraHeaderFields() {

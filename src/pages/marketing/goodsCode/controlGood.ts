@@ -8,6 +8,7 @@ export class DiscountCodePopup extends LinePopup {
   readonly title = '设定折扣率'
   override readonly canClearToZero = false
 
+  /** Sets the initial values of a new line: no discount yet, and one piece. */
   override setInitialValues(): void {
     if (!this.isAddingLine) return
     const line = this.goodMsg

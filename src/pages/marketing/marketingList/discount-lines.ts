@@ -12,16 +12,20 @@ export abstract class LineDiscountEdit extends RangedPromotion {
   control(operation: LineOperation) {
     return new DiscountRatePopup(this, operation)
   }
+  /** Returns two rows: the discount for ordinary customers, and the one for members. */
   override getExtraColumnTexts({ oldPrice, discount, vipDiscount }: GoodsLine) {
-    const createDiscountRateRow = (label: string, rate: Numeric): ColumnTexts => {
-      // only products have a price, not groups of products
-      if (!this.hasProductLines) return { left: `${label}：`, middle: formatPercent(rate) }
-      return {
-        left: `${label}：${formatPercent(rate)}`,
-        middle: formatTwoToFourDecimals(oldPrice),
-        right: formatDiscountedPrice(oldPrice, rate),
-      }
+    return [
+      this.getDiscountTexts('普通折扣率', discount, oldPrice),
+      this.getDiscountTexts('会员折扣率', vipDiscount, oldPrice),
+    ]
+  }
+  /** Returns a discount rate. For a product, also returns the price before and after the discount. Groups of products have no price. */
+  private getDiscountTexts(label: string, rate: Numeric, oldPrice: Numeric): ColumnTexts {
+    if (!this.hasProductLines) return { left: `${label}：`, middle: formatPercent(rate) }
+    return {
+      left: `${label}：${formatPercent(rate)}`,
+      middle: formatTwoToFourDecimals(oldPrice),
+      right: formatDiscountedPrice(oldPrice, rate),
     }
-    return [createDiscountRateRow('普通折扣率', discount), createDiscountRateRow('会员折扣率', vipDiscount)]
   }
 }

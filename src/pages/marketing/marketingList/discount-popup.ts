@@ -42,6 +42,7 @@ export abstract class PromotionLinePopup<Page extends PromotionEditMixin> extend
   protected getInitialValues(_goods: GoodsLine): Partial<GoodsLine> {
     return {}
   }
+  /** Sets the initial values of a new line for a product. */
   override setInitialValues(): void {
     const line = this.goodMsg
     // a line can also be a group of products, which has no price
@@ -96,9 +97,10 @@ export class DiscountRatePopup extends PromotionLinePopup<RangedPromotion> {
     ]
   }
 
+  /** Returns the product's price before and after the discounts. Groups of products have no price. */
   override getChoiceFields(): ChoiceField[] {
-    const { oldPrice, discount, vipDiscount } = this.goodMsg
     if (!this.page.hasProductLines) return []
+    const { oldPrice, discount, vipDiscount } = this.goodMsg
     return [
       { label: '现零售价', text: formatTwoToFourDecimals(oldPrice) },
       { label: '折后零售价', text: formatDiscountedPrice(oldPrice, discount) },

@@ -14,6 +14,9 @@ import { SelectSchedule } from './schedule'
 
 const PROMOTIONS_PATH = 'marketing/promotionActivity'
 
+/** The app has no permission codes for promotions: the server decides what the user may do. */
+const ALWAYS_ALLOWED = ''
+
 const notStartedState: ListState = { value: 'NOAUDIT', text: '未启动', tone: 'faint' }
 const startedState: ListState = { value: 'ENABLED', text: '已启动', tone: 'good' }
 const endedState: ListState = { value: 'TERMINATED', text: '已终止', tone: 'danger' }
@@ -36,7 +39,7 @@ const createOpenButton = (
   query?: Readonly<Record<string, string>>,
 ): RowButton => ({
   text,
-  permission: '',
+  permission: ALWAYS_ALLOWED,
   isShown,
   isNextStep: false,
   run(page, row) {
@@ -53,10 +56,10 @@ const createStateButton = (
   text: string,
   isShown: RowButton['isShown'],
   requestName: string,
-  { danger: isDestructive = false, ignoresColleagueChanges = false } = {},
+  { isDestructive = false, ignoresColleagueChanges = false } = {},
 ): RowButton => ({
   text,
-  permission: '',
+  permission: ALWAYS_ALLOWED,
   isShown,
   isDestructive,
   run: (page, row) =>
@@ -153,22 +156,24 @@ export default class PromotionList extends DocumentListMixin {
     totals: [],
     buttons: [
       createStateButton('启动', hasState(notStartedState), 'startUsing'),
-      createStateButton('终止', hasState(startedState), 'stopUsing', { danger: true, ignoresColleagueChanges: true }),
+      createStateButton('终止', hasState(startedState), 'stopUsing', {
+        isDestructive: true,
+        ignoresColleagueChanges: true,
+      }),
       createOpenButton('查看', row => !hasState(notStartedState)(row), { show: '1' }),
       createOpenButton('复制', undefined, { copy: 'true' }),
       createOpenButton('编辑', hasState(notStartedState)),
       createOpenButton('修订', hasState(startedState), { edit: 'true' }),
       {
         text: '删除',
-        permission: '',
+        permission: ALWAYS_ALLOWED,
         isDestructive: true,
         isShown: hasState(notStartedState),
         run: (page, row) => page.handleDelete(row),
       },
     ],
-    // the app has no permission codes for promotions: the server decides what the user may do
-    createPermission: '',
-    otherEditors: Object.fromEntries(promotionKinds.map(({ value }) => [`${value}/add`, ''])),
+    createPermission: ALWAYS_ALLOWED,
+    otherEditors: Object.fromEntries(promotionKinds.map(({ value }) => [`${value}/add`, ALWAYS_ALLOWED])),
     fetchPage: (pageNumber, pageSize, { timeType: _, ...query }) =>
       requestPage(PROMOTIONS_PATH, { pageNumber, pageSize, ...query, sourceType: 'LS', hasPos: true }),
   }

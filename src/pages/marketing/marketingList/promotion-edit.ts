@@ -93,31 +93,37 @@ export abstract class PromotionEditMixin extends TermsEdit {
     return super.init(event)
   }
 
-  /** Loads a new or an existing promotion. A copy is made from both: the original and the server's data for a new promotion. */
   protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
-    const id = this.copiedPromotionId || this.selectId
-    const loadPromotion = (path: string, query?: RequestData) =>
-      $http.get<LoadedPromotion>(`${this.httpPrefix}/${path}`, query)
-    const [reply, newReply] = await Promise.all([
-      id ? loadPromotion(`${id}/update`, { id }) : loadPromotion('create'),
-      this.copiedPromotionId ? loadPromotion('create') : undefined,
-    ])
+    if (this.copiedPromotionId) return this.fetchCopy(this.copiedPromotionId)
+    const isNew = !this.selectId
+    const reply = await (isNew ? this.requestNewPromotion() : this.requestPromotion(this.selectId))
+    return convertLoadedPromotion(reply, isNew)
+  }
 
-    const { formData, ...content } = getContent(reply) ?? {}
-    if (!formData) return { ...reply, content: undefined }
+  /** Loads the promotion that the user is copying. Some of its values, such as the number, are replaced with those of a new promotion. */
+  private async fetchCopy(originalId: string): Promise<ResponseEnvelope<VoucherLoadReply>> {
+    const [reply, newPromotionReply] = await Promise.all([
+      this.requestPromotion(originalId),
+      this.requestNewPromotion(),
+    ])
+    const content = getContent(reply)
+    const original = content?.formData
+    if (!original) return { ...reply, content: undefined }
 
     // without the data of a new promotion, the copy would keep the original's id, and a save would overwrite the original
-    const newRecord = newReply && getContent(newReply)?.formData
-    const isNewRecordMissing = newReply && !newRecord
-    if (isNewRecordMissing) return { ...newReply, content: undefined }
+    const newRecord = getContent(newPromotionReply)?.formData
+    if (!newRecord) return { ...newPromotionReply, content: undefined }
 
-    if (hasInvalidJsonField(formData)) return { message: '活动规则无法读取' }
-    const { details: innerLines = [], ...record } = formData
-    const lines = innerLines.length > 0 ? innerLines : content.details
-    if (id && areLinesMissing(record, lines)) return { message: '加载失败' }
+    const copy = { ...original, ...getChangedFieldsOfCopy(original, newRecord) }
+    return convertLoadedPromotion({ ...reply, content: { ...content, formData: copy } }, false)
+  }
 
-    const voucher = newRecord ? { ...record, ...getChangedFieldsOfCopy(record, newRecord) } : record
-    return { ...reply, content: { ...content, voucher, details: lines ?? [] } }
+  private requestPromotion(id: string) {
+    return $http.get<LoadedPromotion>(`${this.httpPrefix}/${id}/update`, { id })
+  }
+  /** Requests the server's data for a new promotion, such as its number. */
+  private requestNewPromotion() {
+    return $http.get<LoadedPromotion>(`${this.httpPrefix}/create`)
   }
 
   protected override initFormTable({ details = [] }: VoucherLoadReply): void {
@@ -139,21 +145,26 @@ export abstract class PromotionEditMixin extends TermsEdit {
    *   schedule, which had set the dates.
    */
   override restoreDraft(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
-    const hasEnded = !this.selectId && new DateHelper(form.endTime).isBefore(getToday())
-    super.restoreDraft(this.getFieldsToRestore(form, hasEnded), lines, unconfirmed)
-    if (hasEnded) {
-      // show the header instead of the lines, and scroll to the dates
-      this.hasEntry = true
-      this.fieldToHighlight = 'startTime'
-    }
-  }
-  private getFieldsToRestore(form: VoucherHeader, hasEnded: boolean): VoucherHeader {
     if (this.isRevision) {
       const { rules, merchants, vipTypeList } = form
-      return { rules, merchants, vipTypeList }
+      super.restoreDraft({ rules, merchants, vipTypeList }, lines, unconfirmed)
+      return
     }
-    if (!hasEnded) return form
 
+    const isNew = !this.selectId
+    const hasEnded = isNew && new DateHelper(form.endTime).isBefore(getToday())
+    if (!hasEnded) {
+      super.restoreDraft(form, lines, unconfirmed)
+      return
+    }
+
+    super.restoreDraft(this.replaceDatesOfDraft(form), lines, unconfirmed)
+    // show the header instead of the lines, and scroll to the dates
+    this.hasEntry = true
+    this.fieldToHighlight = 'startTime'
+  }
+  /** Returns a draft's header with the default dates, and without its schedule. */
+  private replaceDatesOfDraft(form: VoucherHeader): VoucherHeader {
     const { startTime, endTime } = this.form
     // without the schedule, only users who work for all organisations can choose "all organisations"
     const hasAllMerchant = form.hasAllMerchant && hasAccessToAllOrganisations()
@@ -222,15 +233,15 @@ export abstract class PromotionEditMixin extends TermsEdit {
   }
 
   /**
-   * Handles the end of a server task. Removes the header (`order`) from the task's result, because it is incomplete. If the promotion can
-   * still be edited, the base class then loads it again, with its complete header.
+   * Handles the end of a server task. The task's result contains an incomplete header (`order`). Without it, the base class loads the
+   * promotion again if it can still be edited.
    */
   protected override auditClose(
     progress: TaskProgress | undefined,
     action: DocumentAction,
     isOwnTask?: boolean,
   ): Promise<boolean> {
-    const progressWithoutHeader = progress && { ...progress, order: undefined }
+    const progressWithoutHeader = progress ? { ...progress, order: undefined } : undefined
     return super.auditClose(progressWithoutHeader, action, isOwnTask)
   }
 
@@ -243,10 +254,26 @@ export abstract class PromotionEditMixin extends TermsEdit {
 const isForAllOrganisationsByDefault = ({ orgRange }: { orgRange?: unknown }): boolean =>
   Number(orgRange) === 2 && hasAccessToAllOrganisations()
 
-/** Whether the response with an existing promotion is incomplete. Only a promotion for the whole store has no lines. */
-function areLinesMissing({ rules }: RequestData, lines: readonly GoodsLine[] | undefined): boolean {
-  const isForWholeStore = parseJson<PromotionRules>(rules)?.range === 'ALL'
-  return !lines && !isForWholeStore
+/**
+ * Converts the server's response with a promotion to the format of other documents. The result has no content if the promotion can't be
+ * opened, because a save would then delete what is missing.
+ */
+function convertLoadedPromotion(
+  reply: ResponseEnvelope<LoadedPromotion>,
+  isNew: boolean,
+): ResponseEnvelope<VoucherLoadReply> {
+  const { formData, ...content } = getContent(reply) ?? {}
+  if (!formData) return { ...reply, content: undefined }
+  if (hasInvalidJsonField(formData)) return { message: '活动规则无法读取' }
+
+  const { details: innerLines = [], ...voucher } = formData
+  const lines = innerLines.length > 0 ? innerLines : content.details
+  // only a promotion for the whole store has no lines
+  const isForWholeStore = parseJson<PromotionRules>(voucher.rules)?.range === 'ALL'
+  const areLinesMissing = !lines && !isNew && !isForWholeStore
+  if (areLinesMissing) return { message: '加载失败' }
+
+  return { ...reply, content: { ...content, voucher, details: lines ?? [] } }
 }
 
 /**
@@ -269,16 +296,16 @@ function getChangedFieldsOfCopy(record: RequestData, newRecord: RequestData): Re
 
   // the end date can be followed by a time: "2024-02-20 00:00:00" becomes "2024-02-20"
   const endDate = String(record.endTime ?? '').slice(0, 10)
-  const endsTodayOrEarlier = endDate <= getToday()
-  if (endsTodayOrEarlier) {
+  const mustChooseNewDates = endDate <= getToday()
+  if (mustChooseNewDates) {
     // also remove the copy from the schedule, because the user can't change the dates of a promotion in a schedule
     Object.assign(changedFields, { startTime: '', endTime: '', scheduleId: '', scheduleName: '' })
   }
 
-  // deselect "all organisations" if the user doesn't work for all of them, unless the copy stays in a schedule, which decides this
-  const staysInSchedule = !endsTodayOrEarlier && isIdSet(record.scheduleId)
-  const canKeepAllOrganisations = staysInSchedule || isForAllOrganisationsByDefault(newRecord)
-  if (!canKeepAllOrganisations) changedFields.hasAllMerchant = false
+  // a schedule decides whether its promotions are for all organisations; otherwise, that depends on the user
+  const isInSchedule = !mustChooseNewDates && isIdSet(record.scheduleId)
+  const canBeForAllOrganisations = isInSchedule || isForAllOrganisationsByDefault(newRecord)
+  if (!canBeForAllOrganisations) changedFields.hasAllMerchant = false
 
   return changedFields
 }

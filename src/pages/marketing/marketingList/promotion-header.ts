@@ -1,5 +1,5 @@
 import { DateHelper, getToday } from '@/common/date-helper'
-import { $http, getContent, loadWithSpinner, type RequestData, showFailure, successByContent } from '@/common/http'
+import { $http, getContent, loadWithSpinner, showFailure, successByContent } from '@/common/http'
 import { hasAccessToAllOrganisations } from '@/common/session'
 import type { VoucherHeader } from '@/common/voucher'
 import SelectTimes from '@/components/SelectTimes.vue'
@@ -54,13 +54,22 @@ const SelectMemberTypes = definePickerWithCheckboxes(
   }),
 )
 
-/** Loads a schedule that the user has chosen, and returns the values that it sets in the promotion, such as dates and organisations. */
-async function loadPromotionValuesFromSchedule(
+/** The data of a schedule that determines the dates and the organisations of its promotions. */
+interface LoadedSchedule {
+  startTime?: string
+  endTime?: string
+  /** Whether all organisations take part. Otherwise, `merchants` contains those that do. */
+  hasAll?: boolean
+  merchants?: readonly Partial<OrganisationRow>[]
+}
+
+/** Loads the schedule that the user has chosen, and returns the changes that it makes to the promotion. */
+async function loadChangesFromSchedule(
   { id, name }: Schedule,
   chosenOrganisations: readonly unknown[],
 ): Promise<DocumentChange | undefined> {
   const reply = await loadWithSpinner('加载中', () =>
-    successByContent($http.get<{ formData?: RequestData }>(`${SCHEDULES_PATH}/${id}/update`)),
+    successByContent($http.get<{ formData?: LoadedSchedule }>(`${SCHEDULES_PATH}/${id}/update`)),
   )
   const schedule = getContent(reply)?.formData
   if (!schedule) {
@@ -68,21 +77,20 @@ async function loadPromotionValuesFromSchedule(
     return undefined
   }
 
-  const hasAllMerchant = Boolean(schedule.hasAll)
-  const header: VoucherHeader = { scheduleId: id, scheduleName: name, hasLongTime: false, hasAllMerchant }
-  if (!hasAllMerchant) {
-    const organisations = (schedule.merchants ?? []) as Partial<OrganisationRow>[]
-    header.merchants = organisations.map(toOrganisationRow)
-  }
-  if (schedule.startTime) {
-    const formatDate = (time: unknown) => (time ? new DateHelper(String(time)).format() : '')
-    header.startTime = formatDate(schedule.startTime)
-    header.endTime = formatDate(schedule.endTime)
-  }
-
-  const wouldRemoveOrganisations = hasAllMerchant && chosenOrganisations.length > 0
-  const question = wouldRemoveOrganisations && `${getAllOrganisationsWarning(chosenOrganisations)}，是否继续?`
+  const header = { scheduleId: id, scheduleName: name, ...getPromotionValuesFromSchedule(schedule) }
+  const removesOrganisations = header.hasAllMerchant && chosenOrganisations.length > 0
+  const question = removesOrganisations && `${getAllOrganisationsWarning(chosenOrganisations)}，是否继续?`
   return { question, header }
+}
+
+function getPromotionValuesFromSchedule({ startTime, endTime, hasAll, merchants = [] }: LoadedSchedule): VoucherHeader {
+  const values: VoucherHeader = { hasLongTime: false, hasAllMerchant: Boolean(hasAll) }
+  if (!hasAll) values.merchants = merchants.map(toOrganisationRow)
+  if (startTime) {
+    values.startTime = new DateHelper(startTime).format()
+    values.endTime = endTime ? new DateHelper(endTime).format() : ''
+  }
+  return values
 }
 
 const getOpenEndedPromotionDates = () => ({
@@ -131,7 +139,7 @@ function createPeriodRows(page: PromotionEditMixin): HeaderRow[] {
       ...lockOnceStarted(page),
       async openPicker() {
         const schedule = await openDialog(SelectSchedule, {})
-        return schedule && loadPromotionValuesFromSchedule(schedule, form.hasAllMerchant ? [] : chosenOrganisations)
+        return schedule && loadChangesFromSchedule(schedule, chosenOrganisations)
       },
     },
     {
@@ -220,13 +228,14 @@ function createCustomerRows(page: PromotionEditMixin): HeaderRow[] {
 
 /**
  * Creates the row for the organisations that take part: all of them, or chosen ones. In a revision, the user can't switch between these two
- * options. The row itself is enabled, because the user can still change the chosen organisations.
+ * options, but they can still change the chosen organisations.
  */
 function createOrganisationsRow(page: PromotionEditMixin): HeaderRow {
   const { form, isRevision, chosenOrganisations } = page
   const isInSchedule = Boolean(form.scheduleId)
   // "all organisations" can only be chosen after all individual organisations have been removed
   const canChooseAll = chosenOrganisations.length === 0 && hasAccessToAllOrganisations()
+  const openOrganisationPicker = () => chooseOrganisations(page, chosenOrganisations)
 
   return {
     label: '参与机构',
@@ -240,7 +249,7 @@ function createOrganisationsRow(page: PromotionEditMixin): HeaderRow {
     ],
     isEnabled: () => isRevision || !isInSchedule,
     async openPicker() {
-      if (!form.hasAllMerchant) await chooseOrganisations(page, chosenOrganisations)
+      if (!form.hasAllMerchant) await openOrganisationPicker()
       return undefined
     },
     getNotes: () => formatNumberedList(chosenOrganisations),
@@ -250,7 +259,7 @@ function createOrganisationsRow(page: PromotionEditMixin): HeaderRow {
         icon: 'iconcangkumianji',
         label: '选择组织机构',
         isShown: () => !form.hasAllMerchant && !isInSchedule,
-        run: () => chooseOrganisations(page, chosenOrganisations),
+        run: openOrganisationPicker,
       },
     ],
   }

@@ -177,10 +177,11 @@ function addQuantityLimitRuleText(rules: PromotionRules | undefined): PromotionR
 /** Converts a priority to a number, except 0. This becomes the string "0", because `$http` removes the number 0 from requests. */
 export const parsePriority = (level: unknown): Numeric => Number(level) || '0'
 
-/** Converts a loaded promotion to the header that the editor uses. */
+/** Converts a loaded promotion to the header that the editor uses. A promotion without dates gets the default ones. */
 export function parseLoadedPromotion(record: VoucherHeader): VoucherHeader {
   const level = parsePriority(record.level)
   const times = toList<string>(parseJson(record.times))
+  const missingDates = record.startTime ? undefined : getDefaultPromotionDates()
   return {
     ...record,
     level,
@@ -192,7 +193,7 @@ export function parseLoadedPromotion(record: VoucherHeader): VoucherHeader {
     vipTypeText: customerGroups.find(({ value }) => value === record.vipType)?.text,
     vipTypeList: toList<SavedMemberType>(record.vipTypeList).map(toMemberType),
     merchants: toList<OrganisationRow>(record.merchants).map(toOrganisationRow),
-    ...(!record.startTime && getDefaultPromotionDates()),
+    ...missingDates,
   }
 }
 const toList = <T>(value: unknown): T[] => (Array.isArray(value) ? value : [])

@@ -73,6 +73,7 @@ export abstract class RangedPromotion extends PromotionEditMixin {
   override get pickerButtonText(): string {
     return groupPickers[this.range] ? `选择${this.promotionRangeName}` : ''
   }
+  /** Lets the user choose a product or a group of products, depending on the range. Then opens the popup that adds it as a line. */
   override async selectGoods(): Promise<void> {
     const openGroupPicker = groupPickers[this.range]
     if (!openGroupPicker) return super.selectGoods()
@@ -109,15 +110,15 @@ export abstract class RangedPromotion extends PromotionEditMixin {
     await super.toControl(operation)
   }
   /** Returns whether to add a product. If another promotion already contains the product, the user decides. */
-  private async askToAddProduct({ goodsItemId: goodsIds }: GoodsLine): Promise<boolean> {
-    const query = { orderId: this.selectId, scheduleId: this.form.scheduleId, goodsIds }
+  private async askToAddProduct({ goodsItemId }: GoodsLine): Promise<boolean> {
+    const query = { orderId: this.selectId, scheduleId: this.form.scheduleId, goodsIds: goodsItemId }
     const path = `${this.httpPrefix}/validGoodsRepeat`
     const result = await loadWithSpinner('加载中', () =>
       loadContentOrShowError<{ repeat?: boolean }>(path, query, successByContent),
     )
     if (result === undefined) return false
     const isInOtherPromotion = Boolean(result.repeat)
-    return !isInOtherPromotion || ask('所选商品存在其他活动，是否继续添加?')
+    return isInOtherPromotion ? ask('所选商品存在其他活动，是否继续添加?') : true
   }
 
   override getProductDetails(line: GoodsLine): string[] {

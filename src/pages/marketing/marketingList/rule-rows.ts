@@ -12,6 +12,7 @@ export const defaultQuantityLimitRule = { orderBy: firstRule.value, orderByText:
 export const findQuantityLimitRule = ({ rules }: PromotionEditMixin) =>
   quantityLimitRules.find(({ value }) => value === rules.orderBy)
 
+/** Creates the row in which the user chooses whether quantities are limited per order, per day or in total. */
 export const createQuantityLimitRuleRow = (page: PromotionEditMixin): HeaderRow => ({
   label: '设置规则',
   field: 'rules.orderBy',

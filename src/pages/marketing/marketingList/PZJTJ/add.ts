@@ -19,6 +19,14 @@ const hasDeductionRate = ({ sellWay }: GoodsLine) =>
 const formatPurchasePrice = (value: unknown) =>
   isPriceHidden('PURCHASE_PRICE') ? HIDDEN_PRICE : formatTwoToFourDecimals(value)
 
+const createPriceField = (label: string, key: LineField, priceKind?: PriceKind): NumberField => ({
+  key,
+  label,
+  priceKind,
+  format: formatTwoToFourDecimals,
+  isEditable: true,
+})
+
 /**
  * The line popup, in which the user enters the purchase price and the retail price for the promotion. If the supplier gets a share of the
  * sales, the user enters the deduction rate instead of these prices.
@@ -38,13 +46,6 @@ class SpecialPricePopup extends PromotionLinePopup<SpecialPrices> {
   }
 
   protected getNumberFields(): NumberField[] {
-    const createPriceField = (label: string, key: LineField, kind?: PriceKind): NumberField => ({
-      key,
-      label,
-      priceKind: kind,
-      format: formatTwoToFourDecimals,
-      isEditable: true,
-    })
     const fields: NumberField[] = []
     if (hasPurchasePrice(this.goodMsg)) {
       fields.push(createPriceField('活动进价', 'purchasePrice', 'PURCHASE_PRICE'))
@@ -83,6 +84,7 @@ export default class SpecialPrices extends PromotionEditMixin {
   control(operation: LineOperation) {
     return new SpecialPricePopup(this, operation)
   }
+  /** Returns the values before and after the promotion: the deduction rate, or the purchase price and the retail price. */
   override getExtraColumnTexts(line: GoodsLine) {
     const { oldPurchasePrice, purchasePrice, oldPrice, price, oldPoint, specialPointVal } = line
     if (hasDeductionRate(line)) {

@@ -24,6 +24,7 @@ export default class DirectDiscount extends LineDiscountEdit {
     ...this.rulesResetByRangeChange,
   }
 
+  /** Creates the header row for a discount rate. Rates above 100 are reduced to 100. */
   private createRateRow(label: string, key: 'discount' | 'vipDiscount'): HeaderRow {
     return {
       label,
@@ -34,8 +35,9 @@ export default class DirectDiscount extends LineDiscountEdit {
       getValue: () => this.rules[key],
       getSuffix: () => '%',
       setValue: (_, text) => {
-        const rate = cleanDecimal(String(text))
-        return this.apply({ header: this.getHeaderWithRules({ [key]: toNumber(rate) > 100 ? 100 : rate }) })
+        const typedRate = cleanDecimal(String(text))
+        const rate = toNumber(typedRate) > 100 ? 100 : typedRate
+        return this.apply({ header: this.getHeaderWithRules({ [key]: rate }) })
       },
     }
   }
