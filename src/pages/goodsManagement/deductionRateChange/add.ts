@@ -7,14 +7,14 @@ import { type AdjustableField, getLevelFields } from '../priceAdjustment/adjusta
 import { PriceAdjustment } from '../priceAdjustment/price-edit'
 import { defineNewValueField, defineOldValueField, type PriceFieldDefinition } from '../priceAdjustment/price-popup'
 
-const deductionRates: readonly (readonly [rate: AdjustableField, caption: string])[] = [
-  ['pointVal', '零售扣点率'],
-  ['specialPointVal', '活动扣扣率'],
-  ['vipPointVal', '会员价扣率1'],
-  ['vipPointVal2', '会员价扣率2'],
-  ['vipPointVal3', '会员价扣率3'],
-  ...getLevelFields('ladderPoint', 3).map((rate, index) => [rate, `阶梯扣率${index + 1}`] as const),
-  ...getLevelFields('wholesalePointVal', 3).map((rate, index) => [rate, `批发价扣率${index + 1}`] as const),
+const deductionRates: readonly { field: AdjustableField; caption: string }[] = [
+  { field: 'pointVal', caption: '零售扣点率' },
+  { field: 'specialPointVal', caption: '活动扣扣率' },
+  { field: 'vipPointVal', caption: '会员价扣率1' },
+  { field: 'vipPointVal2', caption: '会员价扣率2' },
+  { field: 'vipPointVal3', caption: '会员价扣率3' },
+  ...getLevelFields('ladderPoint', 3).map((field, index) => ({ field, caption: `阶梯扣率${index + 1}` })),
+  ...getLevelFields('wholesalePointVal', 3).map((field, index) => ({ field, caption: `批发价扣率${index + 1}` })),
 ]
 
 /**
@@ -22,20 +22,20 @@ const deductionRates: readonly (readonly [rate: AdjustableField, caption: string
  * that the store keeps. Once the document has been saved, its rates are read-only.
  */
 export default class DeductionRateChange extends PriceAdjustment {
-  readonly editableLineFields = deductionRates.map(([rate]) => rate)
+  readonly editableLineFields = deductionRates.map(({ field }) => field)
   readonly fieldsWithOldValue = [...this.editableLineFields, 'purchasePrice'] as const
   protected override readonly lookupSuccessRule = successByStatus
   readonly popupTitle = '设定商品扣率'
-  readonly popupFields = deductionRates.flatMap(([rate, caption]): PriceFieldDefinition[] => [
-    defineOldValueField(`原${caption}`, rate),
+  readonly popupFields = deductionRates.flatMap(({ field, caption }): PriceFieldDefinition[] => [
+    defineOldValueField(`原${caption}`, field),
     popup => ({
-      ...defineNewValueField(`现${caption}`, rate)(popup),
+      ...defineNewValueField(`现${caption}`, field)(popup),
       format: shown => String(shown ?? ''),
       isEditable: !this.selectId,
     }),
   ])
   override readonly titleList = ['商品/条码', '原零售扣点率', '现零售扣点率'] as const
-  protected readonly pricesInLineList = [['', 'pointVal']] as const
+  protected readonly pricesInLineList = [{ caption: '', field: 'pointVal' }] as const
 
   protected override get organisationLabel() {
     return '变更机构'

@@ -367,7 +367,7 @@ test('a document for several kinds of prices only shows and checks the chosen ki
   ])
   const typed = (range: (typeof priceGroups)[number]) => range.popupFields.map(row => row(popup).key)
   const untyped = priceGroups.filter(
-    range => range.popupFields.length > 0 && range.pricesInLineList.some(([, price]) => !typed(range).includes(price)),
+    range => range.popupFields.length > 0 && range.pricesInLineList.some(({ field }) => !typed(range).includes(field)),
   )
   expect(untyped).toEqual([])
   popup.focusInitialField()

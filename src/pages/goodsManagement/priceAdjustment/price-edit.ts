@@ -45,12 +45,16 @@ const productTypeMarks: Record<string, string> = {
   SPLIT_NORMAL: '拆',
 }
 
-export type PriceInLineList = readonly [caption: string, price: AdjustableField]
+/** A price in the list of lines, which shows its caption, its old value and its new value. */
+export interface PriceInLineList {
+  caption: string
+  field: AdjustableField
+}
 
 export const memberPrices: readonly PriceInLineList[] = [
-  ['会员价1：', 'vipPrice'],
-  ['会员价2：', 'vipPrice2'],
-  ['会员价3：', 'vipPrice3'],
+  { caption: '会员价1：', field: 'vipPrice' },
+  { caption: '会员价2：', field: 'vipPrice2' },
+  { caption: '会员价3：', field: 'vipPrice3' },
 ]
 
 /** A check for lines that probably contain a mistake. */
@@ -109,7 +113,7 @@ export abstract class PriceAdjustment extends TermsEdit {
   protected abstract get pricesInLineList(): readonly PriceInLineList[]
   /** The field that has the focus when the popup opens. By default, this is the first price in the list of lines. */
   get initiallyFocusedField(): AdjustableField | undefined {
-    return this.pricesInLineList[0]?.[1]
+    return this.pricesInLineList[0]?.field
   }
   /** The deduction rates that the popup limits to 100%. */
   readonly cappedRates: readonly AdjustableField[] = []
@@ -403,17 +407,17 @@ export abstract class PriceAdjustment extends TermsEdit {
     return super.getContractTypeText(line) + (line.goodsId && type ? `(${type})` : '')
   }
   override getExtraColumnTexts(line: GoodsLine): ColumnTexts[] {
-    return this.pricesInLineList.map(([caption, price]) => this.formatPriceRow(line, caption, price))
+    return this.pricesInLineList.map(price => this.formatPriceRow(line, price))
   }
   /** Returns the caption, the old price and the new price. If a price depends on the quantity, the minimum quantity follows in brackets. */
-  private formatPriceRow(line: GoodsLine, caption: string, price: AdjustableField): ColumnTexts {
-    const oldPrice = formatTwoToFourDecimals(line[getOldField(price)])
-    const newPrice = formatTwoToFourDecimals(line[price])
-    const dependsOnQuantity = price.startsWith('ladderPrice')
+  private formatPriceRow(line: GoodsLine, { caption, field }: PriceInLineList): ColumnTexts {
+    const oldPrice = formatTwoToFourDecimals(line[getOldField(field)])
+    const newPrice = formatTwoToFourDecimals(line[field])
+    const dependsOnQuantity = field.startsWith('ladderPrice')
     if (!dependsOnQuantity) return { left: caption, middle: oldPrice, right: newPrice }
 
     // `ladderPrice2` applies from the quantity `ladderCount2`.
-    const quantityField = price.replace('Price', 'Count') as 'ladderCount1'
+    const quantityField = field.replace('Price', 'Count') as 'ladderCount1'
     const oldQuantity = toNumber(line[getOldField(quantityField)])
     const newQuantity = toNumber(line[quantityField]) || ''
     return { left: caption, middle: `${oldPrice}（${oldQuantity}）`, right: `${newPrice}（${newQuantity}）` }

@@ -55,13 +55,13 @@ export default class ChangePrice extends PriceAdjustment {
     return fields
   }
   protected get pricesInLineList() {
-    return this.chosenGroups.flatMap(({ pricesInLineList: prices }) => prices)
+    return this.chosenGroups.flatMap(group => group.pricesInLineList)
   }
   /** Puts the focus on the first price in the list of lines. Skips the purchase price if the settings don't let users type it. */
   override get initiallyFocusedField() {
-    const canTypePrice = ([, price]: PriceInLineList) =>
-      price !== 'purchasePrice' || canTypePurchasePrices(this.settingForm)
-    return this.pricesInLineList.find(canTypePrice)?.[1]
+    const canTypePrice = ({ field }: PriceInLineList) =>
+      field !== 'purchasePrice' || canTypePurchasePrices(this.settingForm)
+    return this.pricesInLineList.find(canTypePrice)?.field
   }
   protected override get mistakeChecks() {
     const allChecks = [missingPurchasePriceCheck, missingRetailPriceCheck, lowRetailPriceCheck]

@@ -40,7 +40,7 @@ export const priceGroups: readonly PriceGroup[] = [
     name: '调整进货价',
     value: 'havePurchasePrice',
     popupFields: [],
-    pricesInLineList: [['进货价：', 'purchasePrice']],
+    pricesInLineList: [{ caption: '进货价：', field: 'purchasePrice' }],
     mistakeChecks: [missingPurchasePriceCheck, lowRetailPriceCheck],
   },
   {
@@ -51,7 +51,7 @@ export const priceGroups: readonly PriceGroup[] = [
       defineDeductionRateField('现扣点率（', 'pointVal'),
       defineDeductionRateField('现活动扣点率（', 'specialPointVal'),
     ],
-    pricesInLineList: [['零售价：', 'price']],
+    pricesInLineList: [{ caption: '零售价：', field: 'price' }],
     mistakeChecks: [missingRetailPriceCheck, lowRetailPriceCheck],
   },
   {
@@ -71,7 +71,7 @@ export const priceGroups: readonly PriceGroup[] = [
       defineComparedPriceField(`现阶梯价${tier}（`, `ladderPrice${tier}`),
       defineDeductionRateField(`现阶梯扣点率${tier}（`, `ladderPoint${tier}`),
     ]).flat(),
-    pricesInLineList: createForEachLevel(tier => [`阶梯价${tier}：`, `ladderPrice${tier}`] as const),
+    pricesInLineList: createForEachLevel(tier => ({ caption: `阶梯价${tier}：`, field: `ladderPrice${tier}` })),
   },
   {
     name: '调整批发价',
@@ -80,25 +80,25 @@ export const priceGroups: readonly PriceGroup[] = [
       defineComparedPriceField(`现批发价${level}（`, `wholesalePrice${level}`),
       defineDeductionRateField(`现批发扣点率${level}（`, `wholesalePointVal${level}`),
     ]).flat(),
-    pricesInLineList: createForEachLevel(level => [`现批发价${level}：`, `wholesalePrice${level}`] as const),
+    pricesInLineList: createForEachLevel(level => ({ caption: `现批发价${level}：`, field: `wholesalePrice${level}` })),
   },
   {
     name: '调整配送价',
     value: 'haveDeliveryPrice',
     popupFields: createForEachLevel(level => defineComparedPriceField(`现配送价${level}（`, `deliveryPrice${level}`)),
-    pricesInLineList: createForEachLevel(level => [`现配送价${level}：`, `deliveryPrice${level}`] as const),
+    pricesInLineList: createForEachLevel(level => ({ caption: `现配送价${level}：`, field: `deliveryPrice${level}` })),
   },
   {
     name: '调整商城价',
     value: 'haveWxPrice',
     popupFields: [defineComparedPriceField('现商城价（', 'wxPrice')],
-    pricesInLineList: [['商城价：', 'wxPrice']],
+    pricesInLineList: [{ caption: '商城价：', field: 'wxPrice' }],
   },
   {
     name: '调整最低价',
     value: 'haveLowestPrice',
     popupFields: [defineUnformattedPriceField('现最低价（', 'lowestPrice')],
-    pricesInLineList: [['调整最低价：', 'lowestPrice']],
+    pricesInLineList: [{ caption: '调整最低价：', field: 'lowestPrice' }],
   },
   {
     name: '调整积分',
@@ -106,9 +106,10 @@ export const priceGroups: readonly PriceGroup[] = [
     popupFields: createForEachLevel(level =>
       defineComparedValueField(`${getMemberPointsLabel(level)}（`, getMemberPriceField('vipPoint', level)),
     ),
-    pricesInLineList: createForEachLevel(
-      level => [`${getMemberPointsLabel(level)}：`, getMemberPriceField('vipPoint', level)] as const,
-    ),
+    pricesInLineList: createForEachLevel(level => ({
+      caption: `${getMemberPointsLabel(level)}：`,
+      field: getMemberPriceField('vipPoint', level),
+    })),
   },
 ]
 

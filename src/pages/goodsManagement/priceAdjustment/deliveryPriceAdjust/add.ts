@@ -14,9 +14,9 @@ export default class DeliveryPriceAdjust extends PriceAdjustment {
     defineComparedPriceField('现配送价3（', 'deliveryPrice3'),
   ]
   protected readonly pricesInLineList = [
-    ['现配送价1：', 'deliveryPrice1'],
-    ['现配送价2：', 'deliveryPrice2'],
-    ['现配送价3：', 'deliveryPrice3'],
+    { caption: '现配送价1：', field: 'deliveryPrice1' },
+    { caption: '现配送价2：', field: 'deliveryPrice2' },
+    { caption: '现配送价3：', field: 'deliveryPrice3' },
   ] as const
 
   /** Missing lines are reported before missing organisations. In other price adjustments, the order is reversed. */

@@ -10,7 +10,7 @@ export default class PurchasePriceAdjust extends PriceAdjustment {
   readonly fieldsWithOldValue = ['price', 'wxPrice', 'purchasePrice'] as const
   readonly popupTitle = '设定进货价'
   readonly popupFields = [definePurchasePriceField(), defineOldValueField('零售价', 'price')]
-  protected readonly pricesInLineList = [['进货价：', 'purchasePrice']] as const
+  protected readonly pricesInLineList = [{ caption: '进货价：', field: 'purchasePrice' }] as const
 
   override control(operation: LineOperation) {
     return new PurchasePopup(this, operation)

@@ -22,7 +22,7 @@ export default class RetailPriceAdjust extends PriceAdjustment {
   ]
   override readonly cappedRates = ['pointVal', 'specialPointVal'] as const
   override readonly titleList = ['商品/条码', '原零售价', '现零售价'] as const
-  protected readonly pricesInLineList = [['', 'price']] as const
+  protected readonly pricesInLineList = [{ caption: '', field: 'price' }] as const
 
   protected override readonly alwaysListsOrganisations = true
   protected override get isOrganisationRangeEditable() {

@@ -34,8 +34,8 @@ export default class StairsPriceAdjust extends PriceAdjustment {
   readonly popupTitle = '设定阶梯价'
   readonly popupFields = [...defineTierFields(1), ...defineTierFields(2), ...defineTierFields(3)]
   protected readonly pricesInLineList = [
-    ['阶梯价1：', 'ladderPrice1'],
-    ['阶梯价2：', 'ladderPrice2'],
-    ['阶梯价3：', 'ladderPrice3'],
+    { caption: '阶梯价1：', field: 'ladderPrice1' },
+    { caption: '阶梯价2：', field: 'ladderPrice2' },
+    { caption: '阶梯价3：', field: 'ladderPrice3' },
   ] as const
 }

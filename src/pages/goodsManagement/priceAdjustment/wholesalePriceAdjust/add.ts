@@ -22,8 +22,8 @@ export default class WholesalePriceAdjust extends PriceAdjustment {
     defineDeductionRateField('现扣点率3（ ', 'wholesalePointVal3'),
   ]
   protected readonly pricesInLineList = [
-    ['现批发价1：', 'wholesalePrice1'],
-    ['现批发价2：', 'wholesalePrice2'],
-    ['现批发价3：', 'wholesalePrice3'],
+    { caption: '现批发价1：', field: 'wholesalePrice1' },
+    { caption: '现批发价2：', field: 'wholesalePrice2' },
+    { caption: '现批发价3：', field: 'wholesalePrice3' },
   ] as const
 }

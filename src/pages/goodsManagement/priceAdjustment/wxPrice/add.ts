@@ -35,7 +35,7 @@ export default class WxPrice extends PriceAdjustment {
     defineMarkupField('wxPrice'),
   ]
   override readonly titleList = ['商品/条码', '原商城价', '现商城价'] as const
-  protected readonly pricesInLineList = [['', 'wxPrice']] as const
+  protected readonly pricesInLineList = [{ caption: '', field: 'wxPrice' }] as const
 
   protected override readonly alwaysListsOrganisations = true
   protected override get isOrganisationRangeEditable() {
