@@ -137,7 +137,7 @@ export abstract class BaseEditor extends ReactiveObject {
    * Returns whether to go on with a save. If an earlier save may have succeeded, the user decides, because another save could create a
    * duplicate.
    */
-  protected async askToSaveAgain(): Promise<boolean> {
+  protected async askAboutPossibleDuplicate(): Promise<boolean> {
     if (!this.isCreationUnconfirmed) return true
     return ask(`上次${this.unknownOutcomeMessage}。是否再次保存?`, { isDestructive: true })
   }

@@ -272,7 +272,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   /** Checks for changes by colleagues, and sends the record. The form stays open until the server has saved it. */
   protected async confirmSave(): Promise<void> {
     if (!(await this.mergeColleagueChanges())) return
-    if (!(await this.askToSaveAgain())) return
+    if (!(await this.askAboutPossibleDuplicate())) return
     // The question whether to save again may have been open for minutes, so look for changes once more.
     if (this.isChangeCheckOutdated() && !(await this.mergeColleagueChanges())) return
 

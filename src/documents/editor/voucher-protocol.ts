@@ -448,7 +448,7 @@ export abstract class VoucherProtocol extends BaseEditor {
 
   /** Saves the document. Returns whether the screen then shows the saved version. */
   protected async saveDocument(body: VoucherSaveBody): Promise<boolean> {
-    const shouldSave = await this.askToSaveAgain()
+    const shouldSave = await this.askAboutPossibleDuplicate()
     return shouldSave && this.sendForm('NOAUDIT', body)
   }
 

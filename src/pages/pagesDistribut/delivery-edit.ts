@@ -222,16 +222,16 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
    * - One of the requests already has a delivery or return. It may be this document, if the response to an earlier save was lost.
    * - Colleagues have started to process a request since the user chose it.
    */
-  protected override async askToSaveAgain() {
+  protected override async askAboutPossibleDuplicate() {
     const isFirstSave = !this.selectId
-    if (!isFirstSave) return super.askToSaveAgain()
+    if (!isFirstSave) return super.askAboutPossibleDuplicate()
 
     const { label, voucherType } = this.requestKind
     const usageDescriptions = await findUsedSourceDocuments(this.chosenRequests, voucherType, (request, { id }) =>
       this.describeNewUsage(request, id),
     )
     if (this.isScreenClosed || !usageDescriptions) return false
-    if (usageDescriptions.length === 0) return super.askToSaveAgain()
+    if (usageDescriptions.length === 0) return super.askAboutPossibleDuplicate()
 
     return askToContinue(label + usageDescriptions.join('、'))
   }

@@ -154,8 +154,8 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
    * Asks for confirmation before the first save if a colleague has already accepted the same purchase tasks. Otherwise, the user would only
    * find out at the approval, after counting everything.
    */
-  protected override async askToSaveAgain() {
-    if (this.selectId) return super.askToSaveAgain()
+  protected override async askAboutPossibleDuplicate() {
+    if (this.selectId) return super.askAboutPossibleDuplicate()
 
     const tasks = parsePurchaseTasks(this.form.purchaseTaskVouchers)
     const usedTasks = await findUsedSourceDocuments(
@@ -170,7 +170,7 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
     }
 
     // an earlier save may have succeeded although its response was lost: `super` asks about that
-    return super.askToSaveAgain()
+    return super.askAboutPossibleDuplicate()
   }
 
   // ---- lines ----

@@ -513,11 +513,13 @@ export class NewCardForm extends RecordEdit<NewCard> {
    * Returns whether to send the request. Asks the user first if an earlier request got no response, because it may have issued a card. This
    * applies to requests for the same phone number, and to those that this form sent before the user corrected the phone number.
    */
-  protected override async askToSaveAgain(): Promise<boolean> {
+  protected override async askAboutPossibleDuplicate(): Promise<boolean> {
     this.unansweredRequests = await UnansweredRequests.load(this.requestKey)
     const { timestamps } = this.unansweredRequests
     const question = `上次${this.unknownOutcomeMessage}。\n上次保存：${timestamps}\n是否再次保存?`
-    const shouldSend = timestamps ? await ask(question, { isDestructive: true }) : await super.askToSaveAgain()
+    const shouldSend = timestamps
+      ? await ask(question, { isDestructive: true })
+      : await super.askAboutPossibleDuplicate()
     return shouldSend && this.unansweredRequests.addRequestOrAsk()
   }
 
