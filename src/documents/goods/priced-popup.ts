@@ -41,7 +41,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   /** Prepares the quantity and the amount of a line that the popup has just received. */
   private prepareQuantityAndAmount(fields: AmountFields): void {
     const { goodMsg: line } = this
-    const [count, price, amount] = fields
+    const { count, price, amount } = fields
 
     // a loaded zero, such as "0.0000", means that nobody has entered a value
     for (const field of [count, amount]) {
@@ -90,14 +90,14 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
    * calculated from it. This ends when the user types a price.
    */
   protected recalculatePriceOrAmount(fields: AmountFields, changed: LineField): void {
-    const [count, price, amount] = fields
+    const { count, price, amount } = fields
     if (changed === amount) this.setPriceFromAmount(fields)
     else if (changed === count) this.recalculateForNewQuantity(fields)
     else if (changed === price) this.recalculateForNewPrice(fields)
   }
   private recalculateForNewQuantity(fields: AmountFields): void {
     const line = this.goodMsg
-    const [count, , amount] = fields
+    const { count, amount } = fields
     const shouldKeepTypedAmount = toNumber(line[count]) > 0 && amount in this.typedValues
     if (shouldKeepTypedAmount) {
       Object.assign(line, { [amount]: this.typedValues[amount] })
@@ -108,7 +108,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   }
   private recalculateForNewPrice(fields: AmountFields): void {
     const line = this.goodMsg
-    const [count, price, amount] = fields
+    const { count, price, amount } = fields
     this.forgetTypedValue(amount)
 
     // If only the quantity is missing, keep the amount: `correctInconsistentValues` will calculate the quantity from the amount and this
@@ -127,14 +127,13 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     return roundToCents(calculateEditedAmount(this.goodMsg, this.originalLine, fields))
   }
   private setAmountFromPrice(fields: AmountFields): void {
-    const [, , amount] = fields
-    Object.assign(this.goodMsg, { [amount]: this.calculateAmount(fields) })
+    Object.assign(this.goodMsg, { [fields.amount]: this.calculateAmount(fields) })
   }
 
   /** Calculates the price from the amount, unless the two already match. An amount of 0 makes the price 0, even without a quantity. */
   protected setPriceFromAmount(fields: AmountFields): void {
     const line = this.goodMsg
-    const [count, price, amount] = fields
+    const { count, price, amount } = fields
     if (toNumber(line[amount]) === 0) {
       Object.assign(line, { [price]: 0 })
       return
@@ -160,7 +159,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   protected restoreUnroundedPrices(): void {
     const { goodMsg: line, originalLine } = this
     for (const fields of this.quantityPriceAmountFields) {
-      const [, price] = fields
+      const { price } = fields
       const isUnchanged = isSamePrice(line[price], originalLine[price])
       if (isUnchanged && toNumber(originalLine[price])) {
         Object.assign(line, { [price]: getExactPrice(originalLine, fields) })

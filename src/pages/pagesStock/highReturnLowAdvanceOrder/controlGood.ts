@@ -13,8 +13,8 @@ export class HighReturnLowAdvancePopup extends PricedPopup<HighReturnLowAdvanceO
   override readonly hasProductionDate = true
   protected override get quantityPriceAmountFields() {
     return [
-      ['count', 'outPrice', 'outAmount'],
-      ['count', 'inPrice', 'inAmount'],
+      { count: 'count', price: 'outPrice', amount: 'outAmount' },
+      { count: 'count', price: 'inPrice', amount: 'inAmount' },
     ] as const
   }
 
@@ -37,7 +37,7 @@ export class HighReturnLowAdvancePopup extends PricedPopup<HighReturnLowAdvanceO
     if (this.isAddingLine) Object.assign(line, this.page.getInitialPrices(line), { salePrice2: line.salePrice })
 
     const priceBasis = getPurchasePriceBasis(this.page.settingForm)
-    for (const [, price, amount] of this.quantityPriceAmountFields) {
+    for (const { price, amount } of this.quantityPriceAmountFields) {
       // a saved price of 0 counts as a price
       if (isMissing(line[price])) line[price] = getInitialPrice(line, priceBasis)
       if (toNumber(line.count)) line[amount] ??= calculateAmount(line.count, line[price])

@@ -55,8 +55,8 @@ export class MallOrderLinePopup extends LinePopup {
     if (changed === 'count') line.totalCount = this.convertPacksToPieces(count)
 
     const typedAmount = this.typedValues.realAmount
-    line.realAmount =
-      typedAmount ?? calculateEditedAmount(line, this.operation.item, ['count', 'avgPrice', 'realAmount'])
+    const amountFields = { count: 'count', price: 'avgPrice', amount: 'realAmount' } as const
+    line.realAmount = typedAmount ?? calculateEditedAmount(line, this.operation.item, amountFields)
     if (!isMissing(typedAmount) && toNumber(count) !== 0) line.avgPrice = $calculate.chu(typedAmount, count)
 
     // without the full amount, which the mall calculates, the discount is unknown
