@@ -100,6 +100,13 @@ const savedWarningsPattern = new RegExp(`^(第[\\d、]+行商品(${checkTexts})(
 
 const isTodayOrLater = (day?: string) => Boolean(day) && !new DateHelper(day).isBefore(getToday())
 
+/** Puts the warnings before the remark that the user has typed. Removes the warnings of an earlier save. */
+function addWarningsToRemark(remark: string | undefined, warnings: string): string | undefined {
+  const typedRemark = remark?.replace(savedWarningsPattern, '')
+  if (warnings && typedRemark) return `${warnings}，${typedRemark}`
+  return warnings || typedRemark
+}
+
 /**
  * Base class for documents that change prices, either for all organisations or for chosen ones. The new prices take effect immediately or
  * on a later date. Each subclass defines which prices the line popup and the list of lines show, and which old values a line stores.
@@ -246,32 +253,31 @@ export abstract class PriceAdjustment extends TermsEdit {
   protected getOrganisationIds({ hasAll, merchants = [] }: VoucherHeader): readonly string[] {
     return hasAll ? [''] : merchants.map(row => idToString(toOrganisationRow(row).id)).sort()
   }
-  /**
-   * Asks for confirmation before a change of the organisations that could apply prices to the wrong ones: because all organisations replace
-   * the chosen ones, or because lines contain prices that were looked up for another organisation.
-   */
+  /** Carries out a change. Asks first if it could apply prices to the wrong organisations. */
   override async apply(change: DocumentChange): Promise<boolean> {
+    const warnings = this.getOrganisationWarnings(change)
+    if (warnings.length === 0) return super.apply(change)
+    // If `change` has a question of its own, that question replaces this one.
+    return super.apply({ question: `${warnings.join('，')}，是否继续?`, ...change })
+  }
+  private getOrganisationWarnings(change: DocumentChange): string[] {
     const warnings: string[] = []
-    // Without this question, a single wrong tap could apply prices for a few stores to all stores.
+    // Without this warning, a single wrong tap could apply prices for a few stores to all stores.
     const switchesToAll = change.header?.hasAll && !this.form.hasAll
     if (switchesToAll && this.headerOrganisations.length > 0) {
       warnings.push(getAllOrganisationsWarning(this.headerOrganisations))
     }
-    if (this.appliesPricesToOtherOrganisations(change)) warnings.push('未修改的价格仍为原机构的价格')
-
-    if (warnings.length === 0) return super.apply(change)
-    // If `change` has a question of its own, the user sees that question instead of these warnings.
-    return super.apply({ question: `${warnings.join('，')}，是否继续?`, ...change })
+    if (this.keepsPricesOfOtherOrganisation(change)) warnings.push('未修改的价格仍为原机构的价格')
+    return warnings
   }
-  /**
-   * Whether the organisations change while lines contain prices that the user hasn't changed. Such a price was looked up for one
-   * organisation, and would then apply to others, too.
-   */
-  private appliesPricesToOtherOrganisations({ header, lines = this.tableData }: DocumentChange): boolean {
+  /** Whether the organisations change, but lines keep prices that were looked up for another organisation (`pricedFor`). */
+  private keepsPricesOfOtherOrganisation({ header, lines = this.tableData }: DocumentChange): boolean {
     const newIds = this.getOrganisationIds({ ...this.form, ...header })
     const areOrganisationsUnchanged = String(newIds) === String(this.getOrganisationIds(this.form))
     if (areOrganisationsUnchanged) return false
-    return lines.some(line => newIds.some(id => id !== line.pricedFor) && this.hasUnchangedPriceOrRate(line))
+
+    const isPricedForOther = (line: GoodsLine) => newIds.some(id => id !== line.pricedFor)
+    return lines.some(line => isPricedForOther(line) && this.hasUnchangedPriceOrRate(line))
   }
   private hasUnchangedPriceOrRate(line: GoodsLine): boolean {
     return (this.editableLineFields as readonly AdjustableField[]).some(field => {
@@ -299,10 +305,8 @@ export abstract class PriceAdjustment extends TermsEdit {
     if (isNew) this.setHeaderDefaults()
     this.initEffectiveDate()
     this.initOrganisationRange(isNew)
+    this.initLines(this.getOrganisationIds(this.form))
     if (this.priceKindField) Object.assign(this.form, { havePurchasePrice: false, [this.priceKindField]: true })
-
-    // The lines store for which organisation their prices were looked up, so the organisations must be set before.
-    this.initLines()
 
     // Don't turn `showsMargin` into a getter: the first save can set `selectId` without loading `options`, so the getter would read options
     // that aren't there yet.
@@ -323,14 +327,13 @@ export abstract class PriceAdjustment extends TermsEdit {
     const canApplyToAll = !isNew || this.canChooseAllOrganisations
     this.form.hasAll = Number(this.form.orgRange) === ALL_ORGANISATIONS && canApplyToAll
   }
-  private initLines(): void {
+  /** Completes the loaded lines. Each of them stores for which organisation its prices were looked up (`pricedFor`). */
+  private initLines(organisationIds: readonly string[]): void {
+    const lines = this.tableData.map(line => normaliseMissingPrices(line, this.fieldsWithOldValue))
     // If the document applies to several organisations, there is no way to tell for which of them an old price was looked up.
-    const [pricedFor, ...otherIds] = this.getOrganisationIds(this.form)
-    const isOrganisationKnown = otherIds.length === 0
-    this.tableData = this.tableData.map(line => {
-      const newLine = normaliseMissingPrices(line, this.fieldsWithOldValue)
-      return isOrganisationKnown ? { ...newLine, pricedFor } : newLine
-    })
+    const isOrganisationUnknown = organisationIds.length > 1
+    const [pricedFor] = organisationIds
+    this.tableData = isOrganisationUnknown ? lines : lines.map(line => ({ ...line, pricedFor }))
   }
 
   protected override getExtraHeaderFields() {
@@ -374,11 +377,7 @@ export abstract class PriceAdjustment extends TermsEdit {
       const isConfirmed = await ask(`${warningText}${this.questionSeparator}是否继续保存？`)
       if (!isConfirmed) return false
     }
-
-    // Replace the warnings of an earlier save in the remark.
-    const typedRemark = voucher.remark?.replace(savedWarningsPattern, '')
-    if (warningText && typedRemark) voucher.remark = `${warningText}，${typedRemark}`
-    else voucher.remark = warningText || typedRemark
+    voucher.remark = addWarningsToRemark(voucher.remark, warningText)
     return true
   }
   protected readonly questionSeparator: string = '，'
@@ -417,7 +416,7 @@ export abstract class PriceAdjustment extends TermsEdit {
     if (!dependsOnQuantity) return { left: caption, middle: oldPrice, right: newPrice }
 
     // `ladderPrice2` applies from the quantity `ladderCount2`.
-    const quantityField = field.replace('Price', 'Count') as 'ladderCount1'
+    const quantityField = field.replace('Price', 'Count') as AdjustableField
     const oldQuantity = toNumber(line[getOldField(quantityField)])
     const newQuantity = toNumber(line[quantityField]) || ''
     return { left: caption, middle: `${oldPrice}（${oldQuantity}）`, right: `${newPrice}（${newQuantity}）` }

@@ -40,46 +40,55 @@ export const defineNewValueField =
   (label: string, field: AdjustableField): PriceFieldDefinition =>
   () => ({ key: field, label, format: formatTwoToFourDecimals, isEditable: true })
 
-/** Defines an editable field with the old value in its caption, such as "现兑换积分1（ 20.00）". */
+/**
+ * Defines an editable field with the old value in its caption. For example, the caption "现兑换积分1（ 20.00）" has the `labelStart`
+ * "现兑换积分1（ ".
+ */
 export const defineComparedValueField =
-  (label: string, field: AdjustableField): PriceFieldDefinition =>
+  (labelStart: string, field: AdjustableField): PriceFieldDefinition =>
   popup => {
     const oldValue = formatTwoToFourDecimals(popup.goodMsg[getOldField(field)])
-    return defineNewValueField(`${label}${oldValue}）`, field)(popup)
+    return defineNewValueField(`${labelStart}${oldValue}）`, field)(popup)
   }
 
 /** Defines an editable field for a price, with the old price in its caption and the margin or markup next to it. */
 export const defineComparedPriceField =
-  (label: string, field: AdjustableField): PriceFieldDefinition =>
-  popup => ({ ...defineComparedValueField(label, field)(popup), note: popup.getProfitNote(field) })
+  (labelStart: string, field: AdjustableField): PriceFieldDefinition =>
+  popup => ({ ...defineComparedValueField(labelStart, field)(popup), note: popup.getProfitNote(field) })
 
 /** Defines an editable field for a price that is shown exactly as it was typed, without formatting. */
 export const defineUnformattedPriceField =
-  (label: string, field: AdjustableField): PriceFieldDefinition =>
-  popup => ({ ...defineComparedPriceField(label, field)(popup), format: shown => String(shown ?? 0) })
+  (labelStart: string, field: AdjustableField): PriceFieldDefinition =>
+  popup => ({ ...defineComparedPriceField(labelStart, field)(popup), format: shown => String(shown ?? 0) })
 
 export const placeInNewRow =
   (createField: PriceFieldDefinition): PriceFieldDefinition =>
   popup => ({ ...createField(popup), isFirstInRow: true })
 /** Defines an editable field for the minimum quantity or amount of a quantity tier. */
-export const defineTierThresholdField = (label: string, field: AdjustableField): PriceFieldDefinition =>
-  placeInNewRow(defineComparedValueField(label, field))
+export const defineTierThresholdField = (labelStart: string, field: AdjustableField): PriceFieldDefinition =>
+  placeInNewRow(defineComparedValueField(labelStart, field))
 
-/** Defines an editable field for a percentage, with the old percentage in its caption. */
+/**
+ * Defines an editable field for a percentage, with the old percentage in its caption. For example, the caption "现折扣率1（5%）" has the
+ * `labelStart` "现折扣率1（".
+ */
 export const definePercentageField =
-  (label: string, field: AdjustableField): PriceFieldDefinition =>
-  popup => ({
-    key: field,
-    label: `${label}${popup.goodMsg[getOldField(field)] || 0}%）`,
-    format: shown => `${shown || 0}%`,
-    isEditable: true,
-  })
+  (labelStart: string, field: AdjustableField): PriceFieldDefinition =>
+  popup => {
+    const oldPercentage = popup.goodMsg[getOldField(field)] || 0
+    return {
+      key: field,
+      label: `${labelStart}${oldPercentage}%）`,
+      format: percentage => `${percentage || 0}%`,
+      isEditable: true,
+    }
+  }
 
 /** Defines an editable field for a deduction rate, the percentage of the sales that the store keeps. Shows "--" if the line has none. */
 export const defineDeductionRateField =
-  (label: string, field: AdjustableField): PriceFieldDefinition =>
+  (labelStart: string, field: AdjustableField): PriceFieldDefinition =>
   popup => {
-    const percentField = definePercentageField(label, field)(popup)
+    const percentField = definePercentageField(labelStart, field)(popup)
     return popup.showsDeductionRates ? percentField : { ...percentField, format: () => '--' }
   }
 
@@ -111,6 +120,7 @@ export class PricePopup extends LinePopup<PricePopupOwner> {
 
     for (const field of this.page.fieldsWithOldValue) line[getOldField(field)] = line[field]
     line.sellWay = getEnumKey(line.sellWay)
+    // `id` is still the id of the product. A new line has no id until it is saved.
     line.goodsId = line.id ?? line.goodsId
     delete line.id
   }

@@ -1,11 +1,11 @@
 import { $calculate } from '@/common/calculate'
-import { formatTwoToFourDecimals, toNumber } from '@/common/number-format'
+import { formatTwoToFourDecimals, type Numeric, toNumber } from '@/common/number-format'
 import { isPriceHidden, type PriceKind } from '@/common/session'
 import { type GoodsLine, getEnumKey, type VoucherSettings } from '@/common/voucher'
 import type { ChoiceField, LineField } from '@/documents/goods/line-popup'
 import { openDialog } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
-import { SelectSupplier } from '@/select-model'
+import { SelectSupplier, type SupplierRow } from '@/select-model'
 import { ALL_ORGANISATIONS, CHOSEN_ORGANISATIONS } from './adjustable-fields'
 import { type PriceFieldDefinition, PricePopup } from './price-popup'
 
@@ -27,21 +27,22 @@ function getPurchasePriceRule({ hasFresh }: GoodsLine, settings: VoucherSettings
 export const canTypePurchasePrices = (settings: VoucherSettings): boolean =>
   [true, false].some(hasFresh => getPurchasePriceRule({ hasFresh }, settings).isTypingAllowed)
 
-/** Returns the allowed price increase in percent if the line's purchase price has risen by more. Otherwise, the result is undefined. */
+/** Returns the highest allowed increase in percent if the line's purchase price has risen by more. Otherwise, the result is undefined. */
 export function getExceededPriceIncreaseLimit(line: GoodsLine, settings: VoucherSettings): number | undefined {
   const { maxIncrease } = getPurchasePriceRule(line, settings)
   const oldPrice = toNumber(line.oldPurchasePrice)
   const newPrice = toNumber(line.purchasePrice)
   const hasLimit = maxIncrease > 0 && oldPrice !== 0
-  if (!hasLimit || newPrice <= oldPrice) return undefined
+  const hasRisen = newPrice > oldPrice
+  if (!hasLimit || !hasRisen) return undefined
 
   const highestPrice = $calculate.jia(oldPrice, $calculate.cheng(oldPrice, maxIncrease / 100))
   return newPrice > highestPrice ? maxIncrease : undefined
 }
 
 /**
- * Defines the popup's field for the purchase price. Users can type in it if the settings allow that and `isPurchasable` returns true. Pass
- * `priceKind` to hide the price from users who may not see purchase prices.
+ * Defines the popup's field for the purchase price. It is read-only if `isPurchasable` returns false for the product, or if the settings
+ * don't allow typing. With the `priceKind` "PURCHASE_PRICE", the price is hidden from users who may not see purchase prices.
  */
 export const definePurchasePriceField =
   (
@@ -71,17 +72,16 @@ export class PurchasePopup extends PricePopup {
   }
 
   protected override checkAndCorrectLineValues(): string | undefined {
-    return this.resetPriceIfRaisedTooFar()
+    return this.restoreOldPriceIfRaisedTooFar()
   }
   /** If the user has typed a purchase price above the allowed increase, restores the old price and returns the validation error. */
-  private resetPriceIfRaisedTooFar(): string | undefined {
-    const isTyped = toNumber(this.goodMsg.purchasePrice) !== toNumber(this.lastPriceSetByApp)
-    if (!isTyped) return undefined
+  private restoreOldPriceIfRaisedTooFar(): string | undefined {
+    const { goodMsg: line } = this
+    const isTyped = toNumber(line.purchasePrice) !== toNumber(this.lastPriceSetByApp)
+    const exceededLimit = getExceededPriceIncreaseLimit(line, this.settings)
+    if (!isTyped || exceededLimit === undefined) return undefined
 
-    const exceededLimit = getExceededPriceIncreaseLimit(this.goodMsg, this.settings)
-    if (exceededLimit === undefined) return undefined
-
-    this.goodMsg.purchasePrice = this.goodMsg.oldPurchasePrice
+    line.purchasePrice = line.oldPurchasePrice
     return `该商品的采购单价高于进货价调整比例${exceededLimit}%`
   }
 
@@ -104,16 +104,20 @@ export class PurchasePopup extends PricePopup {
     })
     if (!supplier) return
 
-    // Reset the price first, so that a typed price that has risen too far isn't stored in `ownPrice` below. The user only has to know this
-    // if no supplier's price replaces the typed one.
+    // If the typed price is too high, restore the old one, even if the supplier's price then replaces it: `setSupplier` remembers it.
+    const error = this.restoreOldPriceIfRaisedTooFar()
     const hasSupplierPrice = toNumber(supplier.purchasePrice) !== 0
-    const error = this.resetPriceIfRaisedTooFar()
     if (error && !hasSupplierPrice) toast(error)
-
-    // If this supplier has no price, restore the price that the line had before a supplier's price replaced it.
+    this.setSupplier(supplier, hasSupplierPrice ? supplier.purchasePrice : undefined)
+  }
+  /**
+   * Stores the supplier in the line, and replaces the purchase price with the supplier's price. The line remembers the previous price as
+   * `ownPrice`, which returns when the user chooses a supplier without a price.
+   */
+  private setSupplier(supplier: SupplierRow, supplierPrice: Numeric): void {
     const { goodMsg: line } = this
     const ownPrice = line.ownPrice ?? line.purchasePrice ?? 0
-    const newPrice = hasSupplierPrice ? supplier.purchasePrice : ownPrice
+    const newPrice = supplierPrice ?? ownPrice
     this.lastPriceSetByApp = newPrice
     Object.assign(line, {
       supplierId: supplier.supplierId ?? supplier.id,

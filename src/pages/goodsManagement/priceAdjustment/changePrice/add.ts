@@ -16,6 +16,9 @@ import { type PriceFieldDefinition, placeInNewRow } from '../price-popup'
 import { canTypePurchasePrices, definePurchasePriceField, PurchasePopup } from '../purchase-popup'
 import { type PriceGroup, priceGroups, SelectPriceGroups } from './price-groups'
 
+/** The switches in the header that say which kinds of prices the document changes. */
+const priceGroupFields = priceGroups.map(({ value }) => value as keyof VoucherHeader)
+
 const isPurchasable = ({ goodsType, sellWay }: GoodsLine) =>
   getEnumKey(goodsType) !== 'COMBINATION' && !['JOINT_VENTURE', 'LEASE'].includes(getEnumKey(sellWay))
 
@@ -75,16 +78,15 @@ export default class ChangePrice extends PriceAdjustment {
       {
         label: '调价范围',
         field: 'havePurchasePrice',
-        otherChangedFields: priceGroups.map(({ value }) => value as keyof VoucherHeader),
+        otherChangedFields: priceGroupFields,
         must: true,
         getValue: () => '',
         getNotes: () => formatNumberedList(this.chosenGroups),
         openPicker: async () => {
-          const chosen = await openDialog(SelectPriceGroups, { chosen: this.chosenGroups })
-          if (!chosen) return undefined
-          const chosenFields = chosen.map(({ value }) => value)
-          const header = Object.fromEntries(priceGroups.map(({ value }) => [value, chosenFields.includes(value)]))
-          return { header }
+          const chosenGroups = await openDialog(SelectPriceGroups, { chosen: this.chosenGroups })
+          if (!chosenGroups) return undefined
+          const isChosen = (field: string) => chosenGroups.some(({ value }) => value === field)
+          return { header: Object.fromEntries(priceGroupFields.map(field => [field, isChosen(field)])) }
         },
       },
     ]
@@ -99,7 +101,7 @@ export default class ChangePrice extends PriceAdjustment {
   /** Deselects all kinds of prices in a new document, because the server may have preselected some. */
   protected override initFormTable() {
     super.initFormTable()
-    if (!this.selectId) Object.assign(this.form, Object.fromEntries(priceGroups.map(({ value }) => [value, false])))
+    if (!this.selectId) Object.assign(this.form, Object.fromEntries(priceGroupFields.map(field => [field, false])))
   }
 
   override control(operation: LineOperation) {

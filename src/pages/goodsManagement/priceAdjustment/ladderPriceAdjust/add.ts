@@ -119,6 +119,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     const thresholdField = defineTierThresholdField(`现${thresholdLabel}${tier}（`, `ladderCount${tier}`)
     if (this.hasPricePerProduct) return [thresholdField]
 
+    // `ladderPrice1` contains the price or the discount of tier 1, depending on the type of the collection
     const priceOrDiscountField =
       benefit === 'price'
         ? defineComparedValueField(`现阶梯价${tier}（`, `ladderPrice${tier}`)
@@ -178,12 +179,14 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     })
     if (!tickedCollections || !this.ensureLinesEditable()) return
 
+    // add the collections that the user has ticked
     const existingIds = getIds(this.tableData)
     const newCollections = tickedCollections.filter(({ id }) => !existingIds.has(idToString(id)))
     if (newCollections.length > 0) {
       await this.apply({ lines: [...this.tableData, ...newCollections.map(createCollectionLine)] })
     }
 
+    // remove those that the user has unticked
     const tickedIds = getIds(tickedCollections)
     const remainingLines = this.tableData.filter(({ id }) => tickedIds.has(idToString(id)))
     if (remainingLines.length < this.tableData.length) {
@@ -201,25 +204,25 @@ export default class LadderPriceAdjust extends PriceAdjustment {
    */
   override getLineButton(line: LadderGroup) {
     if (!this.hasPricePerProduct) return undefined
-    const openProducts = (edited?: (details: readonly GoodsLine[]) => void) =>
-      openDialog(SortIndex, { group: line, levels: this.availableTiers, edited })
-    if (this.readonly) return { text: '查看', run: () => openProducts() }
+    const dialogProps = { group: line, levels: this.availableTiers }
+    if (this.readonly) return { text: '查看', run: () => openDialog(SortIndex, dialogProps) }
 
     const index = this.tableData.indexOf(line)
     const storeProducts = (details: readonly GoodsLine[]) =>
       this.editGood(index, { ...this.tableData[index], details } as LadderGroup)
-    return { text: '编辑', run: () => openProducts(storeProducts) }
+    return { text: '编辑', run: () => openDialog(SortIndex, { ...dialogProps, edited: storeProducts }) }
   }
 
-  /** Opens the collection that contains a product whose code the user has looked up. The product itself never becomes a line. */
-  protected override async confirmAddingProductAgain({ goodsItemId, name = '' }: GoodsLine): Promise<boolean> {
-    const containsProduct = ({ details = [] }: LadderGroup) =>
-      details.some(product => isSameId(product.goodsItemId, goodsItemId))
-    const index = this.tableData.findIndex(containsProduct)
+  /** Opens the collection that contains the product of a looked-up code. The product itself never becomes a line. */
+  protected override async openFoundProduct(found: GoodsLine | undefined, code: string): Promise<void> {
+    if (!found) return this.codeQueue.reportFailure('未查询到商品', code)
+
+    const index = this.tableData.findIndex(({ details = [] }: LadderGroup) =>
+      details.some(({ goodsItemId }) => isSameId(goodsItemId, found.goodsItemId)),
+    )
     const collection = this.tableData[index]
     if (collection) await this.operateGoods({ item: collection, type: 'edit', index })
-    else this.codeQueue.reportFailure('未查询到商品', name)
-    return false
+    else this.codeQueue.reportFailure('未查询到商品', found.name ?? '')
   }
 }
 
