@@ -12,6 +12,9 @@ const createId = (): string => crypto.randomUUID?.() ?? `${Date.now()}-${Math.ra
 /** Returns the id of the phone's database. An emptied database gets a new id. Databases of older app versions have none. */
 const readDatabaseId = async () => (await keptTexts.read(STORE_ID_KEY)).get(STORE_ID_KEY) ?? ''
 
+/** A text of the draft and the key under which the database stores it. An object is converted to JSON. */
+type DatabaseEntry = readonly [databaseKey: string, text: string | object]
+
 /** The part of a draft's content that all editors have in common. */
 interface CommonContent {
   unconfirmed: boolean
@@ -36,7 +39,7 @@ interface StoredDraft<Content> {
  * While a window sleeps, another window may change the same draft, or the browser may empty the database. When the user next changes
  * something in the first window, it stores all of its content as a new draft, and leaves the other draft as it is.
  */
-export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends object> {
+export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends object> {
   private id = createId()
   private readonly owner = getCurrentUserKey()
   /**
@@ -44,6 +47,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
    * a write, both the old and the new value are possible, because the new one may have been stored anyway.
    */
   private expectedEntries: (string | undefined)[] = [undefined]
+  /** What was written last, as one text. */
   private lastWritten = ''
   private databaseId: string | undefined
   /**
@@ -52,8 +56,8 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
    */
   private readonly lineKeys = new Map<object, number>()
   private nextLineKey = 0
-  /** Whether an earlier draft may still be restored. Until that is decided, nothing is written. */
-  private mayStillRestore = true
+  /** Whether an earlier draft may still be restored. Until this is false, nothing is written. */
+  private isRestorePending = true
   private hasDraft = false
   private isWriteScheduled = false
   private hasWarned = false
@@ -63,26 +67,30 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
   protected readonly writeDelay: number = 50
 
   constructor(
-    protected readonly page: Page,
+    protected readonly editor: Editor,
     private readonly screen: Screen,
     private readonly path: string,
   ) {
-    page.hasDraftToRestore = !page.show && Boolean(this.earlierDraftId)
+    editor.hasDraftToRestore = !editor.show && Boolean(this.earlierDraftId)
     this.stopWatchers = [
       watch(
         () => this.canRestoreDraft,
         canRestore => {
-          if (canRestore && this.mayStillRestore) void this.restoreDraft()
+          if (canRestore && this.isRestorePending) void this.restoreDraft()
         },
       ),
-      watch([() => this.lines, () => page.isCreationUnconfirmed, () => page.sentAt], () => this.scheduleDraftUpdate()),
-      watch([() => this.enteredValues, () => page.hasUnsavedChanges], () => this.scheduleDraftUpdate(), { deep: true }),
+      watch([() => this.lines, () => editor.isCreationUnconfirmed, () => editor.sentAt], () =>
+        this.scheduleDraftUpdate(),
+      ),
+      watch([() => this.enteredValues, () => editor.hasUnsavedChanges], () => this.scheduleDraftUpdate(), {
+        deep: true,
+      }),
     ]
     screen.onLeave.add(() => {
       for (const stop of this.stopWatchers) stop()
       // If the changes were saved or discarded, delete the draft now. The list of documents appears immediately, and would still offer the
       // draft if its deletion had to wait in the queue.
-      if (this.hasDraft && !page.hasUnsavedChanges) void deleteDraft(this.id, this.unchangedDraftCondition)
+      if (this.hasDraft && !editor.hasUnsavedChanges) void deleteDraft(this.id, this.unchangedDraftCondition)
       this.scheduleDraftUpdate()
     })
   }
@@ -95,7 +103,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
     const openedDraftId = this.screen.query.draft
     if (openedDraftId) return openedDraftId
 
-    const { selectId, initialSourceDocumentId } = this.page
+    const { selectId, initialSourceDocumentId } = this.editor
     const isForSavedDocument = ({ documentId, path, declined }: Draft) =>
       isSameId(documentId, selectId) && path === this.path && !declined
     const isForNewDocument = ({ documentId, answers = [] }: Draft) =>
@@ -108,7 +116,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
    * opened the draft itself from the list. It is then read-only, too.
    */
   private get canRestoreDraft(): boolean {
-    const { readonly, serverTask, loading, isLoadRejected, selectId } = this.page
+    const { readonly, serverTask, loading, isLoadRejected, selectId } = this.editor
     if (!readonly) return true
     if (!this.screen.query.draft) return false
     // A running task may still change the loaded document.
@@ -136,19 +144,20 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
 
   /** Updates or deletes the stored draft after a change. While a write is running, further changes wait, and are then written together. */
   private scheduleDraftUpdate(mayRetry = true): void {
-    if (this.isWriteScheduled || this.mayStillRestore) return
-    const hasNothingToUpdate = !this.hasDraft && !this.page.hasUnsavedChanges
-    if (hasNothingToUpdate) return
+    if (this.isWriteScheduled || this.isRestorePending) return
+    const hasNothingToWriteOrDelete = !this.editor.hasUnsavedChanges && !this.hasDraft
+    if (hasNothingToWriteOrDelete) return
 
     this.isWriteScheduled = true
     this.writeQueue = this.writeQueue.then(() => this.updateDraftAfterDelay(mayRetry))
   }
 
+  /** Writes the unsaved changes. If there are none any more, deletes the draft. */
   private async updateDraftAfterDelay(mayRetry: boolean): Promise<void> {
     await new Promise(resolve => setTimeout(resolve, this.writeDelay))
     this.isWriteScheduled = false
 
-    const content = this.page.hasUnsavedChanges ? this.getDraftContent() : undefined
+    const content = this.editor.hasUnsavedChanges ? this.getDraftContent() : undefined
     try {
       if (content) await this.writeDraft(content)
       else await this.discardDraft()
@@ -191,21 +200,20 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
     if (!this.hasDraft) void requestPersistentStorage().catch(() => {})
     this.hasDraft = true
 
-    const { page, lines } = this
-    // assign the keys first, because the content contains the keys of all lines
-    const newLines = this.assignKeysToNewLines(lines)
-    const contentJson = this.convertContentToJson(content, lines)
+    const { changedLines, deletedKeys } = this.updateLineKeys()
+    const contentJson = this.convertContentToJson(content)
     const draft = this.describeDraft()
     const at = this.getDraftTime()
 
     // Don't write if nothing has changed in this window: another window may have changed or deleted the draft. But if the database was
     // emptied, write the draft again.
-    const written = JSON.stringify(draft) + page.sentAt + contentJson
+    const written = JSON.stringify(draft) + this.editor.sentAt + contentJson
     const isAlreadyStored = written === this.lastWritten && (await readDatabaseId()) === this.databaseId
     if (isAlreadyStored) return
 
     const entry: Draft = { ...draft, at, stamp: createId() }
-    const isSaved = await this.saveUnlessChangedElsewhere(entry, [...newLines, [`${draft.id}/`, contentJson]], lines)
+    const changedTexts: DatabaseEntry[] = [...changedLines, [`${draft.id}/`, contentJson]]
+    const isSaved = await this.saveUnlessChangedElsewhere(entry, changedTexts, deletedKeys)
     if (!isSaved) {
       // another window has changed the draft, so store everything as a new draft
       this.startNewDraft()
@@ -216,25 +224,40 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
     this.hasWarned = false
 
     // The user may have saved or discarded the changes during the write.
-    if (!page.hasUnsavedChanges) await this.discardDraft()
+    if (!this.editor.hasUnsavedChanges) await this.discardDraft()
   }
 
-  /** Adds new and changed lines to `lineKeys`. Returns these lines with the keys under which the database will store them. */
-  private assignKeysToNewLines(lines: readonly object[] = []): [databaseKey: string, line: object][] {
-    const newLines: [string, object][] = []
+  /**
+   * Adds new and changed lines to `lineKeys`, and removes deleted ones. Returns what this changes in the database: the lines to write, with
+   * their database keys, and the database keys to delete.
+   */
+  private updateLineKeys(): { changedLines: DatabaseEntry[]; deletedKeys: string[] } {
+    const { lines = [], lineKeys } = this
+    const changedLines: DatabaseEntry[] = []
     for (const line of lines) {
-      if (this.lineKeys.has(line)) continue
+      if (lineKeys.has(line)) continue
       const key = this.nextLineKey++
-      this.lineKeys.set(line, key)
-      newLines.push([`${this.id}/${key}`, line])
+      lineKeys.set(line, key)
+      changedLines.push([`${this.id}/${key}`, line])
     }
-    return newLines
+
+    const deletedKeys: string[] = []
+    const hasOnlyCurrentLines = lineKeys.size === lines.length
+    if (hasOnlyCurrentLines) return { changedLines, deletedKeys }
+
+    const currentLines = new Set(lines)
+    for (const [line, key] of lineKeys) {
+      if (currentLines.has(line)) continue
+      lineKeys.delete(line)
+      deletedKeys.push(`${this.id}/${key}`)
+    }
+    return { changedLines, deletedKeys }
   }
 
-  private convertContentToJson(content: Content, lines: readonly object[] | undefined): string {
+  private convertContentToJson(content: Content): string {
     const commonContent: CommonContent = {
-      unconfirmed: this.page.isCreationUnconfirmed,
-      order: lines?.map(line => this.lineKeys.get(line)!),
+      unconfirmed: this.editor.isCreationUnconfirmed,
+      order: this.lines?.map(line => this.lineKeys.get(line)!),
     }
     // Store undefined as null. Without this, a field that the user has emptied would be missing from the draft, and would have the server's
     // value again after the draft is restored.
@@ -246,40 +269,36 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
    * sent. With this time, the user can find out whether the list of that day contains the document.
    */
   private getDraftTime(): string {
-    const { isCreationUnconfirmed, sentAt } = this.page
+    const { isCreationUnconfirmed, sentAt } = this.editor
     return (isCreationUnconfirmed && sentAt) || new DateHelper().format('YYYY-MM-DD HH:mm')
   }
 
   /** Returns the draft's entry in the list of drafts, without the fields that are new in each write. */
   private describeDraft(): Omit<Draft, 'at' | 'stamp'> {
-    const { page, id, owner, path } = this
+    const { editor, id, owner, path } = this
     return {
       id,
       owner,
       path,
-      documentId: page.selectId,
-      made: page.wasCreatedInEditor,
-      answers: page.sourceDocumentIds,
+      documentId: editor.selectId,
+      made: editor.wasCreatedInEditor,
+      answers: editor.sourceDocumentIds,
       no: this.draftName || '',
       lines: this.lines?.length,
-      unconfirmed: page.isCreationUnconfirmed,
+      unconfirmed: editor.isCreationUnconfirmed,
     }
   }
 
-  /**
-   * Saves the changed texts of the draft, and deletes the lines that are no longer in `lines`. Returns false without saving if another
-   * window has changed the draft.
-   */
+  /** Saves the changes of the draft. Returns false without saving if another window has changed the draft. */
   private async saveUnlessChangedElsewhere(
     entry: Draft,
-    changedTexts: [databaseKey: string, text: string | object][],
-    lines: readonly object[] | undefined,
+    changedTexts: readonly DatabaseEntry[],
+    deletedKeys: readonly string[],
   ): Promise<boolean> {
     // Expect the new entry even before it is saved: if the write fails, the entry may have been stored anyway.
     this.expectedEntries.push(JSON.stringify(entry))
-    const deletedLineKeys = this.removeKeysOfDeletedLines(lines)
     try {
-      const isSaved = await saveDraft(entry, changedTexts, deletedLineKeys, this.unchangedDraftCondition)
+      const isSaved = await saveDraft(entry, changedTexts, deletedKeys, this.unchangedDraftCondition)
       // The old entries have been replaced, so only the new one is expected.
       if (isSaved) this.expectedEntries.splice(0, this.expectedEntries.length - 1)
       return isSaved
@@ -291,84 +310,69 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
     }
   }
 
-  /**
-   * Removes deleted lines from `lineKeys`, and returns the keys under which the database stores them. Call `assignKeysToNewLines` first, so
-   * that `lineKeys` contains all current lines.
-   */
-  private removeKeysOfDeletedLines(lines: readonly object[] = []): string[] {
-    const hasOnlyCurrentLines = this.lineKeys.size === lines.length
-    if (hasOnlyCurrentLines) return []
-
-    const currentLines = new Set(lines)
-    const databaseKeys: string[] = []
-    for (const [line, key] of this.lineKeys) {
-      if (currentLines.has(line)) continue
-      this.lineKeys.delete(line)
-      databaseKeys.push(`${this.id}/${key}`)
-    }
-    return databaseKeys
-  }
-
   /** Restores an earlier draft, if there is one. Called after the document or record was loaded, or the server has rejected the load. */
   private async restoreDraft(): Promise<void> {
     const id = this.earlierDraftId
     if (!id) {
-      // changes can be written from now on
-      this.mayStillRestore = false
+      this.isRestorePending = false
+      // write what the user has changed until now
       this.scheduleDraftUpdate()
       return
     }
 
     // Block the screen, because the restored draft would overwrite anything that the user types in the meantime.
     const reading = runWithSpinner('加载中', () => keptTexts.read(`${id}/`, getDraftEntryKey(id)))
-    const stored = await reading.catch(() => new Map<string, string>())
-    // Stop if the screen was closed, for example because the session has ended. Also stop if a server task has just ended: its result is
-    // loaded first, and then this function is called again.
-    if (this.page.isScreenClosed || !this.canRestoreDraft || !this.mayStillRestore) return
-    this.mayStillRestore = false
+    const texts = await reading.catch(() => new Map<string, string>())
+    // for example because the session has ended
+    if (this.editor.isScreenClosed) return
+    // If a server task has just ended, its result is loaded first, and then this function is called again.
+    if (!this.canRestoreDraft || !this.isRestorePending) return
+    this.isRestorePending = false
 
-    const draft = this.parseStoredDraft(id, stored)
+    const draft = this.parseStoredDraft(id, texts)
     if (!draft) toastFailure('本机上已没有未保存的内容')
-    else if (this.page.readonly) await this.showReadOnlyDraft(draft.content, draft.lines)
-    else await this.continueUnlessDeclined(draft)
+    else if (this.editor.readonly) await this.showReadOnlyDraft(draft.content, draft.lines)
+    else await this.askAboutConflictAndRestore(draft)
   }
 
-  /** Returns the draft from the texts in the database, or undefined if its content is missing. */
-  private parseStoredDraft(id: string, stored: ReadonlyMap<string, string>): StoredDraft<Content> | undefined {
-    const content = parseJson<Content & CommonContent>(stored.get(`${id}/`))
+  /** Returns the draft from its `texts` in the database, or undefined if its content is missing. */
+  private parseStoredDraft(id: string, texts: ReadonlyMap<string, string>): StoredDraft<Content> | undefined {
+    const content = parseJson<Content & CommonContent>(texts.get(`${id}/`))
     if (!content) return undefined
 
     const lineKeys = content.order ?? []
-    const linesWithKeys = lineKeys.map(key => ({ key, line: parseJson<object>(stored.get(`${id}/${key}`)) }))
+    const linesWithKeys = lineKeys.map(key => ({ key, line: parseJson<object>(texts.get(`${id}/${key}`)) }))
     const lines = linesWithKeys.map(({ line }) => line).filter(line => line !== undefined)
-    return { id, entryJson: stored.get(getDraftEntryKey(id)), content, linesWithKeys, lines }
+    const entryJson = texts.get(getDraftEntryKey(id))
+    return { id, entryJson, content, linesWithKeys, lines }
   }
 
   /** Restores a draft in the editor. If a colleague has changed the document or record in the meantime, the user decides. */
-  private async continueUnlessDeclined(draft: StoredDraft<Content>): Promise<void> {
+  private async askAboutConflictAndRestore(draft: StoredDraft<Content>): Promise<void> {
     const conflict = this.findConflict(draft.content)
-    const shouldContinue = !conflict || (await askToContinue(conflict))
-    if (!shouldContinue) {
+    const shouldRestore = !conflict || (await askToContinue(conflict))
+    if (!shouldRestore) {
       // The draft stays in the list.
-      if (!this.page.isScreenClosed) await this.stopOfferingDraftInEditor(draft.id, draft.entryJson)
+      if (!this.editor.isScreenClosed) await this.stopOfferingDraftInEditor(draft.id, draft.entryJson)
       return
     }
 
-    this.continueStoredDraft(draft)
+    this.writeFurtherChangesTo(draft)
     toast('已恢复未保存的内容')
     this.restoreContent(draft.content, draft.lines)
   }
 
   /** Makes sure that further changes are written to the stored draft, and not to a new one. */
-  private continueStoredDraft({ id, entryJson, linesWithKeys }: StoredDraft<Content>): void {
+  private writeFurtherChangesTo({ id, entryJson, linesWithKeys }: StoredDraft<Content>): void {
     this.id = id
     this.expectedEntries = [entryJson]
     this.hasDraft = true
 
-    const { at = '', made = false } = getEditorDrafts(this.screen.path).find(draft => draft.id === id) ?? {}
-    this.page.sentAt = at
-    this.page.wasCreatedInEditor = made
+    const listEntry = getEditorDrafts(this.screen.path).find(draft => draft.id === id)
+    this.editor.sentAt = listEntry?.at ?? ''
+    this.editor.wasCreatedInEditor = listEntry?.made ?? false
 
+    // lines that don't change from now on needn't be written again
     for (const { key, line } of linesWithKeys) {
       if (line) this.lineKeys.set(line, key)
       this.nextLineKey = Math.max(this.nextLineKey, key + 1)

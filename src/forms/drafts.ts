@@ -68,14 +68,17 @@ export function getEditorDrafts(...editorPaths: readonly string[]): Draft[] {
  * is killed. So a draft is skipped if the database already lists it, or if its content was deleted.
  */
 async function migrateDraftsFromLocalStorage(): Promise<void> {
-  const listed = storage.getJson<Draft[]>('drafts')
-  if (!Array.isArray(listed)) return
-  for (const draft of listed) {
-    const [entry, content] = await Promise.all([
+  const oldList = storage.getJson<Draft[]>('drafts')
+  if (!Array.isArray(oldList)) return
+
+  for (const draft of oldList) {
+    const [entries, contentTexts] = await Promise.all([
       keptTexts.read(getDraftEntryKey(draft.id)),
       keptTexts.read(`${draft.id}/`),
     ])
-    if (entry.size === 0 && content.size > 0) await saveDraft(draft)
+    const isListed = entries.size > 0
+    const hasContent = contentTexts.size > 0
+    if (!isListed && hasContent) await saveDraft(draft)
   }
   storage.remove('drafts')
 }
@@ -85,48 +88,48 @@ export async function reloadDrafts(): Promise<void> {
   await migrateDraftsFromLocalStorage().catch(() => {})
   await Promise.all(getDraftIdsToDelete().map(id => deleteDraft(id)))
 
-  const readDraftEntries = () => keptTexts.read(getDraftEntryKey(''))
+  const readEntries = () => keptTexts.read(getDraftEntryKey(''))
   // Try twice: a database that failed to open the first time may open now.
-  const entries = await readDraftEntries()
-    .catch(readDraftEntries)
+  const entries = await readEntries()
+    .catch(readEntries)
     .catch(() => undefined)
   if (!entries) return
 
-  const draftIdsToDelete = getDraftIdsToDelete()
   const storedDrafts = [...entries.values()].map(json => parseJson<Draft>(json)).filter(draft => draft !== undefined)
-  allDrafts.value = storedDrafts
-    .filter(({ id }) => !draftIdsToDelete.includes(id))
-    .sort((one, other) => other.at.localeCompare(one.at))
+  // these are still stored, because their deletion has failed again
+  const hiddenDraftIds = getDraftIdsToDelete()
+  const visibleDrafts = storedDrafts.filter(({ id }) => !hiddenDraftIds.includes(id))
+  allDrafts.value = visibleDrafts.sort((one, other) => other.at.localeCompare(one.at))
 }
 
 /**
- * Stores a draft's entry and the changes of its content in one step: both succeed or both fail. If another window has changed the draft,
- * nothing is stored, and the result is false.
+ * Stores a draft's entry and the changes of its content in one step: both succeed or both fail. If `condition` isn't met, for example because
+ * another window has changed the draft, nothing is stored, and the result is false.
  */
 export async function saveDraft(
   draft: Draft,
   changedTexts: Parameters<typeof keptTexts.write>[0] = [],
-  removedKeys?: readonly string[],
-  expectedEntry?: StoreCondition,
+  deletedKeys?: readonly string[],
+  condition?: StoreCondition,
 ): Promise<boolean> {
-  const isListed = await keptTexts.write(
-    [...changedTexts, [getDraftEntryKey(draft.id), JSON.stringify(draft)]],
-    removedKeys,
-    expectedEntry,
-  )
-  if (isListed) allDrafts.value = [draft, ...getDraftsExcept(draft.id)]
-  return isListed
+  const entry = [getDraftEntryKey(draft.id), JSON.stringify(draft)] as const
+  const isSaved = await keptTexts.write([...changedTexts, entry], deletedKeys, condition)
+  if (isSaved) allDrafts.value = [draft, ...getDraftsExcept(draft.id)]
+  return isSaved
 }
 
-export async function deleteDraft(id: string, expectedEntry?: StoreCondition): Promise<void> {
+/** Removes a draft from the list, and deletes it from the database if `condition` is met. */
+export async function deleteDraft(id: string, condition?: StoreCondition): Promise<void> {
   allDrafts.value = getDraftsExcept(id)
-  const isDeleted = await keptTexts.remove(`${id}/`, getDraftEntryKey(id), expectedEntry).then(
-    () => true,
+  const hasFailed = await keptTexts.remove(`${id}/`, getDraftEntryKey(id), condition).then(
     () => false,
+    () => true,
   )
+
   // If the deletion has failed, `reloadDrafts` tries again later.
-  const otherIds = getDraftIdsToDelete().filter(otherId => otherId !== id)
-  storage.setJson('leftovers', isDeleted ? otherIds : [...otherIds, id])
+  const otherIdsToDelete = getDraftIdsToDelete().filter(otherId => otherId !== id)
+  storage.setJson('leftovers', hasFailed ? [...otherIdsToDelete, id] : otherIdsToDelete)
+
   // If the list was reloaded during the deletion, it contains this draft again, so remove it here too.
   allDrafts.value = getDraftsExcept(id)
 }

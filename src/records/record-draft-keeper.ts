@@ -40,76 +40,74 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
   protected override readonly writeDelay = 300
 
   protected get enteredValues() {
-    return [this.page.form, this.page.valuesOutsideForm, this.page.fieldBeingTyped]
+    return [this.editor.form, this.editor.valuesOutsideForm, this.editor.fieldBeingTyped]
   }
   protected get draftName() {
-    const { name, title, no } = this.page.form as { name?: string; title?: string; no?: string }
+    const { name, title, no } = this.editor.form as { name?: string; title?: string; no?: string }
     return name || title || no
   }
 
   protected getDraftContent(): DraftContent | undefined {
-    const { page } = this
-    const { form: changes, own } = page.userChanges as { form: Fields; own: Fields }
-    const form = removePasswords(changes, page.rows)
+    const { editor } = this
+    const { form: changes, own } = editor.userChanges as { form: Fields; own: Fields }
+    const form = removePasswords(changes, editor.rows)
     const changedFields = Object.keys({ ...form, ...own })
     // If the user has only typed a password, there is nothing to store.
-    if (!page.isCreationUnconfirmed && changedFields.length === 0) return undefined
-
-    // The current values are one of the known versions, too: if the server has the same values later, there is no conflict.
-    const knownVersions = [...page.knownVersions, page.valuesAsTexts]
-    const comparedFields = [...changedFields, ...page.reasonFields]
-    const pickComparedFields = (version: FieldTexts) =>
-      Object.fromEntries(comparedFields.map(field => [field, version[field]]))
+    if (!editor.isCreationUnconfirmed && changedFields.length === 0) return undefined
 
     const typedPasswordFields = Object.keys(changes).filter(field => !(field in form) && changes[field])
     return {
       form,
       own,
-      before: knownVersions.map(pickComparedFields),
-      forgotten: [...page.missingPasswordFields, ...typedPasswordFields],
-      typing: page.fieldBeingTyped,
-      typedOver: page.valueBeforeTyping,
-      given: [...page.prefilledFields],
+      before: this.getKnownVersions([...changedFields, ...editor.reasonFields]),
+      forgotten: [...editor.missingPasswordFields, ...typedPasswordFields],
+      typing: editor.fieldBeingTyped,
+      typedOver: editor.valueBeforeTyping,
+      given: [...editor.prefilledFields],
     }
   }
 
+  /**
+   * Returns the given fields of each version of the record that this user has loaded, sent or entered. If the server has any of these values
+   * when the draft is restored, there is no conflict.
+   */
+  private getKnownVersions(fields: readonly string[]): FieldTexts[] {
+    const versions = [...this.editor.knownVersions, this.editor.valuesAsTexts]
+    return versions.map(version => Object.fromEntries(fields.map(field => [field, version[field]])))
+  }
+
   protected showReadOnlyDraft({ form, own }: DraftContent): Promise<unknown> {
-    this.page.showReadOnlyDraft(form, own)
+    this.editor.showReadOnlyDraft(form, own)
     return tellDraftIsReadOnly('无法打开')
   }
   protected findConflict({ form, own, before }: DraftContent): string | undefined {
-    const { selectId, valuesAsTexts } = this.page
-    const fields = [...Object.keys({ ...form, ...own }), ...this.page.getFilledReasonFields(valuesAsTexts)]
+    const { isNew, valuesAsTexts: serverVersion } = this.editor
+    if (isNew) return undefined
+
+    const fields = [...Object.keys({ ...form, ...own }), ...this.editor.getFilledReasonFields(serverVersion)]
     // Earlier app versions stored an object in `before` instead of a list. It never matches the record, so the user is asked whether to
     // continue.
     const knownVersions = [before].flat()
-    const hasChanged = selectId && hasColleagueChange(fields, valuesAsTexts, knownVersions)
-    return hasChanged ? RECORD_CHANGED : undefined
+    return hasColleagueChange(fields, serverVersion, knownVersions) ? RECORD_CHANGED : undefined
   }
   protected restoreContent(content: DraftContent & { unconfirmed: boolean }): void {
-    const { page } = this
-    // From here on, the values have the names of the page. Drafts of earlier app versions lack some of them.
-    const {
-      forgotten: missingPasswordFields = [],
-      typing: fieldBeingTyped = '',
-      typedOver: valueBeforeTyping = '',
-      given: prefilledFields = [],
-    } = content
+    const { editor } = this
+    // drafts of earlier app versions lack some of the fields
+    const { forgotten: missingPasswordFields = [], typing: fieldBeingTyped = '', typedOver = '', given = [] } = content
 
-    Object.assign(page, content.own, {
-      isCreationUnconfirmed: content.unconfirmed,
-      missingPasswordFields,
-      fieldBeingTyped,
-      valueBeforeTyping,
-    } satisfies Partial<RecordEdit<object>>)
-    page.prefilledFields.clear()
-    for (const field of prefilledFields) page.prefilledFields.add(field)
-    page.setFields(content.form)
+    Object.assign(editor, content.own)
+    editor.isCreationUnconfirmed = content.unconfirmed
+    editor.missingPasswordFields = missingPasswordFields
+    editor.fieldBeingTyped = fieldBeingTyped
+    editor.valueBeforeTyping = typedOver
+    editor.prefilledFields.clear()
+    for (const field of given) editor.prefilledFields.add(field)
+    editor.setFields(content.form)
 
     // The user may not have finished typing, so take them back to the field. Its value is checked when they leave the field.
     const canContinueTyping = fieldBeingTyped && !missingPasswordFields.includes(fieldBeingTyped)
-    if (canContinueTyping) page.scrollToField(fieldBeingTyped)
-    else page.askForMissingPassword()
+    if (canContinueTyping) editor.scrollToField(fieldBeingTyped)
+    else editor.askForMissingPassword()
   }
 }
 
@@ -118,15 +116,15 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
  * draft is stored without a path, or if the record was opened only for viewing.
  */
 export function startStoringRecordDraft(
-  page: RecordEdit<object>,
+  editor: RecordEdit<object>,
   screen: Screen,
-  path = getDefaultDraftPath(page, screen),
+  path = getDefaultDraftPath(editor, screen),
 ): void {
-  const isOnlyViewed = page.show
-  if (!isOnlyViewed && path) new RecordDraftKeeper(page, screen, path)
+  const isOnlyViewed = editor.show
+  if (!isOnlyViewed && path) new RecordDraftKeeper(editor, screen, path)
 }
 
-/** Returns the page's `draftAddress`, or else the screen's own path if that ends in "/add". The result is empty if there is neither. */
+/** Returns the editor's `draftAddress`, or else the screen's own path if that ends in "/add". The result is empty if there is neither. */
 function getDefaultDraftPath({ draftAddress }: RecordEdit<object>, screen: Screen): string {
   const screenPath = screen.path.endsWith('/add') ? screen.path : ''
   return draftAddress ?? screenPath

@@ -21,26 +21,26 @@ interface DraftHeader {
 
 /** Keeps the unsaved changes of a document as a draft on the phone, and restores them. */
 export class DraftKeeper extends BaseDraftKeeper<DocumentEditMixin, DraftHeader> {
-  constructor(page: DocumentEditMixin, screen: Screen) {
-    super(page, screen, page.draftAddress ?? screen.path)
+  constructor(editor: DocumentEditMixin, screen: Screen) {
+    super(editor, screen, editor.draftAddress ?? screen.path)
   }
 
   protected get enteredValues() {
-    const { form, settingForm, serverCopy, defaultDateSetOn } = this.page
+    const { form, settingForm, serverCopy, defaultDateSetOn } = this.editor
     return [form, settingForm.costList, settingForm.supPriceSetting, serverCopy.checksums, defaultDateSetOn]
   }
   protected override get lines() {
-    return this.page.tableData
+    return this.editor.tableData
   }
   /** The name of the draft in the list: usually the document's number or, in a new document, its title, supplier, customer or store. */
   protected get draftName() {
-    const { title, supplierName, customerName, merchantName } = this.page.form
+    const { title, supplierName, customerName, merchantName } = this.editor.form
     const subject = title || supplierName || customerName || merchantName
-    return this.page.draftName || (subject && `新单据 ${subject}`)
+    return this.editor.draftName || (subject && `新单据 ${subject}`)
   }
 
   protected getDraftContent(): DraftHeader {
-    const { form, headerRows, settingForm, serverCopy, defaultDateSetOn } = this.page
+    const { form, headerRows, settingForm, serverCopy, defaultDateSetOn } = this.editor
     const { costList, supPriceSetting } = settingForm
     return {
       form: removePasswords(form, headerRows),
@@ -52,11 +52,11 @@ export class DraftKeeper extends BaseDraftKeeper<DocumentEditMixin, DraftHeader>
   }
 
   protected showReadOnlyDraft({ form }: DraftHeader, lines: GoodsLine[]): Promise<void> {
-    return this.page.showDraftAsReadOnly(form, lines)
+    return this.editor.showDraftAsReadOnly(form, lines)
   }
 
   protected findConflict({ base }: DraftHeader): string | undefined {
-    const { selectId, serverCopy } = this.page
+    const { selectId, serverCopy } = this.editor
     const hasChanged = selectId && base && !serverCopy.hasSameChecksums(base)
     return hasChanged ? DOCUMENT_CHANGED : undefined
   }
@@ -65,14 +65,14 @@ export class DraftKeeper extends BaseDraftKeeper<DocumentEditMixin, DraftHeader>
     { form, costList, supPriceSetting, datedOn, unconfirmed }: DraftHeader & { unconfirmed: boolean },
     lines: GoodsLine[],
   ) {
-    const { page } = this
-    if (costList) page.settingForm.costList = costList
-    if (supPriceSetting !== undefined) Object.assign(page.settingForm, { supPriceSetting })
+    const { editor } = this
+    if (costList) editor.settingForm.costList = costList
+    if (supPriceSetting !== undefined) Object.assign(editor.settingForm, { supPriceSetting })
 
     // `restoreDraft` only keeps the date of a new document if `defaultDateSetOn` is empty, so set this first. If the user hasn't chosen the
-    // date, the document gets today's date instead, and the page's own `defaultDateSetOn` is already right.
+    // date, the document gets today's date instead, and the editor's own `defaultDateSetOn` is already right.
     const shouldKeepDate = !datedOn
-    if (shouldKeepDate) page.defaultDateSetOn = ''
-    page.restoreDraft(form, lines, unconfirmed)
+    if (shouldKeepDate) editor.defaultDateSetOn = ''
+    editor.restoreDraft(form, lines, unconfirmed)
   }
 }
