@@ -21,7 +21,9 @@ export function getEnumKey(enumValueOrKey: unknown): string {
 type VoucherState = 'NORMAL' | 'NOAUDIT' | 'AUDIT' | 'REVIEW' | 'REJECT' | 'ZUOFEI'
 
 /** What the user does with a document: save or approve it. Sent to the server as the `state` of the header. */
-export type DocumentAction = 'NOAUDIT' | 'AUDIT'
+export const SAVE = 'NOAUDIT'
+export const APPROVE = 'AUDIT'
+export type DocumentAction = typeof SAVE | typeof APPROVE
 
 /** The `state` of an editor: the user is editing the document. */
 export const EDITING = '1'

@@ -1,6 +1,6 @@
 import fc from 'fast-check'
 import { expect, test, vi } from 'vitest'
-import { type GoodsLine, NEW_LINE } from '@/common/voucher'
+import { type GoodsLine, NEW_LINE, SAVE } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
@@ -126,7 +126,7 @@ test.each(sourceEditors)(
     }
     const save = async (page: DocumentEditMixin, price?: string) => {
       for (const line of page.tableData) await enterLine(page, line, { count: '480', ...(price && { price }) })
-      await page.saveOrder('NOAUDIT')
+      await page.saveOrder(SAVE)
       expect(page.selectId).not.toBe('')
       return page.selectId
     }

@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest'
 import { $http } from '@/common/http'
 import {
+  APPROVE,
   type DocumentRow,
   type GoodsLine,
   READ_ONLY,
+  SAVE,
   type VoucherHeader,
   type VoucherLoadReply,
 } from '@/common/voucher'
@@ -85,8 +87,8 @@ async function put(page: DocumentEditMixin, ...lines: TypedValues[]) {
 }
 
 async function approve(page: DocumentEditMixin) {
-  await page.saveOrder('NOAUDIT')
-  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+  await page.saveOrder(SAVE)
+  await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
   expect(page.state).toBe(READ_ONLY)
 }
 
@@ -180,7 +182,7 @@ test('distribution: a store requests products; its centre buys and delivers them
     [box, { unitCount: '3', amount: '290' }],
   )
   expect(task.tableData.map(({ count }) => Number(count))).toEqual([12.5, 1000, 3])
-  await Promise.all([task.saveOrder('NOAUDIT'), answerQuestion(true)])
+  await Promise.all([task.saveOrder(SAVE), answerQuestion(true)])
 
   const bought = await createDocument('delivery/procurementTasksAccept', { purchaseId: '3001' })
   await chooseSources(bought, '采购任务单', task)
@@ -210,7 +212,7 @@ test('distribution: a store requests products; its centre buys and delivers them
   const came = await open('pagesDistribut/requireAccept', sent)
   expect(getLineTexts(came)).toEqual(['3.000  3.000', '12.360  12.360', '300.000  300.000'])
   await put(came, { confirmCount: '2' }, {}, { confirmCount: '0' })
-  for (const action of ['NOAUDIT', 'AUDIT'] as const) await Promise.all([came.saveOrder(action), answerQuestion(true)])
+  for (const action of [SAVE, APPROVE] as const) await Promise.all([came.saveOrder(action), answerQuestion(true)])
   expect(await fetchStoredValues(came, 'confirmCount', 'confirmAmount')).toEqual([2, 12.36, 0, 279.85])
 })
 
@@ -276,15 +278,14 @@ test('transfers: a store requests products from another one, counts what arrives
   expect(getLineTexts(came)).toEqual(['3.000 96.6667 290.00', '12.250 6.8000 83.30', '30.000 0.0123 0.37'])
   await put(came, { confirmCount: '2' }, { confirmCount: '0' }, { confirmCount: '29' })
   expect(getLineTexts(came)).toEqual(['2.000 96.6667 193.33', '0.000 6.8000 0.00', '29.000 0.0123 0.36'])
-  await came.saveOrder('NOAUDIT')
-  await Promise.all([came.saveOrder('AUDIT'), answerQuestion(true).then(() => answerQuestion(true))])
+  await came.saveOrder(SAVE)
+  await Promise.all([came.saveOrder(APPROVE), answerQuestion(true).then(() => answerQuestion(true))])
   expect(await fetchStoredValues(came, 'totalCheckCount', 'confirmAmount')).toEqual([48, 0, 29, 193.69])
 
   await signIn('800002')
   const review = await open('storeAllocation/transfersDeliveryManage', sent, { confirm: 'true' })
   await put(review, { count: '2', amount: '180' }, { count: '0' }, { count: '29' })
-  for (const action of ['NOAUDIT', 'AUDIT'] as const)
-    await Promise.all([review.saveOrder(action), answerQuestion(true)])
+  for (const action of [SAVE, APPROVE] as const) await Promise.all([review.saveOrder(action), answerQuestion(true)])
   expect(await fetchStoredValues(review, 'stockCount', 'amount')).toEqual([48, 0, 29, 180.36])
   expect(await fetchStoredValues(review, 'totalCheckCount', 'confirmAmount')).toEqual([48, 0, 29, 180.36])
 })
@@ -313,7 +314,7 @@ test('wholesale: a customer orders, buys, returns some products, and pays', asyn
   await chooseSources(back, '销售单', sale)
   expect(getLineTexts(back)).toEqual(sold)
   await put(back, { count: '2' }, { count: '1.5' }, { count: '400' })
-  await back.saveOrder('NOAUDIT')
+  await back.saveOrder(SAVE)
   // the customer returns one more box
   await put(back, { count: '3' })
   expect(getLineTexts(back)).toEqual(['3.000 83.3333 250.00', '1.500 7.3000 10.95', '400.000 0.0123 4.92'])
@@ -327,7 +328,7 @@ test('wholesale: a customer orders, buys, returns some products, and pays', asyn
     [sale.form.no, 1079.4],
     [back.form.no, -265.87],
   ])
-  await paid.saveOrder('NOAUDIT')
-  await paid.saveOrder('AUDIT')
+  await paid.saveOrder(SAVE)
+  await paid.saveOrder(APPROVE)
   expect(paid.form).toMatchObject({ state: 'AUDIT', payAmount: 813.53, unpaidMoney: 0 })
 })

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { DateHelper } from '@/common/date-helper'
-import { NEW_LINE } from '@/common/voucher'
+import { APPROVE, NEW_LINE, SAVE } from '@/common/voucher'
 import AuditLogs from '@/documents/audit/AuditLogs.vue'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { DraftKeeper } from '@/documents/editor/draft-keeper'
@@ -83,8 +83,8 @@ test('a document that has expired since its last save is only approved after a q
     const page = await openEditor(folder)
     await page.init()
     await page.apply({ header: { ...parties, customerId: '1', [page.expiryField!]: '2099-01-01' }, lines: [line] })
-    await page.saveOrder('NOAUDIT')
-    const asked = async () => (await Promise.all([answerQuestion(false), page.saveOrder('AUDIT')]))[0]
+    await page.saveOrder(SAVE)
+    const asked = async () => (await Promise.all([answerQuestion(false), page.saveOrder(APPROVE)]))[0]
     const inTime = await asked()
     vi.setSystemTime('2099-01-02 00:00')
     const late = '单据已于2099-01-01到期，是否继续审核?'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type DocumentAction, type GoodsLine, SAVED } from '@/common/voucher'
+import { APPROVE, type DocumentAction, type GoodsLine, SAVE, SAVED } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { GoodsEntry } from '@/documents/editor/goods-entry'
 import ControlGood from '@/documents/goods/ControlGood.vue'
@@ -85,7 +85,7 @@ test('cancelling an approval at its last question keeps the lines without a quan
       page as unknown as { getZeroQuantityLines(lines: GoodsLine[], action: DocumentAction): GoodsLine[] }
     ).getZeroQuantityLines([waits], action).length
   // in other features, a save removes such lines
-  const found = await findEditorFolders(page => zeroLines(page, 'AUDIT') > zeroLines(page, 'NOAUDIT'))
+  const found = await findEditorFolders(page => zeroLines(page, APPROVE) > zeroLines(page, SAVE))
   expect(found).toHaveLength(4)
   for (const folder of found) {
     const page = await openEditor(folder)
@@ -97,7 +97,7 @@ test('cancelling an approval at its last question keeps the lines without a quan
     const saved = await openEditor(folder, { id })
     await saved.init()
     Object.assign(saved, { saveChecks: [], headerChecks: [], state: SAVED })
-    const audit = saved.saveOrder('AUDIT')
+    const audit = saved.saveOrder(APPROVE)
     const asked = await Promise.race([waitForDialog(GoodsNoCount), waitForDialog(QuestionDialog)])
     asked.close(true)
     expect([folder, await answerQuestion(false)]).toEqual([folder, '单据审核后不可编辑，确定审核此单据吗?'])

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { VoucherHeader } from '@/common/voucher'
+import { SAVE, type VoucherHeader } from '@/common/voucher'
 import type { Check } from '@/documents/editor/checks'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { findRowForField } from '@/forms/form-row'
@@ -43,7 +43,7 @@ test.each(editorFolders)(
       page.restoreDraft({ ...Object.fromEntries(needed.map(field => [field, '1'])), [missing]: '' }, lines, false)
       expect(page.hasEntry, `${missing}: restored`).toBe(true)
       page.hasEntry = false
-      await page.saveOrder('NOAUDIT')
+      await page.saveOrder(SAVE)
       expect(page.hasEntry, `${missing}: saved`).toBe(true)
     }
   },

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { DocumentRow } from '@/common/voucher'
+import { type DocumentRow, SAVE } from '@/common/voucher'
 import { DraftKeeper } from '@/documents/editor/draft-keeper'
 import { createDocumentList, type ListDefinition } from '@/documents/list/document-list'
 import { getCurrentUserKey, getEditorDrafts, saveDraft } from '@/forms/drafts'
@@ -116,7 +116,7 @@ test('a user who may only create documents can continue their own draft, even af
     if (editor.hasDraftToRestore) await vi.waitFor(() => expect(overlay.toast).toBe('已恢复未保存的内容'))
     else {
       await editor.apply({ header: parties, lines: [{ goodsItemId: '1053', count: 3, price: 2 }] })
-      await editor.saveOrder('NOAUDIT')
+      await editor.saveOrder(SAVE)
     }
     await editor.apply({ header: { remark } })
     await endSession()
@@ -138,7 +138,7 @@ test('the draft that answers a transfer request belongs to the delivery once tha
   new DraftKeeper(page, screens[0]!)
   await page.init()
   await vi.waitFor(() => expect(getEditorDrafts(path)).toMatchObject([{ documentId: '', answers: [applyVoucherId] }]))
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   await page.apply({ header: { remark: '盒' } })
   await vi.waitFor(() => expect(getEditorDrafts(path)).toMatchObject([{ documentId: page.form.id, path }]))
 })

@@ -1,8 +1,10 @@
 import { toNumber } from '@/common/number-format'
 import {
+  APPROVE,
   type DocumentAction,
   type GoodsLine,
   READ_ONLY,
+  SAVE,
   type VoucherHeader,
   type VoucherSaveBody,
 } from '@/common/voucher'
@@ -64,7 +66,12 @@ export abstract class AcceptanceEdit extends DocumentEditMixin {
   }
 
   protected override sendSaveOrApprovalRequest(action: DocumentAction, body: VoucherSaveBody): Promise<SaveReply> {
-    return submitAcceptanceOrReview(this, { NOAUDIT: 'confirmSave', AUDIT: `${this.selectId}/confirm` }, action, body)
+    return submitAcceptanceOrReview(
+      this,
+      { [SAVE]: 'confirmSave', [APPROVE]: `${this.selectId}/confirm` },
+      action,
+      body,
+    )
   }
 }
 

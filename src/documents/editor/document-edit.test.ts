@@ -1,6 +1,16 @@
 import { expect, test, vi } from 'vitest'
 import { watch } from 'vue'
-import { APPROVED, EDITING, type GoodsLine, NEW_LINE, READ_ONLY, REJECTED, SAVED } from '@/common/voucher'
+import {
+  APPROVE,
+  APPROVED,
+  EDITING,
+  type GoodsLine,
+  NEW_LINE,
+  READ_ONLY,
+  REJECTED,
+  SAVE,
+  SAVED,
+} from '@/common/voucher'
 import AuditLogs from '@/documents/audit/AuditLogs.vue'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
@@ -38,7 +48,7 @@ async function createFilledDocument(lines = [biscuit], more = {}): Promise<Other
 
 const createSavedDocument = async (lines?: GoodsLine[], more?: object) => {
   const page = await createFilledDocument(lines, more)
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(page.state).toBe(SAVED)
   return page
 }
@@ -46,29 +56,29 @@ const createSavedDocument = async (lines?: GoodsLine[], more?: object) => {
 test('a new document can be saved, changed, saved again under the same id, and approved', async () => {
   const page = await open()
   expect(page.displayedDocumentNumber).toMatch(/^\D+0{15}$/)
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(overlay.toast).toBe('请选择入库机构')
 
   await page.apply({ header, lines: [biscuit] })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(page.state).toBe(SAVED)
   const { selectId } = page
   expect(page.form).toMatchObject({ id: selectId, state: 'NOAUDIT', warehouseId: '1111' })
 
   page.editGood(0, { ...biscuit, count: '4' })
   expect(page.state).toBe(EDITING)
-  await Promise.all([page.saveOrder('NOAUDIT'), page.saveOrder('NOAUDIT')])
+  await Promise.all([page.saveOrder(SAVE), page.saveOrder(SAVE)])
   const saves = await desk.getRequests('vouchers/create')
   expect(saves.filter(request => request.method === 'POST').map(request => request.body.voucher.id)).toEqual([
     undefined,
     selectId,
   ])
 
-  const audit = page.saveOrder('AUDIT')
+  const audit = page.saveOrder(APPROVE)
   expect(await answerQuestion(false)).toBe('单据审核后不可编辑，确定审核此单据吗?')
   await audit
   expect(page.state).toBe(SAVED)
-  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+  await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
   expect(page.state).toBe(READ_ONLY)
   expect(page.tableData[0]).toMatchObject({ goodsId: '1001', count: '4' })
 })
@@ -76,10 +86,10 @@ test('a new document can be saved, changed, saved again under the same id, and a
 test('a new document is not saved twice if the reload after its first save fails', async () => {
   const page = await createFilledDocument()
   await desk.sendCommand('on', { path: '/update', reply: { status: 500, message: '服务器繁忙' } })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([page.loading, overlay.toast]).toEqual(['failed', '服务器繁忙'])
   expect(page.selectId).not.toBe('')
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   await page.init('saved')
   expect([page.state, page.tableData.length]).toEqual([SAVED, 1])
   expect((await desk.getRequests('vouchers/create')).filter(request => request.method === 'POST')).toHaveLength(1)
@@ -93,15 +103,15 @@ test.each([
 ])('if the first save gets the response %o, the user is asked before saving again', async answer => {
   const page = await createFilledDocument()
   await desk.sendCommand('on', { method: 'POST', path: 'vouchers/create', ...answer })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([overlay.toast, page.state, page.tableData]).toEqual([
     '未收到保存结果，单据可能已生成，请先到列表中确认',
     EDITING,
     [biscuit],
   ])
-  await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(false)])
+  await Promise.all([page.saveOrder(SAVE), answerQuestion(false)])
   expect((await desk.getRequests('vouchers/create')).filter(request => request.method === 'POST')).toHaveLength(1)
-  await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
+  await Promise.all([page.saveOrder(SAVE), answerQuestion(true)])
   expect(page.state).toBe(SAVED)
 })
 
@@ -112,7 +122,7 @@ test.each([
   const page = await createSavedDocument()
   page.editGood(NEW_LINE, soap)
   await desk.sendCommand('on', { method: 'POST', path: 'vouchers/create', reply })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([overlay.toast, page.state, page.tableData.length]).toEqual([told, EDITING, 2])
 })
 
@@ -123,14 +133,14 @@ test('a choice that clears the id of a saved document starts a new one, which is
   const page = new Sale(openScreen('/pages/stockManagament/otherIn/add'), family)
   await page.init()
   await page.apply({ header: { ...header, orderInfos: [{ id: '7' }], orderId: '7' }, lines: [biscuit] })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   const first = page.selectId
   await page.apply({ lines: [] })
   expect(page.form).toMatchObject({ orderInfos: [], orderId: '' })
   await Promise.all([page.apply({ header: { id: '', no: '' }, lines: [soap] }), answerQuestion(true)])
   await desk.sendCommand('on', { method: 'POST', path: 'vouchers/create', drop: true })
-  await page.saveOrder('NOAUDIT')
-  await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
+  await page.saveOrder(SAVE)
+  await Promise.all([page.saveOrder(SAVE), answerQuestion(true)])
   expect([page.state, page.selectId === first]).toEqual([SAVED, false])
 })
 
@@ -153,12 +163,12 @@ test('a subclass can change which responses confirm a save, whether lines are ne
   const page = new Promotion(openScreen('/pages/stockManagament/otherIn/add'), family)
   await page.init()
   await page.apply({ header })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(overlay.toast).toBe('请录入商品')
   await page.apply({ header: { type: 'ALL' } })
   await Promise.all([page.toList(), answerQuestion(false)])
   await desk.sendCommand('on', { method: 'POST', path: 'vouchers/create', reply: { success: true } })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([page.state, page.isCreationUnconfirmed]).toEqual([SAVED, false])
   await page.toList()
   expect(dialogs).toEqual([])
@@ -176,7 +186,7 @@ test('if the response to an approval is lost, the document is reloaded; an appro
   const page = await createSavedDocument()
   await desk.sendCommand('on', { method: 'POST', path: '/audit', drop: true })
   await desk.sendCommand('exceptions', { dels: 1 })
-  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+  await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
   expect([page.state, page.form.state, overlay.toast, dialogs.length]).toEqual([READ_ONLY, 'AUDIT', '已审核', 0])
 })
 
@@ -236,7 +246,7 @@ test('a document opened to view stays read-only, but the user can approve, rejec
       ?.run()
   const colleague = await open(selectId)
   colleague.editGood(0, { ...biscuit, count: '4' })
-  await colleague.saveOrder('NOAUDIT')
+  await colleague.saveOrder(SAVE)
   const [told] = await Promise.all([answerQuestion(true), press('审核单据')])
   expect([told, approver.tableData[0]?.count, dialogs.length]).toEqual(['单据在上次保存后有变动', '4', 0])
   // a declined question of the feature stops an approval, but not a rejection
@@ -264,7 +274,7 @@ test('a rejected save shows the reason and keeps the entered lines', async () =>
     path: 'vouchers/create',
     reply: { status: 500, message: '仓库正在盘点' },
   })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([overlay.toast, page.state, page.submitLoading]).toEqual(['仓库正在盘点', EDITING, false])
   expect(page.tableData).toEqual([biscuit])
 })
@@ -273,14 +283,14 @@ test('a running server task locks the document, even if the user closes the task
   const page = await createFilledDocument()
   await desk.sendCommand('task', { polls: 1, code: 2, msg: '处理完成', on: 'save' })
   await desk.sendCommand('on', { path: 'fetchTaskProcess', refuse: true })
-  const save = page.saveOrder('NOAUDIT')
+  const save = page.saveOrder(SAVE)
   await answerDialog(AuditOrder)
   expect(page.readonly).toBe(true)
   await page.selectGoods()
   await answerDialog(AuditOrder)
   page.getFooterButtons()[1]!.explainDisabled!()
   await answerDialog(AuditOrder)
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   await waitForDialog(AuditOrder)
   await save
   expect([page.state, overlay.toast, dialogs.length]).toEqual([SAVED, '处理完成', 0])
@@ -288,23 +298,23 @@ test('a running server task locks the document, even if the user closes the task
   expect((await desk.getRequests('vouchers/create')).filter(request => request.method === 'POST')).toHaveLength(1)
 
   await desk.sendCommand('task', { polls: 0, code: -1, msg: '审核失败', on: 'audit' })
-  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+  await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
   expect([page.state, overlay.toast]).toEqual([SAVED, '审核失败'])
 
   page.editGood(NEW_LINE, soap)
   await desk.sendCommand('task', { polls: 0, code: 3, on: 'save' })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([page.state, page.hasUnsavedChanges, page.tableData.length]).toEqual([EDITING, true, 2])
   // a task can also close the screen; its document then counts as saved
   await desk.sendCommand('task', { polls: 0, isClose: true, on: 'save' })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(page.hasUnsavedChanges).toBe(false)
 
   const forgotten = { reply: { content: { asyncTaskId: 'forgotten' } }, merge: true, times: 99 }
   await desk.sendCommand('on', { path: '/update', ...forgotten })
   const reopened = await open(page.selectId)
   const sent = await desk.getRequests('vouchers/create')
-  await reopened.saveOrder('NOAUDIT')
+  await reopened.saveOrder(SAVE)
   expect([reopened.readonly, await desk.getRequests('vouchers/create')]).toEqual([true, sent])
   await vi.waitFor(() => expect([reopened.readonly, reopened.tableData.length]).toEqual([false, 2]))
 })
@@ -314,7 +324,7 @@ test('header fields that are missing in the result of a server task keep their v
   await desk.sendCommand('task', { polls: 0, code: 2, on: 'audit' })
   const leftOut = { content: { order: { merchantName: null } } }
   await desk.sendCommand('on', { path: 'fetchTaskProcess', reply: leftOut, merge: true })
-  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+  await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
   expect([page.state, page.form.merchantName]).toEqual([READ_ONLY, '人民路店'])
 })
 
@@ -323,21 +333,21 @@ test('before an approval, lines without a quantity are removed and the other lin
   await page.deleteOne(page.tableData[1]!)
   expect(page.state).toBe(EDITING)
   page.tableData = [biscuit, { ...soap, count: 0 }]
-  const audit = page.saveOrder('AUDIT')
+  const audit = page.saveOrder(APPROVE)
   expect((await answerDialog(GoodsNoCount, true)).title).toBe('入库')
   expect(await answerQuestion(true)).toContain('确定审核')
   await audit
   expect([page.state, page.tableData.length]).toEqual([READ_ONLY, 1])
 
   const emptied = await createFilledDocument([{ ...soap, count: 0 }])
-  await Promise.all([emptied.saveOrder('NOAUDIT'), answerDialog(GoodsNoCount, true)])
+  await Promise.all([emptied.saveOrder(SAVE), answerDialog(GoodsNoCount, true)])
   expect([overlay.toast, emptied.tableData.length, emptied.selectId]).toEqual(['清除后商品明细为空', 0, ''])
 })
 
 test('in a multi-step approval, users decide in the audit log; a rejected document can be recalled', async () => {
   const page = await createSavedDocument([biscuit], { merchantId: '100', warehouseId: '1001' })
   await desk.sendCommand('task', { on: 'audit', polls: 0 })
-  await Promise.all([page.saveOrder('AUDIT'), answerDialog(AuditLogs, { state: APPROVED, refuseReason: '' })])
+  await Promise.all([page.saveOrder(APPROVE), answerDialog(AuditLogs, { state: APPROVED, refuseReason: '' })])
   expect([page.state, page.form.state, page.isNextAudit, page.auditLogs.length]).toEqual([
     READ_ONLY,
     'REVIEW',
@@ -351,12 +361,12 @@ test('in a multi-step approval, users decide in the audit log; a rejected docume
 
   const rejected = await createSavedDocument([biscuit], { merchantId: '100', warehouseId: '1001' })
   await Promise.all([
-    rejected.saveOrder('AUDIT'),
+    rejected.saveOrder(APPROVE),
     answerDialog(AuditLogs, { state: REJECTED, refuseReason: '数量不对' }),
   ])
   expect([rejected.state, rejected.form.state]).toEqual([READ_ONLY, 'REJECT'])
   expect((await desk.getRequests('/audit')).at(-1)?.body.refuseReason).toBe('数量不对')
-  const recall = rejected.saveOrder('AUDIT')
+  const recall = rejected.saveOrder(APPROVE)
   expect(await answerQuestion(true)).toBe('驳回原因：数量不对\n是否确认召回该单据?')
   await recall
   expect([rejected.state, rejected.form.state, overlay.toast]).toEqual([EDITING, 'NOAUDIT', '未审核'])
@@ -407,7 +417,7 @@ test.each([
 test('after a save, changed products must be corrected; updating or removing a product affects all of its lines', async () => {
   const page = await createFilledDocument([biscuit, soap, { ...biscuit, count: '7' }])
   await desk.sendCommand('exceptions', { dels: 1 })
-  const save = page.saveOrder('NOAUDIT')
+  const save = page.saveOrder(SAVE)
   const { changeData, apply } = (await waitForDialog(DkCkOdGoods)).props as never as {
     changeData: { dels: { id: string }[] }
     apply: (rows: object[]) => void
@@ -417,7 +427,7 @@ test('after a save, changed products must be corrected; updating or removing a p
   // the user is told again when saving again without correcting the products
   const told = dialogs.length
   await desk.sendCommand('exceptions', { dels: 1, onSave: true })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(dialogs).toHaveLength(told + 1)
   dialogs.at(-1)?.close()
   const invalid = String(changeData.dels[0]?.id)
@@ -426,7 +436,7 @@ test('after a save, changed products must be corrected; updating or removing a p
   dialogs[0]?.close({ goods: [invalid], groups: [] })
   await vi.waitFor(() => expect(page.tableData.every(line => line.goodsId !== invalid)).toBe(true))
   expect(page.tableData.length).toBeGreaterThan(0)
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect((await desk.getRequests('vouchers/create')).at(-1)?.body.voucher.id).toBe(page.selectId)
 })
 
@@ -435,7 +445,7 @@ test('if the load after a save reports changed products, the approval stops so t
   const { id } = await desk.sendCommand('document', { voucherType: 'SL_OTHER_IN', voucher: header, details })
   const page = await open(id)
   page.state = '2'
-  const audit = page.saveOrder('AUDIT')
+  const audit = page.saveOrder(APPROVE)
   await answerDialog(GoodsNoCount, true)
   const reply = { content: { exceptionDetails: { stopbuyStates: [{ id: biscuit.goodsId }] } } }
   await desk.sendCommand('on', { path: '/update', reply, merge: true, times: 9 })
@@ -591,7 +601,7 @@ test('codes scanned during an open popup or a running save wait; after an approv
   expect(overlay.notices).toEqual([])
   await scan
 
-  const save = page.saveOrder('NOAUDIT')
+  const save = page.saveOrder(SAVE)
   const reloads = (resolve: () => void) =>
     watch(
       () => page.loading,
@@ -604,7 +614,7 @@ test('codes scanned during an open popup or a running save wait; after an approv
   expect(await answerQuestion(false)).toBe('当前商品已存在,您确定要添加吗?')
   await next
 
-  const audit = page.saveOrder('AUDIT')
+  const audit = page.saveOrder(APPROVE)
   const late = ['肥皂', '毛巾'].map(code => page.scanGoods(code))
   await Promise.all([audit, answerQuestion(true), ...late])
   expect([page.state, overlay.toast]).toEqual([READ_ONLY, '单据已不能修改，未录入肥皂、毛巾'])
@@ -614,7 +624,7 @@ test('waiting codes are reported as not entered if the user goes back to the hea
   setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp: () => {} })
   const page = await createFilledDocument()
   page.goAdd()
-  const save = page.saveOrder('NOAUDIT')
+  const save = page.saveOrder(SAVE)
   const late = page.scanGoods('饼干')
   page.hasEntry = true
   await Promise.all([save, late])

@@ -3,12 +3,14 @@ import { type Numeric, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import { toComparableString } from '@/common/values'
 import {
+  APPROVE,
   type DocumentAction,
   type GoodsLine,
   getEnumKey,
   type LineOperation,
   NEW_LINE,
   READ_ONLY,
+  SAVE,
   SAVED,
   type VoucherHeader,
   type VoucherSaveBody,
@@ -298,7 +300,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** Returns the entries of the title bar's menu while the lines are shown. */
   getMenuEntries(): MenuEntry[] {
     const entries: MenuEntry[] = []
-    if (!this.readonly) entries.push({ text: '保存单据', run: () => this.saveOrder('NOAUDIT') })
+    if (!this.readonly) entries.push({ text: '保存单据', run: () => this.saveOrder(SAVE) })
     entries.push({ text: '返回单据', run: () => this.goBack() })
     if (this.canShowSearchButton) {
       const text = this.showSearchBtn ? '关闭搜索' : '打开搜索'
@@ -343,10 +345,10 @@ export abstract class DocumentEditMixin extends GoodsEntry {
         isMain: isSaved,
         isDisabled: !this.canApprove,
         explainDisabled: () => this.explainDisabledApproval(),
-        run: () => this.saveOrder('AUDIT'),
+        run: () => this.saveOrder(APPROVE),
       })
     }
-    buttons.push({ text: saveLabel, isMain: !isSaved, isDisabled: isSaved, run: () => this.saveOrder('NOAUDIT') })
+    buttons.push({ text: saveLabel, isMain: !isSaved, isDisabled: isSaved, run: () => this.saveOrder(SAVE) })
     return buttons
   }
 
@@ -387,7 +389,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     await this.submitIfReady(async () => {
       if (!this.validateDocumentOrShowError()) return
       if (!(await this.ensureNoUnseenChanges())) return
-      if (action === 'AUDIT' && !(await this.askToApproveIfExpired())) return
+      if (action === APPROVE && !(await this.askToApproveIfExpired())) return
 
       const body = this.createSaveBody()
       if (!(await this.confirmSave(body, action))) return
@@ -396,7 +398,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       const removesLines = zeroLines.length > 0
       if (removesLines && !(await this.askAndRemoveZeroLines(zeroLines, body, action))) return
 
-      if (action === 'AUDIT' && removesLines) {
+      if (action === APPROVE && removesLines) {
         // The server approves the version that was saved last, so first save the document without these lines. Do so only after the last
         // question, because the user can cancel until then.
         await this.mulitiAudit(body, action, () => this.saveBeforeApproval(body))
@@ -477,8 +479,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
    */
   private async askQuestionsBeforeApproval(body: VoucherSaveBody): Promise<boolean> {
     if (!(await this.askToApproveIfExpired())) return false
-    if (!(await this.confirmSave(body, 'AUDIT'))) return false
-    return this.askToKeepZeroLines(this.getZeroQuantityLines(body.details, 'AUDIT'))
+    if (!(await this.confirmSave(body, APPROVE))) return false
+    return this.askToKeepZeroLines(this.getZeroQuantityLines(body.details, APPROVE))
   }
 
   // ---- lines without a quantity ----
@@ -494,7 +496,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   protected readonly canSaveZeroLines: boolean = false
   /** Returns the lines that have no quantity, if the user must be asked about them before this save or approval. */
   protected getZeroQuantityLines(lines: readonly GoodsLine[], action: DocumentAction): GoodsLine[] {
-    const isAskedAboutThem = this.quantityWord && (action === 'AUDIT' || !this.canSaveZeroLines)
+    const isAskedAboutThem = this.quantityWord && (action === APPROVE || !this.canSaveZeroLines)
     return isAskedAboutThem ? lines.filter(line => this.hasZeroQuantity(line)) : []
   }
   /** Asks whether to continue although these lines have no quantity. The lines stay in the document. */
@@ -542,7 +544,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const removedLines = new Set(zeroLines)
     body.details = body.details.filter(line => !removedLines.has(line))
 
-    if (action === 'NOAUDIT') {
+    if (action === SAVE) {
       // the request contains copies of the lines, so find the lines of the document separately
       const removedFromDocument = new Set(this.getZeroQuantityLines(this.tableData, action))
       this.tableData = this.tableData.filter(line => !removedFromDocument.has(line))

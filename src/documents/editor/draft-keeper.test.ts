@@ -1,7 +1,7 @@
 import { describe, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { $http } from '@/common/http'
-import { EDITING, type GoodsLine, NEW_LINE, READ_ONLY, SAVED } from '@/common/voucher'
+import { APPROVE, EDITING, type GoodsLine, NEW_LINE, READ_ONLY, SAVE, SAVED } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import { type Draft, getEditorDrafts, reloadDrafts } from '@/forms/drafts'
@@ -75,7 +75,7 @@ test('a draft can be restored after the session has ended, and is deleted once t
   storage.setJson('info', { merchantId: '111', id: 'another' })
   expect(getEditorDrafts(path)).toEqual([])
   storage.set('info', info)
-  await again.saveOrder('NOAUDIT')
+  await again.saveOrder(SAVE)
   await vi.waitFor(() => expect(stored.size).toBe(0))
 })
 
@@ -156,19 +156,19 @@ test('after a first save without a response, the draft stays and shows the time 
   // the draft shows the time of the save, not that of the first line or of later changes
   vi.setSystemTime('2099-01-02 12:00')
   await desk.sendCommand('on', { method: 'POST', path: 'vouchers/create', drop: true })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   await page.toList()
   await vi.waitFor(() => expect(getEditorDrafts(path)).toMatchObject([{ unconfirmed: true }]))
   const draft = await drafts(1)
   vi.setSystemTime('2099-01-03 12:00')
   const again = await resume(draft)
   await vi.waitFor(() => expect(again.tableData).toHaveLength(1))
-  await Promise.all([again.saveOrder('NOAUDIT'), answerQuestion(false)])
+  await Promise.all([again.saveOrder(SAVE), answerQuestion(false)])
   expect(again.selectId).toBe('')
   again.editGood(NEW_LINE, soap)
   await vi.waitFor(() => expect(getEditorDrafts(path)).toMatchObject([{ lines: 2, at: '2099-01-02 12:00' }]))
   await desk.sendCommand('on', { method: 'POST', path: 'vouchers/create', drop: true })
-  await Promise.all([again.saveOrder('NOAUDIT'), answerQuestion(true)])
+  await Promise.all([again.saveOrder(SAVE), answerQuestion(true)])
   await vi.waitFor(() => expect(getEditorDrafts(path)).toMatchObject([{ lines: 2, at: '2099-01-03 12:00' }]))
 
   const other = await open()
@@ -218,7 +218,7 @@ test('if the user comes back while a server task is still saving the document, t
   page.editGood(NEW_LINE, soap)
   await drafts(1)
   await desk.sendCommand('task', { on: 'save' })
-  void page.saveOrder('NOAUDIT')
+  void page.saveOrder(SAVE)
   await vi.waitFor(() => expect(page.serverTask).toBeDefined())
   endSession()
   const again = await open({ id })
@@ -238,7 +238,7 @@ async function changeAsColleague(
 ): Promise<void> {
   const other = await openAsColleague(id, family)
   other.editGood(0, { ...other.tableData[0], ...change })
-  const saved = other.saveOrder('NOAUDIT')
+  const saved = other.saveOrder(SAVE)
   if (family) await answerQuestion(true)
   await saved
 }
@@ -254,7 +254,7 @@ test('a draft contains the new master data of changed products; only later chang
     reply: { content: { exceptionDetails } },
     merge: true,
   })
-  const [, { apply }] = await Promise.all([page.saveOrder('NOAUDIT'), answerDialog(DkCkOdGoods)])
+  const [, { apply }] = await Promise.all([page.saveOrder(SAVE), answerDialog(DkCkOdGoods)])
   ;(apply as (rows: object[]) => void)([{ id: '1001', name: '苏打饼干' }])
   const draft = await drafts(1)
   await vi.waitFor(() => {
@@ -281,12 +281,12 @@ test('if a colleague has saved an acceptance since, its draft is only restored a
   // after a colleague's change, the document is reloaded and can still be accepted
   const reply = { content: { voucher: { purchaseName: '王强' } } }
   await desk.sendCommand('on', { path: '/update', reply, merge: true, times: 2 })
-  expect((await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')]))[0]).toBe('单据在上次保存后有变动')
+  expect((await Promise.all([answerQuestion(true), page.saveOrder(SAVE)]))[0]).toBe('单据在上次保存后有变动')
   expect(page.state).toBe(EDITING)
   await page.init()
   page.editGood(0, { ...page.tableData[0], confirmCount: '3' })
   // the saved version is read in the background; if that fails, it looks like a colleague's change
-  const saved = page.saveOrder('NOAUDIT')
+  const saved = page.saveOrder(SAVE)
   const question = await waitForDialog(QuestionDialog)
   await desk.sendCommand('on', { path: '/update', refuse: true })
   question.close(true)
@@ -295,7 +295,7 @@ test('if a colleague has saved an acceptance since, its draft is only restored a
   page.editGood(0, { ...page.tableData[0], confirmCount: '2' })
   const [told] = await Promise.all([
     answerQuestion(true).then(async text => [text, await answerQuestion(true)][0]),
-    page.saveOrder('NOAUDIT'),
+    page.saveOrder(SAVE),
   ])
   expect(told).toBe(CHANGED)
   await vi.waitFor(() => expect(page.serverCopy.checksums).not.toBe(''))
@@ -326,7 +326,7 @@ test('if a colleague has changed the discount, the draft is only restored after 
   )
   const again = () => open({ ...wholeStore, draft: draft.id }, family)
   endSession()
-  await (await discount(await openAsColleague('9003', family), '70')).saveOrder('NOAUDIT')
+  await (await discount(await openAsColleague('9003', family), '70')).saveOrder(SAVE)
   const { form } = await again()
   expect([await answerQuestion(false), form.rules?.discount]).toEqual([CHANGED, '70'])
 
@@ -351,20 +351,20 @@ describe('two people with the same document open', () => {
   test('the user is asked once before a save, and only if the other user has saved changes', async () => {
     const [page, other] = await openTwice()
     page.editGood(NEW_LINE, soap)
-    await page.saveOrder('NOAUDIT')
+    await page.saveOrder(SAVE)
     page.editGood(0, { ...page.tableData[0], count: '5' })
-    await page.saveOrder('NOAUDIT')
+    await page.saveOrder(SAVE)
     expect([await saves(), dialogs.length]).toEqual([2, 0])
 
     other.editGood(0, { ...biscuit, count: '9' })
-    expect(await Promise.all([answerQuestion(false), other.saveOrder('NOAUDIT')])).toEqual([CHANGED, undefined])
+    expect(await Promise.all([answerQuestion(false), other.saveOrder(SAVE)])).toEqual([CHANGED, undefined])
     expect([await saves(), other.tableData[0]?.count]).toEqual([2, '9'])
     const busy = { status: 5000, message: '系统繁忙' }
     await desk.sendCommand('on', { method: 'POST', path: 'vouchers/create', reply: busy })
-    await Promise.all([answerQuestion(true), other.saveOrder('NOAUDIT')])
-    await other.saveOrder('NOAUDIT')
+    await Promise.all([answerQuestion(true), other.saveOrder(SAVE)])
+    await other.saveOrder(SAVE)
     other.editGood(0, { ...other.tableData[0], count: '8' })
-    await other.saveOrder('NOAUDIT')
+    await other.saveOrder(SAVE)
     expect([await saves(), other.state]).toEqual([5, SAVED])
   })
 
@@ -373,18 +373,18 @@ describe('two people with the same document open', () => {
     await page.init('saved')
     const changes = async (count: string) => {
       other.editGood(0, { ...other.tableData[0], count })
-      await other.saveOrder('NOAUDIT')
+      await other.saveOrder(SAVE)
     }
     const shownFirst = async (count: string) => {
       // the second of two quick taps is ignored
-      const [told] = await Promise.all([answerQuestion(true), page.saveOrder('AUDIT'), page.saveOrder('AUDIT')])
+      const [told] = await Promise.all([answerQuestion(true), page.saveOrder(APPROVE), page.saveOrder(APPROVE)])
       expect([told, page.tableData[0]?.count, page.state]).toEqual(['单据在上次保存后有变动', count, SAVED])
     }
     await changes('4')
     await shownFirst('4')
 
     // the same if the document changes while the question is open, even if the phone's clock is set back
-    const asked = page.saveOrder('AUDIT')
+    const asked = page.saveOrder(APPROVE)
     const unsure = await waitForDialog(QuestionDialog)
     await changes('7')
     const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() - 60_000)
@@ -395,7 +395,7 @@ describe('two people with the same document open', () => {
 
     // the same if a server task rejects the approval; the user also sees the reason
     await desk.sendCommand('task', { on: 'audit', polls: 0, code: -1, msg: '库存不足' })
-    const refused = page.saveOrder('AUDIT')
+    const refused = page.saveOrder(APPROVE)
     const question = await waitForDialog(QuestionDialog)
     await changes('5')
     question.close(true)
@@ -403,21 +403,21 @@ describe('two people with the same document open', () => {
     expect([overlay.toast, page.tableData[0]?.count, page.state]).toEqual(['库存不足', '5', SAVED])
 
     // the same if the response to the approval was lost
-    const lost = page.saveOrder('AUDIT')
+    const lost = page.saveOrder(APPROVE)
     const again = await waitForDialog(QuestionDialog)
     await changes('6')
     await desk.sendCommand('on', { path: '/audit', refuse: true })
     again.close(true)
     await lost
     await shownFirst('6')
-    await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+    await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
     expect(page.stateLabel[0]).toBe('已审核')
   })
 
   test('if the other user has approved the document first, the user sees the approved version', async () => {
     const [page, other] = await openTwice()
-    await page.saveOrder('NOAUDIT')
-    const approved = page.saveOrder('AUDIT')
+    await page.saveOrder(SAVE)
+    const approved = page.saveOrder(APPROVE)
     const question = await waitForDialog(QuestionDialog)
     await $http.post(`voucher/vouchers/${other.selectId}/audit`, { voucherType: 'SL_OTHER_IN' })
     question.close(true)
@@ -436,13 +436,13 @@ describe('two people with the same document open', () => {
     await drafts(1)
     const voided = { content: { voucher: { state: { key: 'ZUOFEI' } } } }
     const ends: Record<string, () => Promise<unknown>> = {
-      approves: () => Promise.all([other.saveOrder('AUDIT'), answerQuestion(true)]),
+      approves: () => Promise.all([other.saveOrder(APPROVE), answerQuestion(true)]),
       deletes: () => $http.delete(`voucher/vouchers/${other.selectId}`, { voucherType: 'SL_OTHER_IN' }),
       voids: () => desk.sendCommand('on', { path: '/update', reply: voided, merge: true }),
     }
     if (when === 'before') await ends[does]!()
     else await desk.sendCommand('on', { method: 'POST', path: 'vouchers/create', delay: 300 })
-    const saved = page.saveOrder('NOAUDIT')
+    const saved = page.saveOrder(SAVE)
     if (when === 'during') {
       // by now, the editor has checked the document for changes
       await vi.waitFor(async () => expect(await saves()).toBe(1))
@@ -465,7 +465,7 @@ describe('two people with the same document open', () => {
     page.editGood(NEW_LINE, soap)
     await desk.sendCommand('task', { on: 'audit', polls: 1 })
     await $http.post(`voucher/vouchers/${other.selectId}/audit`, { voucherType: 'SL_OTHER_IN' })
-    expect((await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')]))[0]).toBe(
+    expect((await Promise.all([answerQuestion(true), page.saveOrder(SAVE)]))[0]).toBe(
       '单据已审核，未保存的内容仅供查看',
     )
     expect([await saves(), page.tableData.length]).toEqual([0, 2])
@@ -475,9 +475,9 @@ describe('two people with the same document open', () => {
     const [page] = await openTwice()
     page.editGood(NEW_LINE, soap)
     await desk.sendCommand('on', { path: '/update', refuse: true })
-    await page.saveOrder('NOAUDIT')
+    await page.saveOrder(SAVE)
     expect([await saves(), page.hasUnsavedChanges, page.readonly, overlay.toast]).toEqual([0, true, false, '请求失败'])
-    await page.saveOrder('NOAUDIT')
+    await page.saveOrder(SAVE)
     expect(await saves()).toBe(1)
   })
 })
@@ -493,7 +493,7 @@ test('if a colleague has changed the document, the user decides about the draft;
 
   const other = await openAsColleague(id)
   other.editGood(0, { ...biscuit, count: '9' })
-  await other.saveOrder('NOAUDIT')
+  await other.saveOrder(SAVE)
   const refused = await resume(draft)
   expect(await answerQuestion(false)).toBe(CHANGED)
   expect(refused.tableData.map(line => line.count)).toEqual(['9'])
@@ -512,7 +512,7 @@ test('if a colleague has changed the document, the user decides about the draft;
   const offered = ({ shownButtons }: DocumentEditMixin) => shownButtons.map(({ text }) => text)
   expect([inReview.tableData.length, offered(inReview)]).toEqual([2, ['返回']])
 
-  await Promise.all([other.saveOrder('AUDIT'), answerQuestion(true)])
+  await Promise.all([other.saveOrder(APPROVE), answerQuestion(true)])
   const closed = await resume(draft)
   expect(await answerQuestion(true)).toBe('单据已审核，未保存的内容仅供查看')
   expect([closed.state, closed.tableData.length, (await drafts(1)).id]).toEqual([READ_ONLY, 2, draft.id])
@@ -616,7 +616,7 @@ test('the user is asked before a draft overwrites a price that a colleague has c
   const page = await open({}, family)
   const lines = [biscuit, soap].map(goods => ({ ...goods, vipPrice: 10 }))
   await page.apply({ header: { hasAll: true }, lines })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   const { selectId: id } = page
   page.editGood(0, { ...page.tableData[0], vipPrice: 11 })
   const kept = () => getEditorDrafts(`/pages/${family}/add`)[0]
@@ -626,7 +626,7 @@ test('the user is asked before a draft overwrites a price that a colleague has c
 
   const other = await openAsColleague(id, family)
   other.editGood(1, { ...other.tableData[1], vipPrice: 7 })
-  await other.saveOrder('NOAUDIT')
+  await other.saveOrder(SAVE)
   await open({ id, draft }, family)
   expect(await answerQuestion(false)).toBe(CHANGED)
 })
@@ -651,7 +651,7 @@ test('drafts of another window or an earlier visit are found until they are save
   await reloadDrafts()
   const again = await resume(await drafts(1))
   await vi.waitFor(() => expect(again.tableData).toHaveLength(1))
-  await again.saveOrder('NOAUDIT')
+  await again.saveOrder(SAVE)
   await drafts(0)
   await vi.waitFor(() => expect(stored.size).toBe(0))
   // an entry removed from local storage can reappear when the app starts again
@@ -692,7 +692,7 @@ test.each([
     await vi.waitFor(() => expect(other.tableData).toHaveLength(1))
     other.editGood(NEW_LINE, soap)
     await vi.waitFor(() => expect(keptLines()).toEqual(['G1,G2']))
-    if (does === 'saves') await other.saveOrder('NOAUDIT')
+    if (does === 'saves') await other.saveOrder(SAVE)
     await drafts(does === 'saves' ? 0 : 1)
     if (last !== 'stored') page.editGood(NEW_LINE, { ...soap, no: 'G3' })
     // the session has ended by then, and phones close the database connection of a sleeping app
@@ -731,7 +731,7 @@ test('the editor works with a full storage, and stores all lines once there is r
   page.editGood(NEW_LINE, soap)
   await vi.waitFor(() => expect(keptLines()).toEqual(['G1,G2']))
   const removed = vi.spyOn(keptTexts, 'remove').mockRejectedValue(new Error('full'))
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(page.state).toBe(SAVED)
   // the draft couldn't be deleted after the save, but isn't offered again
   await vi.waitFor(() => expect(removed).toHaveBeenCalled())

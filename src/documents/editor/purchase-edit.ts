@@ -1,6 +1,12 @@
 import type { RequestData } from '@/common/http'
 import { toNumber } from '@/common/number-format'
-import type { DocumentAction, GoodsLine, LineOperation, VoucherSaveBody } from '@/common/voucher'
+import {
+  APPROVE,
+  type DocumentAction,
+  type GoodsLine,
+  type LineOperation,
+  type VoucherSaveBody,
+} from '@/common/voucher'
 import SupNoEqGoods from '@/documents/goods/SupNoEqGoods.vue'
 import { openDialog } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
@@ -83,7 +89,7 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
     if (tableData.length === 0) return true
 
     const title =
-      action === 'AUDIT'
+      action === APPROVE
         ? '本单存在于供应商不匹配的商品，是否确认审核'
         : '下列商品存在未到货记录，您是否确认继续向此供应商订货'
     const isConfirmed = await openDialog(SupNoEqGoods, { title, tableData })
@@ -98,7 +104,7 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
     const { supplierId = '' } = this.form
     // Only ask about lines with a quantity: after the user has fetched all products of the supplier, most lines have none.
     const enteredLines = lines.filter(hasQuantity)
-    if (action === 'AUDIT') return enteredLines.filter(line => !isSuppliedBy(line, supplierId))
+    if (action === APPROVE) return enteredLines.filter(line => !isSuppliedBy(line, supplierId))
     return this.shouldAskAboutOpenOrders ? enteredLines.filter(line => toNumber(line.noArrival) === 1) : []
   }
 

@@ -1,12 +1,12 @@
 import { $http } from '@/common/http'
-import type { DocumentAction, VoucherSaveBody } from '@/common/voucher'
+import { APPROVE, type DocumentAction, SAVE, type VoucherSaveBody } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
 import { toastSuccess } from '@/platform/overlay'
 import type { SaveReply, VoucherProtocol } from './voucher-protocol'
 
 /**
  * Saves or completes a step that follows the approval of a document: a store accepts a delivery, or the sender reviews the accepted
- * quantities. `addresses` contains the paths for saving ("NOAUDIT") and completing ("AUDIT").
+ * quantities. `addresses` contains the paths for saving and completing.
  */
 export function submitAcceptanceOrReview(
   { httpPrefix, selectId: id, voucherType }: VoucherProtocol,
@@ -15,7 +15,7 @@ export function submitAcceptanceOrReview(
   body: VoucherSaveBody,
 ): Promise<SaveReply> {
   const address = `${httpPrefix}/${addresses[action]}`
-  if (action === 'AUDIT') return $http.post(address, { id, voucherType, status: action })
+  if (action === APPROVE) return $http.post(address, { id, voucherType, status: action })
   // If the response to a save doesn't contain the document's id, the editor must override `isSaveConfirmedByServer`.
   return $http.postJSON(address, { ...body })
 }
@@ -26,8 +26,8 @@ export async function submitActionAfterSavingChanges(
   action: DocumentAction,
   send: (action: DocumentAction) => Promise<boolean>,
 ): Promise<boolean> {
-  const mustSaveFirst = action === 'AUDIT' && hasUnsavedChanges
-  if (mustSaveFirst && !(await send('NOAUDIT'))) return false
+  const mustSaveFirst = action === APPROVE && hasUnsavedChanges
+  if (mustSaveFirst && !(await send(SAVE))) return false
   return send(action)
 }
 
@@ -43,7 +43,7 @@ export function showAcceptanceOrReviewResult(
   action: DocumentAction,
   successMessage?: string,
 ): true {
-  const isCompleted = action === 'AUDIT'
+  const isCompleted = action === APPROVE
   if (isCompleted) {
     // `show` makes the editor read-only: after this step, the document can only be viewed
     page.show = true

@@ -13,6 +13,7 @@ import { isSameId } from '@/common/ids'
 import { shallowField } from '@/common/reactive-object'
 import type { PriceKind } from '@/common/session'
 import {
+  APPROVE,
   APPROVED,
   type AuditDecision,
   type AuditLogEntry,
@@ -23,6 +24,7 @@ import {
   getEnumKey,
   READ_ONLY,
   REJECTED,
+  SAVE,
   SAVED,
   TASK_FAILED,
   TASK_SUCCEEDED,
@@ -247,10 +249,10 @@ export abstract class VoucherProtocol extends BaseEditor {
     this.loading = 'done'
     this.updateEditorState(event)
 
-    // Handle the task as an approval ("AUDIT"): if it fails, the document then still counts as saved. After a failed save, it would count
-    // as unsaved, although the user hasn't changed anything since the load.
+    // Handle the task as an approval: if it fails, the document then still counts as saved. After a failed save, it would count as unsaved,
+    // although the user hasn't changed anything since the load.
     const taskId = this.findRunningTaskId(content)
-    if (taskId) void this.waitAndShowTaskResult(taskId, 'AUDIT', !this.show)
+    if (taskId) void this.waitAndShowTaskResult(taskId, APPROVE, !this.show)
 
     // while the editor waits for that task, it is read-only, and the user can't correct the lines
     const exceptions = this.exceptions.findProductExceptions(content.exceptionDetails)
@@ -434,7 +436,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     action: DocumentAction,
     beforeApproval = async () => true,
   ): Promise<void> {
-    if (action === 'NOAUDIT') {
+    if (action === SAVE) {
       await this.saveDocument(body)
     } else if (this.form.state === 'REJECT') {
       await this.callbackOrder()
@@ -449,7 +451,7 @@ export abstract class VoucherProtocol extends BaseEditor {
   /** Saves the document. Returns whether the screen then shows the saved version. */
   protected async saveDocument(body: VoucherSaveBody): Promise<boolean> {
     const shouldSave = await this.askAboutPossibleDuplicate()
-    return shouldSave && this.sendForm('NOAUDIT', body)
+    return shouldSave && this.sendForm(SAVE, body)
   }
 
   /**
@@ -460,7 +462,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     const decision = await openDialog(AuditLogs, { auditLogs: this.auditLogs, hasAudit: this.isNextAudit })
     if (!decision) return
     if (!isRejection(decision) && !(await beforeApproval())) return
-    await this.sendForm('AUDIT', body, decision)
+    await this.sendForm(APPROVE, body, decision)
   }
 
   /** Sends a save, an approval or a rejection, and handles the response. Returns whether the screen then shows the saved version. */
@@ -473,7 +475,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     )
     if (this.isScreenClosed) return false
 
-    const isApproval = action === 'AUDIT' && !isRejection(decision)
+    const isApproval = action === APPROVE && !isRejection(decision)
     this.rememberOutcome(reply, isApproval)
 
     const isConfirmedSuccess = reply && isSuccess(reply) && this.isSaveConfirmedByServer(reply, action)
@@ -505,7 +507,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     body: VoucherSaveBody,
     decision?: AuditDecision,
   ): Promise<SaveReply> {
-    if (action === 'NOAUDIT') return $http.postJSON(`${this.httpPrefix}/create`, { ...body })
+    if (action === SAVE) return $http.postJSON(`${this.httpPrefix}/create`, { ...body })
     return $http.post(`${this.httpPrefix}/${this.selectId}/audit`, {
       id: this.selectId,
       voucherType: this.voucherType,
@@ -515,8 +517,8 @@ export abstract class VoucherProtocol extends BaseEditor {
   }
   /** The texts on the screen while the app waits for the response. */
   protected readonly progressTexts: Readonly<Record<DocumentAction, string>> = {
-    NOAUDIT: '保存中...',
-    AUDIT: '保存中...',
+    [SAVE]: '保存中...',
+    [APPROVE]: '保存中...',
   }
 
   /**
@@ -524,7 +526,7 @@ export abstract class VoucherProtocol extends BaseEditor {
    * anything was saved. Approvals need no id.
    */
   protected isSaveConfirmedByServer({ content }: SaveReply, action: DocumentAction): boolean {
-    return action === 'AUDIT' || Boolean(content?.voucher?.id || content?.asyncTaskId)
+    return action === APPROVE || Boolean(content?.voucher?.id || content?.asyncTaskId)
   }
 
   /**
@@ -563,14 +565,14 @@ export abstract class VoucherProtocol extends BaseEditor {
   }
 
   private showSuccessMessage(action: DocumentAction): void {
-    toastSuccess(action === 'AUDIT' ? this.documentStateText : '保存成功')
+    toastSuccess(action === APPROVE ? this.documentStateText : '保存成功')
   }
 
   /** Tells the user that the server has reported an error, or that it's unknown whether the save or approval has succeeded. */
   private async showErrorOrUnknownOutcome(reply: SaveReply | undefined, action: DocumentAction): Promise<void> {
     if (isFailure(reply)) {
       await this.showServerError(reply)
-    } else if (action === 'AUDIT') {
+    } else if (action === APPROVE) {
       await this.reloadAfterUnknownApproval()
     } else if (!this.selectId) {
       toastFailure(this.unknownOutcomeMessage, 3000)
@@ -702,14 +704,14 @@ export abstract class VoucherProtocol extends BaseEditor {
   /** Lets the user try again after a server task that has failed or may have failed. After a save, their changes count as unsaved again. */
   private prepareNextAttempt(action: DocumentAction): void {
     this.isCreationUnconfirmed = false
-    this.updateEditorState(action === 'AUDIT' ? 'auditFailed' : 'saveFailed')
+    this.updateEditorState(action === APPROVE ? 'auditFailed' : 'saveFailed')
   }
 
   /** Runs if it's unknown whether a server task has saved or approved the document, or if a new document has no id afterwards. */
   private async handleUnknownTaskResult(action: DocumentAction): Promise<void> {
     if (!this.selectId) {
       this.isCreationUnconfirmed = true
-    } else if (action === 'NOAUDIT') {
+    } else if (action === SAVE) {
       // the save may have failed, so keep the changes as unsaved: the user can then save again
       this.prepareNextAttempt(action)
     } else {

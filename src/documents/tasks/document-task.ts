@@ -1,4 +1,4 @@
-import { type GoodsLine, READ_ONLY, type VoucherHeader } from '@/common/voucher'
+import { type GoodsLine, READ_ONLY, SAVE, type VoucherHeader } from '@/common/voucher'
 import { type BarButton, DocumentEditMixin, type MenuEntry } from '@/documents/editor/document-edit'
 import { DraftKeeper } from '@/documents/editor/draft-keeper'
 import { LEAVE_QUESTION } from '@/forms/edit'
@@ -59,7 +59,7 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
   }
   override getFooterButtons(): BarButton[] {
     if (this.state === READ_ONLY) return []
-    return [{ text: '保存', isMain: true, isDisabled: !this.hasUnsavedChanges, run: () => this.saveOrder('NOAUDIT') }]
+    return [{ text: '保存', isMain: true, isDisabled: !this.hasUnsavedChanges, run: () => this.saveOrder(SAVE) }]
   }
   protected override getLeaveQuestion(): string | undefined {
     return this.hasUnsavedChanges ? LEAVE_QUESTION : undefined

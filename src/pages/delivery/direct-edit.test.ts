@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import { type GoodsLine, SAVE, type VoucherHeader } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
@@ -100,7 +100,7 @@ test.each([
     const save = async (count: number, more: GoodsLine = {}) => {
       overlay.toast = ''
       await page.apply({ lines: [{ ...line, count, ...more }] })
-      await page.saveOrder('NOAUDIT')
+      await page.saveOrder(SAVE)
       return overlay.toast
     }
     page.settingForm[negative] = false
@@ -211,7 +211,7 @@ test('a save leaves out lines without a quantity, but sends the expenses and the
       { goodsItemId: '1055', name: '面包', count: 0, stockCount: -1 },
     ],
   })
-  await Promise.all([page.saveOrder('NOAUDIT'), answerDialog(GoodsNoCount, true)])
+  await Promise.all([page.saveOrder(SAVE), answerDialog(GoodsNoCount, true)])
   expect(await getLastSave()).toMatchObject({
     voucher: { state: 'NOAUDIT', batchOutWay: 'XJXC', centreBatchOut: 'CK', costDetails: costList },
     details: [{ name: '饼干', count: '2', price: 2, amount: 4 }],
@@ -225,24 +225,24 @@ test('a return can have up to 500 lines; once it has a number, its organisations
   ])
   const lines = (length: number) => Array.from({ length }, () => ({ goodsItemId: '1053', name: '饼干', count: 1 }))
   await page.apply({ lines: lines(501) })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(overlay.toast).toBe('商品不能超过500条')
   const isOpen = (label: string) => row(page, label).isEnabled?.(page) ?? true
   const labels = ['配送中心', '配送仓库', '直退门店', '直退仓库', '经手人', '配送日期', '取货信息']
   expect(labels.map(isOpen)).toEqual(labels.map(() => true))
   await page.apply({ lines: lines(500) })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   // if the employee in charge (经手人) is missing, the user can still choose one, until the next save
   expect([overlay.toast, labels.filter(isOpen)]).toEqual(['保存成功', ['经手人', '配送日期', '取货信息']])
   await page.apply({ header: { purchaseId: '3001' } })
   expect(isOpen('经手人')).toBe(true)
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(labels.filter(isOpen)).toEqual(['配送日期', '取货信息'])
 
   // the same applies if the response to the first save reports a deleted product
   const other = await openNewDocument('directBack', { ...header, purchaseId: '3001' })
   await other.apply({ lines: lines(2) })
   await desk.sendCommand('exceptions', { dels: 1 })
-  await Promise.all([other.saveOrder('NOAUDIT'), answerDialog(DkCkOdGoods)])
+  await Promise.all([other.saveOrder(SAVE), answerDialog(DkCkOdGoods)])
   expect([Boolean(other.selectId), row(other, '经手人').isEnabled?.(other)]).toEqual([true, false])
 })

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { $http } from '@/common/http'
 import { getUserInfo } from '@/common/session'
-import { type GoodsLine, getEnumKey, NEW_LINE, READ_ONLY, SAVED } from '@/common/voucher'
+import { APPROVE, type GoodsLine, getEnumKey, NEW_LINE, READ_ONLY, SAVE, SAVED } from '@/common/voucher'
 import { createEditor } from '@/documents/editor/screen'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
@@ -55,7 +55,7 @@ const openNewTask = async (voucher: object = {}, query: Record<string, string> =
   openTask((await makeTask(voucher, details)).id, query)
 
 async function save(page: PurchaseTask): Promise<void> {
-  const saved = page.saveOrder('NOAUDIT')
+  const saved = page.saveOrder(SAVE)
   expect(await answerQuestion(true)).toBe('是否确认保存?')
   await saved
 }
@@ -384,7 +384,7 @@ test('a save sends the old state and all lines, even those that the search hides
   expect([page.hasUnsavedChanges, page.tableData[1]!.unitCount]).toEqual([true, '2'])
 
   // the first save has reached the server after all, but the app can't distinguish it from a colleague's save
-  const saved = page.saveOrder('NOAUDIT')
+  const saved = page.saveOrder(SAVE)
   expect([await answerQuestion(true), await answerQuestion(true)]).toEqual([CHANGED, '是否确认保存?'])
   await saved
   expect([page.hasUnsavedChanges, overlay.toast, page.search, page.getFooterButtons()[0]!.isDisabled]).toEqual([
@@ -403,7 +403,7 @@ test('a code that is scanned during a save opens its product afterwards', async 
   const page = await openNewTask()
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
   await desk.sendCommand('on', { path: 'vouchers/create', delay: 60 })
-  const saved = page.saveOrder('NOAUDIT')
+  const saved = page.saveOrder(SAVE)
   await answerQuestion(true)
   expect([page.submitLoading, page.openRowByCode(page.tableData[1]!.no!), dialogs.length]).toEqual([true, true, 0])
   await saved
@@ -480,7 +480,7 @@ test("a save asks before it overwrites a colleague's changes; finishing the work
   }
   await changes('3')
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
-  const saved = page.saveOrder('NOAUDIT')
+  const saved = page.saveOrder(SAVE)
   expect([await answerQuestion(true), await answerQuestion(true)]).toEqual([CHANGED, '是否确认保存?'])
   await saved
 
@@ -500,7 +500,7 @@ test('a task that a colleague has finished can be resumed with the unsaved chang
   const page = await openNewTask()
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
   await $http.post(`voucher/purchaseTaskVouchers/${page.selectId}/finishHandle`)
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([page.handling.label, page.hasUnsavedChanges, page.getFooterButtons()]).toEqual(['采购完成', true, []])
   expect([overlay.toast, (await getSaveRequests()).length]).toEqual(['单据采购完成', 0])
 
@@ -559,9 +559,7 @@ test.each([
   const page = await openNewTask()
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
   await desk.sendCommand('on', { path: '/update', reply, merge: true })
-  expect((await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')]))[0]).toBe(
-    `${fate}，未保存的内容仅供查看`,
-  )
+  expect((await Promise.all([answerQuestion(true), page.saveOrder(SAVE)]))[0]).toBe(`${fate}，未保存的内容仅供查看`)
   await page.toList()
   expect([page.tableData[0]!.unitCount, page.hasUnsavedChanges, dialogs.length]).toEqual(['2', true, 0])
 })
@@ -580,7 +578,7 @@ test.each<GoodsLine>([
   await save(other)
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
   const again = async (goesOn: boolean) => {
-    const saved = page.saveOrder('NOAUDIT')
+    const saved = page.saveOrder(SAVE)
     expect(await answerQuestion(goesOn)).toBe(CHANGED)
     if (goesOn) await answerQuestion(true)
     await saved
@@ -869,7 +867,7 @@ test('an acceptance sends its purchase tasks in the format of the server, and cl
   await page.apply({ header: { purchaseId: '3001' } })
   page.goAdd()
   await enterLine(page, page.tableData[0]!, { confirmUnitCount: '2' })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   const { voucher } = (await getSaveRequests()).at(-1)!.body
   expect(voucher).toMatchObject({ platform: 'XCX', taskVouchers: [{ taskVoucherId: id, taskVoucherNo: no }] })
   expect(JSON.parse(voucher.orderInfos)).toEqual([{ id, no }])
@@ -879,9 +877,9 @@ test('an acceptance sends its purchase tasks in the format of the server, and cl
   ]).toEqual([no, false])
 
   // products without a quantity have to be confirmed, because they could never be accepted later
-  await Promise.all([page.saveOrder('AUDIT'), answerDialog(GoodsNoCount)])
+  await Promise.all([page.saveOrder(APPROVE), answerDialog(GoodsNoCount)])
   expect(page.state).toBe(SAVED)
-  const audit = page.saveOrder('AUDIT')
+  const audit = page.saveOrder(APPROVE)
   expect(await answerDialog(GoodsNoCount, true)).toMatchObject({ title: '验收', tableData: [{ goodsItemId: '1041' }] })
   await answerQuestion(true)
   await audit
@@ -890,12 +888,12 @@ test('an acceptance sends its purchase tasks in the format of the server, and cl
   // a colleague who has chosen the same task learns at the first save that it is already accepted, and not only at the approval
   await other.apply({ header: { purchaseId: '3001' } })
   const question = `采购任务单【${no}】已验收，是否继续编辑未保存的内容?`
-  expect(await Promise.all([answerQuestion(false), other.saveOrder('NOAUDIT')])).toEqual([question, undefined])
+  expect(await Promise.all([answerQuestion(false), other.saveOrder(SAVE)])).toEqual([question, undefined])
   expect([other.selectId, other.hasUnsavedChanges]).toEqual(['', true])
   // a user who continues anyway is also warned if an earlier save got no response: there might be two documents
   await desk.sendCommand('on', { path: 'vouchers/create', method: 'POST', drop: true })
-  await Promise.all([answerQuestion(true), other.saveOrder('NOAUDIT')])
-  const again = other.saveOrder('NOAUDIT')
+  await Promise.all([answerQuestion(true), other.saveOrder(SAVE)])
+  const again = other.saveOrder(SAVE)
   expect([await answerQuestion(true), await answerQuestion(false)]).toEqual([
     question,
     expect.stringContaining('未收到保存结果'),

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { getToday } from '@/common/date-helper'
-import { type DocumentRow, getEnumKey } from '@/common/voucher'
+import { type DocumentRow, getEnumKey, SAVE } from '@/common/voucher'
 import { createDocumentList } from '@/documents/list/document-list'
 import { SearchForm } from '@/lists/search-form'
 import { screens, setUpNavigation } from '@/platform/navigation'
@@ -73,7 +73,7 @@ test('only one distribution order can be created from a request', async () => {
   expect(page.form).toMatchObject(parties)
   expect(page.tableData).toMatchObject([{ count: 3 }])
   await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3001' } })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(overlay.toast).toBe('保存成功')
   await list.list.reload()
   expect(list.getRowButtons(find()).map(({ text }) => text)).toEqual(['查看'])

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { DateHelper } from '@/common/date-helper'
-import { EDITING, type GoodsLine } from '@/common/voucher'
+import { APPROVE, EDITING, type GoodsLine, SAVE } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { overlay } from '@/platform/overlay'
 import { SelectCustomer, SelectMerchant, SelectSupplier } from '@/select-model'
@@ -103,12 +103,12 @@ test('all products of a supplier can be added as lines without a quantity; exist
   })
   await enterLine(page, page.tableData[0]!, { count: '3' })
   await page.apply({ header: { validityTime: '2030-01-31' }, lines: page.tableData.slice(0, 1) })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([overlay.toast, page.form.no?.slice(0, 2), page.form.validityTime]).toEqual(['保存成功', 'GD', '2030-01-31'])
   const { price, amount } = (await desk.getRequests('vouchers/create')).at(-1)!.body.details[0]
   expect([typeof price, typeof amount]).toEqual(['number', 'number'])
 
   await desk.sendCommand('task', { on: 'audit', code: -1, msg: '供应商已停用' })
-  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+  await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
   expect(page.state).toBe(EDITING)
 })

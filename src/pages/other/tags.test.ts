@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { NEW_LINE, READ_ONLY, SAVED } from '@/common/voucher'
+import { APPROVE, NEW_LINE, READ_ONLY, SAVE, SAVED } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import { bluetooth } from '@/platform/bluetooth'
@@ -103,10 +103,10 @@ test.each(['tabEntry', 'popEntry'])(
 test('the number of price tags is validated, saved and added up; labels are printed if a printer can be connected', async () => {
   const { page, popup } = await filled('tabEntry')
   await typeIntoField(popup, 'count', '0', 'enter')
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(overlay.toast).toBe('商品[苏打饼干],调整数量不能为0')
   page.editGood(0, { ...page.tableData[0], count: '2', barCount: 1 })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([page.state, ...page.totals.map(({ text }) => text)]).toEqual([SAVED, '2.000', '1.000'])
   expect(page.getColumnTexts(page.tableData[0]!)).toEqual({ left: '5.70', middle: '2.000', right: '1.000' })
   expect(page.getFooterButtons().map(({ text }) => text)).toEqual(['返回', '打印', '审核', '保存'])
@@ -143,10 +143,10 @@ test('posters have a special price, which can be 0', async () => {
   await typeIntoField(popup, 'specialPrice', '0')
   await typeIntoField(popup, 'limitCount', '3', 'enter')
   expect(page.tableData).toMatchObject([{ specialPrice: '0', limitCount: '3', vipLimitCount: 0 }])
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   const reopened = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
   reopened.setInitialValues()
   expect(Number(reopened.goodMsg.specialPrice)).toBe(0)
-  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+  await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
   expect(page.state).toBe(READ_ONLY)
 })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { EDITING, type GoodsLine, SAVED } from '@/common/voucher'
+import { APPROVE, EDITING, type GoodsLine, SAVE, SAVED } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
@@ -54,7 +54,7 @@ test.each([0, null])('the amount of a requested product is calculated if the ser
   const page = await openWithRequests(await request())
   expect(page.totals.map(({ text }) => text)).toEqual(['3.000', '7.50'])
   await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3001' } })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   const { body } = (await desk.getRequests('vouchers/create')).find(({ method }) => method === 'POST')!
   expect(body.details).toMatchObject([{ price: 2.5, amount: 7.5 }])
 })
@@ -98,7 +98,7 @@ test.each([
   expect([await scan(page, '100013'), await scan(page, '100003')]).toEqual([6, undefined])
   // also after the document is opened again
   await enterLine(page, { goodsItemId: '1043', goodsId: '1003', count: 0, price: 3 }, { count: '1' })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(await scan(await edit(page.selectId), '100013')).toBe(6)
 })
 
@@ -116,7 +116,7 @@ test('if a delivery has no employee in charge, the user can choose one, and must
   await page.apply({ header: { purchaseId: '3001' } })
   page.goAdd()
   expect(page.hasEntry).toBe(false)
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([overlay.toast, open()]).toEqual(['保存成功', []])
 })
 
@@ -135,19 +135,19 @@ test.each([
       return page
     }
     const [page, colleague] = [await begin(other, row), await begin(row)]
-    await colleague.saveOrder('NOAUDIT')
+    await colleague.saveOrder(SAVE)
     const question = `${label}【${row.no}】已有${title}，是否继续编辑未保存的内容?`
-    expect(await Promise.all([answerQuestion(false), page.saveOrder('NOAUDIT')])).toEqual([question, undefined])
+    expect(await Promise.all([answerQuestion(false), page.saveOrder(SAVE)])).toEqual([question, undefined])
     expect([page.selectId, page.hasUnsavedChanges, page.tableData.length]).toEqual(['', true, 1])
-    await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')])
+    await Promise.all([answerQuestion(true), page.saveOrder(SAVE)])
     // further saves of the same document need no question
-    await page.saveOrder('NOAUDIT')
+    await page.saveOrder(SAVE)
     expect([overlay.toast, page.state]).toEqual(['保存成功', SAVED])
 
     const unheard = await begin(await request(type))
     await desk.sendCommand('on', { path: 'vouchers/create', method: 'POST', drop: true })
-    await unheard.saveOrder('NOAUDIT')
-    expect(await Promise.all([answerQuestion(false), unheard.saveOrder('NOAUDIT')])).toEqual([
+    await unheard.saveOrder(SAVE)
+    expect(await Promise.all([answerQuestion(false), unheard.saveOrder(SAVE)])).toEqual([
       expect.stringContaining(`已有${title}`),
       undefined,
     ])
@@ -217,10 +217,10 @@ test.each([
   })
   if (fate) {
     const question = `要货单【${row.no}】${fate}，是否继续编辑未保存的内容?`
-    expect(await Promise.all([answerQuestion(false), page.saveOrder('NOAUDIT')])).toEqual([question, undefined])
+    expect(await Promise.all([answerQuestion(false), page.saveOrder(SAVE)])).toEqual([question, undefined])
     expect([page.selectId, page.hasUnsavedChanges]).toEqual(['', true])
   }
-  await Promise.all([fate && answerQuestion(true), page.saveOrder('NOAUDIT')])
+  await Promise.all([fate && answerQuestion(true), page.saveOrder(SAVE)])
   expect(overlay.toast).toBe('保存成功')
 })
 
@@ -230,7 +230,7 @@ test('the first save fails if its requests can’t be checked, but not if they a
     const page = await openWithRequests(row)
     await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3001' } })
     await desk.sendCommand('on', { path: `${row.id}/update`, ...reply })
-    await page.saveOrder('NOAUDIT')
+    await page.saveOrder(SAVE)
     return [overlay.toast, page.hasUnsavedChanges]
   }
   expect(await save({ drop: true })).toEqual(['请求失败', true])
@@ -276,11 +276,11 @@ test('a delivery or return starts with the request that the user has opened; req
   Object.assign(page.form, { title: '退货', purchaseId: '3001' })
   expect(page.getWarehousesRequiringLocation().map(({ title }) => title)).toEqual(['centre', ''])
   page.editGood(0, { ...page.tableData[0], merchantStockCount: 1 })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(overlay.toast).toBe('请检查单据第1行，退货数量不能大于库存数量！')
   // the whole stock can be returned: only the batch is still missing
   page.editGood(0, { ...page.tableData[0], merchantStockCount: 3 })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(overlay.toast).toMatch(/未选择批次号$/)
 
   const order = { ...(await request()), goodsManage: 'ALL', hasOpenLocation: true }
@@ -313,13 +313,13 @@ test('an acceptance doesn’t change the quantity that was sent, and keeps an ac
     await enterLine(page, page.tableData[0]!, { confirmCount: typed })
     expect(page.tableData[0]).toMatchObject({ count: 3, confirmCount: shown, price: 2, amount: 6 })
   }
-  await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
+  await Promise.all([page.saveOrder(SAVE), answerQuestion(true)])
   expect([page.state, page.tableData[0]?.confirmCount]).toEqual([SAVED, '0'])
   await page.apply({ header: { purchaseId: '3002' } })
   expect(page.state).toBe(EDITING)
 
   await desk.sendCommand('on', { path: '/confirm', method: 'POST', drop: true, times: 2 })
-  await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
+  await Promise.all([page.saveOrder(SAVE), answerQuestion(true)])
   expect(page.state).toBe(EDITING)
 })
 
@@ -340,7 +340,7 @@ test('an accepted quantity of 0 is still 0 after the delivery is opened again', 
   const open = await createSentDelivery({})
   const page = await open()
   page.editGood(0, { ...page.tableData[0], confirmCount: '0' })
-  await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
+  await Promise.all([page.saveOrder(SAVE), answerQuestion(true)])
   expect((await open()).tableData).toMatchObject([{ count: 3, confirmCount: '0' }])
 })
 
@@ -350,8 +350,8 @@ test('the user is told about products that the centre has deleted, and can still
   const page = await open()
   expect(await answerDialog(DkCkOdGoods)).toMatchObject({ authorityClean: false })
   expect([page.state, page.show]).toEqual([EDITING, false])
-  await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
-  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+  await Promise.all([page.saveOrder(SAVE), answerQuestion(true)])
+  await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
   expect([overlay.toast, page.form.confirmState]).toEqual(['验收成功', 'FINISH'])
 })
 
@@ -363,13 +363,13 @@ test('a delivery that has been reconciled can still be unpaid', () => {
 
 test('after a lost response, the message shows the state of the acceptance, not that of the delivery', async () => {
   const page = await (await createSentDelivery({}))()
-  await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
+  await Promise.all([page.saveOrder(SAVE), answerQuestion(true)])
   for (const [lost, told] of [
     ['refuse', ['等待验收', '2']],
     ['drop', ['已验收', '3']],
   ] as const) {
     await desk.sendCommand('on', { path: '/confirm', method: 'POST', [lost]: true })
-    await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+    await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
     expect([overlay.toast, page.state]).toEqual(told)
   }
 })
@@ -387,7 +387,7 @@ test('the price from the centre or the batch stays until the user types an amoun
   await enter({ amount: '10' })
   expect(page.tableData[0]).toMatchObject({ price: '3.3333', amount: '10' })
   await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3001' } })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   const { body } = (await desk.getRequests('vouchers/create')).find(({ method }) => method === 'POST')!
   expect(body.details).toMatchObject([{ price: 3.3333, amount: 10 }])
 })

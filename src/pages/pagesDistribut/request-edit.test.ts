@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { $http, type PagedContent } from '@/common/http'
 import { isSameId } from '@/common/ids'
-import { type DocumentRow, type GoodsLine, NEW_LINE, SAVED } from '@/common/voucher'
+import { type DocumentRow, type GoodsLine, NEW_LINE, SAVE, SAVED } from '@/common/voucher'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import { overlay } from '@/platform/overlay'
 import { SelectMerchant, SelectWarehouse } from '@/select-model'
@@ -31,7 +31,7 @@ async function saveRequest(family: string, line: GoodsLine, reply?: object): Pro
   await page.init()
   await page.apply({ header, lines: [{ goodsId: '1', name: '饼干', ...line }] })
   overlay.toast = ''
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   return [overlay.toast, page.state]
 }
 
@@ -89,7 +89,7 @@ test.each([
   const [gone, left] = page.tableData.map(line => line.goodsId!)
   expect(await answerDialog(DkCkOdGoods, { goods: [gone!], groups: [] })).toMatchObject({ authorityClean: true })
   await vi.waitFor(() => expect(page.tableData.map(line => line.goodsId)).toEqual([left]))
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(page.state).toBe(SAVED)
 })
 
@@ -99,7 +99,7 @@ test('Enter rejects a quantity above the limit; another centre clears the store,
   await page.apply({ header })
   const line = { goodsId: '1', name: '饼干', count: '5', centreCount: 3 }
   // without lines, nothing is saved
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(await page.confirmEdit(line, NEW_LINE)).toBe(false)
   expect(overlay.toast).toBe('要货数量不能大于可配送数量！')
   await page.confirmEdit({ ...line, count: '3' }, NEW_LINE)
@@ -125,7 +125,7 @@ test('the limit also applies to a restored draft', async () => {
   const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')
   await page.init()
   page.restoreDraft(header, [line], false)
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(overlay.toast).toBe('请检查单据，要货数量不能大于可配送数量！')
 })
 
@@ -135,7 +135,7 @@ test('the limit stays as it was if the delivery scheme can’t be loaded again',
   await page.apply({ header, lines: [{ ...line, count: '3' }] })
   expect(await page.confirmEdit(line, 0)).toBe(false)
   await desk.sendCommand('on', { path: scheme, refuse: true })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(page.state).toBe(SAVED)
   expect(await page.confirmEdit(line, 0)).toBe(false)
 })
@@ -145,7 +145,7 @@ test('Enter and a save wait for a slow delivery scheme; if the user cancels the 
   const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')
   await page.init()
   await page.apply({ header, lines: [line] })
-  const saving = page.saveOrder('NOAUDIT')
+  const saving = page.saveOrder(SAVE)
   overlay.spinners[0]?.cancel?.()
   await saving
   expect(await desk.getRequests('vouchers/create')).toHaveLength(1)
@@ -187,7 +187,7 @@ test('if the server sends no urgency, a save sends the one that is shown', async
   await page.init()
   expect(page.form.applyTypeText).toBe('普通要货')
   await page.apply({ header, lines: [{ ...line, count: '3' }] })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect((await desk.getRequests('vouchers/create')).at(-1)?.body.voucher.applyType).toBe('0')
 })
 
@@ -251,7 +251,7 @@ test.each(requests)(
       ['6', 12],
     ] as const) {
       await enterLine(page, page.tableData[0]!, { count })
-      await page.saveOrder('NOAUDIT')
+      await page.saveOrder(SAVE)
       expect([page.state, await listed()]).toEqual([SAVED, amount])
     }
   },

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { getUserInfo } from '@/common/session'
-import { type GoodsLine, SAVED, type VoucherHeader } from '@/common/voucher'
+import { APPROVE, type GoodsLine, SAVE, SAVED, type VoucherHeader } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { overlay } from '@/platform/overlay'
@@ -62,7 +62,7 @@ describe('both amounts are calculated from the quantity, and rounded amounts don
 
     await enterLine(page, page.tableData[0]!, { count: '3' })
     expect(page.totals.map(total => total.text)).toEqual(['3.000', '13.33'])
-    await page.saveOrder('NOAUDIT')
+    await page.saveOrder(SAVE)
     const saved = { price: started.price, amount, deliveryPrice: 4.4444, deliveryAmount: 13.33, totalCount: 36 }
     expect((await saveBody()).details).toMatchObject([saved])
 
@@ -119,7 +119,7 @@ describe('a delivery with an order', () => {
       true,
     ])
 
-    const audit = page.saveOrder('AUDIT')
+    const audit = page.saveOrder(APPROVE)
     expect((await answerDialog(GoodsNoCount, true)).title).toBe('采购')
     await audit
     expect([overlay.toast, await saveBody()]).toEqual(['清除后商品明细为空', undefined])
@@ -130,7 +130,7 @@ describe('a delivery with an order', () => {
     await Promise.all([take(), answerQuestion(true)])
     page.tableData = [...page.tableData, { ...biscuit, goodsItemId: '1051', count: 0 }]
     page.goAdd()
-    const save = page.saveOrder('NOAUDIT')
+    const save = page.saveOrder(SAVE)
     expect((await answerDialog(GoodsNoCount, true)).tableData).toMatchObject([{ goodsItemId: '1051' }])
     await save
     expect([page.state, page.tableData.length]).toEqual([SAVED, 1])
@@ -176,7 +176,7 @@ test('the full ordered quantity has exactly the amount of the order', async () =
   page.settingForm.voucherQualityPeriod = false
   await enterLine(page, page.tableData[0]!, { count: '480' })
   expect(page.tableData[0]).toMatchObject({ amount: '3700.00', deliveryAmount: '4000.00' })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect((await saveBody()).details).toMatchObject([{ price: 7.70833333, amount: 3700 }])
 })
 
@@ -246,7 +246,7 @@ test('a return starts with the received quantities, and can’t exceed the stock
   await answerDialog(SelectSupplier, { id: '2003', name: '金穗' })
   expect(await answerQuestion(false)).toBe('切换供应商会清空单据明细，是否确认切换？')
   await locked
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(overlay.toast).toMatch(/^商品\[.*\],未选择批次号$/)
 
   const popup = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })

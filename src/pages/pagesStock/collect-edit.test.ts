@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { EDITING, type GoodsLine, NEW_LINE, READ_ONLY, SAVED } from '@/common/voucher'
+import { APPROVE, EDITING, type GoodsLine, NEW_LINE, READ_ONLY, SAVE, SAVED } from '@/common/voucher'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import type { LineField } from '@/documents/goods/line-popup'
 import { overlay } from '@/platform/overlay'
@@ -275,7 +275,7 @@ test('lines of a distribution centre count in the total quantity, but not in the
     { label: '金额合计', text: '10.03' },
   ]
   expect(page.totals).toEqual(totals)
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   const { voucher } = (await desk.getRequests('vouchers/create')).find(request => request.method === 'POST')?.body ?? {}
   expect(voucher).toMatchObject({ count: 5.3, amount: 10.03, platform: 'XCX', state: 'NOAUDIT' })
   expect([page.state, page.totals]).toEqual([SAVED, totals])
@@ -288,18 +288,18 @@ test('an order asks about lines without a quantity before an approval, a return 
     { ...delivered, count: 0 },
   ]
   const order = await createFilledDocument('订货采集', lines)
-  await order.saveOrder('NOAUDIT')
+  await order.saveOrder(SAVE)
   expect([order.state, order.tableData.length]).toEqual([SAVED, 2])
   const sent = (await desk.getRequests('vouchers/create')).find(({ method }) => method === 'POST')?.body.details
   expect(sent).toMatchObject([{ amount: 5 }, { count: 0, amount: 0 }])
-  const audit = order.saveOrder('AUDIT')
+  const audit = order.saveOrder(APPROVE)
   expect((await answerDialog(GoodsNoCount, true)).title).toBe('订货')
   expect(await answerQuestion(true)).toContain('确定审核')
   await audit
   expect([order.state, order.tableData.length]).toEqual([READ_ONLY, 1])
 
   const back = await createFilledDocument('退货采集', lines)
-  await Promise.all([back.saveOrder('NOAUDIT'), answerDialog(GoodsNoCount)])
+  await Promise.all([back.saveOrder(SAVE), answerDialog(GoodsNoCount)])
   expect([back.state, back.selectId]).toEqual([EDITING, ''])
 })
 

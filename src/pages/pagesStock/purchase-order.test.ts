@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { DateHelper, getToday } from '@/common/date-helper'
 import { getUserInfo } from '@/common/session'
-import { type GoodsLine, READ_ONLY, SAVED } from '@/common/voucher'
+import { APPROVE, type GoodsLine, READ_ONLY, SAVE, SAVED } from '@/common/voucher'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import SupNoEqGoods from '@/documents/goods/SupNoEqGoods.vue'
 import { overlay } from '@/platform/overlay'
@@ -180,7 +180,7 @@ test.each([
       { ...biscuits, price: second, count: '2', totalCount: '24.0000', amount: '2.00' },
     ])
     await page.apply({ settings: { purchaseOrderMerge: merges } })
-    await page.saveOrder('NOAUDIT')
+    await page.saveOrder(SAVE)
     const { body } =
       (await desk.getRequests('vouchers/create')).filter(request => request.method === 'POST').at(-1) ?? {}
     expect(body.details).toMatchObject(details)
@@ -224,7 +224,7 @@ test('a new order expires after a week; a saved one keeps its expiry date', asyn
   const order = await createFilledDocument('采购订货单', [{ ...biscuits, count: '3', price: '2.50', amount: '7.50' }])
   expect(order.form.validityTime).toBe(new DateHelper().add(7, 'days').format())
   await order.apply({ header: { validityTime: getToday() } })
-  await order.saveOrder('NOAUDIT')
+  await order.saveOrder(SAVE)
   expect([order.state, order.form.validityTime]).toEqual([SAVED, getToday()])
   expect([order.getColumnTexts(order.tableData[0] ?? {}), order.totals[1]]).toEqual([
     { left: '3.000', middle: '2.5000', right: '7.50' },
@@ -254,22 +254,22 @@ test('a save asks about products that are already on their way, an approval abou
       // products without a quantity aren't ordered, so nothing is asked about them
       { ...biscuits, goodsItemId: '1045', count: 0, noArrival: 1, supplierIds: '2001' },
     ])
-    const [asked] = await Promise.all([answerDialog(SupNoEqGoods), page.saveOrder('NOAUDIT')])
+    const [asked] = await Promise.all([answerDialog(SupNoEqGoods), page.saveOrder(SAVE)])
     expect(asked.title).toBe('下列商品存在未到货记录，您是否确认继续向此供应商订货')
     expect(asked.tableData).toMatchObject([{ goodsItemId: '1043' }])
     expect(page.selectId).toBe('')
 
-    const saved = page.saveOrder('NOAUDIT')
+    const saved = page.saveOrder(SAVE)
     await answerDialog(SupNoEqGoods, true)
     await answerDialog(GoodsNoCount, true)
     await saved
     expect(page.state).toBe(SAVED)
-    const audited = page.saveOrder('AUDIT')
+    const audited = page.saveOrder(APPROVE)
     expect((await answerDialog(SupNoEqGoods, true)).tableData).toMatchObject([{ goodsItemId: '1044' }])
     expect(await answerQuestion(false)).toContain('确定审核')
     await audited
     // a question that the user has confirmed isn't asked again
-    await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+    await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
     expect(page.state).toBe(READ_ONLY)
   }
 })

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { getUserInfo } from '@/common/session'
-import { type GoodsLine, NEW_LINE, SAVED, type VoucherHeader } from '@/common/voucher'
+import { APPROVE, type GoodsLine, NEW_LINE, SAVE, SAVED, type VoucherHeader } from '@/common/voucher'
 import AuditLogs from '@/documents/audit/AuditLogs.vue'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import ControlGood from '@/documents/goods/ControlGood.vue'
@@ -123,13 +123,13 @@ test('a count does not change the price; choosing a batch sets the price and the
   expect(page.tableData).toMatchObject([{ count: '1.5', price: 2.35 }])
   expect(page.tableData[0]).not.toHaveProperty('amount')
   // the batch is optional, because it isn't printed on every product
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(overlay.toast).toBe('保存成功')
 
   const batch = { id: '7', batchNo: 'PC7', count: 12.5, price: 2.4, productTime: '2026-12-01' }
   await Promise.all([line.getChoiceFields().at(-1)?.openPicker?.(), answerDialog(SelectBatch, batch)])
   expect([line.goodMsg, line.hasFixedProductionDate]).toMatchObject([{ price: 2.4, productTime: '2026-12-01' }, true])
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(page.state).toBe(SAVED)
   page.settingForm.batchOut = false
   expect(line.getChoiceFields()).toEqual([])
@@ -212,7 +212,7 @@ test('pre-counts replace the lines after a question, but not if their lines cann
 
   await Promise.all([take(), answerQuestion(true)])
   expect(page.tableData).toMatchObject([{ goodsItemId: '1044', count: 3 }])
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   const again = pick(page, '预盘单')
   expect(await answerDialog(SelectDocuments)).toMatchObject({
     ...{ chosen: [{ id, no }], allowsMultiple: true, noDates: true },
@@ -229,22 +229,22 @@ test('products with a count of 0 are saved, but removed before an approval, whic
     checkVoucherId: plan.id,
     checkVoucherNo: plan.no,
   })
-  await page.saveOrder('NOAUDIT')
-  const refused = page.saveOrder('AUDIT')
+  await page.saveOrder(SAVE)
+  const refused = page.saveOrder(APPROVE)
   expect(await answerQuestion(true)).toBe('当前存在盘点数量为0的商品,是否确认过滤后审核')
   await refused
   expect([overlay.toast, page.tableData.length, page.state]).toEqual(['请录入商品', 1, SAVED])
 
   page.editGood(NEW_LINE, biscuit)
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   await desk.sendCommand('on', { path: 'audit', reply: { status: 500, message: '盘点批号已结束' } })
-  const closed = page.saveOrder('AUDIT')
+  const closed = page.saveOrder(APPROVE)
   await answerQuestion(true)
   expect(await answerQuestion(true)).toBe('单据审核后不可编辑，确定审核此单据吗?')
   await closed
   expect([overlay.toast, page.tableData.length, page.state]).toEqual(['盘点批号已结束', 1, SAVED])
 
-  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+  await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
   expect([page.state, page.tableData]).toMatchObject(['3', [{ no: '100003', count: '1.333' }]])
 })
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { type GoodsLine, READ_ONLY, type VoucherHeader } from '@/common/voucher'
+import { APPROVE, type GoodsLine, READ_ONLY, SAVE, type VoucherHeader } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import ControlGood from '@/documents/goods/ControlGood.vue'
@@ -220,7 +220,7 @@ test.each<{ what: string; family: string; way: string; more?: VoucherHeader; lin
   const page = await editor(family)
   await page.init()
   await page.apply({ settings: { settingBatchOut }, header: { ...header, ...more }, lines: [{ ...biscuit, ...line }] })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([overlay.toast, page.selectId]).toEqual([refusal, ''])
 })
 
@@ -229,9 +229,9 @@ test("a document that follows its warehouse is saved with the warehouse's batch 
   await page.init()
   const lines = [{ ...biscuit, count: '1' }]
   await page.apply({ header: { ...header, ...cold, batchOut: 'CK' }, lines })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   await page.apply({ header: { batchOut: 'BO' }, lines: [{ ...biscuit, ...batch }] })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   const saves = (await desk.getRequests('vouchers/create')).filter(request => request.method === 'POST')
   expect(saves.map(request => request.body.voucher.batchOutWay)).toEqual(['XJXC', 'BO'])
   expect(page.form.batchOut).toBe('BO')
@@ -246,9 +246,9 @@ test('the user can only update the default prices after an approval by a server 
     const page = await editor('breakageOut')
     await page.init()
     await page.apply({ header, lines: [{ ...biscuit, count: '1' }] })
-    await page.saveOrder('NOAUDIT')
+    await page.saveOrder(SAVE)
     if (byTask) await desk.sendCommand('task', { polls: 0, code: 2, on: 'audit' })
-    await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+    await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
     expect(page.state).toBe(READ_ONLY)
     if (!byTask) continue
     const path = 'saveAuditOrderByStoreIn'
@@ -271,7 +271,7 @@ test.each<[string, GoodsLine]>([
   await page.init()
   await page.apply({ header })
   await enter(page, biscuit, { count: '3' })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   const saved = (await desk.getRequests('vouchers/create')).find(request => request.method === 'POST')
   expect(saved?.body.details).toMatchObject([sent])
 })

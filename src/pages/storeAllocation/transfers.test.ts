@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { type DocumentRow, EDITING, type GoodsLine, NEW_LINE, READ_ONLY, SAVED } from '@/common/voucher'
+import { APPROVE, type DocumentRow, EDITING, type GoodsLine, NEW_LINE, READ_ONLY, SAVE, SAVED } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
@@ -108,7 +108,7 @@ test('a store applies for products of another store; changing a store clears the
   expect([formType, searchForm]).toMatchObject(['BRANCH_TRANSFER', { transferSchemeId: '111112', ...between }])
 
   page.editGood(NEW_LINE, { ...page.tableData[0], goodsItemId: '1055', count: 0 })
-  const saving = page.saveOrder('NOAUDIT')
+  const saving = page.saveOrder(SAVE)
   expect(await answerDialog(GoodsNoCount, true)).toMatchObject({ title: '申请', tableData: [{ goodsItemId: '1055' }] })
   await saving
   expect([page.state, page.tableData.length]).toEqual([SAVED, 1])
@@ -153,9 +153,9 @@ test('opening an application from the list fills in the delivery; the user can o
 test('when an application is processed, a save keeps lines without a quantity, and an approval removes them', async () => {
   const { id } = await put(apply!, { state: 'NOAUDIT' }, [{ ...wafers, count: 0 }, biscuits])
   const page = await opened<TransferRequest>('transfersHandle', { id })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([page.tableData.length, page.canDeleteLine(page.tableData[0]!)]).toEqual([2, false])
-  const approving = page.saveOrder('AUDIT')
+  const approving = page.saveOrder(APPROVE)
   expect([await answerQuestion(true), await answerQuestion(true)]).toEqual([
     '当前存在调拨数量为0的商品,是否确认过滤后审核',
     question,
@@ -168,9 +168,9 @@ test('if a colleague has already created the delivery, no second one can be save
   const { id, no } = await createApplication({ outWarehouseId: '1122' })
   const begin = () => opened<TransferDelivery>('transfersDeliveryManage', { applyVoucherId: id, applyVoucherNo: no })
   const [page, colleague] = [await begin(), await begin()]
-  await colleague.saveOrder('NOAUDIT')
+  await colleague.saveOrder(SAVE)
   const { id: first, no: firstNo } = colleague.form
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([overlay.toast, page.selectId, page.hasUnsavedChanges]).toEqual([
     `申请单【${no}】已有配送单【${firstNo}】`,
     '',
@@ -178,7 +178,7 @@ test('if a colleague has already created the delivery, no second one can be save
   ])
   // the delivery isn't saved either if the application can't be loaded
   await desk.sendCommand('on', { path: `${id}/update`, refuse: true })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(page.selectId).toBe('')
   const late = await begin()
   expect([late.selectId, late.state]).toEqual([first, EDITING])
@@ -191,9 +191,9 @@ test('if the response to the first save was lost, the user can continue with the
   const { id, no } = await createApplication({ outWarehouseId: '1122' })
   const page = await opened<TransferDelivery>('transfersDeliveryManage', { applyVoucherId: id, applyVoucherNo: no })
   await desk.sendCommand('on', { method: 'POST', path: 'vouchers/create', drop: true })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   await enterLine(page, page.tableData[0]!, { count: '1' })
-  const [, asked] = await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
+  const [, asked] = await Promise.all([page.saveOrder(SAVE), answerQuestion(true)])
   expect(asked).toBe(`申请单【${no}】已有配送单【${page.form.no}】，是否继续编辑未保存的内容?`)
   expect([overlay.toast, page.state, page.tableData[0]?.count]).toEqual(['保存成功', SAVED, '1'])
   expect((await getLastSaved('vouchers/create')).voucher.id).toBe(page.selectId)
@@ -214,7 +214,7 @@ test('a delivery uses the batches, locations and stock of the sending store', as
   await choosing
 
   await Promise.all([page.selectDkRow(row(page, '出库方式')), answerDialog(SelectCustomer, { value: 'BO' })])
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(overlay.toast).toBe('商品[晨露夹心威化],未选择批次号')
   const popup = openLinePopup(page, page.tableData[0]!)
   const choosingBatch = popup.getChoiceFields().find(({ label }) => label === '批次号')!.openPicker!()
@@ -244,10 +244,10 @@ test('a delivery uses the batches, locations and stock of the sending store', as
   expect(tones.map(line => page.getLineColourClass(line))).toEqual(['differs', '', ''])
   expect(page.getProductDetails(tones[0]!)[0]).toBe('库存1.9583')
   page.editGood(1, { ...box, count: 0 })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(overlay.toast).toBe('商品[晨露夹心威化],调拨数量不能小于0')
   page.editGood(1, box)
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   const { voucher, details } = await getLastSaved('vouchers/create')
   expect(voucher).toMatchObject({ applyVoucherId: wish.id, outBatchOut: 'BO', batchOutWay: 'BO', state: 'NOAUDIT' })
   expect(details[0]).toMatchObject({ count: '2', applyCount: 3, outBatchNo: 'PC1', outLocationId: '9', amount: 8 })
@@ -268,7 +268,7 @@ test('expenses are distributed by accepted quantity; completing the acceptance a
   const [cost, ...others] = page.settingForm.costList!
   await page.apply({ header: { costShareWay: 0 }, settings: { costList: [{ ...cost!, amount: 30 }, ...others] } })
   await enterLine(page, page.tableData[0]!, { confirmCount: '1' })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   const { voucher, details } = await getLastSaved('confirmSave')
   expect(voucher).toMatchObject({
     confirmCount: 3,
@@ -299,7 +299,7 @@ test('expenses are distributed by accepted quantity; completing the acceptance a
   expect(page.tableData[0]?.confirmCount).toBe(1)
   await enterLine(page, page.tableData[0]!, { confirmCount: '2' })
   await desk.sendCommand('on', { path: `${id}/confirm`, drop: true })
-  const [, asked] = await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+  const [, asked] = await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
   expect([asked, page.stateLabel[0], page.state, page.getFooterButtons()]).toEqual([question, '待复审', READ_ONLY, []])
   expect(page.tableData[0]?.confirmCount).toBe(2)
 })
@@ -309,17 +309,17 @@ test('if a line hasn’t arrived, the store accepts a quantity of 0, and the sen
   const page = await opened<TransferAcceptance>('transfersCheckManage', { id })
   for (const line of page.tableData) await enterLine(page, line, { confirmCount: '0' })
   // if nothing has arrived, nothing is saved: the next load would show that everything has arrived
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([overlay.toast, page.hasUnsavedChanges]).toEqual(['当前单据申请数量为0', true])
   await enterLine(page, page.tableData[1]!, { confirmCount: '2' })
-  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true).then(() => answerQuestion(true))])
+  await Promise.all([page.saveOrder(APPROVE), answerQuestion(true).then(() => answerQuestion(true))])
 
   const review = await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })
   await enterLine(review, review.tableData[0]!, { count: '0' })
   expect(review.canDeleteLine()).toBe(false)
   expect(await enterLine(review, review.tableData[1]!, { count: '0' })).toMatchObject({ stored: false })
   await enterLine(review, review.tableData[1]!, { price: '4' })
-  await Promise.all([review.saveOrder('AUDIT'), answerQuestion(true)])
+  await Promise.all([review.saveOrder(APPROVE), answerQuestion(true)])
   const { voucher, details } = await getLastSaved('reAuditSave')
   expect(voucher.confirmAmount).toBe(8)
   expect(details).toMatchObject([
@@ -345,7 +345,7 @@ test('the sender can delete a line that is out of stock, and deliver the rest', 
   const page = await opened<TransferDelivery>('transfersDeliveryManage', { applyVoucherId: id, applyVoucherNo: no })
   expect(page.canDeleteLine()).toBe(true)
   await Promise.all([page.deleteOne(page.tableData[0]!), answerQuestion(true)])
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([page.state, page.tableData.length]).toEqual([SAVED, 1])
 })
 
@@ -363,13 +363,13 @@ test('approving an acceptance asks about products that haven’t arrived; their 
   ])
   expect(row(page, '相关费用').getValue?.(page)).toBe(0)
   await page.apply({ settings: { costList: [{ name: '运输费', amount: 3 }] } })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   const { details } = await getLastSaved('confirmSave')
   expect(details).toMatchObject([
     { payPrice: 0, payTotalAmount: 0, costPrice: 2 },
     { payPrice: 1.5, costPrice: 6.5 },
   ])
-  const ending = page.saveOrder('AUDIT')
+  const ending = page.saveOrder(APPROVE)
   expect([await answerQuestion(true), await answerQuestion(true)]).toEqual([
     '当前存在验收数量为0的商品,是否确认过滤后审核',
     question,
@@ -387,11 +387,11 @@ test('the user is told about changed products in a delivery; their lines stay, a
   // from now on, every load reports changed products
   const reply = { content: { exceptionDetails: { dels: [{ id: '1001', name: '饼干' }] } } }
   await desk.sendCommand('on', { path: `${id}/update`, reply, merge: true, times: 9 })
-  await Promise.all([page.saveOrder('NOAUDIT'), waitForDialog(DkCkOdGoods)])
+  await Promise.all([page.saveOrder(SAVE), waitForDialog(DkCkOdGoods)])
   expect([page.state, overlay.toast, page.tableData.length]).toEqual([SAVED, '保存成功', 2])
   await answerDialog(DkCkOdGoods)
   await enterLine(page, page.tableData[0]!, { confirmCount: '1' })
-  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+  await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
   expect([page.stateLabel[0], dialogs.length]).toEqual(['待复审', 0])
 
   const review = await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })
@@ -403,11 +403,11 @@ test('an empty response to a save isn’t reported as a failure; after an empty 
   const { id } = await put(delivery!, shipped)
   const page = await opened<TransferAcceptance>('transfersCheckManage', { id })
   await desk.sendCommand('on', { path: 'confirmSave', reply: {} })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([overlay.toast, page.state]).toEqual(['未收到保存结果', EDITING])
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   await desk.sendCommand('on', { path: `${id}/confirm`, reply: {} })
-  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+  await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
   expect([overlay.toast, page.state]).toEqual(['等待验收', SAVED])
 })
 
@@ -432,11 +432,11 @@ test('the sender reviews and completes a delivery that was accepted with other q
   expect([0, 1].map(count => page.getWarehousesRequiringLocation({ count }).length)).toEqual([0, 1])
 
   page.editGood(0, { ...page.tableData[0], count: 1, ratio: 24, outStockCount: 47 })
-  await page.saveOrder('AUDIT')
+  await page.saveOrder(APPROVE)
   expect(overlay.toast).toBe('商品[晨露夹心威化],验收数量不能大于库存数量')
   // the sent quantity has already left the stock, so the stock may be 0 by now
   page.editGood(0, { ...page.tableData[0], count: 2, outStockCount: 0 })
-  const [, asked] = await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+  const [, asked] = await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
   expect([asked, page.stateLabel[0], page.state]).toEqual(['是否确认复审？', '已验收', READ_ONLY])
   const { voucher, details } = await getLastSaved('reAuditSave')
   expect([voucher.applyVouchers, voucher.state, details[0].count]).toEqual([[], 'AUDIT', 2])
@@ -454,7 +454,7 @@ test('a review can correct a line whose batch is empty, and calculates missing a
   const page = await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })
   expect(page.batches.canUserChooseBatch()).toBe(true)
   expect(await enterLine(page, page.tableData[0]!, { count: '2' })).toMatchObject({ stored: true })
-  await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
+  await Promise.all([page.saveOrder(SAVE), answerQuestion(true)])
   const { voucher, details } = await getLastSaved('reAuditSave')
   expect([voucher, ...details]).toMatchObject([{ confirmAmount: 9 }, { confirmAmount: 4 }, { confirmAmount: 5 }])
 })
@@ -464,7 +464,7 @@ test('if completing a review fails, the user is still warned about a colleague�
   const review = () => opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })
   const [page, other] = [await review(), await review()]
   page.editGood(0, { ...page.tableData[0], count: 2 })
-  const ended = page.saveOrder('AUDIT')
+  const ended = page.saveOrder(APPROVE)
   const question = await waitForDialog(QuestionDialog)
   await desk.sendCommand('on', { path: '/reAudit$/', refuse: true })
   // the saved version is still being loaded when the last step fails
@@ -474,9 +474,9 @@ test('if completing a review fails, the user is still warned about a colleague�
   await ended
   await other.init()
   other.editGood(0, { ...other.tableData[0], count: 1 })
-  await Promise.all([other.saveOrder('NOAUDIT'), answerQuestion(true)])
+  await Promise.all([other.saveOrder(SAVE), answerQuestion(true)])
   page.editGood(0, { ...page.tableData[0], count: 3 })
-  const [asked] = await Promise.all([answerQuestion(false), page.saveOrder('NOAUDIT')])
+  const [asked] = await Promise.all([answerQuestion(false), page.saveOrder(SAVE)])
   expect(asked).toBe('单据在上次保存后有变动，是否继续编辑未保存的内容?')
 })
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { DateHelper } from '@/common/date-helper'
-import type { GoodsLine, VoucherHeader } from '@/common/voucher'
+import { type GoodsLine, SAVE, type VoucherHeader } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import { overlay } from '@/platform/overlay'
@@ -73,7 +73,7 @@ test('a sale takes over the lines, agreed prices, customer and warehouse of its 
   expect(page.tableData).toMatchObject([bought, { price: 4 }])
 
   Object.assign(page.form, { purchaseId: '3001' })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   const first = page.selectId
   expect(page.form).toMatchObject({ id: first, purchaseVoucherNos: orders.map(({ no }) => no) })
   await page.apply({ header: { salesmanId: '3302' } })
@@ -91,8 +91,8 @@ test('a sale takes over the lines, agreed prices, customer and warehouse of its 
   expect([page.selectId, page.form.id, page.form.no, page.tableData[0]?.locationId]).toEqual(['', '', '', '7'])
   // the customer is the same, so the chosen salesman stays
   expect(page.form.salesmanId).toBe('3302')
-  await page.saveOrder('NOAUDIT')
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
+  await page.saveOrder(SAVE)
   const [, second, third] = await saves()
   expect([second.voucher.id, third.voucher.id === page.selectId, page.selectId === first]).toEqual(['', true, false])
 })
@@ -191,10 +191,10 @@ test('a return takes over the batches and prices of its sale; choosing another c
   const [line] = page.tableData
   await enterLine(page, { ...line, batchNo: '' })
   Object.assign(page.form, { purchaseId: '3001' })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([overlay.toast, page.tableData.length]).toEqual([`商品[${line!.name}],未选择批次号`, 2])
   await page.deleteOne(page.tableData[1]!)
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect((await saves()).at(-1)).toMatchObject({
     voucher: { type: 'REFUND', saleVoucherId: sale.id },
     details: [batch],
@@ -280,7 +280,7 @@ test('an order uses the customer’s prices from the catalogue, and updates them
   }
   expect(page.tableData).toMatchObject([{ referPrice: 8.7, price: 8.27, discount: 95.06, amount: 99.24 }])
   expect(page.form.originNo).toBe('')
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   const { voucher, details } = (await saves())[0]
   expect([voucher.type, details[0].goodsName]).toEqual(['REFUND', goods.name])
   // a line keeps its price if the price plan has none

@@ -1,7 +1,7 @@
 import { describe, expect, test, vi } from 'vitest'
 import { toNumber } from '@/common/number-format'
 import { getUserInfo } from '@/common/session'
-import { type GoodsLine, NEW_LINE, READ_ONLY, SAVED } from '@/common/voucher'
+import { APPROVE, type GoodsLine, NEW_LINE, READ_ONLY, SAVE, SAVED } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
@@ -335,10 +335,10 @@ describe('a sale', () => {
     await choose('5005')
     // the price doesn't become the other customer's when the line is opened or the sale is saved, with or without a server task
     await enterLine(page, page.tableData.at(-1)!)
-    await page.saveOrder('NOAUDIT')
+    await page.saveOrder(SAVE)
     expect(page.state).toBe(SAVED)
     await desk.sendCommand('task', { on: 'save', polls: 0 })
-    await page.saveOrder('NOAUDIT')
+    await page.saveOrder(SAVE)
     expect(page.state).toBe(SAVED)
     await enterLine(page, page.tableData.at(-1)!, { count: '15' })
     expect(page.tableData.at(-1)).toMatchObject({ referPrice: many, price: many })
@@ -384,7 +384,7 @@ describe('a sale', () => {
   test('a line with only free products is saved, and a server task can approve the sale', async () => {
     const gift = { ...goods, count: 0, giftCount: '2', price: 3, amount: 0 }
     const page = await createFilledSale([{ ...goods, count: 0, giftCount: 0 }, gift])
-    const saved = page.saveOrder('NOAUDIT')
+    const saved = page.saveOrder(SAVE)
     expect((await answerDialog(GoodsNoCount, true)).title).toBe('批发')
     await saved
     const { body } = (await desk.getRequests('vouchers/create')).at(-1)!
@@ -393,18 +393,18 @@ describe('a sale', () => {
     const [total] = salesList.totals!
     expect(total!.getRowValue?.({ id: '1', no: '1', count: '5', giftCount: 1 })).toBe(6)
     await desk.sendCommand('task', { on: 'audit', polls: 0 })
-    await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+    await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
     await expect.poll(() => page.state).toBe(READ_ONLY)
     expect([page.stateLabel[0], page.form.state]).toEqual(['已审核', 'AUDIT'])
   })
 
   test('nothing is sent if a colleague has approved the sale, even if its state is "CHECKED" instead of "AUDIT"', async () => {
     const page = await createFilledSale([{ ...goods, count: 1, price: 3, amount: 3 }])
-    await page.saveOrder('NOAUDIT')
+    await page.saveOrder(SAVE)
     page.editGood(0, { ...page.tableData[0], count: '2' })
     const reply = { content: { voucher: { state: { key: 'CHECKED', text: '' } } } }
     await desk.sendCommand('on', { path: '/update', reply, merge: true })
-    const [told] = await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')])
+    const [told] = await Promise.all([answerQuestion(true), page.saveOrder(SAVE)])
     expect([told, page.tableData[0]?.count]).toEqual(['单据已审核，未保存的内容仅供查看', '2'])
   })
 
@@ -419,14 +419,14 @@ describe('a sale', () => {
     expect(await tried({})).toBe('请选择批次号')
     expect(await tried({ batchNo: 'P1', batchStockCount: 5 })).toBe('批发数量不能大于批次库存数量')
     expect(await tried({ batchNo: 'P1', batchStockCount: 6 })).toBe('')
-    await page.saveOrder('NOAUDIT')
+    await page.saveOrder(SAVE)
     expect(overlay.toast).toBe('商品[饼干],未选择批次号')
 
     // the stand-in server doesn't send the warehouse's batch method, but it was saved with the sale
     page.editGood(0, { ...line, batchNo: 'P1' })
-    await page.saveOrder('NOAUDIT')
+    await page.saveOrder(SAVE)
     await desk.sendCommand('task', { on: 'audit', polls: 0 })
-    await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+    await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
     await expect.poll(() => page.state).toBe(READ_ONLY)
     expect(page.getLineNotes(page.tableData[0]!)).toMatchObject([[{ label: '批次', text: 'P1' }, {}]])
   })

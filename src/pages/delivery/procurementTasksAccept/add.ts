@@ -6,6 +6,7 @@ import {
   type GoodsLine,
   getEnumKey,
   type LineOperation,
+  SAVE,
   type VoucherHeader,
   type VoucherSaveBody,
 } from '@/common/voucher'
@@ -145,7 +146,7 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
    * these products can't be accepted later.
    */
   protected override async confirmSave({ details }: VoucherSaveBody, action: DocumentAction) {
-    if (action === 'NOAUDIT') return true
+    if (action === SAVE) return true
     const linesNotAccepted = details.filter(line => toNumber(line.purchaseCount) > 0 && !hasAcceptedQuantity(line))
     return this.askToKeepZeroLines(linesNotAccepted, '验收')
   }

@@ -2,7 +2,15 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { getToday } from '@/common/date-helper'
 import { $http } from '@/common/http'
 import { getUserInfo } from '@/common/session'
-import { type ExceptionDetails, type GoodsLine, READ_ONLY, SAVED, type VoucherHeader } from '@/common/voucher'
+import {
+  APPROVE,
+  type ExceptionDetails,
+  type GoodsLine,
+  READ_ONLY,
+  SAVE,
+  SAVED,
+  type VoucherHeader,
+} from '@/common/voucher'
 import AuditLogs from '@/documents/audit/AuditLogs.vue'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
@@ -86,11 +94,11 @@ test.each<[string, AdjustableField, AdjustableField | undefined]>([
   expect(line).toMatchObject({ [price]: '1234', [old]: goods[price], goodsId: goods.id, ...(rate && { [rate]: 100 }) })
   expect(line).not.toHaveProperty('id')
 
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([page.state, overlay.toast]).toEqual([SAVED, '保存成功'])
   const [{ body }] = (await desk.getRequests('vouchers/create')).slice(-1) as [{ body: { voucher: object } }]
   expect(body.voucher).toMatchObject({ orgRange: 2, effectiveMode: 'IMMEDIATELY', havePurchasePrice: false })
-  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+  await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
   expect(page.state).toBe(READ_ONLY)
   expect(Number((await lookUp(page.voucherType))[price])).toBe(1234)
   const again = await open(kind, { id: page.selectId, show: '1' })
@@ -101,7 +109,7 @@ test('without a new price, the margin is calculated from the old one, even if th
   const page = await open('wholesalePriceAdjust')
   const popup = await priced(page)
   await popup.changeValue('enter')
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   const details = [
     { ...page.tableData[0], purchasePrice: '8.00', wholesalePrice2: '0.00', oldWholesalePrice2: '10.00' },
   ]
@@ -134,32 +142,32 @@ test('prices of 0 or below the purchase price need a confirmation or are rejecte
   page.tableData = [goods, { ...goods, price: '0', purchasePrice: 0 }, { ...goods, price: '5', purchasePrice: 8 }]
   page.form.remark = '春节'
   const message = '第2行商品零售价为0，第3行商品进货价大于零售价'
-  const [, question] = await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(false)])
+  const [, question] = await Promise.all([page.saveOrder(SAVE), answerQuestion(false)])
   expect([question, page.form.remark, page.selectId]).toEqual([`${message}，是否继续保存？`, '春节', ''])
   page.settingForm.goodsValidPrice = true
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([overlay.toast, page.selectId]).toEqual(['第3行商品进货价大于零售价', ''])
   page.settingForm.goodsValidPrice = false
-  await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
+  await Promise.all([page.saveOrder(SAVE), answerQuestion(true)])
   expect([page.form.remark, page.state]).toEqual([`${message}，春节`, SAVED])
   // Once the prices are corrected, the app removes its warnings from the remark.
   page.form.remark += '3号店长同意'
   await page.apply({ lines: page.tableData.map(line => ({ ...line, price: '9' })) })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([page.form.remark, page.state]).toEqual(['春节3号店长同意', SAVED])
-  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+  await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
   expect(await answerDialog(SyncForm)).toMatchObject({ voucherId: page.selectId, mode: 'startAtOnce' })
 
   // If the server approves in a background task, the app doesn't update the devices.
   const asked = (await desk.getRequests('getSyncDatas')).length
   const last = await open('retailPriceAdjust')
   last.tableData = [goods]
-  await last.saveOrder('NOAUDIT')
+  await last.saveOrder(SAVE)
   await desk.sendCommand('task', { polls: 0, on: 'audit' })
   // The task's result has other field names for the organisations.
   const order = { orgRange: 1, merchants: [{ id: '111', merchantNo: '0001', merchantName: '人民路店' }] }
   await desk.sendCommand('on', { path: 'fetchTaskProcess', reply: { content: { order } }, merge: true })
-  await Promise.all([last.saveOrder('AUDIT'), answerQuestion(true)])
+  await Promise.all([last.saveOrder(APPROVE), answerQuestion(true)])
   expect([last.state, (await desk.getRequests('getSyncDatas')).length]).toEqual([READ_ONLY, asked])
   last.form.hasAll = false
   expect(last.headerRows[0]?.getNotes?.(last)).toEqual(['1.人民路店（0001）'])
@@ -175,7 +183,7 @@ const [noAnswer, noLoad] = [
   { path: '/audit', drop: true },
   { path: '/update', refuse: true },
 ]
-const approve = (page: PriceAdjustment) => Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+const approve = (page: PriceAdjustment) => Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
 test.each<[string, object[], ((page: PriceAdjustment) => Promise<unknown>)?]>([
   ['the response is lost', [noAnswer]],
   ['the document cannot be loaded afterwards', [noLoad], page => page.init()],
@@ -184,22 +192,22 @@ test.each<[string, object[], ((page: PriceAdjustment) => Promise<unknown>)?]>([
   [
     'the server rejects a second approval because it has carried out the first',
     [noAnswer, still('NOAUDIT'), still('NOAUDIT')],
-    page => Promise.all([page.saveOrder('AUDIT'), answerQuestion(true).then(() => answerQuestion(true))]),
+    page => Promise.all([page.saveOrder(APPROVE), answerQuestion(true).then(() => answerQuestion(true))]),
   ],
   [
     'the server carries out the approval before the user can save another change',
     [noAnswer, still('NOAUDIT')],
     async page => {
       page.editGood(0, { ...page.tableData[0], price: '7' })
-      await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
+      await Promise.all([page.saveOrder(SAVE), answerQuestion(true)])
       expect(page.showsReadOnlyDraft).toBe(true)
     },
   ],
 ])('an approval updates the devices in the stores exactly once, even if %s', async (_, lost, goesOn) => {
   const page = await open('retailPriceAdjust')
   page.tableData = [await lookUp(page.voucherType)]
-  await page.saveOrder('NOAUDIT')
-  const approved = page.saveOrder('AUDIT')
+  await page.saveOrder(SAVE)
+  const approved = page.saveOrder(APPROVE)
   const question = await waitForDialog(QuestionDialog)
   for (const answer of lost) await desk.sendCommand('on', answer)
   question.close(true)
@@ -217,7 +225,7 @@ test.each([{ drop: true }, { refuse: true }])(
   async how => {
     const page = await open('retailPriceAdjust')
     page.tableData = [await lookUp(page.voucherType)]
-    await page.saveOrder('NOAUDIT')
+    await page.saveOrder(SAVE)
     await desk.sendCommand('on', { path: 'getSyncDatas', ...how })
     await approve(page)
     await vi.waitFor(() => expect(overlay.toast).toMatch(/^单据已审核.*未下发.*同步/))
@@ -336,7 +344,7 @@ test('a typed purchase price can only rise as far as the settings allow; a chose
     await loaded.changeValue('enter')
   }
   expect(page.tableData).toMatchObject([{ purchasePrice: 9 }])
-  const [, question] = await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
+  const [, question] = await Promise.all([page.saveOrder(SAVE), answerQuestion(true)])
   expect([question, page.state]).toEqual(['第1行商品进货价大于零售价，是否继续保存？', SAVED])
   expect(page.getExtraColumnTexts(page.tableData[0]!)).toEqual([
     { left: '金穗日化有限公司' },
@@ -373,16 +381,16 @@ test('a document for several kinds of prices only shows and checks the chosen ki
   popup.focusInitialField()
   await pressKeys(popup, '0')
   await popup.changeValue('enter')
-  await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(false)])
+  await Promise.all([page.saveOrder(SAVE), answerQuestion(false)])
   // If the user chooses other kinds, the lines keep the values of the previous ones.
   await choose('调整会员价')
   expect([page.tableData[0]?.price, page.getExtraColumnTexts(page.tableData[0]!).length]).toEqual(['0', 3])
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(page.state).toBe(SAVED)
   const again = await open('changePrice', { id: page.selectId })
   expect(again.form).toMatchObject({ haveVipPrice: true, haveSalePrice: false })
   // These values are sent with the lines, but the approval doesn't apply them.
-  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+  await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
   expect([page.state, (await lookUp(page.voucherType)).price]).toEqual([READ_ONLY, 5.7])
 })
 
@@ -411,7 +419,7 @@ test('chosen organisations are sent, cannot be changed once there are lines, and
   expect(rates()).toBe('10%')
   const shop = { id: '111', merchantId: '111', no: '0001', name: '人民路店' } as OrganisationRow
   await page.apply({ header: { hasAll: false, merchants: [] } })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([overlay.toast, page.hasEntry, page.fieldToHighlight]).toEqual(['请选择调价机构', true, 'hasAll'])
   await page.apply({ header: { merchants: [shop] } })
   // If the document applies to all organisations, products are looked up without an organisation, even if some were chosen before.
@@ -439,8 +447,8 @@ test('chosen organisations are sent, cannot be changed once there are lines, and
     merge: true,
     reply: { content: { voucher: { merchants } } },
   })
-  await page.saveOrder('NOAUDIT')
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
+  await page.saveOrder(SAVE)
   const again = await open('vipPriceAdjust', { id: page.selectId })
   expect(again.form).toMatchObject({ hasAll: false, orgRange: 1, orderInfos: [{ id: '111', no: '0001' }] })
   expect(again.form.merchants).toMatchObject([shop])
@@ -508,7 +516,7 @@ test('the user is asked before prices that were looked up for one organisation a
   expect(await choose({ merchants: [other!] })).toBe(true)
   expect(await choose({ hasAll: true }, true, widens)).toBe(true)
 
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   const { body } = (await desk.getRequests('vouchers/create')).at(-1)!
   expect(body.details[1]).not.toHaveProperty('pricedFor')
   expect(await choose({ hasAll: false })).toBe(true)
@@ -537,11 +545,11 @@ test.each(['priceAdjustment/retailPriceAdjust', 'priceAdjustment/wxPrice', 'dedu
     await page.init()
     await (await priced(page)).changeValue('enter')
     const isOpen = () => page.headerRows.find(({ label }) => label === '生效日期')?.isEnabled?.(page)
-    await page.saveOrder('NOAUDIT')
+    await page.saveOrder(SAVE)
     const atOnce = isOpen()
     await page.apply({ header: { effectiveMode: 'DELAYED' } })
     const later = isOpen()
-    await page.saveOrder('NOAUDIT')
+    await page.saveOrder(SAVE)
     expect([page.state, atOnce, later, isOpen()]).toEqual([SAVED, false, true, false])
   },
 )
@@ -597,13 +605,13 @@ test('immediate deduction rates need no date, scans only search the lines once o
   await typeIntoField(popup, 'pointVal', '150', 'enter')
   expect(page.tableData[0]).toMatchObject({ pointVal: '150', oldPointVal: 12 })
   await page.apply({ header: { hasAll: false } })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(overlay.toast).toBe('请选择变更机构')
   await page.apply({ header: { merchants: [{ id: '111', no: '0001', name: '人民路店' }] as OrganisationRow[] } })
   void page.getScanGoods('0001')
   await vi.waitFor(() => expect(dialogs).toHaveLength(1))
   dialogs[0]?.close()
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([page.state, page.isProductPickerHidden]).toEqual([SAVED, true])
   const saved = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
   expect(saved.visibleFields.filter(({ isEditable }) => isEditable)).toEqual([])
@@ -618,7 +626,7 @@ test('immediate deduction rates need no date, scans only search the lines once o
   await later.apply({ header: { effectiveMode: 'DELAYED' } })
   const date = later.headerRows.find(({ label }) => label === '生效日期')
   expect([date?.isEnabled?.(later), later.headerRows[0]?.options?.[0]?.isDisabled]).toEqual([true, false])
-  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+  await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
   expect((await lookUp(page.voucherType)).pointVal).toBe(150)
 })
 
@@ -626,13 +634,13 @@ test('deduction rates saved for all organisations can still be limited to some, 
   const page = await openEditor<PriceAdjustment>('goodsManagement/deductionRateChange')
   await page.init()
   await (await priced(page)).changeValue('enter')
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   const [range] = page.headerRows
   const canChoose = () => range?.buttons?.[0]?.isShown?.(page)
   await page.apply({ header: { hasAll: false } })
   const before = canChoose()
   await page.apply({ header: { merchants: [{ id: '111', no: '0001', name: '人民路店' }] as OrganisationRow[] } })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([before, page.state, canChoose()]).toEqual([true, SAVED, false])
 })
 
@@ -651,7 +659,7 @@ test('a user who can only view a document sees all of its rates, but cannot chan
     answerQuestion(false),
   ])
   expect([question, page.form.supplierId]).toEqual(['切换供应商会清空单据明细，是否确认切换?', '2001'])
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
 
   const reader = await openEditor<PriceAdjustment>('goodsManagement/deductionRateChange', {
     id: page.selectId,
@@ -698,7 +706,7 @@ test.each(['purchasePriceAdjust', 'changePrice'])('%s rejects purchase prices ab
   await page.apply({ header: { havePurchasePrice: true } })
   page.goAdd()
   await typeIntoField(await priced(page), 'purchasePrice', '99', 'enter')
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(overlay.toast).toBe('第1行商品进货价大于零售价')
 })
 
@@ -744,7 +752,7 @@ test('collections: prices are changed by tier, own prices by product, and delete
   const page = await openEditor<LadderPriceAdjust>('goodsManagement/priceAdjustment/ladderPriceAdjust')
   await page.init()
   page.goAdd()
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(overlay.toast).toBe('请录入商品集合')
   const groups = async (type: string) =>
     (await $http.get<{ content: LadderGroup[] }>('goods/goodsLadderGroups/selectLadderGroups', { type })).content!
@@ -773,17 +781,17 @@ test('collections: prices are changed by tier, own prices by product, and delete
   await typeIntoField(popup, 'ladderPrice2', '8.8', 'enter')
   expect(page.getExtraColumnTexts(page.tableData[0]!)[4]).toEqual({ left: '阶梯价2', middle: '9.00', right: '8.80' })
   await desk.sendCommand('exceptions', { ladderGroups: 1 })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   await answerDialog(DkCkOdGoods, { goods: [], groups: [String(second?.id)] })
   await vi.waitFor(() => expect(page.tableData).toHaveLength(1))
   // Deleted products are removed from their collection.
   await desk.sendCommand('exceptions', { ladderGoods: 1, onSave: true })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   const { changeData } = (await waitForDialog(DkCkOdGoods)).props as { changeData: ExceptionDetails }
   await answerDialog(DkCkOdGoods, { goods: changeData.ladderGoods?.map(({ id }) => id), groups: [] })
   await vi.waitFor(() => expect((page.tableData[0] as LadderGroup).details).toHaveLength(2))
-  await page.saveOrder('NOAUDIT')
-  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+  await page.saveOrder(SAVE)
+  await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
   expect([page.state, Number((await groups('LADDER'))[0]?.ladderPrice2)]).toEqual([READ_ONLY, 8.8])
 
   const other = await openEditor<LadderPriceAdjust>('goodsManagement/priceAdjustment/ladderPriceAdjust')

@@ -3,6 +3,7 @@ import { idToString } from '@/common/ids'
 import { formatTwoToFourDecimals, toNumber } from '@/common/number-format'
 import { hasAccessToAllOrganisations } from '@/common/session'
 import {
+  APPROVE,
   type DocumentAction,
   type GoodsLine,
   getEnumKey,
@@ -361,7 +362,7 @@ export abstract class PriceAdjustment extends TermsEdit {
     { voucher, details }: VoucherSaveBody,
     action: DocumentAction,
   ): Promise<boolean> {
-    if (action === 'AUDIT') return true
+    if (action === APPROVE) return true
 
     const warnings = this.mistakeChecks
       .map(check => ({ text: describeLinesWithMistake(details, check), canPreventSave: check.canPreventSave }))

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { getToday } from '@/common/date-helper'
-import { type GoodsLine, NEW_LINE, READ_ONLY, type VoucherHeader } from '@/common/voucher'
+import { APPROVE, type GoodsLine, NEW_LINE, READ_ONLY, SAVE, type VoucherHeader } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
@@ -47,7 +47,7 @@ test('a new discount that is saved after midnight ends on the new day, unless th
     for (const header of chosen) await page.apply({ header })
     vi.setSystemTime('2099-01-03 00:05')
     const shown = lastDay(page)
-    await page.saveOrder('NOAUDIT')
+    await page.saveOrder(SAVE)
     return [shown, page.form.expireAt]
   }
   expect(await sent()).toEqual(['2099-01-03', '2099-01-03'])
@@ -70,13 +70,13 @@ test('the approval creates a discount code for each piece, and each code gets it
     ['审核', true],
     ['保存', false],
   ])
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   const { body } = (await desk.getRequests('vouchers/create')).find(({ method }) => method === 'POST')!
   expect(body.voucher).toMatchObject({ platform: 'XCX', expireAt: getToday(), foundTime: ['00:00', '23:59'] })
   expect(body.details[0]).toMatchObject({ discountRate: '85', discountCount: '2', oldPrice: 12.5, price: '10.63' })
 
   await desk.sendCommand('task', { polls: 0, on: 'audit' })
-  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+  await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
   await vi.waitFor(() => expect([page.state, page.tableData[0]?.codeItems?.length]).toEqual([READ_ONLY, 2]))
   const viewed = await opened({ id: page.selectId, show: '1' })
   expect([viewed.form.foundTime, viewed.getFooterButtons().map(({ text }) => text)]).toEqual([
@@ -146,7 +146,7 @@ test('asks about lines without discount codes, and shows the server’s error if
   page.goAdd()
   await enterLine(page, rice, { discountRate: '50', discountCount: '0' })
   await enterLine(page, { ...rice, goodsItemId: '1022' }, { discountRate: '50' })
-  await Promise.all([page.saveOrder('NOAUDIT'), answerDialog(GoodsNoCount, true)])
+  await Promise.all([page.saveOrder(SAVE), answerDialog(GoodsNoCount, true)])
   expect([overlay.toast, page.tableData.length, page.hasUnsavedChanges]).toEqual([
     '时间段的结束时间不能早于开始时间',
     1,

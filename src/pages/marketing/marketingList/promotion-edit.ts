@@ -7,6 +7,7 @@ import {
   type GoodsLine,
   getEnumKey,
   READ_ONLY,
+  SAVE,
   SAVED,
   type TaskProgress,
   type VoucherHeader,
@@ -208,7 +209,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
   // ---- saving ----
 
   protected createSaveButton(text = this.saveAndApproveLabels[0]): BarButton {
-    return { text, isMain: true, isDisabled: this.state === SAVED, run: () => this.saveOrder('NOAUDIT') }
+    return { text, isMain: true, isDisabled: this.state === SAVED, run: () => this.saveOrder(SAVE) }
   }
   override getFooterButtons(): BarButton[] {
     return this.state === READ_ONLY ? [] : [this.backButton, this.createSaveButton()]

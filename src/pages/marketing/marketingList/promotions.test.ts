@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { getToday } from '@/common/date-helper'
 import { $http } from '@/common/http'
 import { getUserInfo } from '@/common/session'
-import { EDITING, NEW_LINE, READ_ONLY, SAVED } from '@/common/voucher'
+import { EDITING, NEW_LINE, READ_ONLY, SAVE, SAVED } from '@/common/voucher'
 import { DraftKeeper } from '@/documents/editor/draft-keeper'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
@@ -85,7 +85,7 @@ test('the editor tells the user what is missing, and sends a new discount in the
   await Promise.all([buttons![0]!.run(page), answerDialog(SelectOrganisations, [shop])])
   page.goAdd()
   expect(page.hasEntry).toBe(false)
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(overlay.toast).toBe('请录入商品')
 
   // another promotion already has the product, and the user decides not to add it again
@@ -100,7 +100,7 @@ test('the editor tells the user what is missing, and sends a new discount in the
   await answerQuestion(true)
   const popup = await scanned
   await typeIntoField(popup, 'normalLimit', '3', 'enter')
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([overlay.toast, page.highlightedLine]).toEqual(['折扣必须大于0', 0])
   const { line } = await enterLine(page, page.tableData[0]!, { discount: '85', vipDiscount: '150' })
   expect(line).toMatchObject({ goodsId: '1043', discount: '85', vipDiscount: 100, normalLimit: '3' })
@@ -114,7 +114,7 @@ test('the editor tells the user what is missing, and sends a new discount in the
   expect(page.tableData[0]).toMatchObject({ normalLimit: '3' })
   await enterLine(page, page.tableData[0]!, { dailyLimit: '5' })
   const list = screens.at(-2)
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([currentScreen(), overlay.toast]).toEqual([list, '活动保存成功'])
   const [{ body }] = (await getSaveRequests()) as [{ body: Record<string, unknown> }]
   expect(body).toMatchObject({
@@ -198,7 +198,7 @@ test('a promotion for the whole store is saved from the header, and a save keeps
   expect(isLocked()).toBe(false)
   storage.setJson('info', { ...getUserInfo(), orgRange: 1 })
   expect(isLocked()).toBe(true)
-  await again.saveOrder('NOAUDIT')
+  await again.saveOrder(SAVE)
   expect((await getSaveRequests()).at(-1)!.body).not.toHaveProperty('orderInfos')
 })
 
@@ -209,7 +209,7 @@ test('a copy is a new promotion; if the server has no number for it, the editor 
   })
   const page = await openPromotion('PZJZK', { id: biscuits, copy: 'true' })
   expect([page.loading, overlay.toast]).toEqual(['failed', '编号已用完'])
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(await getSaveRequests()).toEqual([])
 
   // today is the last day of the original
@@ -222,7 +222,7 @@ test('a copy is a new promotion; if the server has no number for it, the editor 
   expect(no).not.toBe('')
   expect(isOpen(page, '活动名称')).toBe(true)
   await page.apply({ header: { name: '再来一次' } })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect((await getSaveRequests())[0]!.body).not.toHaveProperty('id')
   expect(await getStoredPromotion(biscuits)).toMatchObject({ name: '饼干八五折', state: { key: 'ENABLED' } })
 })
@@ -262,7 +262,7 @@ test('a revision can’t change the name and dates; after the start, earlier uns
     expect.stringMatching(/PZJZK\/add\?edit=true$/),
   ])
   await enterLine(page, page.tableData[0]!, { discount: '70' })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(await getStoredPromotion(biscuits)).toMatchObject({
     state: { key: 'ENABLED' },
     details: [{ discount: '70' }, {}, {}],
@@ -271,7 +271,7 @@ test('a revision can’t change the name and dates; after the start, earlier uns
   const late = await openPromotion('PZJZK', { id: wholeStore })
   await late.apply({ header: { name: '新名称' } })
   await $http.get(`${PROMOTIONS}/startUsing`, { id: wholeStore })
-  const [told] = await Promise.all([answerQuestion(true), late.saveOrder('NOAUDIT')])
+  const [told] = await Promise.all([answerQuestion(true), late.saveOrder(SAVE)])
   expect([told, late.form.name, late.hasUnsavedChanges]).toEqual(['单据已启动，未保存的内容仅供查看', '新名称', true])
   // a draft that is opened from the list is read-only, too, and isn’t deleted
   const kept = () => getEditorDrafts(currentScreen()!.path).filter(({ documentId }) => documentId === wholeStore)
@@ -314,9 +314,9 @@ test('a promotion with unreadable rules doesn’t open; after a lost response, t
   const page = await openPromotion('PZJZK', { id: biscuits, copy: 'true' })
   await fillRequiredFields(page)
   await desk.sendCommand('on', { method: 'POST', path: `${PROMOTIONS}/create`, drop: true })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(page.isCreationUnconfirmed).toBe(true)
-  void page.saveOrder('NOAUDIT')
+  void page.saveOrder(SAVE)
   expect(await answerQuestion(false)).toContain('活动可能已生成')
   expect(await getSaveRequests()).toHaveLength(1)
 })
@@ -394,7 +394,7 @@ test('a promotion can have five tiers, each with a discount and an amount or qua
 
   // a promotion for the whole store needs no lines
   await Promise.all([choose(page, '活动范围', SelectCustomer, { value: 'ALL', text: '全场' }), answerQuestion(true)])
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(JSON.parse((await getSaveRequests())[0]!.body.rules)).toEqual({
     ...{ range: 'ALL', rangeText: '全场', hasActivityOverlay: true, hasIncrement: true, activityCondition: 1 },
     discountList: [
@@ -445,15 +445,15 @@ test('saving a promotion without changes leaves its rules as they are', async ()
   await discount.apply({
     header: discount.getHeaderWithRules({ discountList: [{ fullValue: 2, discountValue: '0', maxGiftAmount: 0 }] }),
   })
-  await discount.saveOrder('NOAUDIT')
+  await discount.saveOrder(SAVE)
   expect([overlay.toast, discount.fieldToHighlight]).toEqual(['折扣必须大于0', 'rules.discountList.0.discountValue'])
   await discount.apply({ header: { rules } })
-  await discount.saveOrder('NOAUDIT')
+  await discount.saveOrder(SAVE)
   expect(JSON.parse((await getSaveRequests())[0]!.body.rules)).toEqual(JSON.parse(await rulesOf(pieces)))
 
   const before = await rulesOf(hundreds)
   const reduce = await openPromotion<SpendAndReduce>('PMJ', { id: hundreds })
-  await reduce.saveOrder('NOAUDIT')
+  await reduce.saveOrder(SAVE)
   expect([overlay.toast, JSON.parse(await rulesOf(hundreds))]).toEqual(['活动保存成功', JSON.parse(before)])
 })
 
@@ -503,7 +503,7 @@ test('the popup for special prices starts with the current prices, and its field
     { left: '活动进价：', middle: '--', right: '--' },
     { left: '活动特价：', middle: '5.70', right: '4.99' },
   ])
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([overlay.toast, await desk.getRequests('validGoodsRepeat')]).toEqual(['活动保存成功', []])
   // with an unknown limit rule, all limits are kept; a known rule gets its text from the app
   for (const [rules, normalLimit, orderByText] of [
@@ -513,7 +513,7 @@ test('the popup for special prices starts with the current prices, and its field
     const reply = { content: { formData: { rules } } }
     await desk.sendCommand('on', { path: `${specials}/update`, merge: true, times: 2, reply })
     const saved = await openPromotion<SpecialPrices>('PZJTJ', { id: specials })
-    await saved.saveOrder('NOAUDIT')
+    await saved.saveOrder(SAVE)
     const { body } = (await getSaveRequests()).at(-1)!
     expect(body).toMatchObject({ details: [{ price: 4.9, normalLimit }] })
     expect(JSON.parse(String(body.rules)).orderByText).toBe(orderByText)
@@ -533,7 +533,7 @@ test('a promotion isn’t started if a colleague has changed it while the questi
   const question = await waitForDialog(QuestionDialog)
   const colleague = await openPromotion('PZJZK', { id: wholeStore })
   await colleague.apply({ header: { endTime: '2031-12-31' } })
-  await colleague.saveOrder('NOAUDIT')
+  await colleague.saveOrder(SAVE)
   question.close(true)
   await starting
   expect([overlay.toast, find().endTime]).toEqual(['内容在上次保存后有变动', '2031-12-31'])

@@ -1,5 +1,12 @@
 import { toNumber } from '@/common/number-format'
-import type { DocumentAction, GoodsLine, LineOperation, LocationWarehouse, VoucherSaveBody } from '@/common/voucher'
+import {
+  type DocumentAction,
+  type GoodsLine,
+  type LineOperation,
+  type LocationWarehouse,
+  SAVE,
+  type VoucherSaveBody,
+} from '@/common/voucher'
 import { type Check, requireField } from '@/documents/editor/checks'
 import { disablePickersAfterFirstSave } from '@/documents/editor/header-rows'
 import { createWarehouseRow } from '@/documents/editor/organisation-rows'
@@ -89,7 +96,7 @@ export default class DistributionReturn extends DeliveryEdit {
     return `请检查单据第${this.tableData.indexOf(line) + 1}行，退货数量不能大于库存数量！`
   }
   protected override async confirmSave(_: VoucherSaveBody, action: DocumentAction) {
-    if (action === 'NOAUDIT') return true
+    if (action === SAVE) return true
     return ask('审核后单据不可编辑,确定继续吗?')
   }
 

@@ -1,6 +1,13 @@
 import { DateHelper } from '@/common/date-helper'
 import { countFormat } from '@/common/number-format'
-import type { DocumentAction, GoodsLine, LineOperation, VoucherSaveBody } from '@/common/voucher'
+import {
+  APPROVE,
+  type DocumentAction,
+  type GoodsLine,
+  type LineOperation,
+  SAVE,
+  type VoucherSaveBody,
+} from '@/common/voucher'
 import { AcceptanceEdit, AcceptancePopup, createSenderRow } from '@/documents/editor/acceptance-edit'
 import { type Check, requireField } from '@/documents/editor/checks'
 import { attachmentsRow, costsRow, createEmployeeRow } from '@/documents/editor/header-rows'
@@ -23,7 +30,7 @@ export default class Acceptance extends AcceptanceEdit {
   override readonly titleList = ['商品信息/验收数量', '', '配送数量'] as const
   override readonly saveAndApproveLabels = ['保存', '验收'] as const
   override readonly approvalPermission = 'check'
-  protected override readonly progressTexts = { NOAUDIT: '加载中', AUDIT: '验收中...' }
+  protected override readonly progressTexts = { [SAVE]: '加载中', [APPROVE]: '验收中...' }
 
   readonly headerRows = [
     createSenderRow('要货申请单', 'applyVouchers', {
@@ -68,7 +75,7 @@ export default class Acceptance extends AcceptanceEdit {
     }
   }
   protected override async mulitiAudit(body: VoucherSaveBody, action: DocumentAction) {
-    const isConfirmed = await ask(action === 'AUDIT' ? '是否确认验收？' : '是否确认保存？')
+    const isConfirmed = await ask(action === APPROVE ? '是否确认验收？' : '是否确认保存？')
     if (isConfirmed) await this.sendForm(action, body)
   }
   /** Treats every successful response as a confirmed save. The usual check needs the document's id, which the server may leave out here. */

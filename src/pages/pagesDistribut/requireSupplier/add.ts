@@ -1,5 +1,5 @@
 import { toNumber } from '@/common/number-format'
-import type { DocumentAction, GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
+import { APPROVE, type DocumentAction, type GoodsLine, type LineOperation, type VoucherHeader } from '@/common/voucher'
 import { type Check, requireField } from '@/documents/editor/checks'
 import {
   attachmentsRow,
@@ -104,7 +104,7 @@ export default class RequireSupplier extends SupplierDeliveryEdit {
   /** A save keeps ordered products without a quantity, because they may still arrive. Only an approval removes them. */
   protected override getZeroQuantityLines(lines: readonly GoodsLine[], action: DocumentAction) {
     const zeroLines = super.getZeroQuantityLines(lines, action)
-    if (action === 'AUDIT') return zeroLines
+    if (action === APPROVE) return zeroLines
     return zeroLines.filter(({ purchaseCount }) => toNumber(purchaseCount) <= 0)
   }
 

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { type GoodsLine, READ_ONLY, SAVED } from '@/common/voucher'
+import { APPROVE, type GoodsLine, READ_ONLY, SAVE, SAVED } from '@/common/voucher'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { overlay } from '@/platform/overlay'
 import {
@@ -106,7 +106,7 @@ test('3 pieces at 2.50 and 2.00 cost 7.50 and 6.00 on the screen, in the save an
   const page = await createFilledDocument([three, { ...biscuits, count: 0 }])
   const totals = ['3.000', '7.50', '6.00']
   expect(page.totals.map(total => total.text)).toEqual(totals)
-  const saved = page.saveOrder('NOAUDIT')
+  const saved = page.saveOrder(SAVE)
   expect((await answerDialog(GoodsNoCount, true)).title).toBe('退货')
   await saved
   const { body } = (await desk.getRequests('vouchers/create')).find(request => request.method === 'POST') ?? {}
@@ -141,9 +141,9 @@ test('a price of 0 in the catalogue counts as missing', async () => {
 
 test('after a server task has approved the document, the user can make its prices the default ones', async () => {
   const page = await createFilledDocument([three])
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   await desk.sendCommand('task', { on: 'audit', polls: 0 })
-  const audited = page.saveOrder('AUDIT')
+  const audited = page.saveOrder(APPROVE)
   await answerQuestion(true)
   await audited
   expect(await answerQuestion(true)).toBe('是否将本次明细中的商品采购进价调整为默认进货价')

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { getToday } from '@/common/date-helper'
-import { type GoodsLine, SAVED, type VoucherSettings } from '@/common/voucher'
+import { type GoodsLine, SAVE, SAVED, type VoucherSettings } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
@@ -108,7 +108,7 @@ test('3 pieces at 2.50 cost 7.50 on the screen, in the save and after it', async
   await enterLine(page, biscuit, { count: '3', price: '2.5' })
   const shownAs = () => [page.getColumnTexts(page.tableData[0]!).right, page.totals.map(total => total.text)[1]]
   expect(shownAs()).toEqual(['7.50', '7.50'])
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect((await saveBody()).details).toMatchObject([{ count: '3', price: '2.5000', amount: '7.50' }])
   expect([page.state, ...shownAs()]).toEqual([SAVED, '7.50', '7.50'])
 })
@@ -237,7 +237,7 @@ describe('with purchase orders', () => {
       { purchaseCount: 5, count: 0, totalCount: 0, price: 8, oldPrice: 8 },
     ])
 
-    await page.saveOrder('NOAUDIT')
+    await page.saveOrder(SAVE)
     expect([page.state, page.tableData.length, page.totals[0]?.text]).toEqual([SAVED, 2, '0.000'])
     const again = await receipt({}, [], page.selectId)
     expect(again.headerRows[0]!.getValue?.(again)).toBe(numbers.join('\n'))
@@ -419,7 +419,7 @@ test('a save merges equal lines, and asks about lines without a quantity', async
     { ...biscuit, goodsItemId: '1042', count: 0, purchaseCount: 4 },
     { ...biscuit, goodsItemId: '1043', name: '空行', count: '0' },
   ])
-  const save = page.saveOrder('NOAUDIT')
+  const save = page.saveOrder(SAVE)
   expect(await answerDialog(GoodsNoCount, true)).toMatchObject({ title: '采购', tableData: [{ name: '空行' }] })
   await save
   expect((await saveBody()).details.map((sent: GoodsLine) => [sent.count, sent.giftCount, sent.amount])).toEqual([

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import type { GoodsLine, VoucherHeader, VoucherSettings } from '@/common/voucher'
+import { type GoodsLine, SAVE, type VoucherHeader, type VoucherSettings } from '@/common/voucher'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { overlay } from '@/platform/overlay'
 import { getPaymentDate } from '@/rules/pay-date'
@@ -233,7 +233,7 @@ test.each<{ what: string; batch?: GoodsLine; batchOut?: string; refusal?: string
     {},
     { ...coldStore, batchOut },
   )
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(overlay.toast).toBe(refusal ?? '保存成功')
   if (!refusal) expect((await saveBody()).voucher).toMatchObject({ batchOutWay: batchOut, platform: 'XCX' })
 })
@@ -242,7 +242,7 @@ test('lines with a quantity of 0 need no batch and are removed by a save after a
   const line = { ...biscuit, count: 10, saleCount: 10, price: 2 }
   const page = await createFilledDocument([line, { ...line, batchNo: 'P1' }], {}, { ...coldStore, batchOut: 'BO' })
   expect((await enterLine(page, line, { count: '0' })).stored).toBe(true)
-  await Promise.all([page.saveOrder('NOAUDIT'), answerDialog(GoodsNoCount, true)])
+  await Promise.all([page.saveOrder(SAVE), answerDialog(GoodsNoCount, true)])
   expect((await saveBody()).details).toMatchObject([{ batchNo: 'P1', count: 10 }])
 })
 
@@ -251,7 +251,7 @@ test('lines from a receipt stay separate, but equal lines that were added later 
   const page = await createFilledDocument([{ ...line, saleCount: 2 }, { ...line, saleCount: 2 }, line], {
     storeOutOrderMerge: true,
   })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect((await saveBody()).details).toMatchObject([
     { count: '2', amount: '10.00' },
     { count: 4, amount: 20 },

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { EDITING, type GoodsLine, READ_ONLY, SAVED } from '@/common/voucher'
+import { APPROVE, EDITING, type GoodsLine, READ_ONLY, SAVE, SAVED } from '@/common/voucher'
 import { overlay } from '@/platform/overlay'
 import { scanner } from '@/platform/scanner'
 import { SelectWarehouse } from '@/select-model'
@@ -50,7 +50,7 @@ test('going to the lines loads the products of a typed code, with the quantities
   await typeIntoField(popup, 'count', '0', 'enter')
   expect([overlay.toast, counts(page)[0]]).toEqual(['提货数量不能为0!', [5, 2]])
   await typeIntoField(popup, 'count', '1', 'enter')
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   const { body } = (await desk.getRequests('vouchers/create')).find(({ method }) => method === 'POST') ?? {}
   expect(body.voucher).toMatchObject({ takeCode: 'A1', saleVoucherType: 'SL_SALE', platform: 'XCX' })
   // looking up an empty code changes nothing
@@ -62,7 +62,7 @@ test('going to the lines loads the products of a typed code, with the quantities
   const next = field(page).buttons?.[0]?.run(page)
   expect(await answerQuestion(false)).toBe(`单据${page.form.no}会保留上次保存的内容，并另建新单据，是否继续?`)
   await next
-  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+  await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
   expect([page.state, counts(page)[0]]).toEqual([READ_ONLY, [5, '1']])
 })
 
@@ -70,7 +70,7 @@ test('looking up the same code again subtracts what a colleague has handed out i
   const page = await opened()
   field(page).setValue?.(page, 'A1')
   await page.goAdd()
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   const { id, no, saleVoucherId } = page.form
   await page.apply({ header: { remark: '代领' } })
   const voucher = { merchantId: '111', saleVoucherId, state: 'AUDIT' }
@@ -79,7 +79,7 @@ test('looking up the same code again subtracts what a colleague has handed out i
     voucher,
     details: [{ goodsItemId: '1043', count: 1 }],
   })
-  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+  await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
   expect(overlay.toast).toContain('提货数量大于可提数量')
   await Promise.all([field(page).buttons?.[0]?.run(page), answerQuestion(true)])
   expect([counts(page)[0], page.form]).toMatchObject([[5, 1], { id, no, remark: '代领' }])

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { $http } from '@/common/http'
-import { type GoodsLine, NEW_LINE, SAVED, type VoucherHeader } from '@/common/voucher'
+import { type GoodsLine, NEW_LINE, SAVE, SAVED, type VoucherHeader } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { dialogs } from '@/platform/dialogs'
@@ -164,7 +164,7 @@ test('the materials of a loaded document need a batch and location if their own 
   expect(page.headerRows.filter(row => row.isEnabled?.(page) === false).map(row => row.label)).toEqual([
     ...['组织机构', '成品仓库', '出库方式', '成品商品', '经手人'],
   ])
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(overlay.toast).toBe(`商品[${page.tableData[1]?.name}],未选择批次号`)
 
   const again = await createFilledDocument()
@@ -179,7 +179,7 @@ test('if a colleague changes the warehouse of a material, the new warehouse deci
   const page = await createFilledDocument([], id)
   const details = [{ ...page.tableData[0], warehouseId: '1114', warehouseName: '周转仓' }]
   await $http.postJSON('voucher/vouchers/create', { voucherType, voucher: page.form, details })
-  await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
+  await Promise.all([page.saveOrder(SAVE), answerQuestion(true)])
   expect(page.tableData.map(line => page.getLineNotes(line).length)).toEqual([2])
 })
 
@@ -196,10 +196,10 @@ test('a material can only be entered if its warehouse can be loaded', async () =
 test('a save requires the finished quantity, and removes materials without a quantity after a question', async () => {
   const page = await createFilledDocument([biscuit, { ...biscuit, count: '' }, { ...biscuit, count: '2' }])
   await page.apply({ header: { goodsCount: '' } })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(overlay.toast).toBe('请输入成品数量')
   await page.apply({ header: { goodsCount: '20' } })
-  const save = page.saveOrder('NOAUDIT')
+  const save = page.saveOrder(SAVE)
   const { title, tableData } = (await answerDialog(GoodsNoCount, true)) as { title: string; tableData: object[] }
   await save
   expect([title, tableData.length, page.state, page.totals]).toEqual([

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { $http } from '@/common/http'
-import { type GoodsLine, READ_ONLY, SAVED } from '@/common/voucher'
+import { APPROVE, type GoodsLine, READ_ONLY, SAVE, SAVED } from '@/common/voucher'
 import { overlay } from '@/platform/overlay'
 import { SelectCustomer, SelectWarehouse } from '@/select-model'
 import { answerDialog, answerQuestion, enterLine, openEditor, useStandInServer } from '@/testing/desk'
@@ -30,10 +30,10 @@ test('adjustments use their own server path, and cannot take more than the stock
 
   page.editGood(0, { ...page.tableData[0], count: '9999' })
   expect(page.getLineColourClass(page.tableData[0]!)).toBe('missing')
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(overlay.toast).toBe('请检查单据第1个商品,调整数量不能大于库存数量!')
   page.editGood(0, { ...page.tableData[0], count: '3' })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([page.state, page.tableData[0]?.price, page.form.state]).toEqual([SAVED, '2.00', 'NOAUDIT'])
   const sent = (await desk.getRequests('storeAdjustOrders/create')).filter(request => request.method === 'POST')
   expect(sent[0]?.body).toMatchObject({
@@ -41,7 +41,7 @@ test('adjustments use their own server path, and cannot take more than the stock
     type: 'MINUSSTORE',
     detailList: [{ priceYuan: '2.00', count: '3' }],
   })
-  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+  await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
   expect([page.state, page.form.state]).toEqual([READ_ONLY, 'AUDIT'])
 })
 
@@ -90,8 +90,8 @@ test('quantities in boxes are compared with the stock in base units; an unknown 
 })
 
 test.each([
-  ['NOAUDIT', '4'],
-  ['AUDIT', 1],
+  [SAVE, '4'],
+  [APPROVE, 1],
 ] as const)(
   '%s: if a colleague approves the document during the server task, the user is told and keeps their changes',
   async (action, count) => {
@@ -100,16 +100,16 @@ test.each([
     const { id } = await desk.sendCommand('document', { voucherType: 'SL_STORE_ADJUST', voucher, details })
     const page = await openEditor<StockAdjustment>('stockManagament/stockAdjust', { id })
     await page.init()
-    if (action === 'NOAUDIT') page.editGood(0, { ...page.tableData[0], count })
+    if (action === SAVE) page.editGood(0, { ...page.tableData[0], count })
     const failed = { status: 2000, content: { code: -1, msg: '单据已审核，不能修改' } }
     await desk.sendCommand('on', { path: 'fetchTaskProcess', reply: failed, delay: 300 })
     const sent = page.saveOrder(action)
-    if (action === 'AUDIT') await answerQuestion(true)
+    if (action === APPROVE) await answerQuestion(true)
     await vi.waitFor(() => expect(page.serverTask).toBeDefined())
     const reply = { content: { storeOutInOrder: { state: { key: 'AUDIT' } } } }
     await desk.sendCommand('on', { path: 'storeAdjustOrders/create', reply, merge: true, times: 2 })
     expect(await answerQuestion(true)).toBe(
-      action === 'NOAUDIT' ? '单据已审核，未保存的内容仅供查看' : '单据在上次保存后有变动',
+      action === SAVE ? '单据已审核，未保存的内容仅供查看' : '单据在上次保存后有变动',
     )
     await sent
     expect([page.state, page.tableData[0]?.count, overlay.toast]).toEqual([READ_ONLY, count, failed.content.msg])

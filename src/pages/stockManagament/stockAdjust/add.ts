@@ -4,13 +4,14 @@ import { $http, type ResponseEnvelope } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { money, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
-import type {
-  DocumentAction,
-  GoodsLine,
-  LineOperation,
-  TaskProgress,
-  VoucherLoadReply,
-  VoucherSaveBody,
+import {
+  type DocumentAction,
+  type GoodsLine,
+  type LineOperation,
+  SAVE,
+  type TaskProgress,
+  type VoucherLoadReply,
+  type VoucherSaveBody,
 } from '@/common/voucher'
 import { type Check, requireField } from '@/documents/editor/checks'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -145,7 +146,7 @@ export default class StockAdjustment extends DocumentEditMixin {
   }
 
   protected override async mulitiAudit(body: VoucherSaveBody, action: DocumentAction): Promise<void> {
-    if (action === 'NOAUDIT') {
+    if (action === SAVE) {
       await this.saveDocument(body)
       return
     }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type GoodsLine, SAVED, type VoucherHeader } from '@/common/voucher'
+import { type GoodsLine, SAVE, SAVED, type VoucherHeader } from '@/common/voucher'
 import SelectExpense from '@/documents/editor/SelectExpense.vue'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import WarehouseLocation from '@/documents/goods/WarehouseLocation.vue'
@@ -116,7 +116,7 @@ test('all expenses are sent, with the method by which they are distributed, and 
   const costList = costDetails.map((cost, at) => ({ ...cost, amount: ['12.3', ''][at] ?? '0.00' }))
   await answerDialog(SelectExpense, { costList, costShareWay: 1 })
   await choice
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   const { body } = (await desk.getRequests('vouchers/create')).find(request => request.method === 'POST') ?? {}
   expect(body.voucher).toMatchObject({ costShareWay: 1, batchOutWay: '', state: 'NOAUDIT' })
   expect(body.voucher.costDetails.map((cost: { amount: unknown }) => cost.amount)).toEqual([12.3, 0, 0])

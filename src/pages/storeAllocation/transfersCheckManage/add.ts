@@ -1,6 +1,14 @@
 import { $calculate } from '@/common/calculate'
 import { countFormat, toNumber } from '@/common/number-format'
-import type { DocumentAction, GoodsLine, LineOperation, VoucherLoadReply, VoucherSaveBody } from '@/common/voucher'
+import {
+  APPROVE,
+  type DocumentAction,
+  type GoodsLine,
+  type LineOperation,
+  SAVE,
+  type VoucherLoadReply,
+  type VoucherSaveBody,
+} from '@/common/voucher'
 import { AcceptanceEdit, AcceptancePopup, createSenderRow, getAcceptedCount } from '@/documents/editor/acceptance-edit'
 import { costsRow, createEmployeeRow, createTextHeaderRow } from '@/documents/editor/header-rows'
 import { submitActionAfterSavingChanges } from '@/documents/editor/step-after-approval'
@@ -77,7 +85,7 @@ export default class TransferAcceptance extends AcceptanceEdit {
   protected override async confirmSave({ details }: VoucherSaveBody, action: DocumentAction) {
     const arrivedLines = details.filter(line => getAcceptedCount(line) > 0)
     const isAnyMissing = arrivedLines.length < details.length
-    if (action === 'AUDIT' && isAnyMissing) {
+    if (action === APPROVE && isAnyMissing) {
       const isConfirmed = await ask('当前存在验收数量为0的商品,是否确认过滤后审核')
       if (!isConfirmed) return false
     }
@@ -87,7 +95,7 @@ export default class TransferAcceptance extends AcceptanceEdit {
     return hasAnyArrived
   }
   protected override async mulitiAudit(body: VoucherSaveBody, action: DocumentAction) {
-    const isConfirmed = action === 'NOAUDIT' || (await ask('单据审核后不可编辑，确定审核此单据吗?'))
+    const isConfirmed = action === SAVE || (await ask('单据审核后不可编辑，确定审核此单据吗?'))
     if (isConfirmed) await submitActionAfterSavingChanges(this, action, step => this.sendForm(step, body))
   }
   protected override finishSaveOrApproval(reply: SaveReply, action: DocumentAction) {

@@ -3,13 +3,15 @@ import { DateHelper } from '@/common/date-helper'
 import { loadWithSpinner } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { countFormat, money, type Numeric, toNumber } from '@/common/number-format'
-import type {
-  DocumentAction,
-  GoodsLine,
-  LineOperation,
-  LineWarehouse,
-  LocationWarehouse,
-  VoucherSaveBody,
+import {
+  APPROVE,
+  type DocumentAction,
+  type GoodsLine,
+  type LineOperation,
+  type LineWarehouse,
+  type LocationWarehouse,
+  SAVE,
+  type VoucherSaveBody,
 } from '@/common/voucher'
 import { acceptanceLabels, getAcceptedCount } from '@/documents/editor/acceptance-edit'
 import { AgreedPrices } from '@/documents/editor/agreement'
@@ -306,16 +308,16 @@ class DeliveryReview extends TransferDelivery {
     }
   }
   protected override async mulitiAudit(body: VoucherSaveBody, action: DocumentAction) {
-    const isConfirmed = await ask(action === 'AUDIT' ? '是否确认复审？' : '是否确认保存？')
+    const isConfirmed = await ask(action === APPROVE ? '是否确认复审？' : '是否确认保存？')
     if (isConfirmed) await submitActionAfterSavingChanges(this, action, step => this.sendForm(step, body))
   }
   protected override sendSaveOrApprovalRequest(action: DocumentAction, body: VoucherSaveBody) {
-    const addresses = { NOAUDIT: `${this.selectId}/reAuditSave`, AUDIT: `${this.selectId}/reAudit` }
+    const addresses = { [SAVE]: `${this.selectId}/reAuditSave`, [APPROVE]: `${this.selectId}/reAudit` }
     return submitAcceptanceOrReview(this, addresses, action, body)
   }
   /** Only the response to the final approval must contain the delivery. The response to a save never does. */
   protected override isSaveConfirmedByServer({ content }: SaveReply, action: DocumentAction) {
-    return action === 'NOAUDIT' || Boolean(content?.voucher)
+    return action === SAVE || Boolean(content?.voucher)
   }
   protected override async finishSaveOrApproval(reply: SaveReply, action: DocumentAction) {
     return showAcceptanceOrReviewResult(this, reply, action)

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { getToday } from '@/common/date-helper'
 import { $http } from '@/common/http'
-import { EDITING, type GoodsLine, READ_ONLY, SAVED, type TaskProgress } from '@/common/voucher'
+import { APPROVE, EDITING, type GoodsLine, READ_ONLY, SAVE, SAVED, type TaskProgress } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
@@ -67,9 +67,9 @@ test('the open documents of a customer can be settled, saved and approved', asyn
   await page.goBack()
   await page.goAdd()
   expect(lineOf(page, id).currentAmount).toBe('60')
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([page.state, page.form.state, overlay.toast]).toEqual([SAVED, 'NOAUDIT', '保存成功'])
-  await page.saveOrder('AUDIT')
+  await page.saveOrder(APPROVE)
   expect([page.state, page.form.state]).toEqual([READ_ONLY, 'AUDIT'])
 
   const [first] = await sent('settleOrders/create')
@@ -154,11 +154,11 @@ test('after a rejected approval, the lines show what a colleague has settled', a
   const id = await createSoldDocument(100)
   const mine = await openNewSettlement()
   await enterLine(mine, lineOf(mine, id), { currentAmount: '80' })
-  await mine.saveOrder('NOAUDIT')
+  await mine.saveOrder(SAVE)
   await settleAsColleague({ [id]: 30 })
-  await mine.saveOrder('AUDIT')
+  await mine.saveOrder(APPROVE)
   expect([mine.state, lineOf(mine, id).paidAmount, lineOf(mine, id).currentAmount]).toEqual([SAVED, 30, '80'])
-  await mine.saveOrder('NOAUDIT')
+  await mine.saveOrder(SAVE)
   expect([mine.hasEntry, overlay.toast]).toEqual([false, '本次未付金额不能小于0'])
 })
 
@@ -171,7 +171,7 @@ test('documents that a colleague has settled are removed with a message; the oth
   const refusal = { status: 5000, success: false, message: '未付金额不足' }
   const refused = async () => {
     await desk.sendCommand('on', { path: 'settleOrders/create', reply: refusal })
-    await page.saveOrder('NOAUDIT')
+    await page.saveOrder(SAVE)
   }
   // if the new search fails, the line stays
   await desk.sendCommand('on', { path: 'queryNoSettleOrders', reply: refusal })
@@ -186,8 +186,8 @@ test('documents that a colleague has settled are removed with a message; the oth
   const id = await settleAsColleague({ [stays]: 50, [await createSoldDocument(20)]: 20 }, 'NORMAL')
   await settleAsColleague({ [stays]: 50 })
   const saved = await opened({ id })
-  const [toldAgain] = await Promise.all([answerQuestion(true), saved.saveOrder('NOAUDIT')])
-  await saved.saveOrder('NOAUDIT')
+  const [toldAgain] = await Promise.all([answerQuestion(true), saved.saveOrder(SAVE)])
+  await saved.saveOrder(SAVE)
   expect([toldAgain, saved.state, lineOf(saved, stays)]).toEqual([
     expect.stringContaining('从明细中移除'),
     SAVED,
@@ -197,7 +197,7 @@ test('documents that a colleague has settled are removed with a message; the oth
   // the same happens after a rejected approval
   const [rest] = saved.tableData
   await settleAsColleague({ [String(rest!.originOrderId)]: 20 })
-  const [toldAtLast] = await Promise.all([answerQuestion(true), saved.saveOrder('AUDIT')])
+  const [toldAtLast] = await Promise.all([answerQuestion(true), saved.saveOrder(APPROVE)])
   expect([toldAtLast, saved.tableData]).toEqual([expect.stringContaining(rest!.name!), []])
 })
 
@@ -205,14 +205,14 @@ test('a colleague’s changes are shown before the approval, and also after the 
   const sale = await createSoldDocument(50)
   const id = await settleAsColleague({ [sale]: 50 }, 'NORMAL')
   const page = await opened({ id })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   const changes = async (currentAmount: string) => {
     const other = await opened({ id })
     await enterLine(other, lineOf(other, sale), { currentAmount })
-    await other.saveOrder('NOAUDIT')
+    await other.saveOrder(SAVE)
   }
   const approves = async () => {
-    const [told] = await Promise.all([answerQuestion(true), page.saveOrder('AUDIT'), page.saveOrder('AUDIT')])
+    const [told] = await Promise.all([answerQuestion(true), page.saveOrder(APPROVE), page.saveOrder(APPROVE)])
     return [told, Number(lineOf(page, sale).currentAmount), page.state]
   }
   await changes('40')
@@ -224,7 +224,7 @@ test('a colleague’s changes are shown before the approval, and also after the 
   await vi.waitUntil(async () => (await sent(`${id}/update`)).at(-1)?.state === 'CHECKED')
   await changes('30')
   expect([await approved, overlay.toast]).toEqual([['单据在上次保存后有变动', 30, '2'], '系统繁忙'])
-  await page.saveOrder('AUDIT')
+  await page.saveOrder(APPROVE)
   expect([page.state, dialogs.length]).toEqual([READ_ONLY, 0])
 })
 
@@ -232,10 +232,10 @@ test('if a colleague has approved the settlement in the meantime, the typed amou
   const mine = await createSoldDocument(50)
   const id = await settleAsColleague({ [mine]: 50 }, 'NORMAL')
   const [page, other] = [await opened({ id }), await opened({ id })]
-  await other.saveOrder('NOAUDIT')
-  await other.saveOrder('AUDIT')
+  await other.saveOrder(SAVE)
+  await other.saveOrder(APPROVE)
   await enterLine(page, lineOf(page, mine), { currentAmount: '40' })
-  const [told] = await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')])
+  const [told] = await Promise.all([answerQuestion(true), page.saveOrder(SAVE)])
   expect([told, page.hasUnsavedChanges, lineOf(page, mine)?.currentAmount]).toEqual([
     '单据已审核，未保存的内容仅供查看',
     true,
@@ -248,7 +248,7 @@ test('changing the dates of a saved settlement starts no new search, unless the 
   const page = await opened({ id: await settleAsColleague({ [sale]: 30 }, 'NORMAL') })
   await page.apply({ header: { startTime: '2020-01-01', endTime: '2020-01-31' } })
   await page.goAdd()
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([page.state, page.tableData.map(line => Number(line.currentAmount))]).toEqual([SAVED, [30]])
   expect(await desk.getRequests('queryNoSettleOrders')).toEqual([])
 
@@ -286,11 +286,11 @@ test('a settlement can’t be saved with a line that has neither payment nor dis
   const page = await openNewSettlement()
   const popup = openLinePopup(page, lineOf(page, id))
   await typeIntoField(popup, 'currentAmount', '0', 'enter')
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(overlay.toast).toBe('单据中存在本次结算和优惠金额都为0的数据')
   expect(await sent('settleOrders')).toEqual([])
   page.editGood(page.tableData.indexOf(lineOf(page, id)), { ...lineOf(page, id), currentGiftAmount: '1' } as GoodsLine)
   await desk.sendCommand('task', { on: 'save', polls: 0, code: -1, msg: '保存失败' })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([page.state, page.selectId, page.hasUnsavedChanges]).toEqual([EDITING, '', true])
 })

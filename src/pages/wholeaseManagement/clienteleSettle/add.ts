@@ -3,10 +3,12 @@ import { $http, getContent, isSuccess, loadWithSpinner, type ResponseEnvelope } 
 import { money, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import {
+  APPROVE,
   type DocumentAction,
   type GoodsLine,
   getEnumKey,
   type LineOperation,
+  SAVE,
   type TaskProgress,
   type VoucherLoadReply,
   type VoucherSaveBody,
@@ -168,7 +170,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
   }
 
   protected override async mulitiAudit(body: VoucherSaveBody, action: DocumentAction): Promise<void> {
-    if (action === 'NOAUDIT') await this.saveDocument(body)
+    if (action === SAVE) await this.saveDocument(body)
     else await this.sendForm(action, body)
   }
 
@@ -185,7 +187,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
         currentGiftAmount,
         remark,
       })),
-      state: action === 'AUDIT' ? 'CHECKED' : 'NORMAL',
+      state: action === APPROVE ? 'CHECKED' : 'NORMAL',
     })
     return { ...reply, content: { asyncTaskId: content } }
   }

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { $http } from '@/common/http'
+import { SAVE } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import { createDocumentList } from '@/documents/list/document-list'
 import AskReason from '@/forms/AskReason.vue'
@@ -29,7 +30,7 @@ async function opened(id = '8801', query = {}) {
 }
 const sent = async (name: string) => (await desk.getRequests(name)).map(({ body }) => body)
 const bar = (page: MallOrderTask) => page.getFooterButtons().map(({ text, isDisabled }) => [text, isDisabled])
-const save = (page: MallOrderTask) => Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
+const save = (page: MallOrderTask) => Promise.all([page.saveOrder(SAVE), answerQuestion(true)])
 
 test('the charged amount follows from quantity and price, and the discount from the charged amount', async () => {
   const page = await opened()
@@ -120,7 +121,7 @@ test('the last line can’t be deleted, and changes stay on the screen if the or
   await desk.sendCommand('on', { method: 'POST', path: '8802/update', drop: true })
   await save(page)
   expect(page.hasUnsavedChanges).toBe(true)
-  await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true).then(() => answerQuestion(true))])
+  await Promise.all([page.saveOrder(SAVE), answerQuestion(true).then(() => answerQuestion(true))])
   expect([overlay.toast, page.hasUnsavedChanges, bar(page)]).toEqual(['保存成功', false, [['保存', true]]])
 
   // if the changes have become read-only, the order can't be reported as prepared, because that would save them
@@ -129,7 +130,7 @@ test('the last line can’t be deleted, and changes stay on the screen if the or
     path: 'fetchOrderInfo',
     reply: { status: 5000, success: false, message: '订单不存在' },
   })
-  const [told] = await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')])
+  const [told] = await Promise.all([answerQuestion(true), page.saveOrder(SAVE)])
   expect([told, page.header.stateButton?.canChangeTaskState]).toEqual(['单据无法打开，未保存的内容仅供查看', false])
 })
 
@@ -140,7 +141,7 @@ test('a colleague’s changes are only overwritten after a question, also when t
   await enterLine(page, page.tableData[1]!, { count: '2' })
   const changed = '单据在上次保存后有变动，是否继续编辑未保存的内容?'
   const saves = async () => (await desk.getRequests('8801/update')).filter(({ method }) => method === 'POST').length
-  expect(await Promise.all([answerQuestion(false), page.saveOrder('NOAUDIT')])).toEqual([changed, undefined])
+  expect(await Promise.all([answerQuestion(false), page.saveOrder(SAVE)])).toEqual([changed, undefined])
   expect([page.hasUnsavedChanges, await saves()]).toEqual([true, 1])
   const completed = page.header.stateButton?.chooseTaskState()
   await answerQuestion(true)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { $http } from '@/common/http'
-import { EDITING, type GoodsLine, READ_ONLY } from '@/common/voucher'
+import { EDITING, type GoodsLine, READ_ONLY, SAVE } from '@/common/voucher'
 import { fetchMallOrder } from '@/pages/memberMall/mall-order'
 import { screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
@@ -24,7 +24,7 @@ const sent = async () => (await desk.getRequests('saveWholesaleVoucher')).map(({
 test('only one sale can be created from a mall order, and the order’s screens close after that', async () => {
   const page = await opened()
   // the user can be at the lines although the header isn't complete, for example after a draft has been restored
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([overlay.toast, await sent()]).toEqual(['请选择仓库', []])
   await page.apply({ header: chosen })
   await page.goAdd()
@@ -35,7 +35,7 @@ test('only one sale can be created from a mall order, and the order’s screens 
     ['返回', undefined],
     ['保存', false],
   ])
-  await Promise.all([page.saveOrder('NOAUDIT'), page.saveOrder('NOAUDIT')])
+  await Promise.all([page.saveOrder(SAVE), page.saveOrder(SAVE)])
   expect(await sent()).toEqual([{ orderId: '8801', ...chosen, deliverName: '小李' }])
   expect(overlay.toast).toMatch(/^销售单号：PFX\d+生成成功$/)
   expect(screens.map(({ path }) => path)).toEqual([LIST])
@@ -49,16 +49,16 @@ test('after a lost response, the app checks for an existing sale before it sends
   await page.apply({ header: chosen })
   await page.goAdd()
   await desk.sendCommand('on', { path: 'saveWholesaleVoucher', reply: {} })
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect(overlay.toast).toBe('未收到保存结果')
   const [question] = await Promise.all([
     answerQuestion(true),
     desk.sendCommand('on', { path: 'saveWholesale', drop: true }),
-    page.saveOrder('NOAUDIT'),
+    page.saveOrder(SAVE),
   ])
   expect(question).toContain('未收到保存结果')
   expect([page.state, page.form.purchaseName]).toEqual([EDITING, '陈文静'])
-  await page.saveOrder('NOAUDIT')
+  await page.saveOrder(SAVE)
   expect([page.state, (await sent()).length]).toEqual([READ_ONLY, 2])
   expect(overlay.toast).toMatch(/生成成功$/)
 })
@@ -78,7 +78,7 @@ test.each([
   const address = ended === 'cancelOrder' ? 'wxmall' : 'wsmall'
   await $http.postJSON(`${address}/wxOrders/${ended}`, { orderId: '8802', warehouseId: '1111', hasAllRefund: true })
   const before = (await sent()).length
-  expect((await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')]))[0]).toBe(told)
+  expect((await Promise.all([answerQuestion(true), page.saveOrder(SAVE)]))[0]).toBe(told)
   expect([page.state, (await sent()).length]).toEqual([READ_ONLY, before])
 })
 
@@ -89,7 +89,7 @@ test('if a colleague has changed the order, its new lines are shown before the s
     await $http.postJSON('wsmall/wxOrders/8802/update', { order: content!.order, details })
   }
   const shows = async (page: MallSale) => {
-    const [told] = await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')])
+    const [told] = await Promise.all([answerQuestion(true), page.saveOrder(SAVE)])
     return [told, page.tableData[0]!.count, page.form.remark, page.getFooterButtons()[1]!.isDisabled]
   }
   // the order already contains all values that the sale needs
@@ -107,7 +107,7 @@ test('if a colleague has changed the order, its new lines are shown before the s
   const again = await opened('8802')
   again.restoreDraft(...kept, false)
   expect([again.tableData[0]!.count, again.form.remark]).toEqual([8, '急'])
-  await again.saveOrder('NOAUDIT')
+  await again.saveOrder(SAVE)
   expect(await sent()).toMatchObject([{ remark: '急' }])
 })
 

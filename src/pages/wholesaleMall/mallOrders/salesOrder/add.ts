@@ -1,12 +1,14 @@
 import { $http, type ResponseEnvelope } from '@/common/http'
 import { priceFormat, toNumber } from '@/common/number-format'
-import type {
-  DocumentAction,
-  GoodsLine,
-  LineOperation,
-  VoucherHeader,
-  VoucherLoadReply,
-  VoucherSaveBody,
+import {
+  APPROVE,
+  type DocumentAction,
+  type GoodsLine,
+  type LineOperation,
+  SAVE,
+  type VoucherHeader,
+  type VoucherLoadReply,
+  type VoucherSaveBody,
 } from '@/common/voucher'
 import { type Check, requireField } from '@/documents/editor/checks'
 import {
@@ -69,7 +71,7 @@ function getDocumentState(order: VoucherHeader): VoucherHeader['state'] {
 export default class MallSale extends WholesaleEdit {
   override readonly quantityWord = '批发'
   override readonly canPrint = false
-  protected override readonly progressTexts = { NOAUDIT: '加载中...', AUDIT: '加载中...' }
+  protected override readonly progressTexts = { [SAVE]: '加载中...', [APPROVE]: '加载中...' }
 
   readonly headerRows: readonly HeaderRow[] = [
     createReadOnlyRow('批发机构', 'merchantName', { must: true }),
