@@ -74,11 +74,16 @@ interface StoreRequestKind {
    * fields, but each save sends them to the server.
    */
   extraHeaderFields?: readonly (keyof VoucherHeader)[]
+  /** Returns fields to add to a requested line. */
+  getLineFields: (line: GoodsLine, origin: DocumentOrigin) => Partial<GoodsLine>
+}
+
+export interface DocumentOrigin {
   /**
-   * Returns fields to add to a requested line. `isFromRequestList` says whether the document was created from the centre's list of
-   * requests: the lines of such a return can't be deleted.
+   * Whether the user has created the document from the centre's list of requests, and not in an empty editor. The lines of such a return
+   * can't be deleted.
    */
-  getLineFields: (line: GoodsLine, isFromRequestList: boolean) => Partial<GoodsLine>
+  isFromRequestList: boolean
 }
 
 /**
@@ -133,7 +138,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     if (!openedRequest?.centreId || !openedRequest.merchantId) return
 
     const change = await loadWithSpinner('加载中', () =>
-      createChangeFromStoreRequests(this, [openedRequest], this.requestKind, true),
+      createChangeFromStoreRequests(this, [openedRequest], this.requestKind, { isFromRequestList: true }),
     )
     if (change) await this.apply(change)
   }
@@ -168,20 +173,16 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
 
   /** Opens the line popup. If the user has deleted a requested product and adds it again, the new line contains the requested quantity. */
   override async toControl(operation: LineOperation): Promise<void> {
-    const { item, index } = operation
+    const { item: product, index } = operation
     // if the document already has a line for this product, a second line doesn't get the requested quantity again
-    const isFirstLineOfProduct = index === NEW_LINE && !this.isReport(item)
-    if (isFirstLineOfProduct) await this.loadRequestedLinesOnce()
+    const isFirstLineOfProduct = index === NEW_LINE && !this.isReport(product)
+    const requestedLine = isFirstLineOfProduct ? await this.findRequestedLine(product) : undefined
     if (this.isScreenClosed) return
-
-    const isForProduct = (line: GoodsLine) => isSameId(line.goodsItemId, item.goodsItemId)
-    const requestedLine = isFirstLineOfProduct ? this.requestedLines.lines.find(isForProduct) : undefined
     if (!requestedLine) return super.toControl(operation)
 
-    // the user can delete this line again, also from a return that was created from the centre's list of requests
-    const isFromRequestList = false
-    const requestedFields = this.requestKind.getLineFields(requestedLine, isFromRequestList)
-    await super.toControl({ ...operation, item: { ...item, ...requestedFields } })
+    // the user has added this line by hand, so they can delete it again, wherever the document comes from
+    const requestedFields = this.requestKind.getLineFields(requestedLine, { isFromRequestList: false })
+    await super.toControl({ ...operation, item: { ...product, ...requestedFields } })
   }
 
   /**
@@ -189,14 +190,16 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
    * user may have changed or deleted them.
    */
   private requestedLines: { requestIds: string; lines: readonly GoodsLine[] } = { requestIds: '', lines: [] }
-  /** Loads the `requestedLines`, unless they already belong to the chosen requests. */
-  private async loadRequestedLinesOnce(): Promise<void> {
+  /** Returns what the chosen requests say about a product. Loads their lines, unless these are already in `requestedLines`. */
+  private async findRequestedLine(product: GoodsLine): Promise<GoodsLine | undefined> {
     const { chosenRequests } = this
     const requestIds = chosenRequests.map(({ id }) => id).join()
-    if (requestIds === this.requestedLines.requestIds) return
+    if (requestIds !== this.requestedLines.requestIds) {
+      const lines = await loadWithSpinner('加载中', () => loadStoreRequestLines(this.form, chosenRequests))
+      if (lines) this.requestedLines = { requestIds, lines }
+    }
 
-    const lines = await loadWithSpinner('加载中', () => loadStoreRequestLines(this.form, chosenRequests))
-    if (lines) this.requestedLines = { requestIds, lines }
+    return this.requestedLines.lines.find(({ goodsItemId }) => isSameId(goodsItemId, product.goodsItemId))
   }
 
   /** Whether the user would lose changes if the lines were loaded from the requests again. */
@@ -227,20 +230,25 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     if (!isFirstSave) return super.askAboutPossibleDuplicate()
 
     const { label, voucherType } = this.requestKind
-    const usageDescriptions = await findUsedSourceDocuments(this.chosenRequests, voucherType, (request, { id }) =>
+    const usedRequests = await findUsedSourceDocuments(this.chosenRequests, voucherType, (request, { id }) =>
       this.describeNewUsage(request, id),
     )
-    if (this.isScreenClosed || !usageDescriptions) return false
-    if (usageDescriptions.length === 0) return super.askAboutPossibleDuplicate()
+    if (this.isScreenClosed || !usedRequests) return false
+    if (usedRequests.length === 0) return super.askAboutPossibleDuplicate()
 
-    return askToContinue(label + usageDescriptions.join('、'))
+    return askToContinue(label + usedRequests.join('、'))
   }
 
   /**
    * The processing status that each request had when the user chose it, by request id. The user has accepted this status, so a save only
    * asks about later changes.
    */
-  readonly processingStatusWhenChosen = new Map<string, string>()
+  private readonly processingStatusWhenChosen = new Map<string, string>()
+  rememberProcessingStatus(requests: readonly DocumentRow[]): void {
+    for (const request of requests) {
+      this.processingStatusWhenChosen.set(idToString(request.id), getProcessingStatus(request))
+    }
+  }
   /** Returns how a request has been used since the user chose it, or an empty string if it hasn't. */
   private describeNewUsage(request: Partial<DocumentRow>, requestId: string): string {
     if (hasDeliveryOrReturn(request)) return `已有${this.title}`
@@ -257,30 +265,26 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
  */
 const unchangedLists = new WeakSet<readonly GoodsLine[]>()
 
-/**
- * Creates the document's lines from the lines of its requests. Also remembers the new list, so that `wouldReloadLoseChanges` can tell
- * whether the user has changed a line since. `isFromRequestList` says whether the document was created from the centre's list of requests.
- */
-function createAndRememberLines(
+/** Creates the document's lines from the lines of its requests, and adds them to `unchangedLists`. */
+function createUnchangedLines(
   requestLines: readonly GoodsLine[],
   { getLineFields }: StoreRequestKind,
-  isFromRequestList: boolean,
+  origin: DocumentOrigin,
 ): readonly GoodsLine[] {
-  const lines = requestLines.map(line => ({ ...line, ...getLineFields(line, isFromRequestList) }))
+  const lines = requestLines.map(line => ({ ...line, ...getLineFields(line, origin) }))
   unchangedLists.add(lines)
   return lines
 }
 
 /**
  * Loads the lines of the chosen requests, and returns the resulting change to the document. The centre, store and warehouse are taken from
- * the first request. `isFromRequestList` says whether the user has opened this request in the centre's list. Returns undefined if loading
- * fails.
+ * the first request. Returns undefined if loading fails.
  */
 async function createChangeFromStoreRequests(
   page: Page,
   requests: readonly [DocumentRow, ...DocumentRow[]],
   requestKind: StoreRequestKind,
-  isFromRequestList = false,
+  origin: DocumentOrigin,
 ): Promise<DocumentChange | undefined> {
   const [firstRequest] = requests
   const { loadStoreWarehouse, extraHeaderFields = [] } = requestKind
@@ -294,12 +298,10 @@ async function createChangeFromStoreRequests(
     if (!storeWarehouse) return undefined
     Object.assign(header, storeWarehouse)
   }
-  if (isFromRequestList) {
-    for (const field of extraHeaderFields) Object.assign(header, { [field]: firstRequest[field] })
-  }
+  if (origin.isFromRequestList) Object.assign(header, pickFields(firstRequest, extraHeaderFields))
   header.applyVouchers = stringifySourceDocuments(requests)
 
-  return { header, lines: createAndRememberLines(requestLines, requestKind, isFromRequestList) }
+  return { header, lines: createUnchangedLines(requestLines, requestKind, origin) }
 }
 
 /** The header fields for the centre, the store and the store's warehouse. A delivery takes them over from its requests. */
@@ -338,13 +340,11 @@ export const createStoreRequestsRow = (requestKind: StoreRequestKind): HeaderRow
     getSources: ({ applyVouchers }) => parseSourceDocuments(applyVouchers),
     async chooseSourceDocuments(page) {
       const requests = await openStoreRequestPicker(page.form, requestKind)
-      if (requests && page instanceof DeliveryEdit) {
-        for (const request of requests)
-          page.processingStatusWhenChosen.set(idToString(request.id), getProcessingStatus(request))
-      }
+      if (requests && page instanceof DeliveryEdit) page.rememberProcessingStatus(requests)
       return requests
     },
-    loadContentFromSourceDocuments: (chosen, page) => createChangeFromStoreRequests(page, chosen, requestKind),
+    loadContentFromSourceDocuments: (chosen, page) =>
+      createChangeFromStoreRequests(page, chosen, requestKind, { isFromRequestList: false }),
   })
 
 /**
@@ -434,31 +434,37 @@ const plainWarehouseRow = createWarehouseRow('配送仓库', {
 /** The row for the centre's warehouse. */
 const centreWarehouseRow: HeaderRow = {
   ...plainWarehouseRow,
-  /**
-   * Lets the user choose the centre's warehouse. Then loads the lines from the requests again, because they contain the stock in that
-   * warehouse.
-   */
   async openPicker(page) {
     const change = await plainWarehouseRow.openPicker?.(page)
-    if (!change) return undefined
-    const requests = parseSourceDocuments(page.form.applyVouchers)
-    if (requests.length === 0 || !(page instanceof DeliveryEdit)) return change
-
-    const requestLines = await loadWithSpinner('加载中', () =>
-      loadStoreRequestLines({ ...page.form, ...change.header }, requests),
-    )
-    if (!requestLines) return undefined
-    // an empty response must not delete the document's lines
-    const hasLines = page.tableData.length > 0
-    if (hasLines && !ensureLinesFound(requestLines, formatSourceNumbers(requests))) return undefined
-
-    return {
-      ...change,
-      question: page.wouldReloadLoseChanges && '切换仓库会重新获取获取,并清除已选择库位,是否确认切换？',
-      losesData: true,
-      lines: createAndRememberLines(requestLines, page.requestKind, wasCreatedFromRequestList(page)),
-    }
+    const hasRequests = parseSourceDocuments(page.form.applyVouchers).length > 0
+    if (!change || !hasRequests || !(page instanceof DeliveryEdit)) return change
+    return addLinesForNewWarehouse(change, page)
   },
+}
+
+/**
+ * Adds lines to the change that replaces the centre's warehouse. They are loaded from the requests again, because they contain the stock in
+ * that warehouse. Returns undefined if the old warehouse has to stay, because loading fails.
+ */
+async function addLinesForNewWarehouse(
+  change: DocumentChange,
+  page: DeliveryEdit,
+): Promise<DocumentChange | undefined> {
+  const requests = parseSourceDocuments(page.form.applyVouchers)
+  const newHeader = { ...page.form, ...change.header }
+  const requestLines = await loadWithSpinner('加载中', () => loadStoreRequestLines(newHeader, requests))
+  if (!requestLines) return undefined
+
+  // an empty response must not delete the document's lines
+  const hasLines = page.tableData.length > 0
+  if (hasLines && !ensureLinesFound(requestLines, formatSourceNumbers(requests))) return undefined
+
+  return {
+    ...change,
+    question: page.wouldReloadLoseChanges && '切换仓库会重新获取获取,并清除已选择库位,是否确认切换？',
+    losesData: true,
+    lines: createUnchangedLines(requestLines, page.requestKind, { isFromRequestList: wasCreatedFromRequestList(page) }),
+  }
 }
 
 /**

@@ -11,6 +11,9 @@ export const createDeliveryListFields = (labelPrefix: string) => [
   }),
 ]
 
+/** The status of a delivery that the server sends without one. */
+const DEFAULT_STATUS = 'NORMAL'
+
 /** Shows how much of a delivery has been reconciled with the centre's statement of account. */
 export const reconciliationRow: DocumentCardRow = {
   ...createStatusCardRow(
@@ -22,11 +25,11 @@ export const reconciliationRow: DocumentCardRow = {
       SETTLED_PARTIAL: { text: '部分对账', tone: 'danger' },
       SETTLED: { text: '全部对账', tone: 'good' },
     },
-    'NORMAL',
+    DEFAULT_STATUS,
   ),
   isHalfWidth: true,
 }
-/** Creates the line that shows how much of a delivery has been paid. The lists have different words for "paid in full". */
+/** Creates the card row that shows how much of a delivery has been paid. The lists have different words for "paid in full". */
 export const createPaymentRow = (paidText: string): DocumentCardRow => ({
   ...createStatusCardRow(
     '结算状态',
@@ -37,7 +40,7 @@ export const createPaymentRow = (paidText: string): DocumentCardRow => ({
       PAY_PARTIAL: { text: '部分结算', tone: 'danger' },
       PAYOFF: { text: paidText, tone: 'good' },
     },
-    'NORMAL',
+    DEFAULT_STATUS,
   ),
   isHalfWidth: true,
 })

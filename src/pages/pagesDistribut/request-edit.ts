@@ -66,8 +66,11 @@ export abstract class RequestEdit extends DocumentEditMixin {
   /** The request whose response the app is waiting for. The responses to all other requests are ignored. */
   private pendingSchemeRequest: Promise<void> | undefined
 
-  /** Loads the centre's delivery scheme, which decides whether this store can exceed the quantity limit. */
-  private loadDeliveryScheme(): void {
+  /**
+   * Starts to load the centre's delivery scheme, which decides whether this store can exceed the quantity limit. `waitForDeliveryScheme`
+   * waits for the response.
+   */
+  private startLoadingDeliveryScheme(): void {
     this.forgetSchemeOfOtherParties()
     // ignore the responses to earlier requests, because they may be for another store
     this.pendingSchemeRequest = undefined
@@ -77,8 +80,9 @@ export abstract class RequestEdit extends DocumentEditMixin {
 
     const query = { voucherType: this.voucherType, centreId, merchantId }
     const request = fetchCanExceedLimit(query).then(canExceedLimit => {
-      const isIgnored = this.pendingSchemeRequest !== request
-      if (isIgnored) return
+      const isResponseExpected = this.pendingSchemeRequest === request
+      if (!isResponseExpected) return
+
       this.pendingSchemeRequest = undefined
       // without a scheme, for example after a failed request, keep the rule that was loaded earlier for the same centre and store
       if (canExceedLimit !== undefined) this.canExceedLimit = canExceedLimit
@@ -92,11 +96,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
     this.schemePartyIds = partyIds
   }
 
-  /**
-   * Waits until the delivery scheme is loaded. Returns false if the user cancels the wait or closes the screen. After a cancelled wait, the
-   * response is ignored, and the app doesn't wait for it again. Then the scheme that was loaded earlier for this centre and store applies,
-   * or `canExceedLimitByDefault` if there is none.
-   */
+  /** Waits until the delivery scheme is loaded. Returns false if the user cancels the wait or closes the screen. */
   private async waitForDeliveryScheme(): Promise<boolean> {
     const request = this.pendingSchemeRequest
     if (!request) return true
@@ -104,7 +104,8 @@ export abstract class RequestEdit extends DocumentEditMixin {
     const isLoaded = await loadWithSpinner('加载中', () => request.then(() => true))
     if (isLoaded) return !this.isScreenClosed
 
-    // a newer request may have replaced this one during the wait, and its response still counts
+    // The user has cancelled. Don't make them wait for this response again: the next attempt uses the scheme that was loaded earlier for this
+    // centre and store, or `canExceedLimitByDefault`. But if a newer request has replaced this one in the meantime, its response still counts.
     if (this.pendingSchemeRequest === request) this.pendingSchemeRequest = undefined
     return false
   }
@@ -112,19 +113,19 @@ export abstract class RequestEdit extends DocumentEditMixin {
   override async init(event?: EditorEvent) {
     const loaded = await super.init(event)
     const isEditingSavedRequest = this.selectId && !this.readonly
-    if (loaded && isEditingSavedRequest) this.loadDeliveryScheme()
+    if (loaded && isEditingSavedRequest) this.startLoadingDeliveryScheme()
     return loaded
   }
 
   override restoreDraft(...draft: Parameters<DocumentEditMixin['restoreDraft']>) {
     super.restoreDraft(...draft)
-    this.loadDeliveryScheme()
+    this.startLoadingDeliveryScheme()
   }
 
   override async apply(change: DocumentChange) {
     const applied = await super.apply(change)
     const hasChosenParty = change.header?.centreId || change.header?.merchantId
-    if (applied && hasChosenParty) this.loadDeliveryScheme()
+    if (applied && hasChosenParty) this.startLoadingDeliveryScheme()
     return applied
   }
 

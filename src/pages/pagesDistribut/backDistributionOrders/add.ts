@@ -20,6 +20,7 @@ import {
   createStoreRequestsRow,
   DeliveryEdit,
   DeliveryLinePopup,
+  type DocumentOrigin,
   deliveryInfoRows,
 } from '../delivery-edit'
 
@@ -29,7 +30,7 @@ const requestKind = {
   requestWord: '退货',
   loadStoreWarehouse: loadWarehouse,
   // if this return was created from the centre's list of requests, `applyCount` keeps the user from deleting the requested lines
-  getLineFields: ({ count }: GoodsLine, isFromRequestList: boolean) => ({
+  getLineFields: ({ count }: GoodsLine, { isFromRequestList }: DocumentOrigin) => ({
     requireCount: count,
     ...(isFromRequestList && { applyCount: count }),
   }),

@@ -7,13 +7,10 @@ import type { SearchField } from '@/lists/search-form'
 import { createDeliverySearchFields, createOptionField, enabledOnlyOptions } from '@/select-model/search-fields'
 import { acceptanceStateRow, createPaymentRow, reconciliationRow } from '../delivery-list'
 
-/**
- * Returns the usual search fields for deliveries, except the document number. The field for the store is always visible, and the text of
- * the field for the centre has another key.
- */
+/** Returns the usual search fields for deliveries, with small changes to those for the document number, the store and the centre. */
 function createAcceptanceSearchFields(): SearchField[] {
-  const [, ...fields] = createDeliverySearchFields('要货', enabledOnlyOptions)
-  return fields.map(field => {
+  return createDeliverySearchFields('要货', enabledOnlyOptions).map(field => {
+    if (field.textKey === 'no') return { ...field, placeholder: '请输入配送编号' }
     if (field.idKey === 'orgId') return { ...field, isHiddenWhenCollapsed: false }
     if (field.idKey === 'centreId') return { ...field, textKey: 'centreName' }
     return field
@@ -34,7 +31,6 @@ export default {
   createPermission: null,
   filters: { state: 'AUDIT', type: 'REQUIRE' },
   fields: [
-    { textKey: 'no', placeholder: '请输入配送编号' },
     ...createAcceptanceSearchFields(),
     createOptionField('验收状态', states, { placeholder: '请输入验收状态', keyPrefix: 'confirmState' }),
   ],
