@@ -70,10 +70,12 @@ export default class DeductionRateChange extends PriceAdjustment {
         async openPicker({ form, tableData }) {
           const supplier = await openDialog(SelectSupplier, { types: '' })
           if (!supplier) return undefined
+
           const header = { supplierId: supplier.id, supplierName: supplier.name }
           if (!form.supplierId) return { header }
           // Remove the existing lines, because they contain products of the previous supplier.
-          return { header, question: tableData.length > 0 && '切换供应商会清空单据明细，是否确认切换?', lines: [] }
+          const hasLines = tableData.length > 0
+          return { header, question: hasLines && '切换供应商会清空单据明细，是否确认切换?', lines: [] }
         },
       },
     ]

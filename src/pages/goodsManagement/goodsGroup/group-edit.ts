@@ -33,6 +33,7 @@ interface CollectionForm extends VoucherHeader, TierValues {
   details?: readonly GoodsLine[]
 }
 
+const allTiers = getTierNumbers(3)
 /** The fields for a product's own prices and deduction rates in the quantity tiers. */
 const productPriceFields = [...getLevelFields('ladderPrice', 3), ...getLevelFields('ladderPoint', 3)]
 
@@ -90,7 +91,7 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
   }
   /** Whether any quantity tier is switched on, including tiers that the server has switched on and the form doesn't show. */
   private get hasEnabledTier(): boolean {
-    return getTierNumbers(3).some(tier => this.form[`hasLadder${tier}`])
+    return allTiers.some(tier => this.form[`hasLadder${tier}`])
   }
   get hasPricePerProduct(): boolean {
     return this.form.type === 'SINGLE_LADDER'
@@ -138,10 +139,11 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
       if (!isConfirmed) return undefined
     }
     this.tableData = []
+    // hide validation errors until the user enters the new prices
     this.visitedFields = []
 
     const changes: Partial<CollectionForm> = { type: key, typeText: text, minCount: 0 }
-    for (const tier of getTierNumbers(3)) {
+    for (const tier of allTiers) {
       changes[`ladderCount${tier}`] = 0
       changes[`ladderPrice${tier}`] = 0
       changes[`ladderPoint${tier}`] = 0
@@ -215,7 +217,7 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
     })
   }
 
-  /** Stores a product in the collection: a new one at the end, an edited one in its old place. */
+  /** Stores a product in the collection: a new one at the end, an edited one in its old place. The result is true, so the popup closes. */
   async confirmEdit(line: GoodsLine, index: number): Promise<boolean> {
     const lines = [...this.tableData]
     let targetIndex = index

@@ -203,15 +203,16 @@ function createQuantityTierSections(levelCount: Numeric): FormSection<GoodsEdit>
 /** Creates the rows for a quantity tier. It can only be switched on or off for a new product. */
 function createQuantityTierRows(tier: number): Row[] {
   const isTierEnabled = ({ form }: GoodsEdit) => Boolean(form[`hasLadder${tier}`])
-  const getTierFieldProperties = (name: string) => ({ placeholder: `请输入${name}${tier}`, isEnabled: isTierEnabled })
+  const createValueRow = (name: string, field: string, unit = '') =>
+    createDecimalRow(`${name}-${tier}`, field, unit, { placeholder: `请输入${name}${tier}`, isEnabled: isTierEnabled })
   return [
     createSwitchRow(`阶梯价-${tier}`, `hasLadder${tier}`, yesNoOptions, arePricesEditable),
-    createDecimalRow(`阶梯数量-${tier}`, `ladderCount${tier}`, '', getTierFieldProperties('阶梯数量')),
-    createDecimalRow(`阶梯价格-${tier}`, `ladderPrice${tier}`, '', getTierFieldProperties('阶梯价格')),
-    createDecimalRow(`阶梯扣率-${tier}`, `ladderPoint${tier}`, '%', {
-      ...getTierFieldProperties('阶梯扣率'),
+    createValueRow('阶梯数量', `ladderCount${tier}`),
+    createValueRow('阶梯价格', `ladderPrice${tier}`),
+    {
+      ...createValueRow('阶梯扣率', `ladderPoint${tier}`, '%'),
       isEnabled: page => isTierEnabled(page) && page.form.sellWay === 'JOINT_VENTURE',
-    }),
+    },
   ]
 }
 
@@ -301,13 +302,11 @@ export function createGoodsTabs(page: GoodsEdit): readonly FormTab<GoodsEdit>[] 
   const { settings, isNew } = page
   const basicSections = [createBasicSection(page), stockSection]
   if (page.canSearchCloudCatalogue) basicSections.unshift(cloudSearchSection)
+  const quantityTierSections = createQuantityTierSections(settings.goodsLadderLevel)
 
   const tabs: FormTab<GoodsEdit>[] = [
     { text: '基本信息', sections: basicSections },
-    {
-      text: '价格管理',
-      sections: [priceLevelSection, ...createQuantityTierSections(settings.goodsLadderLevel), exchangePointsSection],
-    },
+    { text: '价格管理', sections: [priceLevelSection, ...quantityTierSections, exchangePointsSection] },
     { text: '其他信息', sections: [switchSection, manufacturerSection, taxSection, createDescriptionSection(page)] },
     { text: '商品图片', fields: ['img'] },
   ]

@@ -26,7 +26,9 @@ export default {
   async fetchPage(page, size, { supplierId, categoryId, goodsType, state, keyword, timeType }) {
     const query = { supplierId, categoryId, state, keyword, goodsType, timeType }
     const reply = await requestPage<DocumentRow>('goods/goods', { 'page.pn': page, 'page.size': size, ...query })
-    if (!('rows' in reply)) return reply
+    if ('errorMessage' in reply) return reply
+
+    // the server sends `goodsType` as an object with a key and a text
     const rows = reply.rows.map(row => ({
       ...row,
       goodsType: getEnumKey(row.goodsType),

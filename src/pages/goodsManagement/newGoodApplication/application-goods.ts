@@ -61,7 +61,7 @@ export class ApplicationGoods extends GoodsEdit {
     if (this.hasDraftToRestore) await this.reloadApplication()
     return successByFlag(super.fetchRecord())
   }
-  /** Adds the store's changes to `application`. The supplier that was created for it stays, unless the store has changed the supplier. */
+  /** Loads the store's current values into `application`. */
   private async reloadApplication(): Promise<void> {
     const { application } = this
     const current = await loadProductApplication(application)
@@ -72,8 +72,9 @@ export class ApplicationGoods extends GoodsEdit {
     // Set `supplierId` even if `current` doesn't contain this field, so that the id of a previous supplier is removed.
     Object.assign(application, current, { id, supplierId: current.supplierId })
 
+    // Keep the new supplier that was created for the application, unless the store has changed the supplier since. Drafts from earlier app
+    // versions don't contain `askedSupplier`. The supplier then counts as unchanged.
     const isNewSupplierRequested = toNumber(current.addSupplierType) !== 0
-    // Drafts from earlier app versions don't contain `askedSupplier`. The supplier then counts as unchanged.
     const isSupplierUnchanged = askedSupplier === undefined || askedSupplier === current.supplierName
     if (isNewSupplierRequested && isSupplierUnchanged) {
       Object.assign(application, { supplierId, supplierName, supplierType })
@@ -86,6 +87,7 @@ export class ApplicationGoods extends GoodsEdit {
     this.codeList = [application.code ?? '']
     // check the requested barcode when the user first leaves its field
     this.prefilledFields.add(getBarcodeFieldName(0))
+    // unlike for other new products, no groups of stores are preselected
     this.selGroup = []
 
     Object.assign(this.form, getRequestedProductFields(application), getRequestedSupplierFields(application))

@@ -61,6 +61,7 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
       address: application.supplierAddress,
     })
 
+    // These fields don't contain prices. They say which price applies, such as the one of the last purchase.
     for (const field of ['purchasePrice', 'storeInPrice', 'storeOutPrice']) {
       form[`${field}Text`] = getOptionText(priceBases, form[field])
     }

@@ -307,6 +307,7 @@ export abstract class PriceAdjustment extends TermsEdit {
     this.initEffectiveDate()
     this.initOrganisationRange(isNew)
     this.initLines(this.getOrganisationIds(this.form))
+    // tell the server which kind of price the document changes
     if (this.priceKindField) Object.assign(this.form, { havePurchasePrice: false, [this.priceKindField]: true })
 
     // Don't turn `showsMargin` into a getter: the first save can set `selectId` without loading `options`, so the getter would read options

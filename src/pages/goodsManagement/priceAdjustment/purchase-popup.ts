@@ -104,9 +104,10 @@ export class PurchasePopup extends PricePopup {
     })
     if (!supplier) return
 
-    // If the typed price is too high, restore the old one, even if the supplier's price then replaces it: `setSupplier` remembers it.
+    // `setSupplier` remembers the line's current price, so it must not be a typed price that is too high.
     const error = this.restoreOldPriceIfRaisedTooFar()
     const hasSupplierPrice = toNumber(supplier.purchasePrice) !== 0
+    // if the supplier's price replaces the typed one, the user doesn't need to know that it was too high
     if (error && !hasSupplierPrice) toast(error)
     this.setSupplier(supplier, hasSupplierPrice ? supplier.purchasePrice : undefined)
   }
