@@ -59,20 +59,18 @@ export abstract class CollectEdit extends DocumentEditMixin {
     return 1
   }
 
-  /**
-   * Returns the kind of price in a line, which decides who can see the price. Lines for a distribution centre have the delivery price. If a
-   * supplier can also deliver the product, the line may contain the supplier's price, so users also need the permission for supplier
-   * prices.
-   */
+  /** Returns the kind of price in a line, which decides who can see the price. Lines for a distribution centre have the delivery price. */
   override priceKind(line?: GoodsLine) {
     const supplierPriceKind = super.priceKind(line)
     if (!line || !isForCentre(line)) return supplierPriceKind
 
-    // a product without a prescribed delivery mode can come from a centre or from a supplier
-    const canSupplierDeliver = findDeliveryMode(line.deliveryMode) === undefined
-    // with the supplier's kind of price, the app hides the price from this user
-    const mustHidePrice = canSupplierDeliver && isPriceHidden(supplierPriceKind)
-    return mustHidePrice ? supplierPriceKind : 'DELIVERY_PRICE'
+    // If a supplier can also deliver the product, the line may still contain the supplier's price. So hide it from users who may not see such
+    // prices.
+    const hasPrescribedMode = findDeliveryMode(line.deliveryMode) !== undefined
+    const canSupplierDeliver = !hasPrescribedMode
+    if (canSupplierDeliver && isPriceHidden(supplierPriceKind)) return supplierPriceKind
+
+    return 'DELIVERY_PRICE'
   }
 
   override getLineNotes(line: GoodsLine): LabelledText[][] {
@@ -126,12 +124,9 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   override readonly shouldCalculateMissingCount = true
 
   override setInitialValues() {
-    const line = this.goodMsg
-    // start to load the distribution centres, so that their picker can open without a delay
-    this.distributionCentres = catchNoResponseError(
-      $http.get<readonly DistributionCentre[]>(CENTRES_PATH, this.distributionCentreQuery),
-    ).then(reply => getContent(reply, []))
+    this.startLoadingDistributionCentres()
 
+    const line = this.goodMsg
     if (this.isAddingLine) {
       const defaultMode = this.page.getSetting('DeliveryModeSetting')
       Object.assign(line, getDeliveryModeAndPrice(line, defaultMode))
@@ -144,22 +139,18 @@ class CollectPopup extends PricedPopup<CollectEdit> {
 
   getNumberFields() {
     const { page, chosenDeliveryMode } = this
-    const word = page.quantityWord
     const isFromSupplier = chosenDeliveryMode?.value === BY_STORE
+    const canEditPrice = isFromSupplier && Boolean(page.getSetting('UpdatePrice'))
+    const canEditAmount = isFromSupplier && Boolean(page.getSetting('UpdateAmount'))
 
-    const priceField = createPriceField(`${word}单价`, 'price', {
-      isEditable: isFromSupplier && Boolean(page.getSetting('UpdatePrice')),
-    })
-    const amountField = createAmountField('金额小计', 'amount', {
-      isEditable: isFromSupplier && Boolean(page.getSetting('UpdateAmount')),
-    })
-    // The price is only shown for a supplier, but the amount also for a distribution centre. This doesn't keep the centre's price secret:
-    // users who may not see that price don't see its amount either (see `priceKind`).
+    const priceField = createPriceField(`${page.quantityWord}单价`, 'price', { isEditable: canEditPrice })
+    const amountField = createAmountField('金额小计', 'amount', { isEditable: canEditAmount })
+    // a line for a distribution centre shows its amount, but not its price; without a delivery mode, it shows neither
     if (!isFromSupplier) priceField.format = () => HIDDEN_PRICE
     if (!chosenDeliveryMode) amountField.format = () => HIDDEN_PRICE
 
     return [
-      createQuantityField(`${word}数量`),
+      createQuantityField(`${page.quantityWord}数量`),
       priceField,
       amountField,
       createStockField('库存数量', 'stockCount', this.goodMsg),
@@ -272,19 +263,22 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   private get distributionCentreQuery(): RequestData {
     return { orgId: this.page.form.merchantId, goodsId: this.goodMsg.goodsItemId }
   }
-  /** The distribution centres that deliver the product to the organisation. Undefined if they couldn't be loaded. */
+  /** The response with the distribution centres that deliver the product to the organisation. Undefined if they couldn't be loaded. */
   private distributionCentres: Promise<readonly DistributionCentre[] | undefined> | undefined
-  /** Loads the distribution centres again. Unlike the first request, this one shows an error if it fails. */
-  private reloadDistributionCentres() {
-    const query = this.distributionCentreQuery
-    return loadContentOrShowError<readonly DistributionCentre[]>(CENTRES_PATH, query, successByStatus, [])
+  /** Starts to load the distribution centres when the popup opens, so that their picker can open without a delay. */
+  private startLoadingDistributionCentres(): void {
+    const request = $http.get<readonly DistributionCentre[]>(CENTRES_PATH, this.distributionCentreQuery)
+    this.distributionCentres = catchNoResponseError(request).then(reply => getContent(reply, []))
+  }
+  /** Waits for the distribution centres. If their first request has failed, loads them again, and shows an error if that fails, too. */
+  private async waitForDistributionCentres(): Promise<readonly DistributionCentre[] | undefined> {
+    const centres = await this.distributionCentres
+    if (centres) return centres
+    return loadContentOrShowError(CENTRES_PATH, this.distributionCentreQuery, successByStatus, [])
   }
 
   private async chooseDistributionCentre(): Promise<void> {
-    const centres = await loadWithSpinner(
-      '加载中',
-      async () => (await this.distributionCentres) ?? this.reloadDistributionCentres(),
-    )
+    const centres = await loadWithSpinner('加载中', () => this.waitForDistributionCentres())
     if (!centres) return
 
     const getName = ({ centreName }: DistributionCentre) => centreName
@@ -306,8 +300,8 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     })
     if (!row) return
 
-    // without a supplier, the line's price may be missing or come from a distribution centre. So the purchase price becomes the
-    // `fallbackPrice`, unless the user has typed a price or an amount
+    // Before the first choice of a supplier, the line's price may be missing or come from a distribution centre. So make the purchase price
+    // the `fallbackPrice`, unless the user has typed a price or an amount.
     const { goodMsg: line, typedValues } = this
     const hasTypedPrice = !isMissing(typedValues.price ?? typedValues.amount)
     if (!line.supplierName && !hasTypedPrice) line.ownPrice = getPurchasePrice(line)
@@ -323,14 +317,14 @@ class CollectPopup extends PricedPopup<CollectEdit> {
 
     const fallbackPrice = this.fallbackPrice ?? 0
     const hasOfferedPrice = Boolean(toNumber(offeredPrice))
-    // if the line already has the fallback price, leave it unchanged: a recalculation would replace a typed amount
     const hasFallbackPrice = toNumber(line.price) === toNumber(fallbackPrice)
+    // don't set the same price again: a recalculation would replace a typed amount
     if (!hasOfferedPrice && hasFallbackPrice) return
 
     line.price = hasOfferedPrice ? offeredPrice : fallbackPrice
     if (this.chosenDeliveryMode?.value === BY_CENTRE) line.deliveryPrice = line.price
     this.recalculateFields('price')
-    // `recalculateFields` has cleared `ownPrice`. Set it again for the next choice of a centre or supplier
+    // the next centre or supplier may have no price either, so restore what `recalculateFields` has cleared
     line.ownPrice = fallbackPrice
   }
 }
@@ -344,5 +338,5 @@ async function openItemPicker<T>(
 ) {
   const valueList = items.map((item, index) => ({ text: getName(item), value: String(index) }))
   const option = await openDialog(SelectCustomer, { title, valueList, chosen: chosenName })
-  return option && items[Number(option.value)]
+  return option ? items[Number(option.value)] : undefined
 }

@@ -21,9 +21,10 @@ export class HighReturnLowAdvancePopup extends PricedPopup<HighReturnLowAdvanceO
   getNumberFields() {
     const { updatePrice, updateAmount } = this.page.settingForm
     const { outAmount, inAmount } = this.goodMsg
+    const formatDifference = () => money($calculate.jian(outAmount, inAmount))
     return [
       createQuantityField('退货数量'),
-      createAmountField('出入库金额差额', 'amount', { format: () => money($calculate.jian(outAmount, inAmount)) }),
+      createAmountField('出入库金额差额', 'amount', { format: formatDifference }),
       createPriceField('退货单价', 'outPrice', { isEditable: Boolean(updatePrice) }),
       createAmountField('退货金额小计', 'outAmount', { isEditable: Boolean(updateAmount) }),
       createPriceField('入库单价', 'inPrice', { isEditable: Boolean(updatePrice) }),
@@ -34,13 +35,17 @@ export class HighReturnLowAdvancePopup extends PricedPopup<HighReturnLowAdvanceO
   /** Sets the initial prices of a new line, and calculates missing prices and amounts. */
   override setInitialValues() {
     const line = this.goodMsg
-    if (this.isAddingLine) Object.assign(line, this.page.getInitialPrices(line), { salePrice2: line.salePrice })
+    if (this.isAddingLine) {
+      Object.assign(line, this.page.getInitialPrices(line))
+      line.salePrice2 = line.salePrice
+    }
 
+    const hasCount = toNumber(line.count) !== 0
     const priceBasis = getPurchasePriceBasis(this.page.settingForm)
     for (const { price, amount } of this.quantityPriceAmountFields) {
-      // a saved price of 0 counts as a price
+      // a saved price of 0 isn't missing, so it stays
       if (isMissing(line[price])) line[price] = getInitialPrice(line, priceBasis)
-      if (toNumber(line.count)) line[amount] ??= calculateAmount(line.count, line[price])
+      if (hasCount) line[amount] ??= calculateAmount(line.count, line[price])
     }
   }
 

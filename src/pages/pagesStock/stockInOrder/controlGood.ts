@@ -86,9 +86,10 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
     const { goodMsg: line } = this
     line.price = line.oldPrice
 
-    const allTypedValues = { ...this.earlierTypedValues, ...this.typedValues }
-    if (toNumber(allTypedValues.amount) > 0) {
-      line.amount = allTypedValues.amount
+    // if the user has typed the amount before the price, only `earlierTypedValues` contains it
+    const { amount: typedAmount } = { ...this.earlierTypedValues, ...this.typedValues }
+    if (toNumber(typedAmount) > 0) {
+      line.amount = typedAmount
       this.markFieldAsTyped('amount')
     } else {
       this.recalculateFields('price')
