@@ -481,12 +481,12 @@ export interface VoucherSaveBody {
   voucherType: string
 }
 
-/** A warehouse in which a line can have a storage location, and the prefixes of the line's fields for that location. */
+/** A warehouse in which a line can have a storage location, and the prefix of the line's fields for that location. */
 export interface LocationWarehouse extends WarehouseFields {
   /** The label of the input field, also used in the message about a missing location. An empty label stands for "库位" (location). */
   label: string
   /** The prefix of the line's location fields: "in" for `inLocationId`, for example. */
-  title: FieldPrefix
-  /** The prefix of the fields in which a new location is saved, if it differs from `title`. */
-  savedFieldPrefix?: FieldPrefix
+  fieldPrefix: FieldPrefix
+  /** The prefix of the fields in which the server suggests a location, if these are other fields. */
+  suggestedFieldPrefix?: FieldPrefix
 }

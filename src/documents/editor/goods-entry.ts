@@ -85,7 +85,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
    */
   protected getLocationWarehouses(line?: GoodsLine): LocationWarehouse[] {
     const { fieldPrefix = '', warehouseId, locationManage } = this.getWarehouse(line)
-    return [{ label: '', title: fieldPrefix, warehouseId, locationManage }]
+    return [{ label: '', fieldPrefix, warehouseId, locationManage }]
   }
   /** Whether lines have a location. Products that are only ordered or requested have none yet. */
   readonly hasLocations: boolean = true
@@ -439,13 +439,13 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return rows.filter(row => row.length > 0)
   }
   private getLocationNotes(line: GoodsLine): LabelledText[] {
-    const notes = this.getWarehousesRequiringLocation(line).map(({ label, title, savedFieldPrefix = title }) => {
-      // `title` and `savedFieldPrefix` are field prefixes. They only differ if the server suggests a location in other fields than those in which
-      // the user's choice is saved.
-      const chosenLocation = line[getLocationFieldName(savedFieldPrefix, 'locationName')]
-      const suggestedLocation = line[getLocationFieldName(title, 'locationName')]
-      return { label: label || '库位', text: chosenLocation || suggestedLocation || '--' }
-    })
+    const notes = this.getWarehousesRequiringLocation(line).map(
+      ({ label, fieldPrefix, suggestedFieldPrefix = fieldPrefix }) => {
+        const chosenLocation = line[getLocationFieldName(fieldPrefix, 'locationName')]
+        const suggestedLocation = line[getLocationFieldName(suggestedFieldPrefix, 'locationName')]
+        return { label: label || '库位', text: chosenLocation || suggestedLocation || '--' }
+      },
+    )
 
     const hasShelfLife = toNumber(line.qualityPeriod) > 0
     if (notes.length > 0 && this.showsProductionDate && hasShelfLife) {

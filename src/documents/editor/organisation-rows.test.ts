@@ -38,7 +38,10 @@ class Sent extends OtherIn {
   }
   protected override getLocationWarehouses() {
     const { warehouseId, locationManage } = this.form
-    return [...super.getLocationWarehouses(), { label: '门店库位', title: '' as const, warehouseId, locationManage }]
+    return [
+      ...super.getLocationWarehouses(),
+      { label: '门店库位', fieldPrefix: '' as const, warehouseId, locationManage },
+    ]
   }
 }
 

@@ -320,8 +320,8 @@ export function removeLocationsInOldWarehouse(
 /** Returns the prefixes of the line fields for a warehouse: "out" if a line's location in this warehouse is the `outLocationId`. */
 function findLineFieldPrefixes(page: Page, warehouseId: string | undefined): FieldPrefix[] {
   const prefixes = new Set<FieldPrefix>()
-  for (const { warehouseId: id, title, savedFieldPrefix = title } of page.getWarehousesRequiringLocation()) {
-    if (isSameId(id, warehouseId)) prefixes.add(savedFieldPrefix)
+  for (const warehouse of page.getWarehousesRequiringLocation()) {
+    if (isSameId(warehouse.warehouseId, warehouseId)) prefixes.add(warehouse.fieldPrefix)
   }
 
   // the lines can have batches in the document's warehouse even if it requires no location
@@ -348,9 +348,7 @@ export function describeLostLocationsAndBatches(page: Page, newLines: readonly G
 
 /** Returns the names of the fields with the locations that the user must choose for a line. */
 const getLocationFields = (page: Page, line: GoodsLine) =>
-  page
-    .getWarehousesRequiringLocation(line)
-    .map(({ title, savedFieldPrefix = title }) => getLocationFieldName(savedFieldPrefix, 'locationId'))
+  page.getWarehousesRequiringLocation(line).map(({ fieldPrefix }) => getLocationFieldName(fieldPrefix, 'locationId'))
 
 /** Returns the name of the field with a line's batch, or an empty list if the line shows no batch. */
 const getBatchFields = (page: Page, line: GoodsLine) =>

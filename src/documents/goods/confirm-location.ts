@@ -34,9 +34,8 @@ export async function confirmLocation(
 /** Returns the first warehouse of `sides` in which another product already has the line's location, if there is one. */
 function findLocationConflict(lines: readonly GoodsLine[], line: GoodsLine, sides: readonly LocationWarehouse[]) {
   for (const side of sides) {
-    const prefix = side.savedFieldPrefix ?? side.title
-    const product = findOtherProductAtLocation(lines, line, prefix)
-    if (product) return { side, product, locationName: line[getLocationFieldName(prefix, 'locationName')] }
+    const product = findOtherProductAtLocation(lines, line, side.fieldPrefix)
+    if (product) return { side, product, locationName: line[getLocationFieldName(side.fieldPrefix, 'locationName')] }
   }
   return undefined
 }

@@ -14,7 +14,7 @@ beforeEach(() => {
   }))
 })
 
-const one: LocationWarehouse[] = [{ label: '', warehouseId: 'w', title: '' }]
+const one: LocationWarehouse[] = [{ label: '', warehouseId: 'w', fieldPrefix: '' }]
 const line: GoodsLine = { goodsId: 'g', count: 2 }
 const placed: GoodsLine = { ...line, locationId: 'l2', locationName: 'B-2架', locationNo: 'B-2' }
 
@@ -68,8 +68,8 @@ test('after an unknown code or a failed lookup, the form keeps the typed text an
 
 test('a transfer needs the locations of both warehouses, in any order', async () => {
   const form = new LocationForm(line, [
-    { label: '调入仓库库位', warehouseId: 'in', title: 'in' },
-    { label: '调出仓库库位', warehouseId: 'out', title: '' },
+    { label: '调入仓库库位', warehouseId: 'in', fieldPrefix: 'in' },
+    { label: '调出仓库库位', warehouseId: 'out', fieldPrefix: '' },
   ])
   form.setLocation(form.entries[0]!, rows[0]!)
   expect(await form.addLocationsToLine()).toBeUndefined()
@@ -82,7 +82,7 @@ test('a transfer needs the locations of both warehouses, in any order', async ()
 })
 
 test('a location can be read from one set of fields and saved to another', async () => {
-  const side: LocationWarehouse = { label: '', warehouseId: 'w', title: 'out', savedFieldPrefix: 'centre' }
+  const side: LocationWarehouse = { label: '', warehouseId: 'w', fieldPrefix: 'centre', suggestedFieldPrefix: 'out' }
   const form = new LocationForm({ outLocationId: 'l0', outLocationName: 'A-10架' }, [side])
   expect(await form.addLocationsToLine()).toMatchObject({ centreLocationId: 'l0', centreLocationName: 'A-10架' })
 })

@@ -8,7 +8,7 @@ import {
   successByFlag,
 } from '@/common/http'
 import { ReactiveObject } from '@/common/reactive-object'
-import type { GoodsLine, LocationWarehouse } from '@/common/voucher'
+import type { FieldPrefix, GoodsLine, LocationWarehouse } from '@/common/voucher'
 import { toast, toastFailure } from '@/platform/overlay'
 import { equalsIgnoringCase } from '@/rules/best-match'
 import { getLocationFieldName } from '@/rules/locations'
@@ -30,7 +30,7 @@ export interface LocationEntry {
   isChosen?: boolean
 }
 
-function findLineLocation(line: GoodsLine, prefix: LocationWarehouse['title']): StorageLocation | undefined {
+function findLineLocation(line: GoodsLine, prefix: FieldPrefix): StorageLocation | undefined {
   const id = line[getLocationFieldName(prefix, 'locationId')]
   const name = line[getLocationFieldName(prefix, 'locationName')]
   return id && name ? { id, name, no: line[getLocationFieldName(prefix, 'locationNo')] ?? '' } : undefined
@@ -54,8 +54,8 @@ export class LocationForm extends ReactiveObject {
   ) {
     super()
     this.entries = sides.map((warehouse): LocationEntry => {
-      const location =
-        findLineLocation(line, warehouse.savedFieldPrefix ?? warehouse.title) ?? findLineLocation(line, warehouse.title)
+      const { fieldPrefix, suggestedFieldPrefix = fieldPrefix } = warehouse
+      const location = findLineLocation(line, fieldPrefix) ?? findLineLocation(line, suggestedFieldPrefix)
       return {
         warehouse,
         text: location?.name ?? '',
@@ -158,10 +158,10 @@ export class LocationForm extends ReactiveObject {
     for (const entry of this.entries) {
       const isLocationKnown = await this.findAndSetMissingLocation(entry)
       if (!isLocationKnown) return undefined
-      const prefix = entry.warehouse.savedFieldPrefix ?? entry.warehouse.title
-      newLine[getLocationFieldName(prefix, 'locationId')] = entry.location?.id
-      newLine[getLocationFieldName(prefix, 'locationName')] = entry.location?.name
-      newLine[getLocationFieldName(prefix, 'locationNo')] = entry.location?.no
+      const { fieldPrefix } = entry.warehouse
+      newLine[getLocationFieldName(fieldPrefix, 'locationId')] = entry.location?.id
+      newLine[getLocationFieldName(fieldPrefix, 'locationName')] = entry.location?.name
+      newLine[getLocationFieldName(fieldPrefix, 'locationNo')] = entry.location?.no
     }
     return newLine
   }

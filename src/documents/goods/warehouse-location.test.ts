@@ -52,8 +52,8 @@ const pull = async (code: string) => {
   await vi.advanceTimersByTimeAsync(800)
 }
 
-const from: LocationWarehouse = { label: '调出', warehouseId: 'w', title: '' }
-const to: LocationWarehouse = { label: '调入', warehouseId: 'v', title: 'in' }
+const from: LocationWarehouse = { label: '调出', warehouseId: 'w', fieldPrefix: '' }
+const to: LocationWarehouse = { label: '调入', warehouseId: 'v', fieldPrefix: 'in' }
 const filled = { inLocationId: '1', inLocationName: 'A-1', inLocationNo: 'A-1' }
 
 test.each<[string, string, GoodsLine, ...LocationWarehouse[]]>([

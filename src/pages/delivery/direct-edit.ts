@@ -145,8 +145,13 @@ export abstract class DirectEdit extends DocumentEditMixin {
   protected override getLocationWarehouses(): LocationWarehouse[] {
     const { centreWarehouseId, centreLocationManage, warehouseId, locationManage } = this.form
     return [
-      { label: '配送库位', title: 'centre', warehouseId: centreWarehouseId, locationManage: centreLocationManage },
-      { label: '门店库位', title: '', warehouseId, locationManage },
+      {
+        label: '配送库位',
+        fieldPrefix: 'centre',
+        warehouseId: centreWarehouseId,
+        locationManage: centreLocationManage,
+      },
+      { label: '门店库位', fieldPrefix: '', warehouseId, locationManage },
     ]
   }
 

@@ -274,7 +274,7 @@ test('a delivery or return starts with the request that the user has opened; req
   expect(page.canDeleteLine({ ...page.tableData[0], merchantStockCount: '0.0000' })).toBe(true)
   // the document's title doesn't replace the field prefixes of the locations, which are also called `title`
   Object.assign(page.form, { title: '退货', purchaseId: '3001' })
-  expect(page.getWarehousesRequiringLocation().map(({ title }) => title)).toEqual(['centre', ''])
+  expect(page.getWarehousesRequiringLocation().map(({ fieldPrefix }) => fieldPrefix)).toEqual(['centre', ''])
   page.editGood(0, { ...page.tableData[0], merchantStockCount: 1 })
   await page.saveOrder(SAVE)
   expect(overlay.toast).toBe('请检查单据第1行，退货数量不能大于库存数量！')

@@ -49,8 +49,8 @@ export default class DirectReturn extends DirectEdit {
    */
   protected override getLocationWarehouses() {
     return super.getLocationWarehouses().map(warehouse => {
-      if (warehouse.title !== 'centre') return warehouse
-      return { ...warehouse, title: 'out' as const, savedFieldPrefix: warehouse.title }
+      const isInCentre = warehouse.fieldPrefix === 'centre'
+      return isInCentre ? { ...warehouse, suggestedFieldPrefix: 'out' as const } : warehouse
     })
   }
 }

@@ -261,7 +261,9 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
 
   private get requiredLocations() {
     const { warehouseId, locationManage } = this.task.form
-    return usesDynamicLocations(locationManage) ? [{ label: '', title: '' as const, warehouseId, locationManage }] : []
+    return usesDynamicLocations(locationManage)
+      ? [{ label: '', fieldPrefix: '' as const, warehouseId, locationManage }]
+      : []
   }
 
   /** Reloads the lines after a lost response, because they may be outdated. The result is false if the reload fails. */

@@ -81,8 +81,8 @@ export default class WarehouseTransfer extends StockOutEdit {
   protected override getLocationWarehouses(): LocationWarehouse[] {
     const { transferInId, inLocationManage } = this.form
     return [
-      { label: '调入仓库库位', title: 'in', warehouseId: transferInId, locationManage: inLocationManage },
-      { label: '调出仓库库位', title: '', ...this.getWarehouse() },
+      { label: '调入仓库库位', fieldPrefix: 'in', warehouseId: transferInId, locationManage: inLocationManage },
+      { label: '调出仓库库位', fieldPrefix: '', ...this.getWarehouse() },
     ]
   }
 

@@ -186,7 +186,7 @@ export default class TransferDelivery extends TransferEdit {
     }
   }
   protected override getLocationWarehouses(): LocationWarehouse[] {
-    return [{ label: '配送库位', title: 'out', ...this.getWarehouse() }]
+    return [{ label: '配送库位', ...this.getWarehouse(), fieldPrefix: 'out' }]
   }
 
   /** Lets the user delete any line. A product that is out of stock has no batch to choose, so its line would prevent the save. */
