@@ -59,19 +59,23 @@ export class GoodsDetail extends ReactiveObject {
     return this.tabLists[this.tabIndex]
   }
 
-  /** Finds a product by its number or barcode, and shows it. Returns false if the user can try again, because there was no response. */
+  /** Finds a product by its number or barcode, and shows it. Returns whether the server has responded. If not, the user can try again. */
   async findAndShowProduct(code: string): Promise<boolean> {
+    const result = await this.showProductWithCode(code)
+    return result !== 'noResponse'
+  }
+  private async showProductWithCode(code: string): Promise<ShowResult> {
     const requestId = ++this.lastRequestId
     const query = { word: code, keyword: code }
     const reply = await loadWithSpinner(LOADING_TEXT, () =>
       successByFlag($http.get<PagedContent<GoodsRow>>('goods/goods/selectGoods', query)),
     )
     const hasRequestedOtherProduct = requestId !== this.lastRequestId
-    if (hasRequestedOtherProduct) return true
+    if (hasRequestedOtherProduct) return 'notShown'
 
     if (!isSuccess(reply)) {
       showFailure(reply, '请求失败')
-      return reply !== undefined
+      return reply ? 'notShown' : 'noResponse'
     }
 
     const products = reply?.content?.content ?? []
@@ -81,12 +85,12 @@ export class GoodsDetail extends ReactiveObject {
       this.goods = undefined
       this.tabLists = []
       toastFailure(`暂无此商品：${code}`)
-      return true
+      return 'notShown'
     }
 
     const result = await this.showProduct(product.id)
     if (result === 'shown') toastSuccess(reply?.message, 1000)
-    return result !== 'noResponse'
+    return result
   }
 
   async chooseProduct(): Promise<void> {

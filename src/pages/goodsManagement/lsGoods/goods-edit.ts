@@ -384,7 +384,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     this.rememberOverriddenValues(Object.keys(overridingValues), newForm)
     return { ...restoredValues, ...choice, ...overridingValues }
   }
-  /** Returns the fields in which the product type and the supplier type of `form` prescribe other values than `form` has. */
+  /** Returns the values that the types in `form` prescribe, where they differ from its own. Values that the user entered for them stay. */
   private getOverridingValues(form: GoodsRecord): GoodsRecord {
     const prescribedValues = getValuesForProductType(form, this.oldGoods)
     if (!this.shouldKeepTypedProductNumber(form.goodsType)) prescribedValues.no = this.oldGoods.no

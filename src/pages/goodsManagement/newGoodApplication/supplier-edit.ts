@@ -120,23 +120,32 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
   protected override async confirmSave(): Promise<void> {
     const name = this.form.name ?? ''
     if (this.isCreationUnconfirmed) {
-      // The response to an earlier save was lost, so that save may already have created the supplier.
-      const sentName = requestedSuppliers.getStoredSupplier(this.application).name ?? name
-      const suppliers = await findSuppliersOrShowError(sentName)
-      if (!suppliers) return
-
-      // Use this supplier instead of creating a duplicate. But ask first if the user has changed the name since that save.
-      const [createdSupplier] = suppliers
-      const isNameUnchanged = sentName === name
-      if (createdSupplier && (isNameUnchanged || (await askToUseExistingSupplier(sentName)))) {
-        this.closeWithSupplier(toChosenSupplier(createdSupplier))
-        return
-      }
-      this.isCreationUnconfirmed = false
+      const mustCreate = await this.ensureSupplierIsMissing(name)
+      if (!mustCreate) return
     }
 
     requestedSuppliers.updateStoredSupplier(this.application, { name })
     await super.confirmSave()
+  }
+  /**
+   * Checks whether an earlier save, whose response was lost, has created the supplier. If so, closes the form with that supplier, to avoid
+   * a duplicate. Returns whether the supplier must still be created.
+   */
+  private async ensureSupplierIsMissing(name: string): Promise<boolean> {
+    const sentName = requestedSuppliers.getStoredSupplier(this.application).name ?? name
+    const suppliers = await findSuppliersOrShowError(sentName)
+    if (!suppliers) return false
+
+    // If the user has changed the name since that save, they may want another supplier.
+    const [createdSupplier] = suppliers
+    const isNameUnchanged = sentName === name
+    if (createdSupplier && (isNameUnchanged || (await askToUseExistingSupplier(sentName)))) {
+      this.closeWithSupplier(toChosenSupplier(createdSupplier))
+      return false
+    }
+
+    this.isCreationUnconfirmed = false
+    return true
   }
 
   protected override sendRecord(body: RequestData): Promise<ResponseEnvelope> {

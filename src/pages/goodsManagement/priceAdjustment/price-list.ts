@@ -35,6 +35,7 @@ export const createPriceAdjustmentList = (
       label: '生效方式',
       text: ({ effectiveMode, effectStatus }) => {
         const mode = effectiveModes.find(({ value }) => value === getEnumKey(effectiveMode))
+        // without a status, the prices are in effect
         const isInEffect = Number(effectStatus ?? 1) !== 0
         return `${mode?.text ?? ''}（${isInEffect ? '已生效' : '未生效'}）`
       },

@@ -345,7 +345,8 @@ export class PackageEdit extends PackEdit {
     const bound = await this.loadProduct(id)
     if (!bound) return
 
-    // Discard what the user has entered for a new package. Only these two values stay if the existing product has none of its own.
+    // Discard what the user has entered for a new package, so that it doesn't overwrite the existing product. Only these two values stay if
+    // the product has none of its own.
     const { ratio: enteredRatio, hasSale: enteredHasSale } = this.form
     this.form = {} as typeof this.form
 
