@@ -19,7 +19,7 @@ interface ChoiceRowOptions<Page> extends Partial<FormRow<Page>> {
 export function createChoiceRow<Page extends { form: object }>(
   label: string,
   [idField, textField]: readonly [idField: string, textField: string],
-  options: (page: Page) => readonly Option[] | undefined,
+  getOptions: (page: Page) => readonly Option[] | undefined,
   { title = label, isOptionDisabled = () => false, handleChoice, ...properties }: ChoiceRowOptions<Page> = {},
 ): FormRow<Page> {
   return {
@@ -27,12 +27,13 @@ export function createChoiceRow<Page extends { form: object }>(
     field: textField,
     idField,
     async openPicker(page) {
-      const valueList = options(page)
-      const hasTexts = valueList?.some(({ text }) => text)
+      const options = getOptions(page)
+      const areRecords = !options?.some(({ text }) => text)
+      // despite its name, this dialog shows any list of options
       const option = await openDialog(SelectCustomer, {
         title,
-        valueList,
-        labelProp: hasTexts ? 'text' : 'name',
+        valueList: options,
+        labelProp: areRecords ? 'name' : 'text',
         chosen: (page.form as Fields)[textField],
         isOptionDisabled: option => isOptionDisabled(page, option),
       })

@@ -121,8 +121,12 @@ export abstract class BaseEditor extends ReactiveObject {
    * instead.
    */
   protected async submitIfReady(send: () => Promise<unknown>): Promise<void> {
-    this.serverTask?.showProgressDialog()
-    if (this.submitLoading || this.serverTask || this.loading !== 'done') return
+    if (this.serverTask) {
+      this.serverTask.showProgressDialog()
+      return
+    }
+    if (this.submitLoading || this.loading !== 'done') return
+
     this.submitLoading = true
     try {
       await send()
@@ -147,7 +151,7 @@ export abstract class BaseEditor extends ReactiveObject {
    * rejects the request, the previous state is restored.
    */
   protected async sendChange<T>(
-    text: string,
+    spinnerText: string,
     request: () => Promise<ResponseEnvelope<T>>,
   ): Promise<ResponseEnvelope<T> | undefined> {
     const { isCreationUnconfirmed, wasCreatedInEditor, sentAt } = this
@@ -159,7 +163,7 @@ export abstract class BaseEditor extends ReactiveObject {
     if (isFirstSave) this.wasCreatedInEditor = true
     this.sentAt = new DateHelper().format('YYYY-MM-DD HH:mm')
 
-    const reply = await sendWithSpinner(text, request)
+    const reply = await sendWithSpinner(spinnerText, request)
     if (isFailure(reply)) Object.assign(this, previousState)
     return reply
   }
@@ -183,17 +187,16 @@ export abstract class BaseEditor extends ReactiveObject {
 
   /** Returns whether the editor can close. The user is asked first if necessary. If they agree, their unsaved changes are discarded. */
   protected async askToLeave(): Promise<boolean> {
-    // Don't ask if nothing gets lost.
-    if (this.loading !== 'done' || this.show) return true
-    // While the outcome of a save is unknown, the draft stays.
+    const canHaveChanges = this.loading === 'done' && !this.show
+    if (!canHaveChanges) return true
+    // While the outcome of a save is unknown, the draft stays, so nothing gets lost.
     if (this.isCreationUnconfirmed || this.serverTask) return true
 
     const question = this.getLeaveQuestion()
     if (!question) return true
     // Editors of documents ask even after a save, when nothing gets lost. So the confirm button is only red if there are unsaved changes.
     const isConfirmed = await ask(question, { isDestructive: this.hasUnsavedChanges })
-    if (!isConfirmed) return false
-    this.hasUnsavedChanges = false
-    return true
+    if (isConfirmed) this.hasUnsavedChanges = false
+    return isConfirmed
   }
 }

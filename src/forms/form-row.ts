@@ -69,24 +69,26 @@ export interface FormRow<Page, Chosen = unknown> {
 
 /** Whether the user has chosen the same option again. `chosen` contains the fields that the choice would change. */
 export function isSameOptionChosen(
-  { idField = '' }: Pick<FormRow<never>, 'idField'>,
+  { idField }: Pick<FormRow<never>, 'idField'>,
   form: object,
-  chosen: object = {},
+  chosen: object | undefined,
 ): boolean {
-  const getId = (fields: object) => (fields as Record<string, unknown>)[idField]
-  const currentId = getId(form)
-  return !isMissing(currentId) && isSameId(currentId, getId(chosen))
+  if (!idField || !chosen) return false
+  const currentId = (form as Record<string, unknown>)[idField]
+  const chosenId = (chosen as Record<string, unknown>)[idField]
+  return !isMissing(currentId) && isSameId(currentId, chosenId)
 }
 
-/** Returns the `chosen` fields that are still empty in the form, or undefined if there are none. */
-export function getMissingFields<Fields extends object>(
-  current: Fields,
+/** Returns those of the `chosen` fields that are still empty in the form, or undefined if there are none. */
+export function pickFieldsMissingInForm<Fields extends object>(
+  form: Fields,
   chosen: Partial<Fields> = {},
 ): Partial<Fields> | undefined {
-  const isEmptyInForm = (field: string) => isMissing(current[field as keyof Fields])
-  const missingFields = Object.entries(chosen).filter(([field, value]) => !isMissing(value) && isEmptyInForm(field))
-  if (missingFields.length === 0) return undefined
-  return Object.fromEntries(missingFields) as Partial<Fields>
+  const missingFields: Partial<Fields> = {}
+  for (const field of Object.keys(chosen) as (keyof Fields)[]) {
+    if (isMissing(form[field]) && !isMissing(chosen[field])) missingFields[field] = chosen[field]
+  }
+  return Object.keys(missingFields).length > 0 ? missingFields : undefined
 }
 
 const createRowFactory =

@@ -18,11 +18,14 @@ export function scrollToFieldWhenHighlighted(
     () => page.fieldToHighlight,
     async field => {
       if (!field) return
+      // reset it, so that the same field can be highlighted again
       page.fieldToHighlight = ''
       ignoreStaleTaps()
+
+      // wait until the screen shows the tab with this row
       await nextTick()
       const rows = [...(getContainer()?.querySelectorAll<HTMLElement>('[data-field]') ?? [])]
-      // A hidden row has no `offsetParent`.
+      // a hidden row has no `offsetParent`
       const visibleRows = rows.filter(row => row.offsetParent)
       highlightRow(visibleRows.find(row => row.dataset.field === field))
     },

@@ -9,18 +9,18 @@ afterEach(() => app.unmount())
 test.each<
   [
     string,
-    { type?: 'num'; code?: boolean; phone?: boolean; maxLength?: number; pValue?: string },
+    { type?: 'num'; isCode?: boolean; isPhone?: boolean; maxLength?: number; pValue?: string },
     string,
     string,
     string,
     boolean,
   ]
 >([
-  ['trims a code pasted from a table', { code: true }, 'insertFromPaste', '\t６９０１ 1\u00a0', '6901 1', false],
-  ['joins a pasted barcode’s digits', { code: true }, 'insertFromPaste', '6 901234 567892', '6901234567892', false],
+  ['trims a code pasted from a table', { isCode: true }, 'insertFromPaste', '\t６９０１ 1\u00a0', '6901 1', false],
+  ['joins a pasted barcode’s digits', { isCode: true }, 'insertFromPaste', '6 901234 567892', '6901234567892', false],
   [
     'removes spaces before it cuts a pasted code to the maximum length',
-    { code: true, maxLength: 15 },
+    { isCode: true, maxLength: 15 },
     'insertFromPaste',
     ' 6901 1000 0002 7',
     '6901100000027',
@@ -35,14 +35,14 @@ test.each<
     '100',
     false,
   ],
-  ['treats a line break after a pasted code as Enter', { code: true }, 'insertFromPaste', ' 6901 \r\n', '6901', true],
-  ['keeps a space while the user types a code', { code: true }, 'insertText', 'A ', 'A ', false],
+  ['treats a line break after a pasted code as Enter', { isCode: true }, 'insertFromPaste', ' 6901 \r\n', '6901', true],
+  ['keeps a space while the user types a code', { isCode: true }, 'insertText', 'A ', 'A ', false],
   ['leaves pasted text unchanged', {}, 'insertFromPaste', ' （急）', ' （急）', false],
   ['joins the lines of a pasted message', {}, 'insertFromPaste', '可乐 3\r\n5升水', '可乐 3 5升水', false],
   ['treats a line break within the old text as Enter', { pValue: '可乐' }, 'insertText', '可\n乐', '可乐', true],
   [
     'removes +86, spaces and dashes from a telephone number that was copied from the contacts',
-    { phone: true, maxLength: 12 },
+    { isPhone: true, maxLength: 12 },
     'insertText',
     '\u202d+86 138-0013 8000\u202c',
     '13800138000',
@@ -50,7 +50,7 @@ test.each<
   ],
   [
     'replaces the old telephone number with one that is pasted next to it',
-    { phone: true, maxLength: 12, pValue: '13700137000' },
+    { isPhone: true, maxLength: 12, pValue: '13700137000' },
     'insertFromPaste',
     '13700137000138 0013 8000',
     '13800138000',
@@ -58,7 +58,7 @@ test.each<
   ],
   [
     'ignores a code that is scanned into a field with a telephone number',
-    { phone: true, maxLength: 12, pValue: '13700137000' },
+    { isPhone: true, maxLength: 12, pValue: '13700137000' },
     'insertText',
     '1370013700069012341',
     '13700137000',
@@ -66,7 +66,7 @@ test.each<
   ],
   [
     'rejects a telephone number that is pasted with a name',
-    { phone: true, maxLength: 12 },
+    { isPhone: true, maxLength: 12 },
     'insertFromPaste',
     '王小明13800138000',
     '',
@@ -84,6 +84,6 @@ test.each<
   field.value = typed
   field.dispatchEvent(new InputEvent('input', { inputType }))
   await nextTick()
-  const isNew = expected !== '' && (!kind.phone || expected !== kind.pValue)
+  const isNew = expected !== '' && (!kind.isPhone || expected !== kind.pValue)
   expect([field.value, ...heard]).toEqual([expected, ...(isNew ? [expected] : []), ...(ends ? ['enter'] : [])])
 })

@@ -8,14 +8,15 @@ const isEmptyId = (field: string, value: unknown) => /(^i|I)d$/.test(field) && S
 export function flattenEnums(voucher: Record<string, unknown>): VoucherHeader {
   const flat: Record<string, unknown> = {}
   for (const [field, value] of Object.entries(voucher)) {
+    if (isEmptyId(field, value)) continue
     if (isEnumValue(value)) {
       flat[field] = value.key
       flat[`${field}Text`] = value.text
       continue
     }
     // If the server also sends a field `stateText`, the text in `state` takes precedence.
-    const isSetFromEnum = field in flat
-    if (!isSetFromEnum && !isEmptyId(field, value)) flat[field] = value
+    const isAlreadySet = field in flat
+    if (!isAlreadySet) flat[field] = value
   }
   return flat
 }
@@ -25,21 +26,21 @@ const isEnumValue = (value: unknown): value is EnumValue =>
 
 const NUMBER = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i
 
-/**
- * Converts the server's settings, which arrive as strings, to numbers, booleans or JSON values. Empty settings become undefined. Some
- * settings are encoded as JSON twice, so a decoded string is converted again.
- */
+/** Converts a setting that arrives as a string to a number, a boolean or a JSON value. An empty setting becomes undefined. */
+function parseSetting(value: unknown): unknown {
+  if (typeof value !== 'string') return value
+  if (value === '' || value === 'null') return undefined
+  if (value === 'true') return true
+  if (value === 'false') return false
+  if (NUMBER.test(value)) return Number(value)
+
+  // some settings are encoded as JSON twice, so a decoded string is converted again
+  const isJson = /^[[{"]/.test(value)
+  return isJson ? parseSetting(parseJson(value)) : value
+}
+
 export function parseSettings<Settings extends object = VoucherSettings>(
   settings: Record<string, unknown> = {},
 ): Settings {
-  const parseSetting = (value: unknown): unknown => {
-    if (typeof value !== 'string') return value
-    if (value === '' || value === 'null') return undefined
-    if (value === 'true') return true
-    if (value === 'false') return false
-    if (NUMBER.test(value)) return Number(value)
-    const isJson = /^[[{"]/.test(value)
-    return isJson ? parseSetting(parseJson(value)) : value
-  }
   return Object.fromEntries(Object.entries(settings).map(([key, value]) => [key, parseSetting(value)])) as Settings
 }

@@ -13,7 +13,7 @@ import { toComparableString } from '@/common/values'
 import { TASK_FAILED, TASK_SUCCEEDED } from '@/common/voucher'
 import { convertFieldsToTexts, type FieldTexts, hasColleagueChange, RECORD_CHANGED } from '@/forms/colleague-changes'
 import { askToContinue, BaseEditor } from '@/forms/edit'
-import { type FormRow, findRowForField, getMissingFields, isSameOptionChosen } from '@/forms/form-row'
+import { type FormRow, findRowForField, isSameOptionChosen, pickFieldsMissingInForm } from '@/forms/form-row'
 import { ask } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
@@ -158,7 +158,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     if (this.readonly) return
     const chosen = (await row.openPicker?.(this)) as Partial<Form> | undefined
     const isSameOption = isSameOptionChosen(row, this.form, chosen)
-    const fields = isSameOption ? getMissingFields(this.form, chosen) : chosen
+    const fields = isSameOption ? pickFieldsMissingInForm(this.form, chosen) : chosen
     if (fields) this.setFields(fields)
   }
 

@@ -18,7 +18,7 @@ import {
 } from '@/common/voucher'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { LEAVE_QUESTION, tellDraftIsReadOnly } from '@/forms/edit'
-import { findRowForField, getMissingFields, isSameOptionChosen } from '@/forms/form-row'
+import { findRowForField, isSameOptionChosen, pickFieldsMissingInForm } from '@/forms/form-row'
 import { ask, isScreenCoveredByDialog, openDialog } from '@/platform/dialogs'
 import { back, getFeatureFolder } from '@/platform/navigation'
 import { toast, toastFailure } from '@/platform/overlay'
@@ -147,7 +147,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const { form, settingForm } = this
     const { header, settings } = choice
     if (!isSameOptionChosen(choice, form, header)) return choice
-    return { header: getMissingFields(form, header), settings: getMissingFields(settingForm, settings) }
+    return { header: pickFieldsMissingInForm(form, header), settings: pickFieldsMissingInForm(settingForm, settings) }
   }
 
   /** Whether the user would lose lines or unsaved changes. The question is asked in any case, but only then is its confirm button red. */

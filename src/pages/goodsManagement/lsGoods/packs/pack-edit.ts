@@ -13,7 +13,7 @@ import { isSameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { type EnumValue, getEnumKey } from '@/common/voucher'
 import { convertFieldsToTexts, hasColleagueChange } from '@/forms/colleague-changes'
-import { getMissingFields } from '@/forms/form-row'
+import { pickFieldsMissingInForm } from '@/forms/form-row'
 import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import { ask, openDialog } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
@@ -248,7 +248,7 @@ export class PackageEdit extends PackEdit {
   }
   protected override fillInMissingPrices(form: BigPackGoods): BigPackGoods {
     if (!this.costsUnits) return super.fillInMissingPrices(form)
-    const missingPrices = getMissingFields(form, this.calculatePricesFromBaseProduct(form.ratio))
+    const missingPrices = pickFieldsMissingInForm(form, this.calculatePricesFromBaseProduct(form.ratio))
     return super.fillInMissingPrices({ ...form, ...missingPrices })
   }
   /** Replaces the prices with the base product's prices, multiplied by the number of units. */
