@@ -1,7 +1,13 @@
 import { watch } from 'vue'
 import { DateHelper } from '@/common/date-helper'
 import { isSameId } from '@/common/ids'
-import { keptTexts, requestPersistentStorage, STORE_ID_KEY, type StoreCondition } from '@/platform/kept-texts'
+import {
+  keptTexts,
+  requestPersistentStorage,
+  STORE_ID_KEY,
+  type StoreCondition,
+  type TextEntry,
+} from '@/platform/kept-texts'
 import type { Screen } from '@/platform/navigation'
 import { runWithSpinner, toast, toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
@@ -11,9 +17,6 @@ import { askToContinue, type BaseEditor } from './edit'
 const createId = (): string => crypto.randomUUID?.() ?? `${Date.now()}-${Math.random()}`
 /** Returns the id of the phone's database. An emptied database gets a new id. Databases of older app versions have none. */
 const readDatabaseId = async () => (await keptTexts.read(STORE_ID_KEY)).get(STORE_ID_KEY) ?? ''
-
-/** A text of the draft and the key under which the database stores it. An object is converted to JSON. */
-type DatabaseEntry = readonly [databaseKey: string, text: string | object]
 
 /** The part of a draft's content that all editors have in common. */
 interface CommonContent {
@@ -174,7 +177,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
   }
 
   private get unchangedDraftCondition(): StoreCondition {
-    return [getDraftEntryKey(this.id), this.expectedEntries]
+    return { key: getDraftEntryKey(this.id), expectedTexts: this.expectedEntries }
   }
 
   /** Begins a new draft. The old one stays in the database as it is. */
@@ -212,7 +215,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     if (isAlreadyStored) return
 
     const entry: Draft = { ...draft, at, stamp: createId() }
-    const changedTexts: DatabaseEntry[] = [...changedLines, [`${draft.id}/`, contentJson]]
+    const changedTexts = [...changedLines, { key: `${draft.id}/`, text: contentJson }]
     const isSaved = await this.saveUnlessChangedElsewhere(entry, changedTexts, deletedKeys)
     if (!isSaved) {
       // another window has changed the draft, so store everything as a new draft
@@ -231,14 +234,14 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
    * Adds new and changed lines to `lineKeys`, and removes deleted ones. Returns what this changes in the database: the lines to write, with
    * their database keys, and the database keys to delete.
    */
-  private updateLineKeys(): { changedLines: DatabaseEntry[]; deletedKeys: string[] } {
+  private updateLineKeys(): { changedLines: TextEntry[]; deletedKeys: string[] } {
     const { lines = [], lineKeys } = this
-    const changedLines: DatabaseEntry[] = []
+    const changedLines: TextEntry[] = []
     for (const line of lines) {
       if (lineKeys.has(line)) continue
       const key = this.nextLineKey++
       lineKeys.set(line, key)
-      changedLines.push([`${this.id}/${key}`, line])
+      changedLines.push({ key: `${this.id}/${key}`, text: line })
     }
 
     const deletedKeys: string[] = []
@@ -292,7 +295,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
   /** Saves the changes of the draft. Returns false without saving if another window has changed the draft. */
   private async saveUnlessChangedElsewhere(
     entry: Draft,
-    changedTexts: readonly DatabaseEntry[],
+    changedTexts: readonly TextEntry[],
     deletedKeys: readonly string[],
   ): Promise<boolean> {
     // Expect the new entry even before it is saved: if the write fails, the entry may have been stored anyway.
@@ -386,7 +389,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
   private async stopOfferingDraftInEditor(id: string, entryJson: string | undefined): Promise<void> {
     const entry = parseJson<Draft>(entryJson)
     if (!entry) return
-    const unchangedCondition: StoreCondition = [getDraftEntryKey(id), [entryJson]]
+    const unchangedCondition: StoreCondition = { key: getDraftEntryKey(id), expectedTexts: [entryJson] }
     // If this write fails, the user is merely asked again next time.
     await saveDraft({ ...entry, declined: true }, [], [], unchangedCondition).catch(() => {})
   }

@@ -1,7 +1,7 @@
 import { shallowRef } from 'vue'
 import { isIdSet } from '@/common/ids'
 import { getUserInfo } from '@/common/session'
-import { keptTexts, type StoreCondition } from '@/platform/kept-texts'
+import { keptTexts, type StoreCondition, type TextEntry } from '@/platform/kept-texts'
 import { parseJson, storage } from '@/platform/storage'
 
 /** A draft's entry in the list of drafts. The draft's content is stored separately, in the same database. */
@@ -108,11 +108,11 @@ export async function reloadDrafts(): Promise<void> {
  */
 export async function saveDraft(
   draft: Draft,
-  changedTexts: Parameters<typeof keptTexts.write>[0] = [],
+  changedTexts: readonly TextEntry[] = [],
   deletedKeys?: readonly string[],
   condition?: StoreCondition,
 ): Promise<boolean> {
-  const entry = [getDraftEntryKey(draft.id), JSON.stringify(draft)] as const
+  const entry = { key: getDraftEntryKey(draft.id), text: JSON.stringify(draft) }
   const isSaved = await keptTexts.write([...changedTexts, entry], deletedKeys, condition)
   if (isSaved) allDrafts.value = [draft, ...getDraftsExcept(draft.id)]
   return isSaved

@@ -3,20 +3,25 @@ import { createTransactionRunner } from './database'
 /** The number of texts that are written at once. Writing a long document in one step would block the app. */
 const CHUNK_SIZE = 250
 
-/** A condition for changing the store: the text under `key` must still be one of `texts`, where `undefined` stands for a missing text. */
-export type StoreCondition = readonly [key: string, texts: readonly (string | undefined)[]]
+/** A text to store. Objects are converted to JSON just before they are written. */
+export interface TextEntry {
+  key: string
+  text: string | object
+}
+
+/** A condition for changing the store: the text under `key` must still be one of `expectedTexts`. There, `undefined` means a missing text. */
+export interface StoreCondition {
+  key: string
+  expectedTexts: readonly (string | undefined)[]
+}
 
 /** Stores texts by key, such as drafts. They would be too large for the phone's key-value storage, see storage.ts. */
 export interface KeptTexts {
   /**
-   * Writes and removes texts in one transaction. Objects are converted to JSON just before they are written. The result is false if
-   * `condition` isn't met, and the store then stays unchanged. The promise rejects if the store is full or not available.
+   * Writes and removes texts in one transaction. The result is false if `condition` isn't met, and the store then stays unchanged. The
+   * promise rejects if the store is full or not available.
    */
-  write(
-    put: readonly (readonly [key: string, text: string | object])[],
-    removed?: readonly string[],
-    condition?: StoreCondition,
-  ): Promise<boolean>
+  write(entries: readonly TextEntry[], removedKeys?: readonly string[], condition?: StoreCondition): Promise<boolean>
   /** Returns all texts whose keys start with one of the prefixes, read in one transaction. */
   read(...keyPrefixes: readonly string[]): Promise<Map<string, string>>
   /** Removes all texts whose keys start with one of the two prefixes in one transaction, but only if `condition` is met. */
@@ -48,10 +53,9 @@ async function writeToDatabase(
   let isMet = true
   await runTransaction('readwrite', store => {
     if (!condition) return applyChange(store)
-    const [key, texts] = condition
-    const stored = store.get(key)
+    const stored = store.get(condition.key)
     stored.onsuccess = () => {
-      isMet = texts.includes(stored.result)
+      isMet = condition.expectedTexts.includes(stored.result)
       if (isMet) applyChange(store)
     }
   })
@@ -59,17 +63,17 @@ async function writeToDatabase(
 }
 
 export const keptTexts: KeptTexts = {
-  write: (put, removed = [], condition) =>
+  write: (entries, removedKeys = [], condition) =>
     writeToDatabase(store => {
-      for (const key of removed) store.delete(key)
+      for (const key of removedKeys) store.delete(key)
 
       const writeTextsFrom = (firstIndex: number) => {
         const nextIndex = firstIndex + CHUNK_SIZE
         let lastRequest: IDBRequest | undefined
-        for (const [key, text] of put.slice(firstIndex, nextIndex)) {
+        for (const { key, text } of entries.slice(firstIndex, nextIndex)) {
           lastRequest = store.put(typeof text === 'string' ? text : JSON.stringify(text), key)
         }
-        const hasMore = nextIndex < put.length
+        const hasMore = nextIndex < entries.length
         if (lastRequest && hasMore) lastRequest.onsuccess = () => writeTextsFrom(nextIndex)
       }
       writeTextsFrom(0)

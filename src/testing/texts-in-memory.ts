@@ -2,14 +2,15 @@ import type { KeptTexts, StoreCondition } from '@/platform/kept-texts'
 
 /** Creates a substitute for the phone's database that stores its texts in the map `stored`. */
 export const createMemoryTexts = (stored: Map<string, string>): KeptTexts => {
-  const isMet = (condition?: StoreCondition) => !condition || condition[1].includes(stored.get(condition[0]))
+  const isMet = (condition?: StoreCondition) =>
+    !condition || condition.expectedTexts.includes(stored.get(condition.key))
   const startsWithAny = (prefixes: readonly string[]) => (key: string) =>
     prefixes.some(prefix => key.startsWith(prefix))
   return {
-    async write(put, removed = [], condition) {
+    async write(entries, removedKeys = [], condition) {
       if (!isMet(condition)) return false
-      for (const [key, text] of put) stored.set(key, typeof text === 'string' ? text : JSON.stringify(text))
-      for (const key of removed) stored.delete(key)
+      for (const { key, text } of entries) stored.set(key, typeof text === 'string' ? text : JSON.stringify(text))
+      for (const key of removedKeys) stored.delete(key)
       return true
     },
     read: async (...prefixes) => new Map([...stored].filter(([key]) => startsWithAny(prefixes)(key))),

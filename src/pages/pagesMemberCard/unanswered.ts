@@ -56,7 +56,7 @@ export class UnansweredRequests {
 
   /** Saves the timestamps on the phone. Returns false if they will be lost when the app is closed. */
   private saveTimestamps(timestamps: string): Promise<boolean> {
-    return keptTexts.write([[this.storageKey, timestamps]]).then(
+    return keptTexts.write([{ key: this.storageKey, text: timestamps }]).then(
       () => true,
       () => storage.set(this.storageKey, timestamps),
     )
