@@ -66,8 +66,8 @@ interface OrderScreen {
 export const PREPARED_TEXT = '备货完成'
 
 /**
- * Asks the user to confirm that the whole order is prepared. If a line isn't prepared yet, the screen scrolls to it instead. Returns whether
- * the user has confirmed.
+ * Asks the user to confirm that the whole order is prepared. If a line isn't prepared yet, the screen scrolls to it instead. Returns
+ * whether the user has confirmed.
  */
 export async function confirmOrderIsPrepared(
   page: OrderScreen,
@@ -83,7 +83,10 @@ export async function confirmOrderIsPrepared(
   return ask('是否确认订单全部备货成功?')
 }
 
-/** Tells the server that the whole order is prepared. Returns false if that fails. The user then sees the reason, and the order is reloaded. */
+/**
+ * Tells the server that the whole order is prepared. Returns false if that fails. The user then sees the reason, and the order is loaded
+ * again.
+ */
 export async function reportOrderAsPrepared(page: OrderScreen): Promise<boolean> {
   const query = { orderId: page.selectId, orgId: page.form.merchantId }
   const reply = await sendWithSpinner('加载中...', () => $http.post('wxmall/wxOrders/stockCompleted', query))
@@ -158,6 +161,7 @@ export class ProductCodeHandler {
   private async handleMatchingLines(code: string): Promise<boolean> {
     for (const index of this.findLineIndexes(code)) {
       if (!this.options.canEditLines()) return false
+      // get the line only now: while the previous one was handled, this one may have been replaced
       const line = this.options.getLines()[index]
       if (line) await this.options.handleLine(line)
     }

@@ -61,8 +61,8 @@ export interface PayType {
 }
 
 /**
- * Loads data about member cards. Returns the response if it is successful. Otherwise, the user sees the reason, and the result is undefined.
- * By default, any response with content counts as successful, unless its `success` is false.
+ * Loads data about member cards. Returns the response if it is successful. Otherwise, the user sees the reason, and the result is
+ * undefined. By default, any response with content counts as successful, unless its `success` is false.
  */
 export async function fetchMemberCardDataOrShowError<T>(
   path: string,

@@ -34,7 +34,7 @@ export class UnansweredRequests {
    * Saves the current time as the time of the next request. Call this before sending the request. If the phone can't save the time, the
    * user decides whether to send the request anyway. Returns whether to send it.
    */
-  async addRequestOrAsk(): Promise<boolean> {
+  async addRequestOrAskToContinue(): Promise<boolean> {
     const now = new DateHelper().format('YYYY-MM-DD HH:mm')
     const newTimestamps = this.timestamps ? `${this.timestamps}、${now}` : now
     const isSaved = await runWithSpinner('加载中', () => this.saveTimestamps(newTimestamps))

@@ -136,7 +136,7 @@ export default class GoodsCode extends DocumentEditMixin {
     return new DiscountCodePopup(this, operation)
   }
   protected override readonly getLineQuantity = ({ discountCount }: GoodsLine) => toNumber(discountCount)
-  /** Returns `NEW_LINE` for a piece that was weighed on the store's scales. It always gets a new line, because each piece has its own weight. */
+  /** Returns `NEW_LINE` for a piece that was weighed on the store's scales, because each of these pieces has its own weight. */
   protected override findExistingLine(goods: GoodsLine): number {
     return goods.customBar ? NEW_LINE : super.findExistingLine(goods)
   }
@@ -154,6 +154,7 @@ export default class GoodsCode extends DocumentEditMixin {
 
   // ---- codes ----
 
+  /** Adds a print button to read-only documents. It is the main button if no other buttons are left after the approval. */
   override getFooterButtons(): BarButton[] {
     const actionButtons = this.getActionButtons()
     const canPrint = this.state === READ_ONLY && this.form.no

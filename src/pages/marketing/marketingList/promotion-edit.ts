@@ -267,9 +267,10 @@ function convertLoadedPromotion(
   if (!formData) return { ...reply, content: undefined }
   if (hasInvalidJsonField(formData)) return { message: '活动规则无法读取' }
 
+  // the lines are either inside `formData` or next to it
   const { details: innerLines = [], ...voucher } = formData
   const lines = innerLines.length > 0 ? innerLines : content.details
-  // only a promotion for the whole store has no lines
+  // of the existing promotions, only those for the whole store have no lines
   const isForWholeStore = parseJson<PromotionRules>(voucher.rules)?.range === 'ALL'
   const areLinesMissing = !lines && !isNew && !isForWholeStore
   if (areLinesMissing) return { message: '加载失败' }

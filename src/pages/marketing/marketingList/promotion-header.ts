@@ -83,6 +83,7 @@ async function loadChangesFromSchedule(
   return { question, header }
 }
 
+/** Returns the dates and the organisations that a schedule sets in its promotions. */
 function getPromotionValuesFromSchedule({ startTime, endTime, hasAll, merchants = [] }: LoadedSchedule): VoucherHeader {
   const values: VoucherHeader = { hasLongTime: false, hasAllMerchant: Boolean(hasAll) }
   if (!hasAll) values.merchants = merchants.map(toOrganisationRow)
@@ -116,6 +117,7 @@ const lockOnceStarted = ({ isRevision }: PromotionEditMixin) => ({
   ...(isRevision && { placeholder: '' }),
 })
 
+/** Creates the row for the promotion's priority, from 0 to 10. */
 const createPriorityRow = (page: PromotionEditMixin): HeaderRow => ({
   label: '优先级别',
   field: 'level',

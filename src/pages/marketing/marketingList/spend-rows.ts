@@ -34,6 +34,7 @@ const getTierConditionOption = ({ activityCondition }: PromotionRules) =>
 
 const getTierFieldPath = (index: number, key: keyof DiscountTier) => `rules.discountList.${index}.${key}` as const
 
+/** Creates the row for a rule that the user switches on or off. `key` is the rule's field. */
 const createYesNoRow = (
   page: RangedPromotion,
   label: string,

@@ -33,9 +33,7 @@ async function cancelOrder(page: DocumentListMixin, { id: orderId }: DocumentRow
         onSuccess: () => toastSuccess('取消成功'),
       })
       // If the response was lost, the reloaded list shows the outcome: a cancelled order can't be cancelled again.
-      const canStillCancel = page.isActionStillAvailable(orderId, '取消订单')
-      const shouldCloseDialog = isCancelled || !canStillCancel
-      return shouldCloseDialog
+      return isCancelled || !page.isActionStillAvailable(orderId, '取消订单')
     },
   })
 }

@@ -35,12 +35,13 @@ const cardStates: readonly Option[] = [
 ]
 const cardTypes: Option[] = shallowReactive([])
 
+/** Creates a search field in which the user chooses one of the `options`. Its key is stored in `idKey`, and its text in `textKey`. */
 const createChoiceField = (
   title: string,
   placeholder: string,
   idKey: string,
   textKey: string,
-  valueList: readonly Option[],
+  options: readonly Option[],
 ) =>
   ({
     idKey,
@@ -49,7 +50,7 @@ const createChoiceField = (
     icon: 'iconleibie',
     hasClear: true,
     async openPicker(values) {
-      const option = await openDialog(SelectCustomer, { title, valueList, chosen: values[textKey] })
+      const option = await openDialog(SelectCustomer, { title, valueList: options, chosen: values[textKey] })
       return option ? [option.key, option.text] : undefined
     },
   }) satisfies SearchField

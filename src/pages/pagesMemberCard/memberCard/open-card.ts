@@ -255,9 +255,11 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   // ---- the card ----
 
+  /** Lets the user choose the type of a new card. */
   async chooseCardType(): Promise<undefined> {
     const types = await loadWithSpinner('加载中', fetchCardTypes)
     if (!types) return
+
     const chosen = this.form.cardTypeName
     const type = await openDialog(SelectCustomer, { title: '卡类型', valueList: types, labelProp: 'name', chosen })
     if (!type) return
@@ -265,6 +267,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     await this.applyCardChoice({ cardTypeId: id, cardTypeName: name })
   }
 
+  /** Lets the user choose a card that the merchant has in stock. It already has a number and a type. */
   async chooseCardFromStock(): Promise<undefined> {
     const card = await openDialog(SelectCard, {})
     if (!card) return
@@ -426,17 +429,22 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   // ---- saving ----
 
-  /** Runs the check of a field that the user has left. A save waits for it, because the tap on the save button may have started it. */
+  /**
+   * Runs the check of a field that the user has left. A save waits for the `runningChecks`, because the tap on the save button may have
+   * started them.
+   */
   runFieldCheck(check: () => Promise<unknown>): Promise<unknown> {
     this.totalBeforeChecks = this.totalToPay
-    const allChecks = Promise.all([this.runningChecks, check()]).finally(() => {
-      const hasNewerCheck = this.runningChecks !== allChecks
-      if (!hasNewerCheck) this.totalBeforeChecks = undefined
+    const earlierChecks = this.runningChecks
+    const allChecks = Promise.all([earlierChecks, check()]).finally(() => {
+      const isLastCheck = this.runningChecks === allChecks
+      if (isLastCheck) this.totalBeforeChecks = undefined
     })
     this.runningChecks = allChecks
     return allChecks
   }
 
+  /** Saves the card after the running checks of its fields. Stops if they have changed something that the user must see first. */
   override async saveGoods(): Promise<void> {
     // Tapping the save button can start field checks that change the total. The user has seen the total from before these checks.
     const seenTotal = this.totalBeforeChecks ?? this.totalToPay
@@ -520,7 +528,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     const shouldSend = timestamps
       ? await ask(question, { isDestructive: true })
       : await super.askAboutPossibleDuplicate()
-    return shouldSend && this.unansweredRequests.addRequestOrAsk()
+    return shouldSend && this.unansweredRequests.addRequestOrAskToContinue()
   }
 
   protected override async sendRecord(body: RequestData): Promise<ResponseEnvelope> {

@@ -201,6 +201,7 @@ export class CardHistory extends ReactiveObject {
     if (!this.isDateRangeIncomplete) await this.list.reload()
   }
 
+  /** Fetches a page of the card's history. If there are no more events, the user sees a message. */
   private async fetchPageAndReportEnd(pageNumber: number, pageSize: number): Promise<PageReply<DisplayedEvent>> {
     const { startTime, endTime } = this
     const query = { vipNo: this.card.sn, startTime, endTime, pageNumber, pageSize }

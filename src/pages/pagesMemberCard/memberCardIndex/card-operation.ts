@@ -55,7 +55,11 @@ export interface DialogValues {
   isOutdated?: boolean
 }
 
-type InputError = readonly [message: string, field: string]
+/** Why the operation can't be sent, and the field that the user has to correct. */
+interface InputError {
+  message: string
+  field: string
+}
 
 /** An operation on a card, such as a recharge. Describes its button, its dialog and its request. */
 export interface Operation {
@@ -173,9 +177,8 @@ export class CardOperation extends BaseEditor {
   private validateInputOrShowError(): boolean {
     const error = this.operation.findInputError?.(this.form)
     if (!error) return true
-    const [message, field] = error
-    toast(message)
-    this.fieldToHighlight = field
+    toast(error.message)
+    this.fieldToHighlight = error.field
     return false
   }
 
@@ -207,7 +210,7 @@ export class CardOperation extends BaseEditor {
       const isUnchanged = await this.ensureCardUnchanged()
       if (!isUnchanged) return false
     }
-    return this.unansweredRequests.addRequestOrAsk()
+    return this.unansweredRequests.addRequestOrAskToContinue()
   }
 
   /**

@@ -118,8 +118,8 @@ const recharge: Operation = {
     ]
   },
   findInputError({ amount, payNo }) {
-    if (toNumber(amount) <= 0) return ['请输入充值金额,金额必须大于0', 'amount']
-    return payNo ? undefined : ['请选择付款方式', 'payName']
+    if (toNumber(amount) <= 0) return { message: '请输入充值金额,金额必须大于0', field: 'amount' }
+    return payNo ? undefined : { message: '请选择付款方式', field: 'payName' }
   },
   path: 'member/member/recharge',
   getBookedValues: card => [formatBalance(card), formatMemberPoints(card)],
@@ -192,7 +192,7 @@ const transfer: Operation = {
     createDecimalRow('转入金额', 'inAmount'),
     remarkRow,
   ],
-  findInputError: ({ inSn }) => (inSn ? undefined : ['请输入转入卡号', 'inSn']),
+  findInputError: ({ inSn }) => (inSn ? undefined : { message: '请输入转入卡号', field: 'inSn' }),
   path: 'member/member/turnCash',
   getBookedValues: card => [formatBalance(card)],
   createRequestBody: ({ password, inSn, inAmount, remark }, { id }) => ({
@@ -229,7 +229,8 @@ const pay: Operation = {
     createDecimalRow('续费周期', 'buyNum', { decimals: 0, must: true }),
     payTypeRow,
   ],
-  findInputError: ({ buyNum }) => (toNumber(buyNum) > 0 ? undefined : ['请输入续费周期,续费周期必须大于0', 'buyNum']),
+  findInputError: ({ buyNum }) =>
+    toNumber(buyNum) > 0 ? undefined : { message: '请输入续费周期,续费周期必须大于0', field: 'buyNum' },
   // `changePoint` uses the same path. The server distinguishes the two operations by the fields that are sent.
   path: 'member/member/reducePoint',
   getBookedValues: ({ endTime }) => [`有效期：${endTime ?? '--'}`],
@@ -265,9 +266,11 @@ const changePoint: Operation = {
     remarkRow,
   ],
   findInputError({ increaseOrReduceFlag, amount, curPoint }) {
-    if (!increaseOrReduceFlag && curPoint !== undefined && toNumber(amount) > toNumber(curPoint))
-      return ['扣减积分不能大于所选门店剩余积分', 'amount']
-    return toNumber(amount) > 0 ? undefined : ['请输入冲减积分,积分必须大于0', 'amount']
+    const isDeduction = !increaseOrReduceFlag
+    const arePointsKnown = curPoint !== undefined
+    if (isDeduction && arePointsKnown && toNumber(amount) > toNumber(curPoint))
+      return { message: '扣减积分不能大于所选门店剩余积分', field: 'amount' }
+    return toNumber(amount) > 0 ? undefined : { message: '请输入冲减积分,积分必须大于0', field: 'amount' }
   },
   path: 'member/member/reducePoint',
   getBookedValues: card => [formatMemberPoints(card)],
@@ -313,8 +316,8 @@ const rePassWord: Operation = {
     createPasswordRow('确认密码', 'confirmPassword', '请输入确认密码'),
   ],
   findInputError({ newPassword = '', confirmPassword = '' }) {
-    if (newPassword !== confirmPassword) return ['两次密码输入不一致', 'confirmPassword']
-    return newPassword ? undefined : ['请输入密码', 'newPassword']
+    if (newPassword !== confirmPassword) return { message: '两次密码输入不一致', field: 'confirmPassword' }
+    return newPassword ? undefined : { message: '请输入密码', field: 'newPassword' }
   },
   path: 'member/member/updatePass',
   createRequestBody: ({ oldPassword, confirmPassword }, { id }) => ({
@@ -375,7 +378,7 @@ const backCard: Operation = {
     remarkRow,
   ],
   findInputError: ({ isOutdated, amount }) =>
-    isOutdated && !amount ? ['储值余额有变动，请重新输入退还余额', 'amount'] : undefined,
+    isOutdated && !amount ? { message: '储值余额有变动，请重新输入退还余额', field: 'amount' } : undefined,
   path: 'member/member/checkout',
   getBookedValues: card => [formatBalance(card)],
   valuesAfterChange: { amount: '', isOutdated: true },
