@@ -221,7 +221,7 @@ export function createOrganisationSearchFields(
   header: VoucherHeader,
   labelPrefix: string,
   parameterPrefix: SourcePickerOptions['parameterPrefix'],
-  isWarehouseFixed = false,
+  { isWarehouseFixed = false } = {},
 ) {
   const { merchantId, warehouseId } = header
   const isEnabled = () => !merchantId

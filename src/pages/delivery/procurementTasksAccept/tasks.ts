@@ -16,7 +16,7 @@ export function parsePurchaseTasks(text: unknown): SourceRef[] {
 /** Lets the user choose purchase tasks that aren't accepted yet. All of them must belong to the same warehouse. */
 export function choosePurchaseTasks(header: VoucherHeader, chosen: readonly SourceRef[]) {
   const { merchantId, warehouseId, locationManage } = header
-  const warehouseSearch = createOrganisationSearchFields(header, '订货', 'merchant', true)
+  const warehouseSearch = createOrganisationSearchFields(header, '订货', 'merchant', { isWarehouseFixed: true })
   return openDialog(SelectDocuments, {
     voucherType: 'SL_PURCHASE_TASK',
     priceKind: 'PURCHASE_PRICE',

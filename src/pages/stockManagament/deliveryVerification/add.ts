@@ -107,17 +107,11 @@ export default class SalePickUp extends DocumentEditMixin {
     const isOtherCode = !isSameId(pickUpCode, previousCode)
     if (isOtherCode) {
       // if the user typed a remark before looking up the first code, the remark is about this sale, so keep it
-      const typedRemark = !previousCode && remark
+      const typedRemark = previousCode ? '' : remark
       Object.assign(header, { id: '', no: '', state: 'NOAUDIT', remark: typedRemark || order.remark })
     }
 
-    // the sale's `totalCount` is the sold quantity in base units, so it doesn't match `takeCount`
-    const lines = details.map(line => ({
-      ...line,
-      saleCount: line.count,
-      count: line.takeCount,
-      totalCount: undefined,
-    }))
+    const lines = details.map(createPickUpLine)
     return { question: getReplaceLinesQuestion(this, '核销码'), losesData: true, header, lines }
   }
 
@@ -138,10 +132,11 @@ export default class SalePickUp extends DocumentEditMixin {
   override async goAdd(): Promise<void> {
     const code = this.currentPickUpCode
     const hasLinesForCode = () => isSameId(code, this.form.takeCode) && this.tableData.length > 0
-    const mustLookUpSale = !this.readonly && code && !hasLinesForCode()
+    const mustLookUpSale = !this.readonly && code !== '' && !hasLinesForCode()
     if (mustLookUpSale) {
       await this.lookUpSaleByCode()
-      if (!hasLinesForCode()) return
+      const hasFailed = !hasLinesForCode()
+      if (hasFailed) return
     }
 
     super.goAdd()
@@ -172,6 +167,15 @@ export default class SalePickUp extends DocumentEditMixin {
     ]
   }
 }
+
+/** Returns the line for a sold product. Its initial quantity is what the customer can still pick up. */
+const createPickUpLine = (soldProduct: Sale['details'][number]): GoodsLine => ({
+  ...soldProduct,
+  saleCount: soldProduct.count,
+  count: soldProduct.takeCount,
+  // this is the sold quantity in base units, so it doesn't match `takeCount`
+  totalCount: undefined,
+})
 
 /** Loads the sale for a pick-up code. If there is none or it has no products, the user sees a message, and the result is undefined. */
 async function loadSale(merchantId: string | undefined, pickUpCode: string): Promise<Sale | undefined> {

@@ -1,7 +1,6 @@
 import { loadContentOrShowError, successByFlag } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { type DocumentRow, type GoodsLine, getEnumKey, type VoucherHeader } from '@/common/voucher'
-import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { describeLostLocationsAndBatches, removeLocationsInOldWarehouse } from '@/documents/editor/organisation-rows'
 import {
   createOrganisationSearchFields,
@@ -21,8 +20,8 @@ import { createDocumentNumberField } from '@/select-model/search-fields'
  * Returns the search fields for count plans and pre-counts, with their initial values. Organisation and warehouse are usually enough, so
  * the document number is hidden while the search panel is collapsed.
  */
-function createCountPlanSearchOptions(header: VoucherHeader, isWarehouseFixed = false) {
-  const { fields, values } = createOrganisationSearchFields(header, '盘点', 'merchant', isWarehouseFixed)
+function createCountPlanSearchOptions(header: VoucherHeader, options?: { isWarehouseFixed: boolean }) {
+  const { fields, values } = createOrganisationSearchFields(header, '盘点', 'merchant', options)
   const visibleFields = fields.map(field => ({ ...field, isHiddenWhenCollapsed: false }))
   const numberField = { ...createDocumentNumberField(), isHiddenWhenCollapsed: true }
   return { fields: [...visibleFields, numberField], values }
@@ -60,39 +59,36 @@ export const countPlanRow = createSourceDocumentsRow({
       closesOnTap: true,
       isDisabled: row => !canChooseCountPlan(row),
     }),
-  async loadContentFromSourceDocuments([row], page) {
-    const { id, no, merchantId, merchantName, warehouseId = '', warehouseName = '', planType, planRange } = row
-    const { locationManage, hasBatch, batchOutWay } = row
-    const header = {
-      checkVoucherId: id,
-      checkVoucherNo: no,
-      merchantId,
-      merchantName,
-      ...flattenEnums({ planType, planRange }),
-      ...toWarehouseFields({ id: warehouseId, no: '', name: warehouseName, locationManage, hasBatch, batchOutWay }),
-    }
-
-    const lines = removeLocationsInOldWarehouse(page, page.form.warehouseId, warehouseId)
+  async loadContentFromSourceDocuments([plan], page) {
+    const { warehouseId = '', warehouseName = '' } = plan
+    const oldWarehouseId = page.form.warehouseId
+    const lines = removeLocationsInOldWarehouse(page, oldWarehouseId, warehouseId)
     const lostValues = describeLostLocationsAndBatches(page, lines)
-    const question = getOtherWarehouseQuestion(page, row, lostValues)
-    return { question, losesData: lostValues !== '', header, lines }
+
+    // ask whether the lines that the user has already entered should count for the plan's warehouse
+    const isOtherWarehouse = Boolean(oldWarehouseId) && !isSameId(oldWarehouseId, warehouseId)
+    const shouldAsk = isOtherWarehouse && lines.length > 0
+    const lossWarning = lostValues && `，已选择的${lostValues}会清除`
+    return {
+      question: shouldAsk && `已录入的商品将计入${plan.merchantName}的${warehouseName}${lossWarning}，是否继续?`,
+      losesData: lostValues !== '',
+      header: createHeaderFromCountPlan(plan),
+      lines,
+    }
   },
 })
 
-/**
- * Returns the question whether the lines that the user has already entered should count for the warehouse of the count plan. Returns false
- * if there are no lines, or if the warehouse stays the same. `lostValues` names what the lines would lose, such as their locations.
- */
-function getOtherWarehouseQuestion(
-  { form, tableData }: DocumentEditMixin,
-  { merchantName, warehouseId = '', warehouseName = '' }: DocumentRow,
-  lostValues: string,
-): string | false {
-  const isOtherWarehouse = Boolean(form.warehouseId) && !isSameId(form.warehouseId, warehouseId)
-  if (!isOtherWarehouse || tableData.length === 0) return false
-
-  const lossWarning = lostValues && `，已选择的${lostValues}会清除`
-  return `已录入的商品将计入${merchantName}的${warehouseName}${lossWarning}，是否继续?`
+/** Returns the header fields that a count gets from its plan. */
+function createHeaderFromCountPlan(plan: DocumentRow): Partial<VoucherHeader> {
+  const { planType, planRange, warehouseId = '', warehouseName = '', locationManage, hasBatch, batchOutWay } = plan
+  return {
+    checkVoucherId: plan.id,
+    checkVoucherNo: plan.no,
+    merchantId: plan.merchantId,
+    merchantName: plan.merchantName,
+    ...flattenEnums({ planType, planRange }),
+    ...toWarehouseFields({ id: warehouseId, no: '', name: warehouseName, locationManage, hasBatch, batchOutWay }),
+  }
 }
 
 /** The header row for pre-counts (预盘单), which colleagues have made for the count plan. Their lines replace the document's own lines. */
@@ -107,7 +103,7 @@ export const preCountsRow = createSourceDocumentsRow({
       priceKind: null,
       successRule: successByFlag,
       query: { noCheckVoucher: true, checkVoucherId: form.checkVoucherId, state: 'AUDIT' },
-      ...createCountPlanSearchOptions(form, true),
+      ...createCountPlanSearchOptions(form, { isWarehouseFixed: true }),
       // no search by date: a plan has only a few pre-counts, and older ones are still relevant
       noDates: true,
       rows: commonCardRows,

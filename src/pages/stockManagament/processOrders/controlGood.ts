@@ -8,6 +8,7 @@ import { PricedPopup } from '@/documents/goods/priced-popup'
 import { toWarehouseFields } from '@/documents/goods/warehouses'
 import { toastFailure } from '@/platform/overlay'
 import { removeLocationAndBatch } from '@/rules/locations'
+import type { WarehouseRow } from '@/select-model'
 import type ProductProcessing from './add'
 
 export class MaterialPopup extends PricedPopup<ProductProcessing> {
@@ -39,30 +40,35 @@ export class MaterialPopup extends PricedPopup<ProductProcessing> {
 
   /** Lets the user choose the warehouse of the material. The line only changes once the stock and cost in that warehouse are loaded. */
   private async chooseMaterialWarehouse(): Promise<void> {
-    const row = await chooseWarehouse(this.page.form.merchantId)
-    if (!row) return
-    this.lastChosenWarehouseId = row.id
-    if (isSameId(row.id, this.goodMsg.warehouseId)) return
+    const { merchantId } = this.page.form
+    const warehouse = await chooseWarehouse(merchantId)
+    if (!warehouse) return
+    this.lastChosenWarehouseId = warehouse.id
+    if (isSameId(warehouse.id, this.goodMsg.warehouseId)) return
 
-    const query = { orgId: this.page.form.merchantId, warehouseId: row.id, goodsIdStr: this.goodMsg.goodsId }
+    const query = { orgId: merchantId, warehouseId: warehouse.id, goodsIdStr: this.goodMsg.goodsId }
     const products = await loadWithSpinner('加载中', () =>
       loadContentOrShowError<GoodsLine[]>('goods/goods/selectGoods', query, successByFlag),
     )
-    const hasChosenAnother = !isSameId(this.lastChosenWarehouseId, row.id)
+    const hasChosenAnother = !isSameId(this.lastChosenWarehouseId, warehouse.id)
     if (!products || hasChosenAnother) return
-    const [product] = products
-    if (!product) return toastFailure('查询失败')
 
-    this.page.materialWarehouses.set(idToString(row.id), toWarehouseFields(row))
+    const [productInWarehouse] = products
+    if (productInWarehouse) this.setMaterialWarehouse(warehouse, productInWarehouse)
+    else toastFailure('查询失败')
+  }
+
+  private setMaterialWarehouse(warehouse: WarehouseRow, { stockCount, stockCost }: GoodsLine): void {
+    this.page.materialWarehouses.set(idToString(warehouse.id), toWarehouseFields(warehouse))
     Object.assign(this.goodMsg, removeLocationAndBatch(this.goodMsg), {
-      warehouseId: row.id,
-      warehouseName: row.name,
-      warehouseNo: row.no,
-      locationManage: row.locationManage,
+      warehouseId: warehouse.id,
+      warehouseName: warehouse.name,
+      warehouseNo: warehouse.no,
+      locationManage: warehouse.locationManage,
       productTime: '',
-      stockCount: product.stockCount,
-      stockCost: product.stockCost,
-      price: product.stockCost,
+      stockCount,
+      stockCost,
+      price: stockCost,
       amount: undefined,
     })
   }

@@ -85,7 +85,7 @@ export default class StockAdjustment extends DocumentEditMixin {
 
         const header = { warehouseId: row.id, warehouseName: row.name }
         const isSameWarehouse = isSameId(row.id, form.warehouseId)
-        if (isSameWarehouse) return { header, lines: tableData }
+        if (isSameWarehouse) return { header }
         // the locations and stock of the old warehouse don't apply to the new one
         const lines = tableData.map(line => ({ ...removeLocationAndBatch(line), sysStockCount: undefined }))
         return { header, lines }
@@ -125,17 +125,18 @@ export default class StockAdjustment extends DocumentEditMixin {
 
   // ---- requests and responses ----
 
+  /** Loads the document, and converts the response to the format of the other document types. */
   protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
     const { content, ...reply } = await $http.get<AdjustReply>(`${this.httpPrefix}/create`, { id: this.selectId })
     if (!content) return reply
 
-    const { storeOutInOrder = {}, storeOrderTypes } = content
-    const chosenType = storeOrderTypes?.find(({ type }) => type === storeOutInOrder.type)
-    const orderTime = storeOutInOrder.orderTime && new DateHelper(String(storeOutInOrder.orderTime)).format()
+    const { storeOutInOrder: header = {}, storeOrderTypes } = content
+    const adjustType = storeOrderTypes?.find(({ type }) => type === header.type)
+    const orderTime = header.orderTime && new DateHelper(String(header.orderTime)).format()
     return {
       ...reply,
       content: {
-        voucher: { ...storeOutInOrder, typeName: chosenType?.text, orderTime },
+        voucher: { ...header, typeName: adjustType?.text, orderTime },
         details: content.detailList?.map(convertFromServerLine),
         optionData: { storeOrderTypes },
         orderPrefix: content.orderPrefix,
@@ -145,6 +146,7 @@ export default class StockAdjustment extends DocumentEditMixin {
     }
   }
 
+  /** Saves the document, or approves it after asking the user. */
   protected override async mulitiAudit(body: VoucherSaveBody, action: DocumentAction): Promise<void> {
     if (action === SAVE) {
       await this.saveDocument(body)

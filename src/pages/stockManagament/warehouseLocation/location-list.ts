@@ -44,8 +44,11 @@ export const createLocationCardRows = (areaLabel: string): DocumentCardRow[] => 
   createTextCardRow(areaLabel, 'areaName'),
 ]
 
-/** Returns the search fields for an organisation and one of its warehouses. Only warehouses with location management can be chosen. */
-export const createWarehouseSearchFields = (labelPrefix: string, getMark = getLocationKindSuffix): SearchField[] => [
+/**
+ * Returns the search fields for an organisation and one of its warehouses. Only warehouses with location management can be chosen. Their
+ * names are shown with a suffix for the kind of locations.
+ */
+export const createWarehouseSearchFields = (labelPrefix: string, getSuffix = getLocationKindSuffix): SearchField[] => [
   createOrganisationField('机构', { keyPrefix: 'merchant', placeholder: `请选择${labelPrefix}机构` }),
   {
     textKey: 'warehouseName',
@@ -57,7 +60,7 @@ export const createWarehouseSearchFields = (labelPrefix: string, getMark = getLo
     async openPicker({ merchantId: orgId }) {
       if (!orgId) return void toast(`请选择${labelPrefix}机构`)
       const row = await openDialog(SelectWarehouse, { searchForm: { orgId, hasLocationManage: '1,2' } })
-      return row && [row.id, row.name + getMark(row.locationManage)]
+      return row && [row.id, row.name + getSuffix(row.locationManage)]
     },
   },
 ]
