@@ -3,7 +3,7 @@ import { pollTask } from '@/common/poll-task'
 import { ReactiveObject } from '@/common/reactive-object'
 import { TASK_RUNNING, TASK_SUCCEEDED, type TaskProgress } from '@/common/voucher'
 import { openDialogWithHandle } from '@/platform/dialogs'
-import { toast } from '@/platform/overlay'
+import { toastFailure, toastSuccess } from '@/platform/overlay'
 import AuditOrder from './AuditOrder.vue'
 
 /** A background task of the server, such as a long save. Its dialog covers the screen; closing the dialog doesn't stop the task. */
@@ -38,7 +38,10 @@ export class ServerTask extends ReactiveObject {
     if (!shouldContinue()) return undefined
 
     this.dialog?.close()
-    if (progress?.msg) toast(progress.msg, undefined, progress.code === TASK_SUCCEEDED ? 'success' : 'failure')
+    if (progress?.msg) {
+      const showMessage = progress.code === TASK_SUCCEEDED ? toastSuccess : toastFailure
+      showMessage(progress.msg)
+    }
     return progress
   }
 }

@@ -8,7 +8,7 @@ import {
   connectPrinter,
   getChosenPrinter,
   getKnownPrinters,
-  printerConnection,
+  isPrinterConnected,
   setChosenPrinter,
   updatePrinterConnection,
 } from './printer-link'
@@ -31,7 +31,7 @@ export class PrinterFinder extends ReactiveObject {
 
   async searchIfPrinterConnected(): Promise<void> {
     await updatePrinterConnection()
-    if (printerConnection.blueState === '1') await this.searchPrinters()
+    if (isPrinterConnected()) await this.searchPrinters()
   }
 
   /** Switches the search on, and lists the devices that are found. An error switches it off again. */

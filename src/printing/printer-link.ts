@@ -12,17 +12,23 @@ export interface BlueDevice {
   notifyCharacteristicId?: string
 }
 
+/** The values of `blueState`. */
+const CONNECTED = '1'
+const DISCONNECTED = '0'
+
 export const printerConnection = shallowReactive({
-  /** "1" while the printer is connected, otherwise "0". Also saved on the phone. */
-  blueState: '0',
+  /** Whether the printer is connected: `CONNECTED` or `DISCONNECTED`. Also saved on the phone. */
+  blueState: DISCONNECTED,
   /** How many times the user has tried to print without a printer. */
   failedPrints: 0,
 })
 
+export const isPrinterConnected = (): boolean => printerConnection.blueState === CONNECTED
+
 export const getChosenPrinter = (): BlueDevice | undefined => storage.getJson<BlueDevice>('blueDevice')
 
 function setPrinterConnected(connected: boolean): void {
-  printerConnection.blueState = connected ? '1' : '0'
+  printerConnection.blueState = connected ? CONNECTED : DISCONNECTED
   storage.set('blueState', printerConnection.blueState)
   if (!connected) storage.remove('blueDevice')
 }

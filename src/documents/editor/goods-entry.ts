@@ -244,7 +244,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const operation = this.createAddOrEditOperation(item)
     const hasLine = operation.index !== NEW_LINE
     const isRescan = hasLine && this.codeQueue.isCurrentCodeScanned && !this.isMissingQuantity(operation.item)
-    if (hasLine || (await this.confirmAddingProductAgain(item, true))) await this.toControl({ ...operation, isRescan })
+    const canOpenPopup = hasLine || (await this.confirmAddingProductAgain(item, { isScanned: true }))
+    if (canOpenPopup) await this.toControl({ ...operation, isRescan })
   }
 
   /**
@@ -271,7 +272,10 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return this.tableData.some(line => isSameProduct(line, goods))
   }
   /** Returns whether to add a line for the product. If the document already has one, the user is asked. */
-  protected async confirmAddingProductAgain(goods: GoodsLine, _scanned = false): Promise<boolean> {
+  protected async confirmAddingProductAgain(
+    goods: GoodsLine,
+    _options: { isScanned?: boolean } = {},
+  ): Promise<boolean> {
     return !this.isReport(goods) || ask('当前商品已存在,您确定要添加吗?')
   }
 

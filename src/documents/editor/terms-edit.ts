@@ -49,8 +49,8 @@ export abstract class TermsEdit extends DocumentEditMixin {
    * Returns whether to add a line for a product. If the document already has one, a product from the picker is rejected, so that it doesn't
    * get two prices by mistake. After a scan, the user is asked instead.
    */
-  protected override async confirmAddingProductAgain(goods: GoodsLine, scanned = false): Promise<boolean> {
-    if (scanned || !this.isReport(goods)) return super.confirmAddingProductAgain(goods)
+  protected override async confirmAddingProductAgain(goods: GoodsLine, { isScanned = false } = {}): Promise<boolean> {
+    if (isScanned || !this.isReport(goods)) return super.confirmAddingProductAgain(goods)
     toast(`${goods.name},当前${this.nounForDuplicateLine}已存在`)
     return false
   }

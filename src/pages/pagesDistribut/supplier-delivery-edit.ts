@@ -59,8 +59,8 @@ export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
    * Returns whether to add a product. Usually asks the user if the product already has a line. Doesn't ask after a scan if the lines come
    * from a source document.
    */
-  protected override async confirmAddingProductAgain(goods: GoodsLine, scanned = false) {
-    if (scanned && this.hasSourceDocument) return true
+  protected override async confirmAddingProductAgain(goods: GoodsLine, { isScanned = false } = {}) {
+    if (isScanned && this.hasSourceDocument) return true
     return super.confirmAddingProductAgain(goods)
   }
 

@@ -17,7 +17,7 @@ import { SelectGoodsSupplier } from './pickers'
 import type { PurchaseTask } from './purchase-task'
 import SelectContainer from './SelectContainer.vue'
 
-const createWeightField = (label: string, key: LineField, isEditable = true): NumberField =>
+const createWeightField = (label: string, key: LineField, { isEditable = true } = {}): NumberField =>
   createQuantityField(label, key, { isEditable, format: formatTwoToFourDecimals })
 
 const purchaseFields = {
@@ -95,11 +95,11 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
         createWeightField('采购数', 'unitCount'),
         createWeightField(`${each}毛重`, 'grossWeight'),
         createWeightField(`${each}皮重`, 'tareWeight'),
-        createWeightField(`${each}净重`, 'purchaseRatio', false),
+        createWeightField(`${each}净重`, 'purchaseRatio', { isEditable: false }),
         createPriceField(`${each}单价`, 'unitPrice'),
         createAmountField('采购金额', 'amount', { isEditable: true }),
-        createWeightField('毛重合计', 'totalGrossWeight', false),
-        createWeightField('净重合计', 'count', false),
+        createWeightField('毛重合计', 'totalGrossWeight', { isEditable: false }),
+        createWeightField('净重合计', 'count', { isEditable: false }),
       ]
     }
 

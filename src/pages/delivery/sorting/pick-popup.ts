@@ -23,11 +23,11 @@ import SelectUnitList from './SelectUnitList.vue'
 const TARE_TOO_HIGH = '皮重不能大于毛重，请重新填写'
 const NO_NET_WEIGHT = '皮重不能大于等于毛重'
 
-const createWeightField = (label: string, key: LineField, typed = true): NumberField => ({
+const createWeightField = (label: string, key: LineField, { isEditable = true } = {}): NumberField => ({
   key,
   label,
   format: value => String(toNumber(value)),
-  isEditable: typed,
+  isEditable,
 })
 
 /** The popup in which the user enters how much of a product they have picked for a store or customer. */
@@ -59,7 +59,7 @@ export class PickPopup extends LinePopup<PickList> {
       pickedField,
       createWeightField(`每（${purchaseUnit}）毛重`, 'grossWeight'),
       createWeightField(`每（${purchaseUnit}）皮重`, 'tareWeight'),
-      createWeightField(`每（${purchaseUnit}）净重`, 'purchaseRatio', false),
+      createWeightField(`每（${purchaseUnit}）净重`, 'purchaseRatio', { isEditable: false }),
     ]
   }
 

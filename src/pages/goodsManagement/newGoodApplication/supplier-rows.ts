@@ -32,11 +32,16 @@ const priceBasisSection: FormSection<SupplierEdit> = {
 }
 
 const isPaidOnFixedDay = ({ form }: SupplierEdit) => form.balanceMode === 'DATE'
-const createPaymentPeriodRow = (label: string, placeholder: string, unit: string, isOnFixedDay: boolean): Row =>
+const createPaymentPeriodRow = (
+  label: string,
+  placeholder: string,
+  unit: string,
+  { isForFixedDay }: { isForFixedDay: boolean },
+): Row =>
   createNumberRowWithUnit(label, 'settlePeriod', unit, {
     placeholder,
     decimals: 0,
-    isShown: page => isPaidOnFixedDay(page) === isOnFixedDay,
+    isShown: page => isPaidOnFixedDay(page) === isForFixedDay,
     isEnabled: ({ form }) => ['OTHER', 'DATE'].includes(form.balanceMode ?? ''),
   })
 
@@ -64,8 +69,8 @@ const supplierRows: readonly Row[] = [
     must: true,
     handleChoice: (page, option) => page.changeBalanceMode(option),
   }),
-  createPaymentPeriodRow('结算周期', '请输入结算周期1-1000/天', '天', false),
-  createPaymentPeriodRow('结算日期', '请输入结算日期1-28/天', '日/月', true),
+  createPaymentPeriodRow('结算周期', '请输入结算周期1-1000/天', '天', { isForFixedDay: false }),
+  createPaymentPeriodRow('结算日期', '请输入结算日期1-28/天', '日/月', { isForFixedDay: true }),
   createNumberRowWithUnit('送货周期', 'deliveryPeriod', '天', {
     decimals: 0,
     isShown: hasSupplierType('NORMAL', 'CONSIGNMENT'),

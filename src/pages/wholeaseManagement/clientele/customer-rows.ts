@@ -53,12 +53,16 @@ const fixedPeriods: Record<string, number> = { CASH: 0, WEEK: 7, MONTH: 30 }
 
 const isSettledOnFixedDay = ({ form }: CustomerEdit) => form.balanceMode === 'DATE'
 const isPrepaid = ({ form }: CustomerEdit) => form.balanceMode === 'YCK'
-const createSettlementPeriodRow = (label: string, unit: string, isForDate: boolean): CustomerFormRow =>
+const createSettlementPeriodRow = (
+  label: string,
+  unit: string,
+  { isForFixedDay }: { isForFixedDay: boolean },
+): CustomerFormRow =>
   createNumberRow(label, 'settlePeriod', {
     maxLength: 5,
     placeholder: '请输入结算周期',
     getSuffix: () => unit,
-    isShown: page => isSettledOnFixedDay(page) === isForDate,
+    isShown: page => isSettledOnFixedDay(page) === isForFixedDay,
     isEnabled: page => !isPrepaid(page) && !((page.form.balanceMode ?? '') in fixedPeriods),
   })
 
@@ -159,8 +163,8 @@ export const createCustomerTabs = (page: CustomerEdit): readonly FormTab<Custome
             page => page.options.settleTypes,
             { must: true, getDependentFields: key => (key in fixedPeriods ? { settlePeriod: fixedPeriods[key] } : {}) },
           ),
-          createSettlementPeriodRow('结算日期', '号/月', true),
-          createSettlementPeriodRow('结算周期', '天', false),
+          createSettlementPeriodRow('结算日期', '号/月', { isForFixedDay: true }),
+          createSettlementPeriodRow('结算周期', '天', { isForFixedDay: false }),
           createNumberRow('付款比例', 'limitAmount', {
             maxLength: 3,
             getSuffix: () => '%',

@@ -3,10 +3,10 @@ import { money, type Numeric, toNumber } from '@/common/number-format'
 import { createAmountField, type LineField, LinePopup, type NumberField } from '@/documents/goods/line-popup'
 import { calculateEditedAmount, isMissing, isSameNumber } from '@/rules/amounts'
 
-const createCountField = (label: string, key: LineField, typed: boolean): NumberField => ({
+const createCountField = (label: string, key: LineField, { isEditable = true } = {}): NumberField => ({
   key,
   label,
-  isEditable: typed,
+  isEditable,
   isQuantity: true,
   format: value => String(value ?? '--'),
 })
@@ -19,8 +19,8 @@ export class MallOrderLinePopup extends LinePopup {
 
   protected getNumberFields() {
     return [
-      createCountField('SPU数量', 'count', true),
-      createCountField('商品数量', 'totalCount', false),
+      createCountField('SPU数量', 'count'),
+      createCountField('商品数量', 'totalCount', { isEditable: false }),
       createAmountField('应收金额', 'shouldAmount'),
       createAmountField('优惠金额', 'giftAmount'),
       createAmountField('实收金额', 'realAmount', { isEditable: true }),
