@@ -84,7 +84,7 @@ test('text that arrives without key events goes to the popup above the field', a
   const root = document.body.appendChild(document.createElement('div'))
   app.mount(root)
   let figure = ''
-  const keypad = { press: (key: string) => (figure += key), remember: () => () => {} }
+  const keypad = { press: (key: string) => (figure += key), createUndoAction: () => () => {} }
   dialogs.push({ component: {}, keypad } as unknown as Dialog)
   for (const name of ['beforeinput', 'compositionend']) come(root.querySelector('textarea')!, '7', name)
   dialogs.pop()

@@ -7,10 +7,10 @@ import QuestionDialog from './QuestionDialog.vue'
  * to it (see `scans.ts`).
  */
 export interface Keypad {
-  /** Handles a key. Returns false if the key has no effect here. */
-  press(key: string): void | false
-  /** Remembers the typed numbers, and returns a function that restores them. */
-  remember(): () => void
+  /** Handles a key. Returns "ignored" if the key has no effect here. */
+  press(key: string): void | 'ignored'
+  /** Returns a function that restores the numbers as they are now. */
+  createUndoAction(): () => void
 }
 
 /** A popup with number fields. */
@@ -18,7 +18,7 @@ export interface NumberKeypad extends Keypad {
   /** Whether one of the number fields receives the keys. */
   readonly hasFocus: boolean
   /** Ends the typed number, so that the next key starts a new one. */
-  rest(): void
+  endNumber(): void
 }
 
 /**

@@ -19,7 +19,7 @@ const popup = {
       if (key === 'enter') stored.push(figure)
       figure = key === 'enter' ? '' : key === 'delete' ? figure.slice(0, -1) : figure + key
     },
-    remember() {
+    createUndoAction() {
       const before = figure
       return () => (figure = before)
     },

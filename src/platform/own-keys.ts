@@ -61,7 +61,7 @@ class IncomingRun extends KeyRun {
     for (const key of normalizeNumber(text)) {
       const receiver = getReceiverOfTypedKeys()
       if (!receiver || !/[\d.]/.test(key)) continue
-      this.undoActions.push(receiver.remember())
+      this.undoActions.push(receiver.createUndoAction())
       receiver.press(key)
     }
   }
@@ -205,7 +205,7 @@ function removeNumberBeforeCode(field: Field, run: IncomingRun, enterTime: numbe
 
 /** Confirms the number in the open popup or after the last scanned code. */
 function confirmTypedNumber(field?: Field): KeyResult {
-  const hasEffect = getReceiverOfTypedKeys()?.press('enter') !== false
+  const hasEffect = getReceiverOfTypedKeys()?.press('enter') !== 'ignored'
   return hasEffect || isCoveredByDialog(field) ? 'handled' : 'leaveToField'
 }
 
@@ -240,7 +240,7 @@ function handleBackspace(time: number, field?: Field): KeyResult {
   currentRun = new IncomingRun(time)
 
   const receiver = getReceiverOfTypedKeys()
-  const hasEffect = receiver !== undefined && receiver.press('delete') !== false
+  const hasEffect = receiver !== undefined && receiver.press('delete') !== 'ignored'
   if (hasEffect) return 'handled'
 
   // Backspace has nothing to delete, so the user must be looking at the screen

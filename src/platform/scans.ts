@@ -101,20 +101,13 @@ export class Scan implements Keypad {
     return popup !== undefined || overlay.spinners.length > 0
   }
 
-  /** Passes a key on to the open popup, or stores it for the popup of this code. Returns false if the key has no effect here. */
-  press(key: string): void | false {
+  /** Passes a key on to the open popup, or stores it for the popup of this code. */
+  press(key: string): void | 'ignored' {
     const popup = getKeypadOfTopDialog()
+    if (key === 'enter' && !this.unconfirmedNumber) return this.pressEnterWithoutNumber(popup)
+    if (key === 'delete' && !this.hasTypedNumbers && this.state === 'queued') return this.deleteWithoutNumber(popup)
 
-    const isEnterWithoutNumber = key === 'enter' && !this.unconfirmedNumber
-    if (isEnterWithoutNumber) {
-      // the Enter is meant for the open popup
-      if (popup) return popup.press(key)
-      return false
-    }
-
-    const hasNothingToDelete = key === 'delete' && !this.hasTypedNumbers && this.state === 'queued'
-    if (hasNothingToDelete) return this.handleDeleteWithoutNumber(popup)
-
+    // only products have quantities, and a typed or corrected number is one
     if (key !== 'enter') this.isProductCode = true
 
     const hasPopupTakenKey = this.typeIntoOwnPopup(key, popup)
@@ -126,21 +119,26 @@ export class Scan implements Keypad {
     this.onNumbersChanged()
   }
 
+  /** Handles Enter if no stored number can be confirmed: it is meant for the open popup. */
+  private pressEnterWithoutNumber(popup?: NumberKeypad): void | 'ignored' {
+    if (!popup) return 'ignored'
+    return popup.press('enter')
+  }
+
   /**
-   * Handles Backspace if no stored number can be deleted: the user must be looking at the screen and mean the number in the open popup.
-   * Returns false if the key has no effect here.
+   * Handles Backspace if no stored number can be deleted: the user must be looking at the screen, and mean the number in the open popup.
    */
-  private handleDeleteWithoutNumber(popup?: NumberKeypad): void | false {
+  private deleteWithoutNumber(popup?: NumberKeypad): void | 'ignored' {
     markScreenAsSeen()
     if (popup) return popup.press('delete')
 
-    // Behind a spinner, the user has seen nothing new, so the next keys still belong to this code. Backspace then does nothing, but counts
-    // as handled.
+    // Behind a spinner, the user has seen nothing new, so the next keys still belong to this code. Backspace then does nothing, but isn't
+    // passed on to the scan field either.
     const stillReceivesKeys = activeScan === this
-    return stillReceivesKeys ? undefined : false
+    if (!stillReceivesKeys) return 'ignored'
   }
 
-  /** Passes a key on to the popup of this code if it is open. Returns false if the key has to be stored instead. */
+  /** Types a key into the popup of this code if it is open. Returns false if the key has to be stored instead. */
   private typeIntoOwnPopup(key: string, popup?: NumberKeypad): boolean {
     if (this.state !== 'popupOpen' || !popup) return false
 
@@ -176,10 +174,10 @@ export class Scan implements Keypad {
     this.unconfirmedNumber = this.unconfirmedNumber.slice(0, -1)
   }
 
-  /** Remembers the typed numbers, and returns a function that restores them. */
-  remember(): () => void {
+  /** Returns a function that restores the typed numbers as they are now, here and in the popup of this code. */
+  createUndoAction(): () => void {
     const { confirmedNumbers, unconfirmedNumber, isProductCode, state } = this
-    const restorePopup = state === 'popupOpen' ? getKeypadOfTopDialog()?.remember() : undefined
+    const restorePopup = state === 'popupOpen' ? getKeypadOfTopDialog()?.createUndoAction() : undefined
     return () => {
       // if the state has changed in the meantime, the confirmed numbers have already gone to a popup or been reported
       this.confirmedNumbers = this.state === state ? confirmedNumbers : []
@@ -226,7 +224,7 @@ export class Scan implements Keypad {
     // The user has finished the number if they have pressed Enter, scanned another code or looked at the screen. The next key then starts a
     // new number in the popup.
     const isNumberFinished = isConfirmed || activeScan !== this
-    if (isNumberFinished) popup.rest()
+    if (isNumberFinished) popup.endNumber()
   }
 
   /**

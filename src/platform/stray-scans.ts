@@ -48,27 +48,39 @@ export function tellUserToTapFieldFirst(code: string, isComplete = true): void {
 
 /**
  * Reports codes that are scanned while no text field has the focus. Scanners type like a keyboard, so such a code would be lost without a
- * message, and its Enter would press the button that was tapped last. Also calls `scanHandlers` for all keys and touches.
+ * message. Also calls `scanHandlers` for all keys and touches.
  */
 export function watchForScansOutsideFields(): void {
-  let code = ''
+  /** The characters that have arrived outside of text fields since the last pause or Enter. */
+  let typedText = ''
   let lastKeyAt = 0
-  const handleKeyDown = (event: KeyboardEvent) => {
-    if (scanHandlers.handleKey(event)) return
-    const { key, timeStamp } = event
-    const isInField = isTextField(event.target)
-    if (isInField || timeStamp - lastKeyAt > MAX_KEY_PAUSE) code = ''
-    lastKeyAt = timeStamp
-    if (isInField) return
 
-    if (key.length === 1) code += key
-    if (key !== 'Enter') return
-    if (code.length >= MIN_CODE_LENGTH) {
-      event.preventDefault()
-      tellUserToTapFieldFirst(code)
+  const handleKeyDown = (event: KeyboardEvent) => {
+    const needsNoFurtherHandling = scanHandlers.handleKey(event)
+    if (needsNoFurtherHandling) return
+
+    const { key, target, timeStamp } = event
+    const isAfterPause = timeStamp - lastKeyAt > MAX_KEY_PAUSE
+    lastKeyAt = timeStamp
+    if (isAfterPause) typedText = ''
+    if (isTextField(target)) {
+      typedText = ''
+      return
     }
-    code = ''
+
+    const isCharacter = key.length === 1
+    if (isCharacter) typedText += key
+    if (key !== 'Enter') return
+
+    const isCode = typedText.length >= MIN_CODE_LENGTH
+    if (isCode) {
+      // otherwise, the Enter would press the button that was tapped last
+      event.preventDefault()
+      tellUserToTapFieldFirst(typedText)
+    }
+    typedText = ''
   }
+
   addEventListener('keydown', handleKeyDown, true)
   addEventListener('pointerdown', () => scanHandlers.markScreenAsTouched(), true)
   prepareSearchFieldsForScans()

@@ -18,10 +18,10 @@ export interface UnknownCodes {
   readonly text: string
   readonly codes: readonly UnknownCode[]
   /**
-   * Whether the user has touched the screen and can see the list, because no dialog covers it. The whole list is then shown for a few more
-   * seconds, before it is removed.
+   * Whether the user has touched the screen since the list changed. Unless a dialog covers the list, they are now reading it: `App.vue`
+   * shows all lines instead of the first ones, and the list disappears after a few seconds.
    */
-  readonly isSeenByUser?: boolean
+  readonly hasUserTouchedScreen?: boolean
 }
 
 const formatUnknownCode = ({ code, typedNumber }: UnknownCode) => `${code} ${typedNumber}`.trim()
@@ -29,7 +29,7 @@ const formatUnknownCode = ({ code, typedNumber }: UnknownCode) => `${code} ${typ
 function formatUnknownCodes(unknownCodes: readonly UnknownCode[]): string {
   const reasons = new Set(unknownCodes.map(({ reason }) => reason))
   const groups = [...reasons].map(reason => {
-    const codes = unknownCodes.filter(missed => missed.reason === reason)
+    const codes = unknownCodes.filter(entry => entry.reason === reason)
     return reason + codes.map(formatUnknownCode).join('、')
   })
   return groups.join('；')
@@ -40,20 +40,25 @@ function showUnknownCodes(unknownCodes: readonly UnknownCode[]): void {
     unknownCodes.length > 0 ? { text: formatUnknownCodes(unknownCodes), codes: unknownCodes } : undefined
 }
 
-function removeUnknownCodes(shouldRemove: (missed: UnknownCode) => boolean): void {
-  const { codes = [] } = overlay.unknownCodes ?? {}
-  if (codes.some(shouldRemove)) showUnknownCodes(codes.filter(missed => !shouldRemove(missed)))
+function removeUnknownCodes(shouldRemove: (entry: UnknownCode) => boolean): void {
+  const codes = overlay.unknownCodes?.codes ?? []
+  const remainingCodes = codes.filter(entry => !shouldRemove(entry))
+  // if nothing was removed, keep the list object: otherwise, a countdown that has already started would end
+  if (remainingCodes.length < codes.length) showUnknownCodes(remainingCodes)
 }
 
 /** Adds a code to the list of unknown codes, with the reason and the typed number that belongs to the code. */
 export function addToUnknownCodes(reason: string, code: string, typedNumber = ''): UnknownCode {
-  const { codes = [] } = overlay.unknownCodes ?? {}
+  const codes = overlay.unknownCodes?.codes ?? []
+  const newEntry = { reason, code, typedNumber, reportedAt: performance.now() }
+
   // If the code is already listed without a number, replace that entry: the user has now typed the number, or scanned the code again.
-  const earlier = codes.find(missed => missed.code === code && !missed.typedNumber)
-  const firstReason = typedNumber && earlier ? earlier.reason : reason
-  const missed = { reason: firstReason, code, typedNumber, reportedAt: performance.now() }
-  showUnknownCodes([...codes.filter(other => other !== earlier), missed])
-  return missed
+  const replacedEntry = codes.find(entry => entry.code === code && !entry.typedNumber)
+  // a number doesn't change why the code wasn't entered
+  if (replacedEntry && typedNumber) newEntry.reason = replacedEntry.reason
+
+  showUnknownCodes([...codes.filter(entry => entry !== replacedEntry), newEntry])
+  return newEntry
 }
 
 /**
@@ -62,15 +67,15 @@ export function addToUnknownCodes(reason: string, code: string, typedNumber = ''
  * toast at once.
  */
 export function reportUnknownCode(reason: string, code: string, typedNumber?: string, isTyped = false): void {
-  const missed = addToUnknownCodes(reason, code, typedNumber)
-  const { codes = [] } = overlay.unknownCodes ?? {}
+  const newEntry = addToUnknownCodes(reason, code, typedNumber)
+  const codes = overlay.unknownCodes?.codes ?? []
   const recentCodes = codes.filter(({ reportedAt }) => performance.now() - reportedAt < CODE_MESSAGE_TIME)
   toastFailure(formatUnknownCodes(recentCodes), CODE_MESSAGE_TIME)
-  if (isTyped) setTimeout(() => removeUnknownCodes(other => other === missed), CODE_MESSAGE_TIME)
+  if (isTyped) setTimeout(() => removeUnknownCodes(entry => entry === newEntry), CODE_MESSAGE_TIME)
 }
 
 /** Removes a code from the list of unknown codes after it has been found. */
-export const removeFromUnknownCodes = (code: string): void => removeUnknownCodes(missed => missed.code === code)
+export const removeFromUnknownCodes = (code: string): void => removeUnknownCodes(entry => entry.code === code)
 
 /** How often to check whether the list is visible, in milliseconds. */
 const CHECK_INTERVAL = 500
@@ -78,17 +83,12 @@ const CHECK_INTERVAL = 500
 /** Called when the user touches the screen. Removes the list of unknown codes once it has been visible long enough to be read. */
 export function hideUnknownCodesOnceSeen(): void {
   const { unknownCodes } = overlay
-  // if the user has already seen the list, its time is running
-  if (!unknownCodes || unknownCodes.isSeenByUser) return
+  if (!unknownCodes) return
+  const isAlreadyReading = unknownCodes.hasUserTouchedScreen && !isScreenCoveredByDialog()
+  if (isAlreadyReading) return
 
-  const seenCodes: UnknownCodes = {
-    ...unknownCodes,
-    // This is a getter, because a dialog can open or close while the list is shown. `App.vue` reads it to decide whether to show the whole
-    // list or only its first lines.
-    get isSeenByUser() {
-      return !isScreenCoveredByDialog()
-    },
-  }
+  // a new object, so that the countdown of an earlier touch ends
+  const seenCodes = { ...unknownCodes, hasUserTouchedScreen: true }
   overlay.unknownCodes = seenCodes
   removeAfterReadingTime(seenCodes)
 }
@@ -101,7 +101,7 @@ function removeAfterReadingTime(seenCodes: UnknownCodes): void {
     const hasListChanged = overlay.unknownCodes !== seenCodes
     if (hasListChanged) return
 
-    const isListVisible = !overlay.toast && overlay.spinners.length === 0 && seenCodes.isSeenByUser
+    const isListVisible = !overlay.toast && overlay.spinners.length === 0 && !isScreenCoveredByDialog()
     if (isListVisible) remainingTime -= CHECK_INTERVAL
     if (remainingTime > 0) setTimeout(countDownWhileVisible, CHECK_INTERVAL)
     else overlay.unknownCodes = undefined

@@ -32,10 +32,10 @@ class Popup {
     else this.figure = (this.replaces ? '' : this.figure) + key
     if (key !== 'enter') this.replaces = false
   }
-  rest() {
+  endNumber() {
     this.replaces = true
   }
-  remember() {
+  createUndoAction() {
     const { figure, replaces } = this
     return () => void Object.assign(this, { figure, replaces })
   }

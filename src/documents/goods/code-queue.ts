@@ -7,6 +7,9 @@ import { findOrCreateScan, getKeypadOfTopDialog, type Scan } from '@/platform/sc
 import { MAX_KEY_PAUSE } from '@/platform/stray-scans'
 import { removeFromUnknownCodes, reportUnknownCode } from '@/platform/unknown-codes'
 
+/** Whether a code was looked up as a location without a result. Codes with a quantity are products, so they don't count. */
+const isWrongLocation = (scan: Scan) => scan.isUnknownLocation && !scan.isProductCode
+
 /**
  * Handles scanned codes one after the other. New codes wait while a popup is open, a request is running or another code is being looked up.
  * The queue also keeps the quantity that the user types after each code.
@@ -63,7 +66,7 @@ export class CodeQueue {
 
         this.currentScan = scan
         this.showQueuedCodes()
-        const isAccepted = await this.processScan(scan)
+        const isAccepted = await this.lookUpCode(scan)
 
         const hasSessionEnded = getSessionId() !== session
         if (hasSessionEnded) {
@@ -74,9 +77,7 @@ export class CodeQueue {
           this.rejectScans([scan, ...this.waitingScans], this.getRejectionReason())
           return
         }
-
-        if (scan.state !== 'withoutPopup') removeFromUnknownCodes(scan.code)
-        scan.finishAndReportNumbers()
+        this.finishScan(scan)
       }
     } finally {
       this.isRunning = false
@@ -84,6 +85,13 @@ export class CodeQueue {
       this.currentScan = undefined
       this.showQueuedCodes()
     }
+  }
+
+  /** Called when the popup of a code has closed, or no popup has opened for the code. */
+  private finishScan(scan: Scan): void {
+    const isFound = scan.state !== 'withoutPopup'
+    if (isFound) removeFromUnknownCodes(scan.code)
+    scan.finishAndReportNumbers()
   }
 
   /** Tells the user that the session has ended, and that `scan` and the waiting codes were not entered. */
@@ -108,21 +116,24 @@ export class CodeQueue {
   }
 
   /** Looks up a code and waits until its popup is closed. Returns false if no more codes can be entered. */
-  private async processScan(scan: Scan): Promise<boolean> {
+  private async lookUpCode(scan: Scan): Promise<boolean> {
     scan.startReceivingKeys()
-    const stop = watch(getKeypadOfTopDialog, () => this.typeQuantityIntoPopup(scan), { flush: 'post' })
+    const stopWatchingPopups = watch(getKeypadOfTopDialog, () => this.typeQuantityIntoPopup(scan), { flush: 'post' })
     try {
       return await this.handleCode(scan.code)
     } finally {
-      stop()
+      stopWatchingPopups()
     }
   }
-  /** Passes the quantity that was typed after a code to the popup that has just opened for it. */
+
+  /** Called when a popup opens or closes. Passes the quantity that was typed after the code to the popup of the code. */
   private async typeQuantityIntoPopup(scan: Scan): Promise<void> {
     // the last keys may be the start of the next code and not a quantity: wait until that is known
     await waitForTypingPause(MAX_KEY_PAUSE)
     const popup = getKeypadOfTopDialog()
-    if (!popup || scan.state !== 'queued') return
+    const isFirstPopup = popup !== undefined && scan.state === 'queued'
+    if (!isFirstPopup) return
+
     removeFromUnknownCodes(scan.code)
     scan.typeStoredNumberIntoPopup(popup)
     this.showQueuedCodes()
@@ -146,20 +157,21 @@ export class CodeQueue {
    * location is the first code that was scanned since they last looked at the screen.
    */
   findPossibleLocationScan(): Scan | undefined {
-    // skip codes for which no location was found, unless they are known to be products
-    const candidates = this.waitingScans.filter(scan => !scan.isUnknownLocation || scan.isProductCode)
+    // codes that were looked up as locations without a result aren't looked up again
+    const candidates = this.waitingScans.filter(scan => !isWrongLocation(scan))
     const firstScan = candidates[0]
     if (firstScan && !firstScan.isProductCode) return firstScan
 
     const firstScanAfterLook = candidates.find(scan => !scan.hasUserLookedSince)
     return firstScanAfterLook?.isProductCode ? undefined : firstScanAfterLook
   }
+
   /**
    * Removes a scanned location from the queue. Also removes the codes that were looked up as locations before, but not found: they were
    * probably scanned by mistake, so a message lists them. Codes with a quantity stay, because they are products.
    */
   removeLocationFromQueue(locationScan: Scan): void {
-    const wrongScans = this.waitingScans.filter(scan => scan.isUnknownLocation && !scan.isProductCode)
+    const wrongScans = this.waitingScans.filter(isWrongLocation)
     this.waitingScans = this.waitingScans.filter(scan => scan !== locationScan && !wrongScans.includes(scan))
     for (const { code } of wrongScans) reportUnknownCode('未录入', code)
     locationScan.markCodeAsLocation()

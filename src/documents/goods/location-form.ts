@@ -30,6 +30,8 @@ export interface LocationEntry {
   isChosen?: boolean
 }
 
+export type LookupResult = 'found' | 'notFound' | 'requestFailed'
+
 function findLineLocation(line: GoodsLine, prefix: FieldPrefix): StorageLocation | undefined {
   const id = line[getLocationFieldName(prefix, 'locationId')]
   const name = line[getLocationFieldName(prefix, 'locationName')]
@@ -63,6 +65,10 @@ export class LocationForm extends ReactiveObject {
         rejectedText: warehouse === rejectedSide ? location?.name : undefined,
       }
     })
+  }
+
+  get emptyEntry(): LocationEntry | undefined {
+    return this.entries.find(({ text }) => text.trim() === '')
   }
 
   /** Returns the first entry without a valid location. `current` is checked before the others. */
@@ -105,50 +111,58 @@ export class LocationForm extends ReactiveObject {
     entry.rejectedText = undefined
   }
 
-  /**
-   * Looks up the location with exactly this number or name, and puts it into the entry. The result is false if there is no such location,
-   * and undefined if the request has failed.
-   */
-  async findAndSetLocation(entry: LocationEntry, code: string): Promise<boolean | undefined> {
-    const address = 'base/warehouseStorageSpaces/getGoodsStorageSpaces'
-    const { warehouseId } = entry.warehouse
-    const query = { code, keyword: code, 'page.size': 100, warehouseId, goodsId: this.line.goodsId }
+  /** Looks up the location with exactly this number or name, and puts it into the entry. */
+  async findAndSetLocation(entry: LocationEntry, code: string): Promise<LookupResult> {
     const seenIds = new Set<string>()
 
     // The server also returns partial matches, in any order. So load page after page until one contains the location, or nothing new.
     for (let page = 1; ; page++) {
-      const request = () => $http.get<PagedContent<StorageLocation>>(address, { ...query, 'page.pn': page })
-      const reply = await loadWithSpinner('加载中', () => successByFlag(request()))
-      if (!isSuccess(reply)) {
-        showFailure(reply, '查询失败')
-        return undefined
-      }
+      const rows = await this.fetchLocations(entry.warehouse, code, page)
+      if (!rows) return 'requestFailed'
 
-      const rows = getContent(reply)?.content ?? []
       const location = rows.find(({ no, name }) => equalsIgnoringCase(no, code) || equalsIgnoringCase(name, code))
       if (location) {
         this.setLocation(entry, location)
-        return true
+        return 'found'
       }
 
       const hasNewRows = rows.some(({ id }) => !seenIds.has(id))
       if (!hasNewRows) {
         entry.rejectedText = code
         toastFailure(`未查询到库位：${code}`)
-        return false
+        return 'notFound'
       }
       for (const { id } of rows) seenIds.add(id)
     }
   }
 
+  /** Fetches one page of the locations that match a code. If the request fails, the user sees a message, and the result is undefined. */
+  private async fetchLocations(
+    { warehouseId }: LocationWarehouse,
+    code: string,
+    page: number,
+  ): Promise<StorageLocation[] | undefined> {
+    const address = 'base/warehouseStorageSpaces/getGoodsStorageSpaces'
+    const { goodsId } = this.line
+    const query = { code, keyword: code, 'page.size': 100, warehouseId, goodsId, 'page.pn': page }
+    const reply = await loadWithSpinner('加载中', () =>
+      successByFlag($http.get<PagedContent<StorageLocation>>(address, query)),
+    )
+    if (isSuccess(reply)) return getContent(reply)?.content ?? []
+    showFailure(reply, '查询失败')
+    return undefined
+  }
+
   /** Looks up the text of an entry, unless the entry already has a valid location. Returns whether it has one now. */
-  async findAndSetMissingLocation(entry: LocationEntry): Promise<boolean | undefined> {
-    return hasValidLocation(entry) || this.findAndSetLocation(entry, entry.text.trim())
+  async findAndSetMissingLocation(entry: LocationEntry): Promise<boolean> {
+    if (hasValidLocation(entry)) return true
+    const result = await this.findAndSetLocation(entry, entry.text.trim())
+    return result === 'found'
   }
 
   /** Looks up the typed locations. Returns the line with all its locations, or undefined if one is missing or unknown. */
   async addLocationsToLine(): Promise<GoodsLine | undefined> {
-    const emptyEntry = this.entries.find(entry => entry.text.trim() === '')
+    const { emptyEntry } = this
     if (emptyEntry) {
       toast(`请选择${emptyEntry.warehouse.label || '库位'}`)
       return undefined
