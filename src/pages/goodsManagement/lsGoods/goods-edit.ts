@@ -259,20 +259,20 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     await this.selectCloud(normaliseMissingPrices(reply.content, ['price']))
   }
   /** Fills in the form from an entry of the cloud catalogue. */
-  private async selectCloud(cloud: CloudGoods): Promise<void> {
+  private async selectCloud(entry: CloudGoods): Promise<void> {
     const wasFilledInBefore = Boolean(this.cloudGoods.barcode)
-    this.cloudGoods = cloud
-    this.fillInBarcode(0, cloud.barcode ?? '')
+    this.cloudGoods = entry
+    this.fillInBarcode(0, entry.barcode ?? '')
 
-    const cloudValues = {
-      name: cloud.goodsName,
-      goodsSpec: cloud.spec,
-      img: cloud.image,
-      unit: cloud.minSalesUnit,
-      price: cloud.price,
-      brand: cloud.brand,
+    const entryValues = {
+      name: entry.goodsName,
+      goodsSpec: entry.spec,
+      img: entry.image,
+      unit: entry.minSalesUnit,
+      price: entry.price,
+      brand: entry.brand,
     }
-    for (const [field, value] of Object.entries(cloudValues)) {
+    for (const [field, value] of Object.entries(entryValues)) {
       // If the entry has no value for a field, keep the user's value. But if the form was filled in from another entry before, clear the
       // field, because its value may come from that entry.
       if (!value && !wasFilledInBefore) continue

@@ -152,10 +152,7 @@ export class ApplicationGoods extends GoodsEdit {
     this.runningChecks = Promise.all([this.runningChecks, this.removeOrCorrectInvalidBarcode(index)])
     await this.runningChecks
   }
-  /**
-   * Removes the barcode if another product uses it. If the barcode is free and the setting `goodsCodeValid` is on, also checks its digits,
-   * and whether it belongs to a deleted product.
-   */
+  /** Removes the barcode if another product uses it. Otherwise, also checks its digits if the setting `goodsCodeValid` is on. */
   private async removeOrCorrectInvalidBarcode(index: number): Promise<void> {
     const code = this.codeList[index]
     if (!code) return
@@ -174,11 +171,16 @@ export class ApplicationGoods extends GoodsEdit {
       return
     }
 
-    if (!this.settings.goodsCodeValid) return
-    if (!/^\d{13}$/.test(code)) {
+    if (this.settings.goodsCodeValid) await this.correctUnusedBarcode(index, code)
+  }
+  /** Offers to correct the last digit of a barcode. Then removes the barcode if it belongs to a deleted product. */
+  private async correctUnusedBarcode(index: number, code: string): Promise<void> {
+    const hasRightLength = /^\d{13}$/.test(code)
+    if (!hasRightLength) {
       toast('请输入13位正确条码')
       return
     }
+
     await this.offerToCorrectCheckDigit(index, code)
     await this.checkHasRecycle(this.codeList[index], '条码')
   }
