@@ -151,9 +151,8 @@ export function findRowForField<Row extends { readonly field: string }>(
   field: string,
 ): Row | undefined {
   const exactRow = rows.find(row => row.field === field)
-  if (exactRow) return exactRow
-
-  // `supplierId` and `supplierName` both become `supplier`.
-  const removeSuffix = (name: string) => name.replace(/(Id|Name|Text)$/, '')
-  return rows.find(row => removeSuffix(row.field) === removeSuffix(field))
+  return exactRow ?? rows.find(row => removeFieldSuffix(row.field) === removeFieldSuffix(field))
 }
+
+/** Returns what the fields of one choice have in common: `supplierId` and `supplierName` both become `supplier`. */
+export const removeFieldSuffix = (field: string): string => field.replace(/(Id|Name|Text)$/, '')

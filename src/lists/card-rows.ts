@@ -60,13 +60,14 @@ export const createQuantityCardRow = (label: string, key = 'count'): DocumentCar
   isBold: true,
 })
 
+/** Returns a line that shows the total quantity and amount of a document, such as "12 / 96.00". */
 export const createQuantityAmountCardRow = (
   label = '数量金额',
-  count = 'count',
-  amount = 'amount',
+  countField = 'count',
+  amountField = 'amount',
 ): DocumentCardRow => ({
   label,
-  text: (row, kind) => `${countFormat(row[count])} / ${formatAmount(row[amount], kind)}`,
+  text: (row, kind) => `${countFormat(row[countField])} / ${formatAmount(row[amountField], kind)}`,
   isBold: true,
 })
 
@@ -90,12 +91,15 @@ export const approverRow = createPersonCardRow('审核', 'check')
 /** Returns a line that shows an enum field as a coloured status label. Documents without this field get the label for `defaultValue`. */
 export const createStatusCardRow = (
   label: string,
-  key: string,
-  texts: Record<string, StatusLabel>,
+  field: string,
+  statusLabels: Record<string, StatusLabel>,
   defaultValue = '',
 ): DocumentCardRow => ({
   label,
-  getStatusLabels: row => [texts[getEnumKey(row[key]) || defaultValue]],
+  getStatusLabels(row) {
+    const value = getEnumKey(row[field]) || defaultValue
+    return [statusLabels[value]]
+  },
 })
 
 /** Words for how much of a document has been checked against the supplier's statement. */
@@ -136,8 +140,8 @@ export const createReceiptStateCardRow = (expiredOrderTone: Tone): DocumentCardR
     const isUnused = toNumber(useState) === 0
     if (!isUnused || !validityTime) return []
 
-    // orders are valid until the end of their last day
-    const hasExpired = new DateHelper(validityTime as DateValue).format() < getToday()
+    const lastValidDay = new DateHelper(validityTime as DateValue).format()
+    const hasExpired = lastValidDay < getToday()
     return [hasExpired ? { text: '已过期', tone: expiredOrderTone } : { text: '未使用', tone: 'faint' }]
   },
 })

@@ -78,6 +78,15 @@ interface SearchFormOptions {
   initialValues?: SearchValues
 }
 
+/** The values and dates of a search, as they were when the user started it. */
+interface AppliedSearch {
+  values: RequestData
+  /** Undefined for a search without dates. */
+  range: DateRange | undefined
+  /** The chosen preset, such as "今天" (today): an index of `timePresets`, or `NO_DATE_RANGE`. */
+  timeType: number
+}
+
 /**
  * The values of a search panel. They only take effect when the user starts a search, for example with "查询". They are then copied to
  * `appliedSearch`, which is used for every page and every reload of the list.
@@ -87,8 +96,8 @@ export class SearchForm extends ReactiveObject {
   range: DateRange
   timeType: number
   isExpanded = false
-  /** The values and dates of the current search, as they were when the user started it. Before the first search, the initial ones. */
-  appliedSearch: { values: RequestData; range: DateRange | undefined; timeType: number }
+  /** The current search. Before the user starts one, it contains the initial values and dates. */
+  appliedSearch: AppliedSearch
 
   constructor(
     readonly fields: readonly SearchField[],
@@ -105,15 +114,17 @@ export class SearchForm extends ReactiveObject {
     return this.options.initialDatePreset !== null
   }
 
-  private createSearchSnapshot(onlyField?: SearchField) {
-    const values: Record<string, string> = {}
+  /** Returns a copy of the current dates and of the filled fields. With `onlyField`, the other fields are left out. */
+  private createSearchSnapshot(onlyField?: SearchField): AppliedSearch {
+    const values: SearchValues = {}
     for (const [key, value] of Object.entries(this.values)) {
       if (onlyField && key !== onlyField.textKey) continue
       const searchValue = typeof value === 'string' ? normaliseSearchText(value.trim()) : value
       if (searchValue !== '') values[key] = searchValue
     }
-    const hasRange = this.hasDateFilter && this.timeType !== NO_DATE_RANGE
-    return { values, range: hasRange ? { ...this.range } : undefined, timeType: this.timeType }
+
+    const hasDates = this.hasDateFilter && this.timeType !== NO_DATE_RANGE
+    return { values, range: hasDates ? { ...this.range } : undefined, timeType: this.timeType }
   }
 
   /** Recalculates the dates of a preset such as "今天" (today), so that a list that is reloaded after midnight shows the new day. */
@@ -180,16 +191,21 @@ export class SearchForm extends ReactiveObject {
     return field.isEnabled?.(values) ?? true
   }
 
+  /** Returns the empty field that the user must fill in before they can use `field`, such as the organisation of a warehouse. */
+  private findFieldToFillFirst(field: SearchField): SearchField | undefined {
+    return this.fields.find(({ idKey }) => {
+      if (!idKey || this.values[idKey]) return false
+      // try whether `field` would be enabled if this field had a value
+      return this.isFieldEnabled(field, { ...this.values, [idKey]: 'any value' })
+    })
+  }
+
   /** Tells the user which other field they must fill in before they can use `field`. The panel expands if it hides that other field. */
   private showFieldToFillFirst(field: SearchField): void {
-    const missingField = this.fields.find(({ idKey }) => {
-      if (!idKey || this.values[idKey]) return false
-      // try whether any value of this other field would be enough
-      return this.isFieldEnabled(field, { ...this.values, [idKey]: 'chosen' })
-    })
-    if (!missingField) return
-    toast(missingField.placeholder)
-    if (missingField.isHiddenWhenCollapsed) this.isExpanded = true
+    const fieldToFill = this.findFieldToFillFirst(field)
+    if (!fieldToFill) return
+    toast(fieldToFill.placeholder)
+    if (fieldToFill.isHiddenWhenCollapsed) this.isExpanded = true
   }
 
   async chooseFieldValue(field: SearchField): Promise<void> {

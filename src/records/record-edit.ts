@@ -13,7 +13,7 @@ import { toComparableString } from '@/common/values'
 import { TASK_FAILED, TASK_SUCCEEDED } from '@/common/voucher'
 import { convertFieldsToTexts, type FieldTexts, hasColleagueChange, RECORD_CHANGED } from '@/forms/colleague-changes'
 import { askToContinue, BaseEditor } from '@/forms/edit'
-import { type FormRow, findRowForField, isSameOptionChosen, pickFieldsMissingInForm } from '@/forms/form-row'
+import { type FormRow, isSameOptionChosen, pickFieldsMissingInForm, removeFieldSuffix } from '@/forms/form-row'
 import { ask } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
@@ -105,13 +105,14 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     if (!content) return
 
     this.fillForm({ ...content, formData: content.formData ?? ({} as Form) })
-    if (this.isNew) {
-      // Remember which fields have defaults, because the user hasn't checked these yet.
-      for (const [field, value] of Object.entries(this.form)) {
-        if (isEntered(value)) this.prefilledFields.add(field)
-      }
-    }
+    if (this.isNew) this.rememberPrefilledFields()
     this.rememberLoadedValues()
+  }
+  /** Remembers which fields of a new record have defaults, because the user hasn't checked these yet. */
+  private rememberPrefilledFields(): void {
+    for (const [field, value] of Object.entries(this.form)) {
+      if (isEntered(value)) this.prefilledFields.add(field)
+    }
   }
   /** Remembers the loaded values. From now on, differences from them are the user's changes. */
   protected rememberLoadedValues(): void {
@@ -271,10 +272,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
 
   /** Checks for changes by colleagues, and sends the record. The form stays open until the server has saved it. */
   protected async confirmSave(): Promise<void> {
-    if (!(await this.mergeColleagueChanges())) return
-    if (!(await this.askAboutPossibleDuplicate())) return
-    // The question whether to save again may have been open for minutes, so look for changes once more.
-    if (this.isChangeCheckOutdated() && !(await this.mergeColleagueChanges())) return
+    if (!(await this.mergeChangesAndAskAboutDuplicate())) return
 
     const reply = await this.sendChange(this.sendingText, () => this.sendRecord(this.createRequestBody()))
     const hasSucceeded = isSuccess(reply)
@@ -285,6 +283,13 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
 
     if (reply && hasSucceeded) await this.finishSuccessfulSave(reply)
     else this.showSaveProblem(reply)
+  }
+  /** Returns false if the save must not continue. */
+  private async mergeChangesAndAskAboutDuplicate(): Promise<boolean> {
+    if (!(await this.mergeColleagueChanges())) return false
+    if (!(await this.askAboutPossibleDuplicate())) return false
+    // The question about a duplicate may have been open for minutes, so look for changes once more.
+    return this.isChangeCheckOutdated() ? this.mergeColleagueChanges() : true
   }
   /** Tells the user that the save has failed, or that its outcome is unknown. */
   private showSaveProblem(reply: ResponseEnvelope | undefined): void {
@@ -413,11 +418,11 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     const enabledRows = this.rows.filter(({ isEnabled }) => isEnabled?.(this as never) ?? true)
     // A row can stand for a part of a field: "attachRemark.x" belongs to "attachRemark".
     const fieldsOfRows = enabledRows.map(({ field }) => field.split('.')[0]!)
-    const fieldsOutsideRows = this.tabs.flatMap(tab => tab.fields ?? []).concat(Object.keys(this.valuesOutsideForm))
+    const fieldsOutsideRows = [...this.tabs.flatMap(tab => tab.fields ?? []), ...Object.keys(this.valuesOutsideForm)]
 
-    // `findRowForField` also finds `supplierId` if users can fill in `supplierName`. It expects rows, but only reads their `field`.
-    const editableFields = [...fieldsOfRows, ...fieldsOutsideRows].map(field => ({ field }))
-    return fields.filter(field => findRowForField(editableFields, field))
+    // If users can choose `supplierName`, this also changes `supplierId`.
+    const editableFields = new Set([...fieldsOfRows, ...fieldsOutsideRows].map(removeFieldSuffix))
+    return fields.filter(field => editableFields.has(removeFieldSuffix(field)))
   }
   /**
    * Fields in which a colleague gives a reason, for example for rejecting the record. Saving the record clears these fields. So if a
