@@ -237,6 +237,8 @@ function createOrganisationsRow(page: PromotionEditMixin): HeaderRow {
   const isInSchedule = Boolean(form.scheduleId)
   // "all organisations" can only be chosen after all individual organisations have been removed
   const canChooseAll = chosenOrganisations.length === 0 && hasAccessToAllOrganisations()
+  // a schedule determines the organisations of its promotions, but a revision can change them
+  const canChangeOrganisations = isRevision || !isInSchedule
   const openOrganisationPicker = () => chooseOrganisations(page, chosenOrganisations)
 
   return {
@@ -249,7 +251,7 @@ function createOrganisationsRow(page: PromotionEditMixin): HeaderRow {
       { text: '所有机构', value: true, isDisabled: isRevision || !canChooseAll },
       { text: '部分机构', value: false, isDisabled: isRevision },
     ],
-    isEnabled: () => isRevision || !isInSchedule,
+    isEnabled: () => canChangeOrganisations,
     async openPicker() {
       if (!form.hasAllMerchant) await openOrganisationPicker()
       return undefined
