@@ -12,7 +12,7 @@ import {
   usesDynamicLocations,
 } from '@/rules/locations'
 import { type OrganisationRow, SelectMerchant, SelectWarehouse, type WarehouseRow } from '@/select-model'
-import type { DocumentEditMixin } from './document-edit'
+import type { DocumentChange, DocumentEditMixin } from './document-edit'
 import { createEmptyFields, employeeFields, type HeaderRow } from './header-rows'
 
 type Page = DocumentEditMixin
@@ -31,47 +31,40 @@ export const warehouseFields: readonly (keyof WarehouseFields)[] = [
 ]
 
 /**
- * Adds the number field that belongs to each name field in `header`, if the document has one: `merchantNo` for `merchantName`. The field
- * for the chosen record gets the `chosenNumber`. All others are emptied, because their numbers belong to earlier choices.
+ * Returns `header` with the numbers of its organisations and warehouses. In some documents, each name has a field for the number beside it,
+ * such as `merchantNo` for `merchantName`. `numbers` contains the new numbers by the name's field. The number fields of all other names in
+ * `header` are emptied, because they belong to earlier choices.
  */
-function addRecordNumbersToHeader(
+function addNumbersToHeader(
   page: Page,
   header: Partial<VoucherHeader>,
-  chosenNameField: Field,
-  chosenNumber?: string,
+  numbers: Readonly<Record<string, string | undefined>> = {},
 ): Partial<VoucherHeader> {
-  const numbers: Record<string, string> = {}
+  const completeHeader: Record<string, unknown> = { ...header }
   for (const field of Object.keys(header)) {
+    if (!field.endsWith('Name')) continue
     const numberField = field.replace(/Name$/, 'No')
-    const isNameField = field !== numberField
-    const hasNumberField = isNameField && numberField in page.form
-    if (!hasNumberField) continue
-
-    const number = field === chosenNameField ? chosenNumber : undefined
-    numbers[numberField] = number || ''
+    const hasNumberField = numberField in page.form
+    if (hasNumberField) completeHeader[numberField] = numbers[field] || ''
   }
-  return { ...header, ...numbers }
+  return completeHeader
 }
 
+/** The result of `findChoiceError` if the user has already seen why the row can't be chosen. */
+export const ALREADY_REPORTED = ''
+
 interface ChoiceOptions<Row> {
-  /** Returns why a row can't be chosen, or undefined if it can. Returns an empty string if the user has already seen a message. */
+  /** Returns why the user can't choose this row of the picker, or undefined if they can. */
   findChoiceError?: (row: Row, page: Page) => string | undefined | Promise<string | undefined>
 }
 
-/** Returns the row that the user has chosen. If it can't be chosen, the user sees the reason, and the result is undefined. */
-async function acceptRowOrShowError<Row>(
-  row: Row | undefined,
-  page: Page,
-  { findChoiceError }: ChoiceOptions<Row>,
-): Promise<Row | undefined> {
-  if (!row) return undefined
+/** Returns whether the user can choose this row of a picker. If not, shows them the reason. */
+async function ensureCanBeChosen<Row>(row: Row, page: Page, { findChoiceError }: ChoiceOptions<Row>): Promise<boolean> {
   const error = await findChoiceError?.(row, page)
-  const canChoose = error === undefined
-  if (canChoose) return row
+  if (error === undefined) return true
 
-  const hasSeenMessage = error === ''
-  if (!hasSeenMessage) toast(error, 3000)
-  return undefined
+  if (error !== ALREADY_REPORTED) toast(error, 3000)
+  return false
 }
 
 interface OrganisationOptions extends ChoiceOptions<OrganisationRow> {
@@ -105,7 +98,7 @@ export function createOrganisationRow(
     isIndependent = false,
     asksQuestion = 'always',
     keepsFieldsWithoutLines = false,
-    ...choice
+    ...choiceOptions
   }: OrganisationOptions = {},
 ): HeaderRow {
   const { idField, nameField, requiredField, getPickerProps } = role
@@ -116,33 +109,39 @@ export function createOrganisationRow(
     must: true,
     dependsOn: requiredField,
     async openPicker(page) {
-      const picked = await openDialog(SelectMerchant, { errorState: 'DISABLED', ...getPickerProps(page.form) })
-      const row = await acceptRowOrShowError(picked, page, choice)
-      if (!row) return undefined
+      const organisation = await openDialog(SelectMerchant, { errorState: 'DISABLED', ...getPickerProps(page.form) })
+      if (!organisation) return undefined
+      const canBeChosen = await ensureCanBeChosen(organisation, page, choiceOptions)
+      if (!canBeChosen) return undefined
 
-      const organisation = { [idField]: row.id, [nameField]: row.name }
+      const newFields = { [idField]: organisation.id, [nameField]: organisation.name }
+      const newNumbers = { [nameField]: organisation.no }
+
       const isFirstChoice = !page.form[idField]
       const hasLines = page.tableData.length > 0
-      const keepsDependentFields = isIndependent || (keepsFieldsWithoutLines && !hasLines)
-      if (isFirstChoice || keepsDependentFields) {
-        return { header: addRecordNumbersToHeader(page, organisation, nameField, row.no) }
-      }
+      const keepsOtherFields = isFirstChoice || isIndependent || (keepsFieldsWithoutLines && !hasLines)
+      if (keepsOtherFields) return { header: addNumbersToHeader(page, newFields, newNumbers) }
 
-      const hasDependentValues = dependentFields.some(field => page.form[field])
-      const needsQuestion = {
-        always: true,
-        ifLines: hasLines,
-        ifLinesOrDependentValues: hasLines || hasDependentValues,
-      }[asksQuestion]
-
-      const header = { ...createEmptyFields(...dependentFields), ...organisation }
+      const header = { ...createEmptyFields(...dependentFields), ...newFields }
       return {
-        question: needsQuestion && question,
+        question: shouldAskBeforeReplacement(page, asksQuestion, dependentFields) && question,
         lines: [],
-        header: addRecordNumbersToHeader(page, header, nameField, row.no),
+        header: addNumbersToHeader(page, header, newNumbers),
       }
     },
   }
+}
+
+/** Whether the user is asked before another organisation replaces the chosen one. See `asksQuestion` for the rules. */
+function shouldAskBeforeReplacement(
+  page: Page,
+  rule: NonNullable<OrganisationOptions['asksQuestion']>,
+  dependentFields: readonly Field[],
+): boolean {
+  if (rule === 'always') return true
+  const hasLines = page.tableData.length > 0
+  if (rule === 'ifLines') return hasLines
+  return hasLines || dependentFields.some(field => page.form[field])
 }
 
 /** An organisation's role in a document, such as distribution centre or store, and the header fields for it. */
@@ -228,44 +227,59 @@ export function createWarehouseRow(
     question = ASK_WAREHOUSE,
     pickerFilters,
     shouldShowLocationKind = true,
-    shouldResetStock,
-    ...choice
+    shouldResetStock = false,
+    ...choiceOptions
   }: WarehouseOptions = {},
 ): HeaderRow {
-  const [id, name, locationManage] = fields as [IdField, Field, Field]
+  const [idField, nameField, locationManageField] = fields as [IdField, Field, Field]
   return {
     label,
-    field: name,
+    field: nameField,
     must: true,
-    getSuffix: ({ form }) => (shouldShowLocationKind ? getLocationKindSuffix(form[locationManage]) : ''),
+    getSuffix: ({ form }) => (shouldShowLocationKind ? getLocationKindSuffix(form[locationManageField]) : ''),
     dependsOn: ownerIdField,
     async openPicker(page) {
-      const picked = await chooseWarehouse(page.form[ownerIdField], pickerFilters)
-      const row = await acceptRowOrShowError(picked, page, choice)
-      if (!row) {
+      const warehouse = await chooseWarehouse(page.form[ownerIdField], pickerFilters)
+      if (!warehouse) return undefined
+      const canBeChosen = await ensureCanBeChosen(warehouse, page, choiceOptions)
+      if (!canBeChosen) {
         // Empty the row after a rejected choice. The two warehouses of a transfer must differ, so the user can only swap them if one row is
         // empty for a moment.
-        const canEmptyRow = picked && page.tableData.length === 0
-        if (!canEmptyRow) return undefined
-        return { header: addRecordNumbersToHeader(page, createEmptyFields(...fields), name) }
+        const hasLines = page.tableData.length > 0
+        return hasLines ? undefined : { header: addNumbersToHeader(page, createEmptyFields(...fields)) }
       }
 
-      const header = addRecordNumbersToHeader(page, createChosenWarehouseFields(fields, row), name, row.no)
-      const oldWarehouseId = page.form[id]
-      if (shouldClearLines(page, clearsLines, oldWarehouseId, row)) return { question, lines: [], header }
+      const newFields = createChosenWarehouseFields(fields, warehouse)
+      const header = addNumbersToHeader(page, newFields, { [nameField]: warehouse.no })
+      const oldWarehouseId = page.form[idField]
+      const deletesLines = shouldClearLines(page, clearsLines, oldWarehouseId, warehouse)
+      if (deletesLines) return { question, lines: [], header }
 
-      const lines = removeLocationsInOldWarehouse(page, oldWarehouseId, row.id)
-      const areLinesUnchanged = lines === page.tableData
-      if (areLinesUnchanged) return { header }
-
-      const lostValues = describeLostLocationsAndBatches(page, lines)
-      return {
-        question: lostValues && `切换仓库会清除已选择的${lostValues}，是否确认切换？`,
-        losesData: true,
-        header,
-        lines: shouldResetStock ? lines.map(line => ({ ...line, stockCount: undefined })) : lines,
-      }
+      const linesChange = createLinesChangeForWarehouse(page, oldWarehouseId, warehouse.id, shouldResetStock)
+      return { header, ...linesChange }
     },
+  }
+}
+
+/**
+ * Returns what changes in the lines if they stay although the user has chosen another warehouse: they lose their locations and batches in
+ * the old one. The user is asked first if such values would be lost. Returns undefined if the lines stay as they are.
+ */
+function createLinesChangeForWarehouse(
+  page: Page,
+  oldWarehouseId: string | undefined,
+  newWarehouseId: string,
+  shouldResetStock: boolean,
+): DocumentChange | undefined {
+  const lines = removeLocationsInOldWarehouse(page, oldWarehouseId, newWarehouseId)
+  const areLinesUnchanged = lines === page.tableData
+  if (areLinesUnchanged) return undefined
+
+  const lostValues = describeLostLocationsAndBatches(page, lines)
+  return {
+    question: lostValues && `切换仓库会清除已选择的${lostValues}，是否确认切换？`,
+    losesData: true,
+    lines: shouldResetStock ? lines.map(line => ({ ...line, stockCount: undefined })) : lines,
   }
 }
 
@@ -283,18 +297,18 @@ function shouldClearLines(
   oldWarehouseId: string | undefined,
   newWarehouse: WarehouseRow,
 ): boolean {
-  const isReplaced = Boolean(oldWarehouseId) && !isSameId(oldWarehouseId, newWarehouse.id)
-  const isDynamic = usesDynamicLocations(newWarehouse.locationManage)
-  const isSourced = page.sourceFields.some(field => page.form[field])
-  const resultOfRule = {
+  const replacesOther = Boolean(oldWarehouseId) && !isSameId(oldWarehouseId, newWarehouse.id)
+  const hasDynamicLocations = usesDynamicLocations(newWarehouse.locationManage)
+  const hasSources = page.sourceFields.some(field => page.form[field])
+  const results = {
     always: true,
-    ifReplaced: isReplaced,
-    ifDynamicOrSourced: isDynamic || isSourced,
-    ifNotSourced: !isSourced,
-    ifDynamicAndNotSourced: isDynamic && !isSourced,
+    ifReplaced: replacesOther,
+    ifDynamicOrSourced: hasDynamicLocations || hasSources,
+    ifNotSourced: !hasSources,
+    ifDynamicAndNotSourced: hasDynamicLocations && !hasSources,
     never: false,
   }
-  return resultOfRule[rule]
+  return results[rule]
 }
 
 /**
@@ -319,15 +333,11 @@ export function removeLocationsInOldWarehouse(
 
 /** Returns the prefixes of the line fields for a warehouse: "out" if a line's location in this warehouse is the `outLocationId`. */
 function findLineFieldPrefixes(page: Page, warehouseId: string | undefined): FieldPrefix[] {
-  const prefixes = new Set<FieldPrefix>()
-  for (const warehouse of page.getWarehousesRequiringLocation()) {
-    if (isSameId(warehouse.warehouseId, warehouseId)) prefixes.add(warehouse.fieldPrefix)
-  }
-
   // the lines can have batches in the document's warehouse even if it requires no location
-  const documentWarehouse = page.getWarehouse()
-  if (isSameId(documentWarehouse.warehouseId, warehouseId)) prefixes.add(documentWarehouse.fieldPrefix ?? '')
-  return [...prefixes]
+  const warehouses = [...page.getWarehousesRequiringLocation(), page.getWarehouse()]
+  const matches = warehouses.filter(warehouse => isSameId(warehouse.warehouseId, warehouseId))
+  const prefixes = matches.map(({ fieldPrefix = '' }) => fieldPrefix)
+  return [...new Set(prefixes)]
 }
 
 /**
@@ -337,12 +347,17 @@ function findLineFieldPrefixes(page: Page, warehouseId: string | undefined): Fie
  * `newLines` must contain the same lines in the same order.
  */
 export function describeLostLocationsAndBatches(page: Page, newLines: readonly GoodsLine[]): string {
-  const hasLostValue = (getFields: (page: Page, line: GoodsLine) => (keyof GoodsLine)[]) =>
-    page.tableData.some((line, at) => getFields(page, line).some(field => line[field] && !newLines[at]?.[field]))
+  let losesLocations = false
+  let losesBatches = false
+  page.tableData.forEach((line, index) => {
+    const isLost = (field: keyof GoodsLine) => Boolean(line[field]) && !newLines[index]?.[field]
+    losesLocations ||= getLocationFields(page, line).some(isLost)
+    losesBatches ||= getBatchFields(page, line).some(isLost)
+  })
 
   const lostValues: string[] = []
-  if (hasLostValue(getLocationFields)) lostValues.push('库位')
-  if (hasLostValue(getBatchFields)) lostValues.push('批次')
+  if (losesLocations) lostValues.push('库位')
+  if (losesBatches) lostValues.push('批次')
   return lostValues.join('和')
 }
 

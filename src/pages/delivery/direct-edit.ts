@@ -9,6 +9,7 @@ import {
 import { type Check, requireField } from '@/documents/editor/checks'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import {
+  ALREADY_REPORTED,
   centreRole,
   createOrganisationRow,
   createStoreRoleInDocument,
@@ -22,9 +23,6 @@ import { exceedsStock, formatStock, getLineAmount, isSameNumber } from '@/rules/
 type Fields = readonly (keyof VoucherHeader)[]
 
 const MAX_LINES = 500
-
-/** The error of a choice that is rejected without a message, because the user has already seen one. */
-const ALREADY_REPORTED = ''
 
 /**
  * Whether a line is free of charge although it has a price. Only products of the type "CODE" (编码商品) can be. For all others, an amount of 0
