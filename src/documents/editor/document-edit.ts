@@ -97,6 +97,11 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   // ---- header ----
 
+  /** The header row in which the user chooses the source documents, if this kind of document has such a row. */
+  get sourceDocumentsRow(): HeaderRow | undefined {
+    return this.headerRows.find(row => row.loadSourceLines)
+  }
+
   private choiceCount = 0
 
   /** Opens the picker of a header row and applies the choice, unless the user has opened another picker in the meantime. */

@@ -47,7 +47,7 @@ export const employeeFields: readonly Field[] = ['purchaseId', 'purchaseName']
 export function createEmployeeRow({
   label = '经手人',
   ownStaffOnly,
-  ...staff
+  ...staffFilters
 }: {
   label?: string
   type?: 'DELIVERY'
@@ -60,7 +60,7 @@ export function createEmployeeRow({
     must: true,
     async openPicker({ form }) {
       const merchantId = ownStaffOnly ? form.merchantId : undefined
-      const employee = await openDialog(SelectPurchase, { ...staff, merchantId, errorState: 'DISABLED' })
+      const employee = await openDialog(SelectPurchase, { ...staffFilters, merchantId, errorState: 'DISABLED' })
       if (!employee) return undefined
       return { header: { purchaseId: employee.id, purchaseName: employee.name } }
     },
@@ -82,7 +82,10 @@ export const createOptionRow = (
   async openPicker({ form }) {
     const option = await openDialog(SelectCustomer, { title: label, valueList, chosen: form[textField] })
     if (!option) return undefined
-    return { header: { [textField]: option.text, ...(valueField && { [valueField]: option.value }) } }
+
+    const header: Partial<VoucherHeader> = { [textField]: option.text }
+    if (valueField) Object.assign(header, { [valueField]: option.value })
+    return { header }
   },
   ...options,
 })
@@ -177,25 +180,32 @@ export function createSupplierRow({
       if (!supplier) return undefined
 
       const change = getDocumentChangeForSupplier(supplier, terms)
-      if (!shouldKeepLines()) {
-        const hasLines = page.tableData.length > 0
-        return { ...change, question: hasLines && question, lines: [] }
-      }
-      return shouldKeepSources ? change : addUnlinkingToChange(page, change)
+      if (shouldKeepLines()) return shouldKeepSources ? change : addUnlinkingToChange(page, change)
+
+      const hasLines = page.tableData.length > 0
+      return { ...change, question: hasLines && question, lines: [] }
     },
   }
 }
 
-/** Returns the change for another supplier with an addition: it also removes the document's links to its source documents. */
+/**
+ * Adds to a change of the supplier that the document loses its links to the source documents, such as orders to the old supplier. The user
+ * is asked first if there are any.
+ */
 function addUnlinkingToChange(page: Page, { header, settings }: DocumentChange): DocumentChange {
-  const sourceRow = page.headerRows.find(row => row.loadSourceLines)
-  const sourceNumbers = sourceRow?.getValue?.(page)
-  const mustAsk = page.tableData.length > 0 && Boolean(sourceNumbers)
+  const change: DocumentChange = { header: { ...page.createEmptySourceDocumentFields(), ...header }, settings }
+
+  const { sourceDocumentsRow } = page
+  const sourceNumbers = sourceDocumentsRow?.getValue?.(page)
+  const hasLinkedLines = page.tableData.length > 0 && Boolean(sourceNumbers)
+  if (!hasLinkedLines) return change
+
+  // the row shows each number on a line of its own
+  const numbers = String(sourceNumbers).split('\n')
   return {
-    question: mustAsk && getUnlinkSourceDocumentsQuestion(sourceRow?.label ?? '', String(sourceNumbers).split('\n')),
+    ...change,
+    question: getUnlinkSourceDocumentsQuestion(sourceDocumentsRow?.label ?? '', numbers),
     losesData: true,
-    header: { ...page.createEmptySourceDocumentFields(), ...header },
-    settings,
   }
 }
 
@@ -227,14 +237,14 @@ export const costsRow: HeaderRow = {
   hasNum: true,
   getValue: ({ settingForm }) => sum(settingForm.costList ?? [], cost => toNumber(cost.amount)),
   async openPicker(page) {
-    const { costList = [] } = page.settingForm
+    const { costList: costDetails = [] } = page.settingForm
+    // 1 spreads the expenses by the quantities of the lines, and 0, the default, by their amounts
     const costWay = toNumber(page.form.costShareWay) === 1 ? 1 : 0
-    const chosen = await openDialog(SelectExpense, { costDetails: costList, costWay })
-    if (!chosen) return undefined
-    return {
-      settings: { costList: chosen.costList.map(cost => ({ ...cost, amount: toNumber(cost.amount) })) },
-      header: { costShareWay: chosen.costShareWay },
-    }
+    const entered = await openDialog(SelectExpense, { costDetails, costWay })
+    if (!entered) return undefined
+
+    const costList = entered.costList.map(cost => ({ ...cost, amount: toNumber(cost.amount) }))
+    return { settings: { costList }, header: { costShareWay: entered.costShareWay } }
   },
 }
 
@@ -273,7 +283,11 @@ export const disablePickersAfterFirstSave = (rows: readonly HeaderRow[]): readon
   rows.map(row => {
     if (!row.openPicker) return row
 
-    const { field, isEnabled = () => true } = row
-    const canChoose = ({ form, isEmployeeMissing }: Page) => !form.no || (isEmployeeMissing && field === 'purchaseName')
-    return { ...row, isEnabled: page => canChoose(page) && isEnabled(page) }
+    const isEnabled = (page: Page) => {
+      const isSaved = Boolean(page.form.no)
+      const canAddEmployee = page.isEmployeeMissing && row.field === 'purchaseName'
+      if (isSaved && !canAddEmployee) return false
+      return !row.isEnabled || row.isEnabled(page)
+    }
+    return { ...row, isEnabled }
   })
