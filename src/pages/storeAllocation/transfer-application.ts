@@ -47,8 +47,8 @@ const schemeRow: HeaderRow = {
   isEnabled: ({ form }) => Boolean(form.merchantId),
   async openPicker({ form }) {
     const { merchantId, outMerchantId, schemeName: chosen } = form
-    const areStoresChosen = merchantId && outMerchantId
-    const schemes = areStoresChosen ? await loadTransferSchemes(merchantId, outMerchantId) : []
+    const areBothStoresChosen = merchantId && outMerchantId
+    const schemes = areBothStoresChosen ? await loadTransferSchemes(merchantId, outMerchantId) : []
     if (!schemes) return undefined
 
     const valueList = schemes.map(({ id, name }) => ({ value: id, text: name }))

@@ -8,7 +8,7 @@ import {
   isApproved,
   type Tone,
 } from '@/lists/card-rows'
-import type { SearchField, SearchValues } from '@/lists/search-form'
+import type { SearchField } from '@/lists/search-form'
 import { createDocumentNumberField, createOrganisationField, createWarehouseField } from '@/select-model/search-fields'
 
 export const transferStates = [unapprovedState, approvedState, voidState]
@@ -27,27 +27,22 @@ const sendingSide: StoreSide = { labelPrefix: '调出', storeKey: 'outMerchant',
  * Creates the search fields for both stores. The user chooses the first store, and then the second one from the stores that trade with the
  * first. If the user changes the first store later, the second one stays.
  */
-const createStoreSearchFields = (first: StoreSide, second: StoreSide): SearchField[] => {
-  const firstStoreId = `${first.storeKey}Id`
-  const isFirstStoreChosen = (values: SearchValues) => Boolean(values[firstStoreId])
-  const createTradingPartnerQuery = (values: SearchValues) => ({
-    // `createOrganisationField` sends this value by default, but this query replaces the default one
-    superiorOrg: 2,
-    searchable: { orgId: values[firstStoreId], hasTransfer: true },
-  })
-  const secondStoreField = createOrganisationField(
-    `${second.labelPrefix}机构`,
-    { keyPrefix: second.storeKey, isHiddenWhenCollapsed: true, isEnabled: isFirstStoreChosen },
-    createTradingPartnerQuery,
-  )
+const createStoreSearchFields = (first: StoreSide, second: StoreSide): SearchField[] => [
+  createDocumentNumberField(),
+  createOrganisationField(`${first.labelPrefix}机构`, { keyPrefix: first.storeKey }),
+  createStoreWarehouseField(first),
+  createTradingPartnerField(second, `${first.storeKey}Id`),
+  createStoreWarehouseField(second),
+]
 
-  return [
-    createDocumentNumberField(),
-    createOrganisationField(`${first.labelPrefix}机构`, { keyPrefix: first.storeKey }),
-    createStoreWarehouseField(first),
-    secondStoreField,
-    createStoreWarehouseField(second),
-  ]
+/** Creates the search field for the second store. It offers the stores that trade with the one in the search value `firstStoreId`. */
+function createTradingPartnerField({ labelPrefix, storeKey }: StoreSide, firstStoreId: string): SearchField {
+  return createOrganisationField(
+    `${labelPrefix}机构`,
+    { keyPrefix: storeKey, isHiddenWhenCollapsed: true, isEnabled: values => Boolean(values[firstStoreId]) },
+    // all pickers for organisations send `superiorOrg: 2`, but this query replaces the usual one
+    values => ({ superiorOrg: 2, searchable: { orgId: values[firstStoreId], hasTransfer: true } }),
+  )
 }
 
 /** Creates the search field for a store's warehouse. The user chooses the store first. */

@@ -49,6 +49,7 @@ export default class TransferAcceptance extends AcceptanceEdit {
 
     const { hasAcceptedQuantities } = this
     this.tableData = this.tableData.map(line => {
+      // a new acceptance starts with the sent quantities, because usually everything has arrived
       const confirmCount = hasAcceptedQuantities ? line.confirmCount : line.count
       return {
         ...line,

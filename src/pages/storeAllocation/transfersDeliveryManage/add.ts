@@ -11,6 +11,7 @@ import {
   type LineWarehouse,
   type LocationWarehouse,
   SAVE,
+  type VoucherHeader,
   type VoucherSaveBody,
 } from '@/common/voucher'
 import { acceptanceLabels, getAcceptedCount } from '@/documents/editor/acceptance-edit'
@@ -24,6 +25,7 @@ import {
   createTextHeaderRow,
   remarkRow,
 } from '@/documents/editor/header-rows'
+import type { SourceRef } from '@/documents/editor/source-documents'
 import {
   showAcceptanceOrReviewResult,
   submitAcceptanceOrReview,
@@ -31,7 +33,7 @@ import {
 } from '@/documents/editor/step-after-approval'
 import type { EditorEvent, SaveReply } from '@/documents/editor/voucher-protocol'
 import { Batches } from '@/documents/goods/batches'
-import { createPriceField, createQuantityField } from '@/documents/goods/line-popup'
+import { createPriceField, createQuantityField, type NumberField } from '@/documents/goods/line-popup'
 import { askToContinue } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
@@ -49,6 +51,7 @@ import {
   createTransferApplicationRow,
   getChangesForTransferApplication,
   getDeliveryAlreadyExistsMessage,
+  type LoadedTransferApplication,
   loadTransferApplication,
   warnAboutExistingDelivery,
 } from './applications'
@@ -63,7 +66,9 @@ const formatSenderStock = ({ outStockCount, ratio }: GoodsLine) => formatStock(o
 function getPriceInTransferApplication({ applyCount: count, applyAmount: amount, price }: GoodsLine): Numeric {
   const isUnchanged = calculateAmount(count, price) === money(amount)
   if (isUnchanged) return price
-  return getExactPrice({ count, amount, price: calculateUnitPrice(amount, count) })
+
+  const roundedPrice = calculateUnitPrice(amount, count)
+  return getExactPrice({ count, amount, price: roundedPrice })
 }
 
 /**
@@ -118,20 +123,24 @@ export default class TransferDelivery extends TransferEdit {
     return super.draftName || this.form.applyVoucherNo
   }
 
-  /**
-   * Loads the delivery. If the user has opened the editor from a transfer application, a new delivery is filled in from it. If the transfer
-   * application already has a delivery, that one is opened instead.
-   */
+  /** Loads the delivery. If the user has opened the editor from a transfer application, a new delivery is filled in from it. */
   override async init(event?: EditorEvent): Promise<boolean> {
     const loaded = await super.init(event)
 
-    const { initialSourceDocumentId: id, screen } = this
+    const { initialSourceDocumentId } = this
     const isEmptyNewDelivery = !this.selectId && !this.form.applyVoucherId && !this.hasDraftToRestore
-    if (!loaded || !isEmptyNewDelivery || !id) return loaded
+    if (!loaded || !isEmptyNewDelivery || !initialSourceDocumentId) return loaded
 
-    const source = { id, no: screen.query.applyVoucherNo ?? '' }
+    return this.fillInOrOpenDelivery({ id: initialSourceDocumentId, no: this.screen.query.applyVoucherNo ?? '' })
+  }
+  /**
+   * Fills in the new delivery from a transfer application. If the transfer application already has a delivery, opens that one instead.
+   * Returns false if the existing delivery can't be loaded.
+   */
+  private async fillInOrOpenDelivery(source: SourceRef): Promise<boolean> {
     const application = await loadWithSpinner('加载中', () => loadTransferApplication(source))
-    if (!application || this.isScreenClosed) return loaded
+    // the new delivery stays empty, and the user can choose a transfer application in its header
+    if (!application || this.isScreenClosed) return true
 
     const hasDelivery = warnAboutExistingDelivery(application)
     if (!hasDelivery) return this.apply(getChangesForTransferApplication(application))
@@ -140,25 +149,30 @@ export default class TransferDelivery extends TransferEdit {
     return super.init('opened')
   }
 
-  /**
-   * Stops the first save if the other store's request already has a delivery, because there can only be one. If the response to an earlier
-   * save was lost, that delivery can be the user's own, so they can continue with it.
-   */
+  /** Stops the first save if the transfer application already has a delivery, because there can only be one. */
   protected override async confirmSave({ voucher }: VoucherSaveBody) {
     const { applyVoucherId, applyVoucherNo } = this.form
-    if (this.selectId || !applyVoucherId) return true
+    const isFirstSave = !this.selectId
+    if (!isFirstSave || !applyVoucherId) return true
 
     const source = { id: applyVoucherId, no: applyVoucherNo ?? '' }
     const application = await loadWithSpinner('加载中', () => loadTransferApplication(source))
     if (!application || this.isScreenClosed) return false
-    if (!this.isCreationUnconfirmed) return !warnAboutExistingDelivery(application)
 
+    // if the response to an earlier save was lost, the existing delivery can be the user's own
+    if (this.isCreationUnconfirmed) return this.askToUpdateExistingDelivery(application, voucher)
+    return !warnAboutExistingDelivery(application)
+  }
+  /**
+   * If the transfer application already has a delivery, asks whether the save should update that one instead of creating another. Returns
+   * whether to continue with the save.
+   */
+  private async askToUpdateExistingDelivery(application: LoadedTransferApplication, voucher: VoucherHeader) {
     const message = getDeliveryAlreadyExistsMessage(application)
     if (!message) return true
     const isConfirmed = await askToContinue(message)
     if (!isConfirmed) return false
 
-    // continue with the existing delivery: the save now updates it instead of creating another one
     const { deliverVoucherId: id, deliverVoucherNo: no } = application.header
     this.setIdAndNumber({ id, no })
     Object.assign(voucher, { id, no })
@@ -217,16 +231,20 @@ export default class TransferDelivery extends TransferEdit {
   }
 }
 
+/** What the other store has applied for. */
+const appliedFields = [
+  createQuantityField('申请数量', 'applyCount', { isEditable: false }),
+  createPriceField('申请金额', 'applyAmount', { isEditable: false }),
+]
+
 class DeliveryLinePopup extends TransferLinePopup<TransferDelivery> {
   readonly quantityLabelPrefix = '调拨'
   protected readonly canTypeAmount = true
 
+  /** The numbers from the other store, which are shown above those that the user enters. */
+  protected readonly fieldsFromOtherStore: readonly NumberField[] = appliedFields
   override getNumberFields() {
-    return [
-      createQuantityField('申请数量', 'applyCount', { isEditable: false }),
-      createPriceField('申请金额', 'applyAmount', { isEditable: false }),
-      ...super.getNumberFields(),
-    ]
+    return [...this.fieldsFromOtherStore, ...super.getNumberFields()]
   }
   override getChoiceFields() {
     return [{ label: '库存数量', text: formatSenderStock(this.goodMsg) }, ...super.getChoiceFields()]
@@ -325,16 +343,10 @@ class DeliveryReview extends TransferDelivery {
 }
 
 class ReviewLinePopup extends DeliveryLinePopup {
-  /** Adds the accepted quantity, after the quantity and the amount from the transfer application. */
-  override getNumberFields() {
-    const [appliedCount, appliedAmount, ...otherFields] = super.getNumberFields()
-    return [
-      appliedCount!,
-      appliedAmount!,
-      createQuantityField('验收数量', 'confirmCount', { isEditable: false }),
-      ...otherFields,
-    ]
-  }
+  protected override readonly fieldsFromOtherStore = [
+    ...appliedFields,
+    createQuantityField('验收数量', 'confirmCount', { isEditable: false }),
+  ]
 
   /** Also updates the costs of the other store, because they depend on the corrected price. */
   override correctInconsistentValues() {

@@ -2,7 +2,7 @@ import { isSameId } from '@/common/ids'
 import { formatAmount, priceFormat } from '@/common/number-format'
 import { pickFields } from '@/common/values'
 import type { DocumentRow, GoodsLine, VoucherHeader } from '@/common/voucher'
-import type { DocumentChange } from '@/documents/editor/document-edit'
+import type { DocumentChange, DocumentEditMixin } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import {
   createSourceDocumentList,
@@ -19,7 +19,7 @@ import { createDocumentNumberField } from '@/select-model/search-fields'
 
 const voucherType = 'SL_BRANCH_TRANSFER_APPLY'
 
-interface LoadedTransferApplication extends SourceRef {
+export interface LoadedTransferApplication extends SourceRef {
   header: VoucherHeader
   lines: readonly GoodsLine[]
 }
@@ -97,24 +97,7 @@ export const createTransferApplicationRow = (isEnabled: HeaderRow['isEnabled']):
     field: 'applyVoucherNo',
     isEnabled,
     getSources: getChosenTransferApplications,
-    chooseSourceDocuments: ({ form, tableData }) => {
-      const hasLines = tableData.length > 0
-      return openDialog(SelectDocuments, {
-        voucherType,
-        priceKind: 'DELIVERY_PRICE',
-        query: { state: 'AUDIT', type: 'DELIVERY', hasNoDelivery: true },
-        fields: [createDocumentNumberField()],
-        rows: [
-          createTextCardRow('调拨申请门店', 'merchantName'),
-          { label: '单据数量', text: row => priceFormat(row.count, null) },
-          { label: '单据金额', text: (row, kind) => formatAmount(row.amount, kind) },
-          creatorRow,
-        ],
-        chosen: getChosenTransferApplications(form),
-        emptyMessage: '请选择单据',
-        submitChoice: ([row]) => confirmTransferApplication(row, form, hasLines),
-      })
-    },
+    chooseSourceDocuments: openTransferApplicationPicker,
     async loadContentFromSourceDocuments([row], { selectId }) {
       const application = await loadTransferApplication(row)
       if (!application || warnAboutExistingDelivery(application, selectId)) return undefined
@@ -124,6 +107,25 @@ export const createTransferApplicationRow = (isEnabled: HeaderRow['isEnabled']):
   }),
   placeholder: '点击选择调拨申请单',
 })
+
+function openTransferApplicationPicker({ form, tableData }: DocumentEditMixin) {
+  const hasLines = tableData.length > 0
+  return openDialog(SelectDocuments, {
+    voucherType,
+    priceKind: 'DELIVERY_PRICE',
+    query: { state: 'AUDIT', type: 'DELIVERY', hasNoDelivery: true },
+    fields: [createDocumentNumberField()],
+    rows: [
+      createTextCardRow('调拨申请门店', 'merchantName'),
+      { label: '单据数量', text: row => priceFormat(row.count, null) },
+      { label: '单据金额', text: (row, kind) => formatAmount(row.amount, kind) },
+      creatorRow,
+    ],
+    chosen: getChosenTransferApplications(form),
+    emptyMessage: '请选择单据',
+    submitChoice: ([row]) => confirmTransferApplication(row, form, hasLines),
+  })
+}
 
 /**
  * Asks whether the chosen transfer application should replace the content of the delivery. Even without lines, the application replaces
