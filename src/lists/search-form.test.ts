@@ -36,7 +36,7 @@ test.each([
 
 test('a scan does not start a search while a required field is empty', async () => {
   scanner.scan = async () => '690'
-  const form = new SearchForm([goods], { requiredValues: [['warehouseId', '请选择仓库']] })
+  const form = new SearchForm([goods], { requiredValues: [{ key: 'warehouseId', message: '请选择仓库' }] })
   expect(await createScanButton().run(form, goods)).toBe(false)
   expect(overlay.toast).toBe('请选择仓库')
   expect(form).toMatchObject({ values: { goodsName: '690' }, appliedSearch: { values: {} } })

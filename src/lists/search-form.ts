@@ -33,10 +33,14 @@ export interface SearchField {
    * The `idKey` of another field. When the user changes that field, this one is cleared. A warehouse depends on its organisation, for example.
    */
   dependsOn?: string
-  /** Lets the user choose a value, and returns its id and text. */
-  openPicker?: (
-    values: SearchValues,
-  ) => Promise<readonly [id: string | undefined, text: string | undefined] | undefined>
+  /** Lets the user choose a value. */
+  openPicker?: (values: SearchValues) => Promise<{ id?: string; text?: string } | undefined>
+}
+
+/** A value without which the user can't search, and the message to show if it is missing. */
+export interface RequiredValue {
+  key: string
+  message: string
 }
 
 interface FieldButton {
@@ -70,8 +74,7 @@ async function scanAndSearchWithAllFields(form: SearchForm, field: SearchField):
 }
 
 interface SearchFormOptions {
-  /** The required values, each with the message to show if it is missing. */
-  requiredValues?: readonly (readonly [key: string, message: string])[]
+  requiredValues?: readonly RequiredValue[]
   /** The initial date range: an index of `timePresets`, or `NO_DATE_RANGE`. By default today. Null for a form without dates. */
   initialDatePreset?: number | null
   /** The initial values, which a reset restores. */
@@ -135,7 +138,7 @@ export class SearchForm extends ReactiveObject {
 
   /** The message for the first required value that is missing, if there is one. */
   get validationError(): string | undefined {
-    return this.options.requiredValues?.find(([key]) => !this.values[key])?.[1]
+    return this.options.requiredValues?.find(({ key }) => !this.values[key])?.message
   }
 
   /**
@@ -211,8 +214,6 @@ export class SearchForm extends ReactiveObject {
   async chooseFieldValue(field: SearchField): Promise<void> {
     if (!this.isFieldEnabled(field)) return this.showFieldToFillFirst(field)
     const choice = await field.openPicker?.(this.values)
-    if (!choice) return
-    const [id, text] = choice
-    this.setFieldValue(field, text ?? '', id)
+    if (choice) this.setFieldValue(field, choice.text ?? '', choice.id)
   }
 }

@@ -65,7 +65,7 @@ export function createOrganisationField(
     async openPicker(values) {
       const pickerQuery = typeof query === 'function' ? query(values) : query
       const row = await openDialog(SelectMerchant, { title, errorState, ...pickerQuery })
-      return row ? [row.id, row.name] : undefined
+      return row ? { id: row.id, text: row.name } : undefined
     },
   }
 }
@@ -93,7 +93,7 @@ export function createWarehouseField(
     isEnabled: values => Boolean(values[organisation]) && (isEnabled?.(values) ?? true),
     async openPicker(values) {
       const row = await openDialog(SelectWarehouse, { title, errorState, merchantId: values[organisation] })
-      return row ? [row.id, row.name] : undefined
+      return row ? { id: row.id, text: row.name } : undefined
     },
   }
 }
@@ -154,7 +154,7 @@ export const categoryField: SearchField = {
   icon: 'iconleibie',
   async openPicker() {
     const category = await openDialog(SelectCategory, {})
-    return category ? [category.id, category.name] : undefined
+    return category ? { id: category.id, text: category.name } : undefined
   },
 }
 
@@ -173,7 +173,7 @@ export function createSupplierField({
     isHiddenWhenCollapsed: true,
     async openPicker() {
       const row = await openDialog(SelectSupplier, { types, errorState })
-      return row ? [row.id, row.name] : undefined
+      return row ? { id: row.id, text: row.name } : undefined
     },
   }
 }
@@ -197,7 +197,7 @@ export function createOptionField(
     async openPicker(values) {
       // despite its name, this dialog shows any list of options
       const option = await openDialog(SelectCustomer, { title, valueList, chosen: values[`${keyPrefix}Text`] })
-      return option ? [option.value ?? option.key, option.text] : undefined
+      return option ? { id: option.value ?? option.key, text: option.text } : undefined
     },
   }
 }

@@ -20,7 +20,7 @@ export interface TickPickerOptions<Row> {
   /** How to recognise a successful response. By default, any response with content counts as one. */
   successRule?: SuccessRule
   /** The names of the query parameters for the page number and the page size. */
-  pageNames?: readonly [page: string, size: string]
+  pageNames?: { page: string; size: string }
   fields: readonly SearchField[]
   /** The initial values of the search panel. */
   values?: SearchValues
@@ -97,13 +97,18 @@ export class TickPicker<Row> extends ReactiveObject {
   }
 
   private requestRows(page: number, size: number): Promise<PageReply<Row>> {
-    const { rows, url = '', successRule = successByContent, pageNames = ['page.pn', 'page.size'] } = this.options
+    const {
+      rows,
+      url = '',
+      successRule = successByContent,
+      pageNames = { page: 'page.pn', size: 'page.size' },
+    } = this.options
     if (rows) return Promise.resolve({ rows, isLast: true, total: rows.length })
 
     const { values, range } = this.form.appliedSearch
     const [startOfDay, endOfDay] = this.options.needsTimes ? [' 00:00:00', ' 23:59:59'] : ['', '']
     const days = range && { startTime: range.start + startOfDay, endTime: range.end + endOfDay }
-    const paging = { [pageNames[0]]: page, [pageNames[1]]: size }
+    const paging = { [pageNames.page]: page, [pageNames.size]: size }
     return requestPage<Row>(url, { ...paging, ...days, ...this.options.query, ...values }, { successRule })
   }
 

@@ -6,7 +6,7 @@ import { type DocumentRow, getEnumKey } from '@/common/voucher'
 import type { DocumentKind } from '@/documents/editor/voucher-protocol'
 import type { DocumentCardRow, Tone } from '@/lists/card-rows'
 import type { PageReply } from '@/lists/paged-list'
-import type { SearchField, SearchValues } from '@/lists/search-form'
+import type { RequiredValue, SearchField, SearchValues } from '@/lists/search-form'
 import type { Option } from '@/select-model'
 import type { DocumentListMixin } from './document-list'
 
@@ -111,8 +111,7 @@ export interface ListKind extends DocumentKind {
   deleteQuestion?: string
   /** The rows to show until the user searches. With this property, the list sends no request before the first search. */
   rowsBeforeSearch?: readonly DocumentRow[]
-  /** The values required for a search, each with the message to show if it is missing. */
-  requiredValues?: readonly (readonly [key: string, message: string])[]
+  requiredValues?: readonly RequiredValue[]
   /** The initial date range: an index of `timePresets`, or `NO_DATE_RANGE`. By default today. Null if users can't search by date. */
   initialDatePreset?: number | null
   /** The prefix of the feature's permission codes, such as "lsGoods:". By default, this is the name of the list's folder and a colon. */

@@ -31,7 +31,7 @@ export function chooseUnusedSourceDocuments(
     voucherType,
     priceKind: null,
     query: { merchantId, customerId, state: 'AUDIT', hasUsed: UNUSED },
-    pageNames: ['pageNum', 'pageSize'],
+    pageNames: { page: 'pageNum', size: 'pageSize' },
     ...orderSearch('showTime,showInput'),
     ...(hasEarlierChoice && { initialDateRange: NO_DATE_RANGE, listsAllChoices: true }),
     rows,

@@ -16,7 +16,7 @@ const customerField: SearchField = {
   isHiddenWhenCollapsed: true,
   async openPicker() {
     const row = await openDialog(SelectClientele, {})
-    return row && [row.id, row.name]
+    return row && { id: row.id, text: row.name }
   },
 }
 

@@ -128,7 +128,7 @@ export default class PromotionList extends DocumentListMixin {
         hasClear: true,
         async openPicker() {
           const schedule = await openDialog(SelectSchedule, {})
-          return schedule && [schedule.id, schedule.name]
+          return schedule && { id: schedule.id, text: schedule.name }
         },
       },
       createOptionField('活动状态', [

@@ -51,7 +51,7 @@ const createChoiceField = (
     hasClear: true,
     async openPicker(values) {
       const option = await openDialog(SelectCustomer, { title, valueList: options, chosen: values[textKey] })
-      return option ? [option.key, option.text] : undefined
+      return option ? { id: option.key, text: option.text } : undefined
     },
   }) satisfies SearchField
 
@@ -76,7 +76,7 @@ const kind: ListKind = {
           value: value as DateValue,
           earliestDate: '1930-01-01',
         })
-        return day ? [undefined, day] : undefined
+        return day ? { text: day } : undefined
       },
     },
     createChoiceField('会员卡类型', '选择会员卡类型', 'typeId', 'typeName', cardTypes),

@@ -60,7 +60,7 @@ export const createWarehouseSearchFields = (labelPrefix: string, getSuffix = get
     async openPicker({ merchantId: orgId }) {
       if (!orgId) return void toast(`请选择${labelPrefix}机构`)
       const row = await openDialog(SelectWarehouse, { searchForm: { orgId, hasLocationManage: '1,2' } })
-      return row && [row.id, row.name + getSuffix(row.locationManage)]
+      return row && { id: row.id, text: row.name + getSuffix(row.locationManage) }
     },
   },
 ]

@@ -42,7 +42,7 @@ const kind = {
       hasClear: true,
       async openPicker() {
         const type = await openDialog(SelectCustomType, {})
-        return type && [type.id, type.name]
+        return type && { id: type.id, text: type.name }
       },
     },
     createOptionField('结算方式', settleTypes, { keyPrefix: 'settleType', isHiddenWhenCollapsed: false }),
@@ -54,7 +54,7 @@ const kind = {
       isHiddenWhenCollapsed: true,
       async openPicker() {
         const salesman = await openDialog(SelectSalesmans, { queryForm: { state: 'NORMAL' } })
-        return salesman && [salesman.id, salesman.name]
+        return salesman && { id: salesman.id, text: salesman.name }
       },
     },
   ],
