@@ -12,13 +12,13 @@ import { LinePopup } from '@/documents/goods/line-popup'
 import { DocumentEditMixin } from './document-edit'
 import { createReadOnlyRow } from './header-rows'
 import { submitAcceptanceOrReview } from './step-after-approval'
-import type { SaveReply } from './voucher-protocol'
+import type { SaveReply, StateLabel } from './voucher-protocol'
 
 /** The label and colour for each status of an acceptance (`confirmState`). */
-export const acceptanceLabels: Record<string, readonly [string, string]> = {
-  NO: ['等待验收', 'var(--warning)'],
-  RECHECK: ['待复审', 'var(--warning)'],
-  FINISH: ['已验收', 'var(--good)'],
+export const acceptanceLabels: Record<string, StateLabel> = {
+  NO: { text: '等待验收', colour: 'var(--warning)' },
+  RECHECK: { text: '待复审', colour: 'var(--warning)' },
+  FINISH: { text: '已验收', colour: 'var(--good)' },
 }
 
 /** Returns the accepted quantity of a line: how much has arrived, as entered by the store. */

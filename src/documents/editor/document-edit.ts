@@ -26,6 +26,7 @@ import type { Check } from './checks'
 import { ProductExceptions } from './exceptions'
 import { GoodsEntry } from './goods-entry'
 import type { HeaderRow } from './header-rows'
+import type { StateLabel } from './voucher-protocol'
 
 /** The name of a line field that can hold a number, such as the quantity, the price or the amount. */
 type NumericField = { [Field in keyof GoodsLine]-?: Numeric extends GoodsLine[Field] ? Field : never }[keyof GoodsLine]
@@ -55,11 +56,11 @@ export interface BarButton extends MenuEntry {
   explainDisabled?: () => void
 }
 
-const stateLabels: Record<string, readonly [text: string, colour: string]> = {
-  NOAUDIT: ['未审核', 'var(--text-soft)'],
-  AUDIT: ['已审核', 'var(--approved)'],
-  ZUOFEI: ['已作废', 'var(--danger)'],
-  REVIEW: ['审核中', 'var(--busy)'],
+const stateLabels: Record<string, StateLabel> = {
+  NOAUDIT: { text: '未审核', colour: 'var(--text-soft)' },
+  AUDIT: { text: '已审核', colour: 'var(--approved)' },
+  ZUOFEI: { text: '已作废', colour: 'var(--danger)' },
+  REVIEW: { text: '审核中', colour: 'var(--busy)' },
 }
 
 /**
@@ -75,9 +76,9 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   abstract readonly headerChecks: readonly Check[]
   /** Additional checks before a save or an approval. They run before the `headerChecks`. */
   abstract readonly saveChecks: readonly Check[]
-  get stateLabel(): readonly [text: string | undefined, colour: string] {
+  get stateLabel(): StateLabel {
     const { state = '', stateText } = this.form
-    return stateLabels[state] ?? [stateText, stateText ? 'var(--warning)' : 'var(--text-soft)']
+    return stateLabels[state] ?? { text: stateText, colour: stateText ? 'var(--warning)' : 'var(--text-soft)' }
   }
   /** Whether the document can be printed. If so, the title bar shows the button for the printer connection. */
   readonly canPrint: boolean = false
@@ -319,8 +320,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
 
   /** The state label on the screen. A read-only draft is labelled as not saved, so that nobody takes it for the approved document. */
-  get shownStateLabel(): readonly [text: string | undefined, colour: string] {
-    return this.showsReadOnlyDraft ? ['未保存', 'var(--warning)'] : this.stateLabel
+  get shownStateLabel(): StateLabel {
+    return this.showsReadOnlyDraft ? { text: '未保存', colour: 'var(--warning)' } : this.stateLabel
   }
   /**
    * The buttons below the lines, or a back button if there are none. A read-only draft has only the back button, because the usual buttons

@@ -411,7 +411,7 @@ describe('two people with the same document open', () => {
     await lost
     await shownFirst('6')
     await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
-    expect(page.stateLabel[0]).toBe('已审核')
+    expect(page.stateLabel.text).toBe('已审核')
   })
 
   test('if the other user has approved the document first, the user sees the approved version', async () => {
@@ -422,7 +422,7 @@ describe('two people with the same document open', () => {
     await $http.post(`voucher/vouchers/${other.selectId}/audit`, { voucherType: 'SL_OTHER_IN' })
     question.close(true)
     await Promise.all([answerQuestion(true), approved])
-    expect([overlay.toast, page.stateLabel[0], page.state]).toEqual(['单据已审核，不能审核', '已审核', READ_ONLY])
+    expect([overlay.toast, page.stateLabel.text, page.state]).toEqual(['单据已审核，不能审核', '已审核', READ_ONLY])
   })
 
   test.each([
@@ -517,7 +517,7 @@ test('if a colleague has changed the document, the user decides about the draft;
   expect(await answerQuestion(true)).toBe('单据已审核，未保存的内容仅供查看')
   expect([closed.state, closed.tableData.length, (await drafts(1)).id]).toEqual([READ_ONLY, 2, draft.id])
   // the label shows that these lines are not the approved ones
-  expect([closed.stateLabel[0], closed.shownStateLabel[0]]).toEqual(['已审核', '未保存'])
+  expect([closed.stateLabel.text, closed.shownStateLabel.text]).toEqual(['已审核', '未保存'])
 })
 
 test.each([

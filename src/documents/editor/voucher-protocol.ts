@@ -50,6 +50,13 @@ export type SaveReply = ResponseEnvelope<{
   asyncTaskId?: string
 }>
 
+/** The document's state as the user sees it, such as 已审核. Without `text`, no state is shown. */
+export interface StateLabel {
+  text?: string
+  /** A CSS colour, such as `var(--good)`. */
+  colour: string
+}
+
 /** What a feature's list screen and its editor have in common. Declared with the list screen (see `ListKind`). */
 export interface DocumentKind {
   /** For example "其他入库单". */
@@ -153,10 +160,10 @@ export abstract class VoucherProtocol extends BaseEditor {
   readonly changedProductsPolicy: 'mustCorrect' | 'showOnly' | 'ignore' = 'mustCorrect'
   protected abstract readonly exceptions: ProductExceptions
 
-  abstract get stateLabel(): readonly [text: string | undefined, colour: string]
+  abstract get stateLabel(): StateLabel
   /** The text for the document's state in messages. Some features have this text although they show no state label. */
   protected get documentStateText(): string | undefined {
-    return this.stateLabel[0] ?? this.form.stateText
+    return this.stateLabel.text ?? this.form.stateText
   }
 
   /** Whether nobody has to edit or approve a document any more. By default, this is the case once the document is approved. */

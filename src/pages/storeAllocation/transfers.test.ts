@@ -300,7 +300,12 @@ test('expenses are distributed by accepted quantity; completing the acceptance a
   await enterLine(page, page.tableData[0]!, { confirmCount: '2' })
   await desk.sendCommand('on', { path: `${id}/confirm`, drop: true })
   const [, asked] = await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
-  expect([asked, page.stateLabel[0], page.state, page.getFooterButtons()]).toEqual([question, '待复审', READ_ONLY, []])
+  expect([asked, page.stateLabel.text, page.state, page.getFooterButtons()]).toEqual([
+    question,
+    '待复审',
+    READ_ONLY,
+    [],
+  ])
   expect(page.tableData[0]?.confirmCount).toBe(2)
 })
 
@@ -375,7 +380,7 @@ test('approving an acceptance asks about products that haven’t arrived; their 
     question,
   ])
   await ending
-  expect([page.stateLabel[0], page.tableData.length]).toEqual(['待复审', 2])
+  expect([page.stateLabel.text, page.tableData.length]).toEqual(['待复审', 2])
 })
 
 test('the user is told about changed products in a delivery; their lines stay, and can be accepted', async () => {
@@ -392,7 +397,7 @@ test('the user is told about changed products in a delivery; their lines stay, a
   await answerDialog(DkCkOdGoods)
   await enterLine(page, page.tableData[0]!, { confirmCount: '1' })
   await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
-  expect([page.stateLabel[0], dialogs.length]).toEqual(['待复审', 0])
+  expect([page.stateLabel.text, dialogs.length]).toEqual(['待复审', 0])
 
   const review = await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })
   expect(await answerDialog(DkCkOdGoods)).toMatchObject({ authorityClean: false })
@@ -417,7 +422,7 @@ test('the sender reviews and completes a delivery that was accepted with other q
   const { id } = await put(delivery!, { ...shipped, confirmState: 'RECHECK' }, [less, none])
   expect((await opened<TransferDelivery>('transfersDeliveryManage', { id })).state).toBe(READ_ONLY)
   const page = await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })
-  expect([page.state, page.stateLabel[0], page.draftAddress?.split('?')[1]]).toEqual([
+  expect([page.state, page.stateLabel.text, page.draftAddress?.split('?')[1]]).toEqual([
     EDITING,
     '待复审',
     'confirm=true',
@@ -437,7 +442,7 @@ test('the sender reviews and completes a delivery that was accepted with other q
   // the sent quantity has already left the stock, so the stock may be 0 by now
   page.editGood(0, { ...page.tableData[0], count: 2, outStockCount: 0 })
   const [, asked] = await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
-  expect([asked, page.stateLabel[0], page.state]).toEqual(['是否确认复审？', '已验收', READ_ONLY])
+  expect([asked, page.stateLabel.text, page.state]).toEqual(['是否确认复审？', '已验收', READ_ONLY])
   const { voucher, details } = await getLastSaved('reAuditSave')
   expect([voucher.applyVouchers, voucher.state, details[0].count]).toEqual([[], 'AUDIT', 2])
   expect((await desk.getRequests(`${id}/reAudit`)).map(({ path }) => path.split('/').at(-1))).toEqual([

@@ -395,7 +395,7 @@ describe('a sale', () => {
     await desk.sendCommand('task', { on: 'audit', polls: 0 })
     await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
     await expect.poll(() => page.state).toBe(READ_ONLY)
-    expect([page.stateLabel[0], page.form.state]).toEqual(['已审核', 'AUDIT'])
+    expect([page.stateLabel.text, page.form.state]).toEqual(['已审核', 'AUDIT'])
   })
 
   test('nothing is sent if a colleague has approved the sale, even if its state is "CHECKED" instead of "AUDIT"', async () => {

@@ -62,8 +62,8 @@ export class PurchaseTask extends DocumentTask {
   override get readonly() {
     return super.readonly || !this.handling.canWorkOnTask
   }
-  override get stateLabel(): readonly [string | undefined, string] {
-    return [this.form.handleStateText, 'var(--text-soft)']
+  override get stateLabel() {
+    return { text: this.form.handleStateText, colour: 'var(--text-soft)' }
   }
 
   override async init(event?: EditorEvent): Promise<boolean> {

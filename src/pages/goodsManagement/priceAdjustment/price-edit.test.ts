@@ -248,7 +248,7 @@ test('if several users must approve a price, only the last approval updates the 
   expect(first.form.state).toBe('REVIEW')
   await desk.sendCommand('on', still('AUDIT'))
   await first.init()
-  expect([first.stateLabel[0], await desk.getRequests('getSyncDatas')]).toEqual(['已审核', []])
+  expect([first.stateLabel.text, await desk.getRequests('getSyncDatas')]).toEqual(['已审核', []])
 
   // If a colleague approves a document that this user has rejected, the app of this user doesn't update the devices.
   const turn = { isMultiAudit: true, isNextAudit: true }
@@ -257,7 +257,7 @@ test('if several users must approve a price, only the last approval updates the 
   await desk.sendCommand('on', noAnswer)
   await desk.sendCommand('on', still('AUDIT'))
   await decide(rejected, 2)
-  expect([rejected.stateLabel[0], await desk.getRequests('getSyncDatas')]).toEqual(['已审核', []])
+  expect([rejected.stateLabel.text, await desk.getRequests('getSyncDatas')]).toEqual(['已审核', []])
 
   // As long as it is still the user's turn, the server hasn't carried out their approval yet.
   await desk.sendCommand('on', { ...still('REVIEW', turn), times: 3 })

@@ -18,7 +18,7 @@ import { type Check, requireField } from '@/documents/editor/checks'
 import type { BarButton } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { TermsEdit } from '@/documents/editor/terms-edit'
-import type { SaveReply } from '@/documents/editor/voucher-protocol'
+import type { SaveReply, StateLabel } from '@/documents/editor/voucher-protocol'
 import { back } from '@/platform/navigation'
 import { toastSuccess } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
@@ -32,10 +32,10 @@ import {
 } from './promotion'
 import { createPromotionHeaderRows } from './promotion-header'
 
-const stateLabels: Record<string, readonly [text: string, colour: string]> = {
-  NOAUDIT: ['未启动', 'var(--text-soft)'],
-  ENABLED: ['已启动', 'var(--approved)'],
-  TERMINATED: ['已终止', 'var(--danger)'],
+const stateLabels: Record<string, StateLabel> = {
+  NOAUDIT: { text: '未启动', colour: 'var(--text-soft)' },
+  ENABLED: { text: '已启动', colour: 'var(--approved)' },
+  TERMINATED: { text: '已终止', colour: 'var(--danger)' },
 }
 
 /** The server's response when a promotion is loaded. The lines are either inside `formData` or next to it, in `details`. */
@@ -81,7 +81,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
     return state === 'TERMINATED' || super.isClosed(header)
   }
   override get stateLabel() {
-    return stateLabels[getEnumKey(this.form.state)] ?? (['', ''] as const)
+    return stateLabels[getEnumKey(this.form.state)] ?? { text: '', colour: '' }
   }
   override get displayedDocumentNumber(): string {
     return this.form.no ?? ''

@@ -1,6 +1,7 @@
 import type { GoodsLine } from '@/common/voucher'
 import { disablePickersAfterFirstSave } from '@/documents/editor/header-rows'
 import { createOrganisationRow } from '@/documents/editor/organisation-rows'
+import type { StateLabel } from '@/documents/editor/voucher-protocol'
 import {
   createTransferApplicationHeaderRows,
   receivingWarehouseFields,
@@ -17,8 +18,8 @@ export default class TransferApplicationHandling extends TransferApplication {
   override readonly headerRows = createTransferApplicationHeaderRows(receivingStoreRow!)
 
   /** Shows no state, because all transfer applications that can be opened here are approved. */
-  override get stateLabel(): readonly [string | undefined, string] {
-    return [undefined, super.stateLabel[1]]
+  override get stateLabel(): StateLabel {
+    return { colour: super.stateLabel.colour }
   }
   override readonly pickerDocumentType = ''
 

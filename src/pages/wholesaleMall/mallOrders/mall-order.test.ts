@@ -200,7 +200,7 @@ test('a viewed order is read-only, and has a menu unless it was cancelled or alr
   await $http.post('wxmall/wxOrders/cancelOrder', { orderId: '8801' })
   for (const tell of currentScreen()!.onShow) tell()
   await vi.waitFor(() =>
-    expect([page.loading, page.getMenuEntries(), page.stateLabel[0]]).toEqual(['done', [], '已取消']),
+    expect([page.loading, page.getMenuEntries(), page.stateLabel.text]).toEqual(['done', [], '已取消']),
   )
 })
 

@@ -62,7 +62,7 @@ export class MallOrderTask extends DocumentTask {
   override get stateLabel() {
     const { billNo, orderStateText } = this.form
     const orderText = getFinalStateText(this.form) ?? orderStateText
-    return [billNo ? '已生成销售单' : orderText, 'var(--text-soft)'] as const
+    return { text: billNo ? '已生成销售单' : orderText, colour: 'var(--text-soft)' }
   }
   protected override isClosed(header: VoucherHeader) {
     return Boolean(getFinalStateText(header) || header.billNo)

@@ -99,10 +99,10 @@ export default class MallSale extends WholesaleEdit {
   override hasPermissionFor() {
     return false
   }
-  override get stateLabel(): readonly [string, string] {
+  override get stateLabel() {
     const finalStateText = getFinalStateText(this.form)
-    if (finalStateText) return [finalStateText, 'var(--danger)']
-    return [this.isClosed(this.form) ? '已审核' : '', 'var(--good)']
+    if (finalStateText) return { text: finalStateText, colour: 'var(--danger)' }
+    return { text: this.isClosed(this.form) ? '已审核' : '', colour: 'var(--good)' }
   }
 
   // ---- the order and its sale ----
