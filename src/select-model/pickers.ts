@@ -7,6 +7,10 @@ import { definePicker, hasOneOfStates, splitStates } from './picker'
 import type { BatchRow, EmployeeRow, LocationRow, NamedRow, OrganisationRow, SupplierRow, WarehouseRow } from './rows'
 import { definePickerWithCheckboxes } from './tick-picker'
 
+/** The values of `orgType`, which restricts a list of organisations to one type. */
+export const STORE = '1'
+export const DISTRIBUTION_CENTRE = '2'
+
 interface CommonProps {
   title?: string
   merchantId?: string
@@ -36,8 +40,7 @@ export const SelectMerchant = definePicker(
     url?: string
     superiorOrg?: number
     includeCentre?: boolean
-    /** "1" for stores, "2" for distribution centres. */
-    orgType?: string
+    orgType?: typeof STORE | typeof DISTRIBUTION_CENTRE
     /** The id of a distribution centre. Restricts the list to the stores that it serves. */
     centreId?: string
     searchable?: RequestData

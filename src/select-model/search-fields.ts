@@ -2,6 +2,7 @@ import type { RequestData } from '@/common/http'
 import type { SearchField, SearchValues } from '@/lists/search-form'
 import { openDialog } from '@/platform/dialogs'
 import {
+  DISTRIBUTION_CENTRE,
   type Option,
   purchaseSupplierOptions,
   SelectCategory,
@@ -9,6 +10,7 @@ import {
   SelectMerchant,
   SelectSupplier,
   SelectWarehouse,
+  STORE,
 } from '.'
 
 /** Returns a search field for the number of a document. `textKey` is the name of the query parameter. */
@@ -31,14 +33,11 @@ interface FieldOptions {
 
 interface OrganisationQuery {
   superiorOrg?: number
-  /** `STORE` or `DISTRIBUTION_CENTRE`. */
-  orgType?: string
+  orgType?: typeof STORE | typeof DISTRIBUTION_CENTRE
   /** The id of a distribution centre. Restricts the list to the stores that it serves. */
   centreId?: string
   searchable?: RequestData
 }
-const STORE = '1'
-const DISTRIBUTION_CENTRE = '2'
 /** What pickers send unless they are for a certain type of organisation. Only the server knows what the 2 means. */
 const GENERAL_QUERY: OrganisationQuery = { superiorOrg: 2 }
 

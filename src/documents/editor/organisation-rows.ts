@@ -11,7 +11,14 @@ import {
   removeLocationAndBatch,
   usesDynamicLocations,
 } from '@/rules/locations'
-import { type OrganisationRow, SelectMerchant, SelectWarehouse, type WarehouseRow } from '@/select-model'
+import {
+  DISTRIBUTION_CENTRE,
+  type OrganisationRow,
+  SelectMerchant,
+  SelectWarehouse,
+  STORE,
+  type WarehouseRow,
+} from '@/select-model'
 import type { DocumentChange, DocumentEditMixin } from './document-edit'
 import { createEmptyFields, employeeFields, type HeaderRow } from './header-rows'
 
@@ -162,14 +169,14 @@ const documentOwner: OrganisationRole = {
 export const centreRole: OrganisationRole = {
   idField: 'centreId',
   nameField: 'centreName',
-  getPickerProps: () => ({ title: '配送中心', orgType: '2', includeCentre: true }),
+  getPickerProps: () => ({ title: '配送中心', orgType: DISTRIBUTION_CENTRE, includeCentre: true }),
 }
 /** Returns the role of a store that the chosen distribution centre supplies. */
 export const createStoreRoleInDocument = (title: string): OrganisationRole => ({
   idField: 'merchantId',
   nameField: 'merchantName',
   requiredField: 'centreId',
-  getPickerProps: ({ centreId }) => ({ title, orgType: '1', centreId }),
+  getPickerProps: ({ centreId }) => ({ title, orgType: STORE, centreId }),
 })
 
 export const chooseWarehouse = (merchantId: string | undefined, filters?: RequestData) =>

@@ -51,12 +51,13 @@ interface SyncProgress {
   dzcResult?: ScaleProgress[]
 }
 
-/** The overall state of all shelf labels or all scales: -1 failed, 1 sending, 2 done. */
-export type DeviceState = -1 | 1 | 2
+/** The overall state of all shelf labels or all scales. */
+export const SENDING = 1
+export const SENT = 2
+export const FAILED = -1
+export type DeviceState = typeof SENDING | typeof SENT | typeof FAILED
 type DeviceKind = 'tag' | 'scale'
 
-/** The `DeviceState` after a failure. */
-const FAILED = -1
 /** The `status` of a store's shelf labels or of a scale to which the prices couldn't be sent. */
 const DEVICE_FAILED = 2
 /** The `step` of a sync that is done. */
@@ -72,8 +73,8 @@ export class SyncTask extends ReactiveObject {
   hasFailed = false
   /** The number of progress reports that the server has sent. */
   progressCount = 0
-  labelState: DeviceState = 1
-  scaleState: DeviceState = 1
+  labelState: DeviceState = SENDING
+  scaleState: DeviceState = SENDING
   tillCount = 0
   updatedTills: NonNullable<SyncProgress['clients']> = []
   labels: LabelProgress[]

@@ -14,14 +14,16 @@ import { redirect } from '@/platform/navigation'
 import { toast } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 
-/** The tabs of the form: "1" for the administrator of a merchant, "2" for its other users. */
-export type LoginTab = '1' | '2'
+/** The tabs of the form: one for the administrator of a merchant, and one for its other users. */
+export const ADMINISTRATOR_TAB = '1'
+export const USER_TAB = '2'
+export type LoginTab = typeof ADMINISTRATOR_TAB | typeof USER_TAB
 
 /** Whether a sign-in is running. Not a field of `Login`, because opening the screen again during the sign-in creates a new `Login`. */
 let isSubmitting = false
 
 export class Login extends ReactiveObject {
-  tab: LoginTab = '2'
+  tab: LoginTab = USER_TAB
   merchantNo = ''
   username = ''
   password = ''
@@ -38,7 +40,7 @@ export class Login extends ReactiveObject {
   async fillInLastAccount(): Promise<void> {
     const account = getPrefilledAccount()
     if (!account) return
-    this.tab = account.merchantNo ? '2' : '1'
+    this.tab = account.merchantNo ? USER_TAB : ADMINISTRATOR_TAB
     this.merchantNo = account.merchantNo
     this.username = account.username
     this.agreed = true
@@ -99,7 +101,7 @@ export class Login extends ReactiveObject {
 
   private findValidationError(): string | undefined {
     if (!this.agreed) return '请同意下方协议后登录'
-    if (this.tab === '2' && !this.merchantNo) return '商户号不能为空'
+    if (this.tab === USER_TAB && !this.merchantNo) return '商户号不能为空'
     if (!this.username) return '账号不能为空'
     if (!this.password) return '密码不能为空'
     return undefined
@@ -110,7 +112,7 @@ export class Login extends ReactiveObject {
     const error = this.findValidationError()
     if (error) return toast(error)
 
-    const merchantNo = this.tab === '2' ? this.merchantNo : ''
+    const merchantNo = this.tab === USER_TAB ? this.merchantNo : ''
     const { username, password, remember } = this
     isSubmitting = true
     this.loading = true

@@ -4,7 +4,7 @@ import { money } from '@/common/number-format'
 import { type DocumentRow, getEnumKey } from '@/common/voucher'
 import type { ListKind } from '@/documents/list/list-kind'
 import { createTextCardRow, type DocumentCardRow } from '@/lists/card-rows'
-import type { Option } from '@/select-model'
+import { type Option, STORE } from '@/select-model'
 import { createDocumentNumberField, createOptionField, createOrganisationField } from '@/select-model/search-fields'
 
 /**
@@ -66,7 +66,7 @@ export const createMallOrderListDefinition = (
     optionUrl: 'wxmall/wxOrders/optionData',
     fields: [
       createDocumentNumberField(numberParameter),
-      createOrganisationField('下单机构', { title: '组织机构', errorState: 'DISABLED' }, { orgType: '1' }),
+      createOrganisationField('下单机构', { title: '组织机构', errorState: 'DISABLED' }, { orgType: STORE }),
       createOptionField('支付状态', payStates, { keyPrefix: 'payState' }),
       createOptionField('配送方式', orderTypes, { keyPrefix: 'orderType' }),
       createOptionField('单据状态', orderStates),

@@ -17,7 +17,7 @@ import { type EnumValue, getEnumKey } from '@/common/voucher'
 import SelectDate from '@/components/SelectDate.vue'
 import { openDialog } from '@/platform/dialogs'
 import { normaliseSearchText } from '@/rules/phone-numbers'
-import { type NamedRow, SelectCustomer, SelectMerchant } from '@/select-model'
+import { type NamedRow, SelectCustomer, SelectMerchant, STORE } from '@/select-model'
 
 /** The prefix of the permission codes for member cards. */
 export const CARD_PERMISSIONS = 'mobile:members:memberCard:'
@@ -105,7 +105,7 @@ export const fetchCardTypes = () => fetchListOrShowError<NamedRow>('member/membe
 
 /** Lets the user choose a store. Returns undefined if they close the picker without a choice. */
 export async function chooseStore() {
-  const row = await openDialog(SelectMerchant, { title: '门店', orgType: '1' })
+  const row = await openDialog(SelectMerchant, { title: '门店', orgType: STORE })
   return row ? { merchantId: row.id, merchantName: row.name } : undefined
 }
 
