@@ -111,22 +111,26 @@ function handleTypedText(text: string, time: number, field?: Field): KeyResult {
 
   const isForField = acceptsTypedText(field)
   currentRun.updateField(isForField ? field : undefined)
+
   const wasCode = currentRun.isCode
   currentRun.addTypedCharacters(text, time)
-
-  // so far, the keys are a typed number
-  if (!currentRun.isCode) {
-    if (isForField) return 'leaveToField'
-    currentRun.sendDigitsToPopupOrScan(text)
-    return 'handled'
+  if (currentRun.isCode) {
+    if (!wasCode) currentRun.takeBackDigits()
+    return writeCodeIntoField(field)
   }
 
-  const isRecognizedNow = !wasCode
-  if (isRecognizedNow) currentRun.takeBackDigits()
+  // so far, the keys are a typed number
+  if (isForField) return 'leaveToField'
+  currentRun.sendDigitsToPopupOrScan(text)
+  return 'handled'
+}
 
-  const isWholeCodeInField = currentRun.field !== undefined
-  if (isWholeCodeInField) return 'leaveToField'
-  // a popup, the last scanned code or another field has received the first characters, so write the whole code into this field
+/** Makes the field contain all characters of the code that is arriving. */
+function writeCodeIntoField(field?: Field): KeyResult {
+  const areEarlierCharactersInField = currentRun.field !== undefined
+  if (areEarlierCharactersInField) return 'leaveToField'
+
+  // a popup, the last scanned code or another field has received the earlier characters
   if (field) setFieldText(field, currentRun.text)
   return 'handled'
 }
@@ -134,25 +138,21 @@ function handleTypedText(text: string, time: number, field?: Field): KeyResult {
 // ---- Enter ----
 
 function handleEnter(time: number, field?: Field, isHeldDown = false): KeyResult {
-  if (currentRun.isRepeatedEnter(time)) {
-    currentRun = new IncomingRun(time, currentRun.ignoredEnterTime)
+  const finishedRun = currentRun
+  if (finishedRun.isRepeatedEnter(time)) {
+    currentRun = new IncomingRun(time, finishedRun.ignoredEnterTime)
     return 'handled'
   }
 
   const endsCode = isReceivingScannedCode(time)
-  const finishedRun = currentRun
   currentRun = new IncomingRun(time, getIgnoredEnterTime(endsCode))
 
-  if (endsCode) {
-    if (field) return finishCodeInField(field, finishedRun, time)
-    registerCodeWithoutField(finishedRun)
-    // `watchForScansOutsideFields` now tells the user that the code wasn't entered
-    return 'leaveToField'
-  }
-
+  if (endsCode && field) return finishCodeInField(field, finishedRun, time)
+  if (endsCode) return finishCodeWithoutField(finishedRun)
   // a key that is held down counts once
   if (isHeldDown) return 'handled'
-  return acceptsTypedText(field) ? submitTypedText(field) : confirmTypedNumber(field)
+  if (acceptsTypedText(field)) return submitTypedText(field)
+  return confirmTypedNumber(field)
 }
 
 /**
@@ -169,10 +169,12 @@ function getIgnoredEnterTime(endsCode: boolean): number {
  * Registers a code that arrived while no field accepts codes. The code is marked as not found, so that the next typed number belongs to it
  * and doesn't go to the open popup.
  */
-function registerCodeWithoutField(run: IncomingRun): void {
+function finishCodeWithoutField(run: IncomingRun): KeyResult {
   const code = run.text.trim()
   const isNew = registerCodeUnlessRepeated(code, run.isScannedCode)
   if (isNew) markAsNotFoundIfScanned(code)
+  // not "handled", so that `watchForScansOutsideFields` tells the user that the code wasn't entered
+  return 'leaveToField'
 }
 
 /**
@@ -205,8 +207,9 @@ function removeNumberBeforeCode(field: Field, run: IncomingRun, enterTime: numbe
 
 /** Confirms the number in the open popup or after the last scanned code. */
 function confirmTypedNumber(field?: Field): KeyResult {
-  const hasEffect = getReceiverOfTypedKeys()?.press('enter') !== 'ignored'
-  return hasEffect || isCoveredByDialog(field) ? 'handled' : 'leaveToField'
+  const isIgnored = getReceiverOfTypedKeys()?.press('enter') === 'ignored'
+  // a field beneath a dialog must not submit its text
+  return isIgnored && !isCoveredByDialog(field) ? 'leaveToField' : 'handled'
 }
 
 /** Handles an Enter after text that the user typed into the field while no popup was open. Usually, the field submits the text. */
@@ -350,6 +353,8 @@ function handleTextOrLineBreak(part: string, time: number, field: Field): KeyRes
   return handleTypedText(part, time, field)
 }
 
+// ---- pasted text ----
+
 /**
  * Handles a pasted list of codes. The last code is submitted even if no line break follows it. Numbers that are typed next don't belong to
  * that code, because a user who pastes codes is looking at the screen.
@@ -373,6 +378,8 @@ export function submitPastedCodes(event: ClipboardEvent): void {
   }
   markScreenAsSeen()
 }
+
+// ---- functions that other files call ----
 
 /**
  * Called when a dialog opens or closes over the scan field. Sends a number that was just typed into the field to the open popup. The result

@@ -40,7 +40,7 @@ const DOUBLE_PULL_TIME = 600
  * | `received`     | aren't assigned to the code | `queued`; on screens without a queue, `withoutPopup` if the code isn't found     |
  * | `queued`       | are stored                  | `popupOpen` when its popup opens, `withoutPopup` if the code isn't found         |
  * | `popupOpen`    | go to the popup             | `finished` when the popup closes, or `withoutPopup` while a number is unfinished |
- * | `withoutPopup` | are reported as not entered | `finished` once a number is reported, or the user scans on or looks at the screen |
+ * | `withoutPopup` | are reported as not entered | `finished` once a number is reported, the user scans on or looks at the screen   |
  * | `finished`     | aren't assigned to the code |                                                                                  |
  *
  * If the screen accepts no more codes, or the code was a storage location, `queued` is followed by `finished`.
