@@ -51,15 +51,19 @@ function refreshBrowserCache(): void {
 
   // The browser may have cached a login page or maintenance page in place of a script or stylesheet, and would keep it for weeks. So fetch
   // files again if they don't work. Leave the others alone, because the host may still return the wrong page.
-  for (const { href } of findLinkElements('preload')) {
-    // the import is a test: it fails if the browser has cached something other than a script
-    import(/* @vite-ignore */ href).catch(() => refetchFile(href))
-  }
-  for (const link of findLinkElements('stylesheet')) {
-    const isBroken = !link.sheet?.cssRules.length
-    // a new link element makes the browser load the stylesheet again, so that the open page gets its styles
-    if (isBroken) void refetchFile(link.href).then(() => link.replaceWith(link.cloneNode()))
-  }
+  findLinkElements('preload').forEach(refetchScriptIfBroken)
+  findLinkElements('stylesheet').forEach(refetchStylesheetIfBroken)
+}
+
+function refetchScriptIfBroken({ href }: HTMLLinkElement): void {
+  // the import is a test: it fails if the browser has cached something other than a script
+  import(/* @vite-ignore */ href).catch(() => refetchFile(href))
+}
+
+function refetchStylesheetIfBroken(link: HTMLLinkElement): void {
+  const isBroken = !link.sheet?.cssRules.length
+  // a new link element makes the browser load the stylesheet again, so that the open page gets its styles
+  if (isBroken) void refetchFile(link.href).then(() => link.replaceWith(link.cloneNode()))
 }
 
 /**
@@ -87,9 +91,10 @@ let lastReloadDay = new Date().toDateString()
  */
 function reloadOnNewDay(): void {
   const today = new Date().toDateString()
+  const isNewDay = today !== lastReloadDay
   // screens that reload when the user returns have `onShow` functions, such as lists and the menu. Documents being edited have none
   const canReload = Boolean(currentScreen()?.onShow.size)
-  if (today === lastReloadDay || !canReload) return
+  if (!isNewDay || !canReload) return
 
   lastReloadDay = today
   const reloadFunctions = screens.flatMap(({ onShow }) => [...onShow])

@@ -47,9 +47,9 @@ export class PrinterFinder extends ReactiveObject {
       }
 
       this.isSearching = true
-      const mayFindMore = await bluetooth.discoverDevices([SERVICE_UUID], device => this.addFoundDevice(device))
+      const isStillSearching = await bluetooth.discoverDevices([SERVICE_UUID], device => this.addFoundDevice(device))
       // the user may have switched the search off in the meantime
-      this.isSearching = mayFindMore && this.isSearchOn
+      this.isSearching = isStillSearching && this.isSearchOn
     } catch (error) {
       this.isSearchOn = false
       this.isSearching = false
@@ -70,12 +70,12 @@ export class PrinterFinder extends ReactiveObject {
     await bluetooth.stopDiscovery().catch(() => {})
   }
 
+  /** Connects to a device and, if it is a printer, makes it the chosen one. The previous printer is disconnected. */
   async connect(device: BluetoothDevice): Promise<void> {
-    const formerPrinterId = getChosenPrinter()?.deviceId
+    const previousPrinterId = getChosenPrinter()?.deviceId
     this.selectedId = device.deviceId
     const connection = runWithSpinner('连接中...', () => this.connectAndIdentifyPrinter(device))
     const printer = await connection.catch(() => undefined)
-
     if (!printer) {
       toastFailure('连接失败，请确认所选设备是蓝牙打印机')
       void releasePrinter(device.deviceId)
@@ -85,7 +85,7 @@ export class PrinterFinder extends ReactiveObject {
     setChosenPrinter(printer)
     this.knownPrinters = getKnownPrinters()
     toastSuccess('连接成功')
-    if (formerPrinterId) void releasePrinter(formerPrinterId)
+    if (previousPrinterId) void releasePrinter(previousPrinterId)
   }
 
   /** Connects to a device. Returns undefined if it isn't a printer. */

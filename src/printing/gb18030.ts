@@ -15,13 +15,16 @@ const OTHER_PLANES_START = 189_000
 /** The number of codes for characters inside the basic plane. They are at the beginning of that list. */
 const FIRST_PLANE_END = 39_420
 
-/** Returns the code at this position in the list of all four-byte GB18030 codes: 0 becomes 81 30 81 30, and 10 becomes 81 30 82 30. */
+/**
+ * Returns the code at this position in the list of all four-byte GB18030 codes. The bytes count up like the digits of a number: position 0
+ * has the code 81 30 81 30, position 9 has 81 30 81 39, and position 10 has 81 30 82 30. The second and fourth byte have 10 possible values,
+ * the third has 126.
+ */
 function computeFourByteGbCode(position: number): number[] {
-  const tens = Math.floor(position / 10)
   return [
-    0x81 + Math.floor(tens / 1260),
-    0x30 + (Math.floor(tens / 126) % 10),
-    0x81 + (tens % 126),
+    0x81 + Math.floor(position / (10 * 126 * 10)),
+    0x30 + (Math.floor(position / (10 * 126)) % 10),
+    0x81 + (Math.floor(position / 10) % 126),
     0x30 + (position % 10),
   ]
 }
@@ -46,10 +49,12 @@ let twoByteCodes: CodeTable | undefined
 /** Returns the table of the two-byte codes, which cover nearly all text on labels. */
 function getTwoByteGbCodes(): CodeTable {
   if (twoByteCodes) return twoByteCodes
+
   const codes: number[][] = []
-  for (let lead = 0x81; lead <= 0xfe; lead++) {
-    for (let trail = 0x40; trail <= 0xfe; trail++) {
-      if (trail !== 0x7f) codes.push([lead, trail])
+  for (let firstByte = 0x81; firstByte <= 0xfe; firstByte++) {
+    for (let secondByte = 0x40; secondByte <= 0xfe; secondByte++) {
+      // GB18030 has no code with this second byte
+      if (secondByte !== 0x7f) codes.push([firstByte, secondByte])
     }
   }
   twoByteCodes = mapCharactersToGbCodes(codes)

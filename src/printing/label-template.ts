@@ -84,6 +84,7 @@ export const elementTitles: Readonly<Record<string, string>> = {
   ...Object.fromEntries([1, 2, 3, 4, 5].map(at => [`custom${at}`, `自定义${at}`])),
 }
 
+/** Creates an element at the top left corner of the label, with default settings. */
 export function createLabelElement(type: string): LabelElement {
   const title = elementTitles[type] ?? type
   const element = {
@@ -126,24 +127,26 @@ const validators: Record<string, (value: unknown) => boolean> = {
   bcHeight: isPositiveNumber,
 }
 
-/** Returns a stored record. Defaults replace values that are missing or can't be printed. */
-function withDefaults<T extends object>(defaults: T, stored: unknown): T {
-  const isValid = ([key, value]: [string, unknown]) => {
-    const isPrintable = validators[key]?.(value) ?? true
-    return value !== undefined && isPrintable
-  }
-  const validFields = Object.entries(Object(stored)).filter(isValid)
+/** Returns the stored record. Defaults replace fields that are missing or don't pass their validator. */
+function replaceInvalidFields<T extends object>(stored: unknown, defaults: T): T {
+  const validFields = Object.entries(Object(stored)).filter(([key, value]) => {
+    const isInvalid = validators[key]?.(value) === false
+    return value !== undefined && !isInvalid
+  })
   return { ...defaults, ...Object.fromEntries(validFields) }
 }
 
 /** Parses the two JSON strings of a stored template. Invalid strings are replaced by the default paper and an empty list of elements. */
 export function parseTemplate(stored: { paperTemp?: string; details?: string } | undefined): LabelTemplate {
-  const paperTemp = withDefaults(defaultPaper, parseJson(stored?.paperTemp))
-  const storedElements = parseJson<Partial<LabelElement>[]>(stored?.details)
+  const paperTemp = replaceInvalidFields(parseJson(stored?.paperTemp), defaultPaper)
   const details: LabelElement[] = []
-  for (const element of Array.isArray(storedElements) ? storedElements : []) {
+
+  const storedElements = parseJson<Partial<LabelElement>[]>(stored?.details)
+  if (!Array.isArray(storedElements)) return { paperTemp, details }
+
+  for (const element of storedElements) {
     const type = element?.type
-    if (typeof type === 'string') details.push(withDefaults(createLabelElement(type), element))
+    if (typeof type === 'string') details.push(replaceInvalidFields(element, createLabelElement(type)))
   }
   return { paperTemp, details }
 }
@@ -152,14 +155,19 @@ export function parseTemplate(stored: { paperTemp?: string; details?: string } |
 
 const priceFieldPattern = /^(price|vipPrice[23]?)$/
 
+/** Returns the text of an element for a product. `fields` are the product's fields. */
 export function getLabelElementText({ type, title, hasPercent }: LabelElement, fields: LabelRecord['fields']): string {
-  if (/^custom[1-5]$/.test(type)) return title
+  const isCustomText = /^custom[1-5]$/.test(type)
+  if (isCustomText) return title
+
   // in document lines, this field is called goodsSpec
   const fieldValue = type === 'spec' ? fields.spec || fields.goodsSpec : fields[type]
   if (priceFieldPattern.test(type)) return formatLabelPrice(fieldValue)
-  const value = String(fieldValue ?? '')
-  if (type !== 'discountRate' || value === '') return value
-  return hasPercent ? `${value}%` : `${$calculate.chu(value, 10)}折`
+
+  const text = String(fieldValue ?? '')
+  if (type !== 'discountRate' || text === '') return text
+  // a discount rate of 90 becomes "90%" or "9折"
+  return hasPercent ? `${text}%` : `${$calculate.chu(text, 10)}折`
 }
 
 /** Returns the printer commands for one label. They place each element of the template where the designer shows it. */

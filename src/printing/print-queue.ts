@@ -60,14 +60,15 @@ async function processPrintJobs(): Promise<void> {
   // keep the phone awake: if it locked itself, printing would stop in the middle of a label
   runtime.keepAwake(true)
 
+  // a job stays in the queue while it is printed, so that `releasePrinter` doesn't disconnect its printer
   for (let job = jobs[0]; job; job = jobs[0]) {
     await printJob(job)
     jobs.shift()
     job.onEnded()
 
     // without a chosen printer, the connection has already ended, and the app may be connecting again right now
-    const mayBeReconnecting = !getChosenPrinter()
-    if (!mayBeReconnecting) void releasePrinter(job.device.deviceId)
+    const hasConnectionEnded = !getChosenPrinter()
+    if (!hasConnectionEnded) void releasePrinter(job.device.deviceId)
   }
 
   isRunning = false
@@ -87,20 +88,27 @@ async function printJob(job: Job): Promise<void> {
   }
 
   await endInterruptedCommand(job)
+  const isSent = await sendUntilEndOrStop(job)
+  if (!isSent) handleInterruption(job)
+  else if (job.isStopped) toast(`已停止打印，已打印${countCompletedParts(job)}${job.measureWord}`)
+  else toastSuccess('打印完成')
+}
+
+/**
+ * Sends a job in chunks. If the user stops it, the current label or receipt is still completed. Returns false if the printer can no longer
+ * be reached.
+ */
+async function sendUntilEndOrStop(job: Job): Promise<boolean> {
   while (job.sentBytes < job.bytes.length) {
     showProgress(job)
-    if (job.isStopped && isBetweenParts(job)) break
+    if (job.isStopped && isBetweenParts(job)) return true
+
     const chunkEnd = getNextChunkEnd(job)
     const isSent = await sendNextChunk(job, chunkEnd)
-    if (!isSent) {
-      handleInterruption(job)
-      return
-    }
+    if (!isSent) return false
     job.sentBytes = chunkEnd
   }
-
-  if (job.isStopped) toast(`已停止打印，已打印${countCompletedParts(job)}${job.measureWord}`)
-  else toastSuccess('打印完成')
+  return true
 }
 
 /** If the printer's last job was interrupted, sends a line break, which ends the incomplete command of that job. */
@@ -138,9 +146,11 @@ async function sendNextChunk({ device, bytes, sentBytes }: Job, chunkEnd: number
       await bluetooth.write(deviceId, serviceIds, characteristicId, bytes.slice(sentBytes, chunkEnd))
       return true
     } catch (error) {
-      if (!(error instanceof ResponseTimeoutError)) continue
-      // The chunk may have arrived, and would be printed twice if it was sent again. Disconnect, because a late response to this chunk
-      // would be taken for the response to the next one.
+      // after a timeout, the chunk may have arrived, and would be printed twice if it was sent again
+      const canTryAgain = !(error instanceof ResponseTimeoutError)
+      if (canTryAgain) continue
+
+      // disconnect, because a late response to this chunk would be taken for the response to the next one
       await bluetooth.disconnect(deviceId).catch(() => {})
       return false
     }

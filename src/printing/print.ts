@@ -48,7 +48,7 @@ export function setString(text: string, position = 0, widthScale = 0, heightScal
     ...[ESC, 0x7b, getBits(style, styleBits.upsideDown)],
     ...[GS, 0x42, getBits(style, styleBits.whiteOnBlack)],
     ...[ESC, 0x56, getBits(style, styleBits.turnedBy90Degrees)],
-    // Chinese characters
+    // Chinese characters in the text that follows
     ...[FS, 0x26],
     ...[ESC, 0x39, 0],
   ]

@@ -42,10 +42,13 @@ export const getKnownPrinters = (): BlueDevice[] => {
 /** Makes a connected device the chosen printer. */
 export function setChosenPrinter(device: BlueDevice): void {
   storage.setJson('blueDevice', device)
+  // this stays stored after the connection has ended, so that the app can connect to the printer again
   storage.setJson('lastPrinter', device)
+
   const knownPrinters = getKnownPrinters()
   const isKnown = knownPrinters.some(({ deviceId }) => deviceId === device.deviceId)
   if (!isKnown) storage.setJson('blueDevices', [...knownPrinters, device])
+
   setPrinterConnected(true)
 }
 

@@ -6,17 +6,19 @@ import { toastFailure } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
 import { storage } from '@/platform/storage'
 
+const parseVersion = (version: string) => version.split('.').map(part => Number.parseInt(part, 10))
+
 /**
  * Whether the announced version, such as "6.1.0", is newer than the installed one. Only compares as many numbers as both versions have, so
  * "6.1.1" isn't newer than "6.1".
  */
 export function isNewerVersion(announced: string, installed: string): boolean {
-  const installedParts = installed.split('.').map(part => Number.parseInt(part, 10))
-  for (const [at, part] of announced.split('.').entries()) {
-    const announcedPart = Number.parseInt(part, 10)
-    const installedPart = installedParts[at] ?? Number.NaN
-    if (announcedPart > installedPart) return true
-    if (announcedPart < installedPart) return false
+  const installedNumbers = parseVersion(installed)
+  for (const [index, announcedNumber] of parseVersion(announced).entries()) {
+    const installedNumber = installedNumbers[index]
+    if (installedNumber === undefined) return false
+    if (announcedNumber > installedNumber) return true
+    if (announcedNumber < installedNumber) return false
   }
   return false
 }
@@ -36,10 +38,13 @@ export async function autoUpdate(): Promise<void> {
     await downloadAndInstallUpdate(String(downloadUrl ?? ''))
     return
   }
+
   const isMandatory = isForceUpdate === 1 || isForceUpdate === true || isForceUpdate === '1'
   if (!isMandatory) return
+
   // the back key also closes this message, so show it again until the user taps its button
-  while (!(await ask('此版本为强制更新版本如不升级将退出APP', { title, noCancel: true })));
+  let isConfirmed = false
+  while (!isConfirmed) isConfirmed = await ask('此版本为强制更新版本如不升级将退出APP', { title, noCancel: true })
   runtime.quit()
 }
 
@@ -47,6 +52,7 @@ async function downloadAndInstallUpdate(address: string): Promise<void> {
   const download = shallowReactive({ percent: 0 })
   const { default: UpdateProgress } = await import('./UpdateProgress.vue')
   const dialog = openDialogWithHandle(UpdateProgress, { download })
+
   let file: string
   try {
     file = await runtime.downloadPackage(address, (loaded, total) => {
@@ -57,5 +63,6 @@ async function downloadAndInstallUpdate(address: string): Promise<void> {
   } finally {
     dialog.close()
   }
+
   await runtime.installPackage(file).catch(error => toastFailure(getErrorMessage(error, '安装失败'), 1500))
 }

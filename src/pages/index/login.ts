@@ -22,6 +22,14 @@ export type LoginTab = typeof ADMINISTRATOR_TAB | typeof USER_TAB
 /** Whether a sign-in is running. Not a field of `Login`, because opening the screen again during the sign-in creates a new `Login`. */
 let isSubmitting = false
 
+/** Begins the session of a new user, and removes the data of the previous one. */
+function replaceSession(accessToken: string): void {
+  storage.remove('info')
+  storage.remove('permissions')
+  beginSession(accessToken)
+  storage.set('background', '#52b381')
+}
+
 export class Login extends ReactiveObject {
   tab: LoginTab = USER_TAB
   merchantNo = ''
@@ -40,6 +48,7 @@ export class Login extends ReactiveObject {
   async fillInLastAccount(): Promise<void> {
     const account = getPrefilledAccount()
     if (!account) return
+
     this.tab = account.merchantNo ? USER_TAB : ADMINISTRATOR_TAB
     this.merchantNo = account.merchantNo
     this.username = account.username
@@ -87,13 +96,15 @@ export class Login extends ReactiveObject {
    * visible. A password manager can fill in a stored password, and an undo can bring one back.
    */
   handlePasswordInput({ inputType, data, isTrusted }: Pick<InputEvent, 'inputType' | 'data' | 'isTrusted'>): void {
-    // Two kinds of events have no `inputType`: those from password managers, and those that Vue creates at the end of an IME composition.
-    // Only the first kind is trusted.
-    const isFilledIn = isTrusted && !inputType
-    if (isFilledIn || inputType === 'historyUndo') {
+    // Events from password managers have no `inputType`. Those that Vue creates at the end of an IME composition have none either, but they
+    // aren't trusted.
+    const isFromPasswordManager = isTrusted && !inputType
+    const isUndo = inputType === 'historyUndo'
+    if (isFromPasswordManager || isUndo) {
       this.hasStoredPassword = this.password !== ''
       return
     }
+
     // if the field only contains what the user has just typed, the stored password is gone
     const typedText = data ?? ''
     if (this.password === typedText) this.hasStoredPassword = false
@@ -107,6 +118,7 @@ export class Login extends ReactiveObject {
     return undefined
   }
 
+  /** Signs in and opens the menu. If that fails, the user sees why. */
   async formSubmit(): Promise<void> {
     if (isSubmitting) return
     const error = this.findValidationError()
@@ -114,6 +126,7 @@ export class Login extends ReactiveObject {
 
     const merchantNo = this.tab === USER_TAB ? this.merchantNo : ''
     const { username, password, remember } = this
+
     isSubmitting = true
     this.loading = true
     try {
@@ -125,11 +138,7 @@ export class Login extends ReactiveObject {
       const accessToken = getContent(reply)?.accessToken
       if (!accessToken) return showFailure(reply, '请求失败')
 
-      // the new user must not see any data of the previous one
-      storage.remove('info')
-      storage.remove('permissions')
-      beginSession(String(accessToken))
-      storage.set('background', '#52b381')
+      replaceSession(String(accessToken))
       const lastTime = formatCurrentDateTime()
       setSignedInAccount({ merchantNo, username, password, lastTime }, remember)
 

@@ -51,16 +51,15 @@ const TOUCH_TOLERANCE = 12
 const clamp = (least: number, value: number, most: number) => Math.max(least, Math.min(value, most))
 
 /**
- * Limits the position of an element in one direction, so that a part of the element stays on the label. The element covers the area from
- * `position + start` to `position + end`.
+ * Limits the horizontal or vertical position of an element. The element may extend beyond an edge of the label, but a part of it must stay
+ * on the label. It covers the area from `position + start` to `position + end`.
  */
 function limitPosition(position: number, start: number, end: number, labelSize: number): number {
-  // the number of pixels that must stay on the label if the element extends beyond one of its edges
-  const visibleSize = Math.min(TOUCH_TOLERANCE, (end - start) / 2)
-  // here, the element's end is `visibleSize` pixels after the label's start
-  const smallestPosition = Math.ceil(visibleSize - end)
-  // here, the element's start is `visibleSize` pixels before the label's end
-  const largestPosition = Math.floor(labelSize - visibleSize - start)
+  const minVisibleSize = Math.min(TOUCH_TOLERANCE, (end - start) / 2)
+  // at this position, only the element's last pixels are on the label
+  const smallestPosition = Math.ceil(minVisibleSize - end)
+  // at this position, only its first pixels are
+  const largestPosition = Math.floor(labelSize - minVisibleSize - start)
   return clamp(smallestPosition, position, largestPosition)
 }
 
@@ -213,10 +212,10 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
    * selection. A touch outside the label with no element nearby changes nothing and returns false.
    */
   selectElementAt(point: Point): boolean {
-    const nearest = this.findNearestElement(point)
     const { width, height } = this.printableArea
-    const isOutside = point.x < 0 || point.y < 0 || point.x > width || point.y > height
-    if (!nearest && isOutside) return false
+    const isOutsideLabel = point.x < 0 || point.y < 0 || point.x > width || point.y > height
+    const nearest = this.findNearestElement(point)
+    if (!nearest && isOutsideLabel) return false
 
     this.selectIndex = nearest ? this.findFirstIndexAtSamePosition(nearest) : NO_SELECTION
     const { x = 0, y = 0 } = this.selectItem ?? {}
@@ -229,12 +228,13 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     return this.modules.findIndex(element => element.x === x && element.y === y)
   }
 
-  /** Returns the element that is nearest to a touch. With equal distances, this is the topmost one. */
+  /** Returns the element nearest to a touch, if one is close enough. With equal distances, this is the topmost one. */
   private findNearestElement(point: Point): LabelElement | undefined {
     let nearest: LabelElement | undefined
     let shortestDistance = TOUCH_TOLERANCE
     for (const element of this.modules) {
       const distance = getDistanceToArea(getCoveredArea(element, this.paperForm), point)
+      // later elements cover earlier ones, so with an equal distance, the later one counts
       if (distance > shortestDistance) continue
       shortestDistance = distance
       nearest = element
@@ -246,6 +246,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   dragSelectedElement(point: Point): void {
     const { selectItem, startPos } = this
     if (!selectItem) return
+
     const x = startPos.moduleX + Math.round(point.x - startPos.x)
     const y = startPos.moduleY + Math.round(point.y - startPos.y)
     const hasMoved = x !== selectItem.x || y !== selectItem.y
@@ -275,10 +276,11 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     const edited = await openDialog(SettingSheet, { setting: pageSetting, value: this.paperForm })
     if (!edited) return
 
-    // Remember the positions before `setLabelElements` moves the elements to fit on the new paper.
-    this.originalPositions = this.modules.map(({ x, y }, at) => this.originalPositions[at] ?? { x, y })
+    const originalPositions = this.modules.map(({ x, y }, at) => this.originalPositions[at] ?? { x, y })
+    this.originalPositions = originalPositions
     this.setFields({ paperTemp: edited as unknown as PaperTemp })
-    this.setLabelElements(this.modules.map((element, at) => ({ ...element, ...this.originalPositions[at] })))
+    // start from the original positions: `setLabelElements` only moves the elements that don't fit on the new paper there
+    this.setLabelElements(this.modules.map((element, at) => ({ ...element, ...originalPositions[at] })))
   }
 
   // ---- printing and saving ----
@@ -314,14 +316,14 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
    */
   protected override async finishSuccessfulSave(): Promise<void> {
     this.hasUnsavedChanges = false
-    // `sendRecord` has set the id of a new template, if it has found the id
-    const isIdMissing = this.isNew
-    if (!isIdMissing) await this.reloadAndKeepOriginalPositions()
+    // a new template gets its id in `sendRecord`. If it still counts as new, the id wasn't found
+    const hasId = !this.isNew
+    if (hasId) await this.reloadAndKeepOriginalPositions()
 
     // If the template can't be loaded again, the user can continue with the values that were just saved.
     this.loading = 'done'
     toastSuccess('保存成功')
-    if (isIdMissing) this.closeAndDeleteDraft()
+    if (!hasId) this.closeAndDeleteDraft()
   }
 
   /** Loads the saved template. On larger paper, its elements can still return to their original positions, which `getData` clears. */

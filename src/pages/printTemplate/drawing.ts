@@ -107,10 +107,15 @@ export function createBarcodeSvgPath({ codeType = '', dwh }: LabelElement): { pa
   const [narrow = 1, wide = 1] = dwh.split(':').map(Number)
   let path = ''
   let dots = 0
-  for (const [run] of barsAndGaps.matchAll(/1+|0+/g)) {
+  // "1101" has a bar of two units, a gap of one, and a bar of one
+  for (const [barOrGap] of barsAndGaps.matchAll(/1+|0+/g)) {
+    const units = barOrGap.length
     // A bar or gap in CODE_39 is either narrow or wide. In all other types, its width is a multiple of the narrow width.
-    const width = codeType === 'CODE_39' && run.length > 1 ? wide : run.length * narrow
-    if (run.startsWith('1')) path += `M${dots} 0h${width}v1h${-width}z`
+    const isWide = codeType === 'CODE_39' && units > 1
+    const width = isWide ? wide : units * narrow
+
+    const isBar = barOrGap.startsWith('1')
+    if (isBar) path += `M${dots} 0h${width}v1h${-width}z`
     dots += width
   }
   return dots > 0 ? { path, dots } : undefined
