@@ -8,6 +8,7 @@ export const fetchCategories = (query: RequestData, successRule?: SuccessRule) =
 
 export type CategoryChoice = Omit<CategoryNode, 'children'>
 
+/** Returns a chosen category without its subcategories, and without further fields that the server may have sent. */
 export function omitSubcategories({
   parentIds,
   parentId,

@@ -67,18 +67,21 @@ export class GoodsPicker extends ReactiveObject {
 
   private fetchPage(page: number, size: number, keyword: string) {
     const { hasUrl, goodsUrl, formType, searchForm } = this.props
-    const url = hasUrl && goodsUrl ? goodsUrl : 'goods/goods/selectGoods'
-    return requestPage<GoodsRow>(url, {
+    const hasOwnPath = hasUrl && goodsUrl
+    const path = hasOwnPath ? goodsUrl : 'goods/goods/selectGoods'
+    const subcategoryId = this.secondId
+    return requestPage<GoodsRow>(path, {
       'page.pn': page,
       'page.size': size,
       supplierId: this.supplier.id,
-      categoryId: this.secondId || this.categoryId,
+      categoryId: subcategoryId || this.categoryId,
       keyword,
       type: formType,
       ...searchForm,
     })
   }
 
+  /** Lists the products of a top category, and offers its subcategories. */
   async chooseCategory(id: string): Promise<void> {
     this.categoryId = id
     this.secondId = ''
@@ -86,8 +89,8 @@ export class GoodsPicker extends ReactiveObject {
     void this.list.reload()
 
     const reply = await fetchCategories({ parentId: id })
-    // The user has chosen another category in the meantime.
-    if (!isSameId(this.categoryId, id)) return
+    const hasChosenAnother = !isSameId(this.categoryId, id)
+    if (hasChosenAnother) return
     this.subcategories = getPageRows(reply)
     // the row of subcategories pushes the products down, so prevent a tap on the wrong one
     if (this.subcategories.length > 0) ignoreStaleTaps()

@@ -148,13 +148,17 @@ export class MaterialUpload extends ReactiveObject {
     if (this.isSaving || this.selImgs.length === 0) return false
     this.isSaving = true
     try {
-      const shouldUpload =
-        !this.isUnconfirmed || (await ask(`上次${UNKNOWN_RESULT}。是否再次保存?`, { isDestructive: true }))
-      if (!shouldUpload) return false
+      if (!(await this.askAboutPossibleDuplicates())) return false
       return await runWithSpinner('上传中...', () => this.uploadPictures())
     } finally {
       this.isSaving = false
     }
+  }
+
+  /** Returns whether to continue. If an earlier upload may have succeeded, the user decides, because another one could create duplicates. */
+  private async askAboutPossibleDuplicates(): Promise<boolean> {
+    if (!this.isUnconfirmed) return true
+    return ask(`上次${UNKNOWN_RESULT}。是否再次保存?`, { isDestructive: true })
   }
 
   private async uploadPictures(): Promise<boolean> {
@@ -164,8 +168,8 @@ export class MaterialUpload extends ReactiveObject {
       return false
     }
 
-    const isSaved = await this.addToLibrary(uploads.map(({ picture }) => picture))
-    if (!isSaved) return false
+    const areSaved = await this.addToLibrary(uploads.map(({ picture }) => picture))
+    if (!areSaved) return false
 
     // pictures that couldn't be uploaded stay on the screen
     const uploadedFiles = uploads.map(({ file }) => file)

@@ -50,11 +50,11 @@ export class Picker<Row> extends ReactiveObject {
   private async fetchPage(page: number, size: number, keyword: string): Promise<PageReply<Row>> {
     const { fixedRows, isUnpaged, matchesKeyword = () => true } = this.options
     const reply = fixedRows ? { rows: fixedRows } : await this.requestRows(page, size, keyword)
-    const isWholeList = fixedRows || isUnpaged
-    if ('errorMessage' in reply || !isWholeList) return reply
+    const hasServerSearched = !fixedRows && !isUnpaged
+    if (hasServerSearched || 'errorMessage' in reply) return reply
 
-    // The server hasn't searched this list, so search it here.
-    return { rows: reply.rows.filter(row => matchesKeyword(row, keyword)), isLast: true }
+    const matchingRows = reply.rows.filter(row => matchesKeyword(row, keyword))
+    return { rows: matchingRows, isLast: true }
   }
 
   private requestRows(page: number, size: number, keyword: string): Promise<PageReply<Row>> {
@@ -77,8 +77,9 @@ export function definePicker<Props extends object, Row>(getOptions: (props: Prop
       // The component declares no props, because each picker has others. So Vue passes all of them in `attrs`.
       const picker = new Picker(getOptions(attrs as Props))
       void picker.list.reload()
-      return () =>
-        h(PickerSheet<Row>, { picker, onSuccess: (row: Row) => emit('success', row), onClose: () => emit('close') })
+      const onSuccess = (row: Row) => emit('success', row)
+      const onClose = () => emit('close')
+      return () => h(PickerSheet<Row>, { picker, onSuccess, onClose })
     },
     { inheritAttrs: false, emits },
   )

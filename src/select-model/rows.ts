@@ -23,7 +23,9 @@ export function toOrganisationRow(
   row: Partial<OrganisationRow> & { merchantNo?: string; merchantName?: string },
 ): OrganisationRow {
   const id = row.merchantId || row.id || ''
-  return { ...row, id, merchantId: id, no: row.no ?? row.merchantNo ?? '', name: row.name ?? row.merchantName ?? '' }
+  const no = row.no ?? row.merchantNo ?? ''
+  const name = row.name ?? row.merchantName ?? ''
+  return { ...row, id, merchantId: id, no, name }
 }
 
 export interface WarehouseRow extends Row {

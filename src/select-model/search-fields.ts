@@ -44,23 +44,17 @@ const GENERAL_QUERY: OrganisationQuery = { superiorOrg: 2 }
 /** Returns a search field for an organisation. The `query` of its picker can depend on the values of other fields. */
 export function createOrganisationField(
   label: string,
-  {
-    placeholder = `请选择${label}`,
-    title = label,
-    keyPrefix = 'org',
-    isHiddenWhenCollapsed,
-    isEnabled,
-    errorState,
-  }: FieldOptions = {},
+  options: FieldOptions = {},
   query: OrganisationQuery | ((values: SearchValues) => OrganisationQuery) = GENERAL_QUERY,
 ): SearchField {
+  const { title = label, keyPrefix = 'org', errorState } = options
   return {
     textKey: `${keyPrefix}Name`,
     idKey: `${keyPrefix}Id`,
-    placeholder,
+    placeholder: options.placeholder ?? `请选择${label}`,
     icon: 'iconcangkumianji',
-    isHiddenWhenCollapsed,
-    isEnabled,
+    isHiddenWhenCollapsed: options.isHiddenWhenCollapsed,
+    isEnabled: options.isEnabled,
     async openPicker(values) {
       const pickerQuery = typeof query === 'function' ? query(values) : query
       const row = await openDialog(SelectMerchant, { title, errorState, ...pickerQuery })
@@ -69,29 +63,23 @@ export function createOrganisationField(
   }
 }
 
-/** Returns a search field for a warehouse. The user first chooses its organisation, in the field whose `idKey` is `organisation`. */
+/** Returns a search field for a warehouse. The user first chooses its organisation, in the field whose `idKey` is `organisationKey`. */
 export function createWarehouseField(
   label: string,
-  {
-    placeholder = `请选择${label}`,
-    title,
-    keyPrefix = 'warehouse',
-    isHiddenWhenCollapsed = true,
-    isEnabled,
-    errorState,
-  }: FieldOptions = {},
-  organisation = 'orgId',
+  options: FieldOptions = {},
+  organisationKey = 'orgId',
 ): SearchField {
+  const { title, keyPrefix = 'warehouse', errorState } = options
   return {
     textKey: `${keyPrefix}Name`,
     idKey: `${keyPrefix}Id`,
-    placeholder,
+    placeholder: options.placeholder ?? `请选择${label}`,
     icon: 'iconkucun1',
-    isHiddenWhenCollapsed,
-    dependsOn: organisation,
-    isEnabled: values => Boolean(values[organisation]) && (isEnabled?.(values) ?? true),
+    isHiddenWhenCollapsed: options.isHiddenWhenCollapsed ?? true,
+    dependsOn: organisationKey,
+    isEnabled: values => Boolean(values[organisationKey]) && (options.isEnabled?.(values) ?? true),
     async openPicker(values) {
-      const row = await openDialog(SelectWarehouse, { title, errorState, merchantId: values[organisation] })
+      const row = await openDialog(SelectWarehouse, { title, errorState, merchantId: values[organisationKey] })
       return row ? { id: row.id, text: row.name } : undefined
     },
   }
@@ -157,6 +145,7 @@ export const categoryField: SearchField = {
   },
 }
 
+/** Returns a search field for a supplier. `types` are the types of supplier to choose from, separated by commas. */
 export function createSupplierField({
   types = purchaseSupplierOptions.types,
   errorState,
@@ -206,14 +195,15 @@ export function createOptionField(
  * "showWarehouse", "showSupplier" and "showTime". By default, all are shown.
  */
 export function orderSearch(searchKey = ''): { fields: SearchField[]; noDates: boolean } {
-  const isFieldShown = (name: string) => !searchKey || searchKey.split(',').includes(name)
+  const numberField = { textKey: 'keyword', placeholder: '请输入单据号' }
+  // This panel has no field for the organisation, so the warehouse is enabled without one.
+  const warehouseField = { ...createWarehouseField('仓库', { isHiddenWhenCollapsed: false }), isEnabled: undefined }
+  const supplierField = { ...createSupplierField({ types: '' }), isHiddenWhenCollapsed: false }
+
+  const isShown = (name: string) => !searchKey || searchKey.split(',').includes(name)
   const fields: SearchField[] = []
-  if (isFieldShown('showInput')) fields.push({ textKey: 'keyword', placeholder: '请输入单据号' })
-  if (isFieldShown('showWarehouse')) {
-    // This panel has no field for the organisation, so the warehouse is enabled without one.
-    const warehouseField = createWarehouseField('仓库', { isHiddenWhenCollapsed: false })
-    fields.push({ ...warehouseField, isEnabled: undefined })
-  }
-  if (isFieldShown('showSupplier')) fields.push({ ...createSupplierField({ types: '' }), isHiddenWhenCollapsed: false })
-  return { fields, noDates: !isFieldShown('showTime') }
+  if (isShown('showInput')) fields.push(numberField)
+  if (isShown('showWarehouse')) fields.push(warehouseField)
+  if (isShown('showSupplier')) fields.push(supplierField)
+  return { fields, noDates: !isShown('showTime') }
 }

@@ -47,6 +47,7 @@ export interface TickPickerOptions<Row> {
 }
 
 const PAGE_SIZE = 20
+const DEFAULT_PAGE_NAMES = { page: 'page.pn', size: 'page.size' }
 
 /** A picker in which the user ticks rows of a paged list. The ticks stay when the user searches or loads more pages. */
 export class TickPicker<Row> extends ReactiveObject {
@@ -97,49 +98,52 @@ export class TickPicker<Row> extends ReactiveObject {
   }
 
   private requestRows(page: number, size: number): Promise<PageReply<Row>> {
-    const {
-      rows,
-      url = '',
-      successRule = successByContent,
-      pageNames = { page: 'page.pn', size: 'page.size' },
-    } = this.options
+    const { rows, url = '', successRule = successByContent, pageNames = DEFAULT_PAGE_NAMES } = this.options
     if (rows) return Promise.resolve({ rows, isLast: true, total: rows.length })
 
+    const query: RequestData = { [pageNames.page]: page, [pageNames.size]: size }
     const { values, range } = this.form.appliedSearch
-    const [startOfDay, endOfDay] = this.options.needsTimes ? [' 00:00:00', ' 23:59:59'] : ['', '']
-    const days = range && { startTime: range.start + startOfDay, endTime: range.end + endOfDay }
-    const paging = { [pageNames.page]: page, [pageNames.size]: size }
-    return requestPage<Row>(url, { ...paging, ...days, ...this.options.query, ...values }, { successRule })
+    if (range) {
+      query.startTime = this.options.needsTimes ? `${range.start} 00:00:00` : range.start
+      query.endTime = this.options.needsTimes ? `${range.end} 23:59:59` : range.end
+    }
+    return requestPage<Row>(url, { ...query, ...this.options.query, ...values }, { successRule })
   }
 
   /** Returns the rows to show. Earlier choices that aren't on the first page come first, so that the user can untick them. */
   getVisibleRows(): readonly Row[] {
     const { rows, hasSearchResult } = this.list
-    const hasSearched = JSON.stringify(this.form.appliedSearch) !== JSON.stringify(this.initialSearch)
     // A complete list contains all rows that can still be chosen, so no earlier choices are added.
-    if (this.options.listsAllChoices || !hasSearchResult || hasSearched) return rows
+    if (this.options.listsAllChoices || !hasSearchResult) return rows
+    const hasSearched = JSON.stringify(this.form.appliedSearch) !== JSON.stringify(this.initialSearch)
+    if (hasSearched) return rows
 
-    const visibleRows = new Map(this.earlierChoices)
+    const rowsByKey = new Map(this.earlierChoices)
     const firstPage = rows.slice(0, this.options.rows?.length ?? PAGE_SIZE)
-    for (const row of firstPage) visibleRows.delete(this.getRowKey(row))
+    for (const row of firstPage) rowsByKey.delete(this.getRowKey(row))
 
     // A Map adds new keys at the end, but keeps the place of existing ones. So an earlier choice that arrives on a later page stays at the
     // top, but shows its current data.
-    for (const row of rows) visibleRows.set(this.getRowKey(row), row)
-    return [...visibleRows.values()]
+    for (const row of rows) rowsByKey.set(this.getRowKey(row), row)
+    return [...rowsByKey.values()]
   }
 
   isTicked(row: Row): boolean {
     return this.ticked.has(this.getRowKey(row))
   }
 
+  /** Ticks a row, or removes its tick. In a picker for one row, the new tick replaces the old one, and a second tap changes nothing. */
   toggleTick(row: Row): void {
     const { allowsMultiple, isDisabled } = this.options
     if (isDisabled?.(row)) return
 
-    // In a picker for one row, the old tick is removed first. So a second tap on the same row ticks it again.
-    const ticked = new Map(allowsMultiple ? this.ticked : [])
     const key = this.getRowKey(row)
+    if (!allowsMultiple) {
+      this.ticked = new Map([[key, row]])
+      return
+    }
+
+    const ticked = new Map(this.ticked)
     const wasTicked = ticked.delete(key)
     if (!wasTicked) ticked.set(key, row)
     this.ticked = ticked
@@ -168,15 +172,18 @@ export function definePickerWithCheckboxes<Props extends object, Row extends { n
   getOptions: (props: Props) => TickPickerOptions<Row>,
 ) {
   const emits = { success: (_rows: Row[]) => true, close: () => true }
+  // for example "1.总店 (001)"
   const renderRow = ({ row, index }: { row: Row; index: number }) => {
     const number = row.no ? ` (${row.no})` : ''
     return `${index + 1}.${row.name ?? ''}${number}`
   }
   return defineComponent<Props, typeof emits>(
     (_, { attrs, emit }) => {
+      // As in `definePicker`, the component declares no props, so Vue passes all of them in `attrs`.
       const picker = new TickPicker(getOptions(attrs as Props))
-      const on = { onSuccess: (rows: Row[]) => emit('success', rows), onClose: () => emit('close') }
-      return () => h(TickSheet<Row>, { picker, ...on }, { default: renderRow })
+      const onSuccess = (rows: Row[]) => emit('success', rows)
+      const onClose = () => emit('close')
+      return () => h(TickSheet<Row>, { picker, onSuccess, onClose }, { default: renderRow })
     },
     { inheritAttrs: false, emits },
   )
