@@ -108,12 +108,9 @@ export function createPricePlanFromReply({ customer, plan }: PricePlanReply): Cu
 export function adaptPricePlanForOrders({ discount, type, defaultRule, rules }: CustomerPricePlan): CustomerPricePlan {
   const removeSurcharge = (rule: PlanRule): PlanRule => ({ ...rule, calcValue: 0 })
   const newRules = rules.map(removeSurcharge)
-  return {
-    discount,
-    type,
-    defaultRule: removeSurcharge(defaultRule),
-    rules: type === 'BRAND' ? newRules.reverse() : newRules,
-  }
+  // the first rule that matches a brand applies
+  if (type === 'BRAND') newRules.reverse()
+  return { discount, type, defaultRule: removeSurcharge(defaultRule), rules: newRules }
 }
 
 const roundingDecimals: Record<string, number> = { FEN_ROUND: 2, JIAO_ROUND: 1, YUN_ROUND: 0 }
@@ -124,9 +121,14 @@ function addSurcharge(price: number, { calcValue, addPriceType, wipeType = '' }:
   if (surcharge === 0) return price
 
   let newPrice = price
-  if (addPriceType === 'ADD') newPrice = $calculate.jia(price, surcharge)
-  // a surcharge of 5 % multiplies the price by 1.05
-  if (addPriceType === 'RATE') newPrice = $calculate.cheng(price, $calculate.jia(1, $calculate.chu(surcharge, 100)))
+  if (addPriceType === 'ADD') {
+    newPrice = $calculate.jia(price, surcharge)
+  } else if (addPriceType === 'RATE') {
+    // a surcharge of 5 % multiplies the price by 1.05
+    const factor = $calculate.jia(1, $calculate.chu(surcharge, 100))
+    newPrice = $calculate.cheng(price, factor)
+  }
+  // a negative surcharge can't make the price negative
   newPrice = Math.max(0, newPrice)
 
   const decimals = roundingDecimals[wipeType]
@@ -152,8 +154,8 @@ function findTierBelowGap(tiers: readonly PlanRule[], quantity: number): PlanRul
   const hasTierAbove = tiers.some(({ start }) => quantity < toNumber(start))
   if (limitsBelow.length === 0 || !hasTierAbove) return undefined
 
-  const startOfGap = Math.max(...limitsBelow)
-  return findTierContaining(tiers, startOfGap)
+  const endOfLowerTier = Math.max(...limitsBelow)
+  return findTierContaining(tiers, endOfLowerTier)
 }
 
 /** Returns the highest quantity of a tier. The highest tier may have no end. */
@@ -179,28 +181,23 @@ function findTierOrBrandRule(
 
 /**
  * Returns a product's price and deduction rate according to a price plan. The price is missing if the product lacks the kind of price that
- * the plan uses. If `count` is given, the price is rounded to cents, unless that would make it 0.
+ * the plan uses. If `count` is given, the price is the one for this quantity, rounded to cents.
  */
 export function calculatePlanPrices(plan: CustomerPricePlan, goods: GoodsLine, count?: Numeric): Partial<GoodsLine> {
   const rule = getPriceRule(plan, goods, count)
   if (!rule.price) return {}
 
-  const deductionRate = {
-    pointType: rule.point,
-    pointVal: getFirstNonZeroValue(goods, deductionRateFields[rule.point]),
-  }
+  const pointVal = getFirstNonZeroValue(goods, deductionRateFields[rule.point])
+  const deductionRate = { pointType: rule.point, pointVal }
   const planPrice = getFirstNonZeroValue(goods, priceFields[rule.price])
   if (planPrice === 0) return deductionRate
 
   const { discount } = plan
   const referPrice = addSurcharge(planPrice, rule)
   const exactPrice = $calculate.cheng(referPrice, $calculate.chu(discount, 100))
-  const prices = { referPrice, price: exactPrice, discount, ...deductionRate }
-
-  const shouldRound = count !== undefined
   // don't let rounding make a product free
-  if (shouldRound) prices.price = roundHalfUp(exactPrice, 2) || exactPrice
-  return prices
+  const price = count === undefined ? exactPrice : roundHalfUp(exactPrice, 2) || exactPrice
+  return { referPrice, price, discount, ...deductionRate }
 }
 
 /**

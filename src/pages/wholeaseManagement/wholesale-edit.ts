@@ -12,7 +12,7 @@ import {
 } from '@/common/voucher'
 import { AgreedPrices } from '@/documents/editor/agreement'
 import { type Check, requireField } from '@/documents/editor/checks'
-import { type BarButton, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { type BarButton, type DocumentChange, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { createReadOnlyRow, type HeaderRow } from '@/documents/editor/header-rows'
 import { openDialog } from '@/platform/dialogs'
 import { getExactPrice, getQuantityWithGifts, isMissing } from '@/rules/amounts'
@@ -85,19 +85,13 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     requireField('purchaseId', '请选择经手人'),
   ]
 
-  // ---- state ----
+  // ---- responses of the server ----
 
   protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
     const { content, ...reply } = await super.fetchVoucher()
     if (!content) return reply
 
-    const { tableData } = this
-    // the server doesn't store `pricedFor`, so keep it when the document is reloaded after a save
-    const details = content.details?.map((loadedLine, index) => {
-      const { goodsItemId, pricedFor } = tableData[index] ?? {}
-      const isSameProduct = isSameId(goodsItemId, loadedLine.goodsItemId)
-      return isSameProduct && pricedFor ? { ...loadedLine, pricedFor } : loadedLine
-    })
+    const details = content.details?.map((line, index) => keepPricedFor(line, this.tableData[index]))
     const voucher = content.voucher && standardiseHeaderState(content.voucher)
     return { ...reply, content: { ...content, details, voucher } }
   }
@@ -259,54 +253,64 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   }
 }
 
+/**
+ * Returns a reloaded line with the customer for whom its price was set. The server doesn't store this, so `pricedFor` is copied from the line
+ * that the screen has shown in the same place.
+ */
+function keepPricedFor(loadedLine: GoodsLine, shownLine: GoodsLine = {}): GoodsLine {
+  const { goodsItemId, pricedFor } = shownLine
+  const isSameProduct = isSameId(goodsItemId, loadedLine.goodsItemId)
+  return isSameProduct && pricedFor ? { ...loadedLine, pricedFor } : loadedLine
+}
+
 /** Returns the header fields for the salesman who looks after the customer. */
 export const getSalesmanFields = ({ customer }: PricePlanReply): Partial<VoucherHeader> => ({
   salesmanId: customer?.employeeId ?? '',
   salesmanName: customer?.employeeName ?? '',
 })
 
-/**
- * Describes what the user would lose by choosing another customer, or returns an empty string. Source documents would be removed, because
- * they belong to the previous customer. If there are none, prices that the user may have typed could change.
- */
-function describeLostData(page: WholesaleEdit, lines: readonly GoodsLine[]): string {
-  if (page.hasSourceDocuments) return '清空所选择的单据'
-  const isRepriced = lines.some(({ price }, index) => toNumber(price) !== toNumber(page.tableData[index]?.price))
-  return isRepriced ? '重新计算商品价格' : ''
-}
-
-/**
- * Creates the header row for the customer. Choosing a customer also sets the price plan and the salesman. If that removes source documents
- * or changes prices, the user is asked first.
- */
+/** Creates the header row for the customer. Choosing a customer also sets the price plan and the salesman. */
 export const createCustomerRow = (searchForm: RequestData = { state: 'NORMAL' }): HeaderRow => ({
   label: '大客户',
   field: 'customerName',
   must: true,
-  async openPicker(page) {
-    if (!(page instanceof WholesaleEdit)) return undefined
-    const { merchantId } = page.form
-    const customer = await openDialog(SelectClientele, { merchantId, searchForm })
-    if (!customer) return undefined
-
-    // This also stores the plan, from which the page calculates the prices of further lines. So choosing the same customer again updates
-    // their plan, but changes nothing else.
-    const reply = await page.loadPricePlan(customer.id)
-    if (!reply || isSameId(customer.id, page.form.customerId)) return undefined
-
-    const lines = page.getLinesAfterCustomerChange(page.createPricePlan(reply))
-    const lostData = describeLostData(page, lines)
-    return {
-      // contains the customer's name, so that the user notices if they have tapped the wrong one
-      question: lostData !== '' && `切换大客户为【${customer.name}】会${lostData}，是否确认切换？`,
-      ...(lines.length > 0 && { lines }),
-      header: {
-        ...page.createEmptySourceDocumentFields(),
-        ...getCustomerFields(customer, reply),
-      },
-    }
-  },
+  openPicker: async page => (page instanceof WholesaleEdit ? chooseCustomer(page, searchForm) : undefined),
 })
+
+/** Lets the user choose a customer, and returns the resulting change to the document. */
+async function chooseCustomer(page: WholesaleEdit, searchForm: RequestData): Promise<DocumentChange | undefined> {
+  const { merchantId } = page.form
+  const customer = await openDialog(SelectClientele, { merchantId, searchForm })
+  if (!customer) return undefined
+
+  // This also stores the plan for further lines. If the user has chosen the same customer again, nothing else changes.
+  const reply = await page.loadPricePlan(customer.id)
+  if (!reply || isSameId(customer.id, page.form.customerId)) return undefined
+
+  const lines = page.getLinesAfterCustomerChange(page.createPricePlan(reply))
+  const change: DocumentChange = {
+    question: getCustomerChangeQuestion(page, customer, lines),
+    header: { ...page.createEmptySourceDocumentFields(), ...getCustomerFields(customer, reply) },
+  }
+  if (lines.length > 0) change.lines = lines
+  return change
+}
+
+/** Returns the question to ask before another customer is chosen, if the document would lose source documents or prices. */
+function getCustomerChangeQuestion(
+  page: WholesaleEdit,
+  { name }: ClienteleRow,
+  newLines: readonly GoodsLine[],
+): string | undefined {
+  // contains the customer's name, so that the user notices if they have tapped the wrong one
+  const createQuestion = (loss: string) => `切换大客户为【${name}】会${loss}，是否确认切换？`
+
+  // the source documents belong to the previous customer
+  if (page.hasSourceDocuments) return createQuestion('清空所选择的单据')
+  // the user may have typed the old prices
+  const isRepriced = newLines.some(({ price }, index) => toNumber(price) !== toNumber(page.tableData[index]?.price))
+  return isRepriced ? createQuestion('重新计算商品价格') : undefined
+}
 
 /** Returns the header fields for a customer, including the price plan and the salesman. */
 const getCustomerFields = (customer: ClienteleRow, reply: PricePlanReply): Partial<VoucherHeader> => ({

@@ -84,9 +84,9 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     }
   }
 
+  /** Recalculates price, amount and discount for the new quantity, because the price plan can have quantity tiers. */
   private recalculateAfterQuantityChange() {
-    const line = this.goodMsg
-    const isUnchanged = isSameNumber(line.count, this.lineBeforeInput.count)
+    const isUnchanged = isSameNumber(this.goodMsg.count, this.lineBeforeInput.count)
     if (isUnchanged && !this.wasQuantityMissingBeforeInput) return
 
     this.setPricesForQuantityTier()
@@ -110,7 +110,8 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     }
 
     // by typing a value, even the old one again, the user decides that this field determines the price
-    for (const field of pricingFields) if (field !== changed) this.forgetTypedValue(field)
+    const otherFields = pricingFields.filter(field => field !== changed)
+    for (const field of otherFields) this.forgetTypedValue(field)
     this.markAsPricedForCurrentCustomer()
 
     // a typed price, discount or amount of 0 makes the product free, even if the field already contained 0
@@ -118,9 +119,14 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     const isUnchanged = isSameNumber(line[changed], this.lineBeforeInput[changed])
     if (isUnchanged && !isFree) return
 
+    // a quantity that the user hasn't entered was calculated from the old values, so calculate it again
     if (this.wasQuantityMissingBeforeInput) line.count = 0
-    if (changed === 'discount') this.setPriceFromDiscount()
-    this.recalculatePriceOrAmount(LINE_AMOUNT_FIELDS, changed === 'discount' ? 'price' : changed)
+    if (changed === 'discount') {
+      this.setPriceFromDiscount()
+      this.recalculatePriceOrAmount(LINE_AMOUNT_FIELDS, 'price')
+    } else {
+      this.recalculatePriceOrAmount(LINE_AMOUNT_FIELDS, changed)
+    }
     this.calculateMissingQuantity()
     this.updateDiscount()
   }
@@ -157,7 +163,7 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     // there are no tiers, the price comes from a source document, or the product lacks the kind of price that the plan uses
     if (!tierPrices.referPrice) return
 
-    const oldPrices = this.getOldPricesInSameTier(tierPrices)
+    const oldPrices = this.areOldPricesValid(tierPrices) ? this.operation.item : {}
     const isFree = isFreeProduct(line)
     for (const field of Object.keys(tierPrices) as LineField[]) {
       const shouldKeepValue = field in typedValues || (isFree && field === 'price')
@@ -167,15 +173,17 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
   }
 
   /**
-   * Returns the line as it was before the popup opened, if its prices still apply: a price agreed for 12 pieces applies to 11, too. Returns
-   * an empty object for a new line, for another tier, and after the customer has changed.
+   * Whether the prices from before the popup opened apply to the new quantity, too: a price agreed for 12 pieces also applies to 11. False for
+   * a new line, for a quantity in another tier, and after the customer has changed.
    */
-  private getOldPricesInSameTier(tierPrices: Partial<GoodsLine>): GoodsLine {
+  private areOldPricesValid(newTierPrices: Partial<GoodsLine>): boolean {
     const { page } = this
     const oldLine = this.operation.item
     const hasOldPrices = toNumber(oldLine.count) > 0 && page.hasPriceForCurrentCustomer(oldLine)
-    const isSameTier = toComparableString(tierPrices) === toComparableString(page.getTierPrices(oldLine))
-    return hasOldPrices && isSameTier ? oldLine : {}
+    if (!hasOldPrices) return false
+
+    const oldTierPrices = page.getTierPrices(oldLine)
+    return toComparableString(newTierPrices) === toComparableString(oldTierPrices)
   }
 
   /** Replaces a rounded price with its exact value if the user hasn't changed it, and rounds a changed amount to cents. */

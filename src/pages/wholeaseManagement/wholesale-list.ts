@@ -29,7 +29,7 @@ interface WholesaleListTexts {
   documentWord: string
   organisationPlaceholder?: string
   warehousePlaceholder?: string
-  totalLabels?: readonly [count: string, amount: string]
+  totalLabels?: { count: string; amount: string }
 }
 
 /** Creates the list of wholesale orders, sales or returns. All users can see the prices in it. */
@@ -39,7 +39,7 @@ export const createWholesaleListDefinition = ({
   documentWord: word,
   organisationPlaceholder = '请选择机构',
   warehousePlaceholder = '请选择仓库',
-  totalLabels: [countLabel, amountLabel] = ['数量合计', '金额合计'],
+  totalLabels = { count: '数量合计', amount: '金额合计' },
 }: WholesaleListTexts): ListKind => ({
   title,
   voucherType,
@@ -67,7 +67,7 @@ export const createWholesaleListDefinition = ({
     },
   ],
   totals: [
-    { label: countLabel, key: 'count', getRowValue: getCountIncludingGifts, format: countFormat },
-    createAmountTotal(amountLabel),
+    { label: totalLabels.count, key: 'count', getRowValue: getCountIncludingGifts, format: countFormat },
+    createAmountTotal(totalLabels.amount),
   ],
 })

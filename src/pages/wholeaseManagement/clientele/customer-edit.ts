@@ -101,8 +101,7 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     this.autoNo = Boolean(parseSettings(settings).customerAutoNo)
     this.hasAccount = Boolean(formData.account)
 
-    const { planList = [], areaList = [] } = this.options
-    const area = areaList.find(({ id }) => isSameId(id, formData.areaId))
+    const area = this.options.areaList?.find(({ id }) => isSameId(id, formData.areaId))
     this.form = {
       ...formData,
       areaName: area?.name ?? formData.areaName,
@@ -112,31 +111,38 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     this.merchants = (formData.organizationRelations ?? []).map(normaliseOrganisation)
     this.hasAll = toNumber(formData.orgRange) === ALL_ORGANISATIONS
 
-    if (!this.isNew) return
-    const [firstPlan] = planList
+    if (this.isNew) {
+      this.setDefaultPlan()
+      this.setDefaultOrganisations()
+    }
+  }
+
+  private setDefaultPlan() {
+    const [firstPlan] = this.options.planList ?? []
     if (firstPlan && !this.form.planId) {
       Object.assign(this.form, { planId: firstPlan.id, planName: firstPlan.name })
     }
-    this.setDefaultOrganisations()
   }
 
   /** The organisations that a new customer has by default. The user didn't choose them, so they can be removed without asking. */
   private defaultMerchants: readonly Organisation[] = []
+  /** Whether `merchants` contains organisations that the user has chosen. */
+  private get hasChosenOrganisations(): boolean {
+    return this.merchants.some(({ id }) => !this.defaultMerchants.some(merchant => isSameId(merchant.id, id)))
+  }
   /** Sets the organisations of a new customer: all if the user works for all, the user's own if there is only one, otherwise none. */
   private setDefaultOrganisations() {
     const { orgRange, orgList } = getUserInfo()
     const own = Array.isArray(orgList) ? (orgList as SellingOrganisation[]) : []
-    this.hasAll = Number(orgRange) !== 1
+    this.hasAll = Number(orgRange) !== CHOSEN_ORGANISATIONS
     this.merchants = !this.hasAll && own.length === 1 ? own.map(normaliseOrganisation) : []
     this.defaultMerchants = this.merchants
   }
 
   /** Switches between all and chosen organisations. Asks before switching to all, because the next save then deletes the chosen ones. */
   async setHasAllOrganisations(hasAll: boolean) {
-    const isDefault = ({ id }: Organisation) => this.defaultMerchants.some(own => isSameId(own.id, id))
-    const hasChosenOrganisations = this.merchants.some(organisation => !isDefault(organisation))
     const isSwitchingToAll = hasAll && !this.hasAll
-    if (isSwitchingToAll && hasChosenOrganisations) {
+    if (isSwitchingToAll && this.hasChosenOrganisations) {
       const isConfirmed = await ask(`${getAllOrganisationsWarning(this.merchants)}，是否继续?`)
       if (!isConfirmed) return
     }

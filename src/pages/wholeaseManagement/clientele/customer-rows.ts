@@ -19,34 +19,36 @@ const createRecordOptionRow = (
     placeholder,
   })
 
-/**
- * Creates a form row that stores one of a few keys, such as "NORMAL". `texts` contains the text for each key. For any other key, the row
- * looks empty. `getDependentFields` returns other fields that change with the key.
- */
+interface KeyOptionRowProperties {
+  must?: boolean
+  /** The text to show for each key. For any other key, the row looks empty. */
+  texts: Readonly<Record<string, string>>
+  /** Returns the options that the user can choose from. */
+  getOptions: (page: CustomerEdit) => readonly Option[] | undefined
+  /** Returns other fields that change with the key. */
+  getDependentFields?: (key: string) => Partial<CustomerForm>
+}
+
+/** Creates a form row that stores one of a few keys, such as "NORMAL", and shows the text for this key. */
 const createKeyOptionRow = (
   label: string,
   field: keyof CustomerForm,
-  texts: Readonly<Record<string, string>>,
-  getOptions: (page: CustomerEdit) => readonly Option[] | undefined,
-  properties: Partial<CustomerFormRow> & { getDependentFields?: (key: string) => Partial<CustomerForm> } = {},
-): CustomerFormRow => {
-  const { getDependentFields, ...row } = properties
-  return {
-    label,
-    field,
-    idField: field,
-    placeholder: `请选择${label}`,
-    getValue: ({ form }) => texts[String(form[field])],
-    async openPicker(page) {
-      const valueList = getOptions(page)
-      const chosen = valueList?.find(({ key }) => key === String(page.form[field]))?.text
-      const option = await openDialog(SelectCustomer, { title: label, valueList, chosen })
-      if (!option) return undefined
-      return { [field]: option.key, ...getDependentFields?.(option.key ?? '') }
-    },
-    ...row,
-  }
-}
+  { must, texts, getOptions, getDependentFields }: KeyOptionRowProperties,
+): CustomerFormRow => ({
+  label,
+  field,
+  idField: field,
+  must,
+  placeholder: `请选择${label}`,
+  getValue: ({ form }) => texts[String(form[field])],
+  async openPicker(page) {
+    const valueList = getOptions(page)
+    const chosen = valueList?.find(({ key }) => key === String(page.form[field]))?.text
+    const option = await openDialog(SelectCustomer, { title: label, valueList, chosen })
+    if (!option) return undefined
+    return { [field]: option.key, ...getDependentFields?.(option.key ?? '') }
+  },
+})
 
 /** The number of days for each settlement method with a fixed period, such as 7 for weekly payment. The user can't change it. */
 const fixedPeriods: Record<string, number> = { CASH: 0, WEEK: 7, MONTH: 30 }
@@ -106,13 +108,11 @@ export const createCustomerTabs = (page: CustomerEdit): readonly FormTab<Custome
             // a missing value means "false"
             getValue: ({ form }) => (String(form.locationLock) === 'true' ? 'true' : 'false'),
           },
-          createKeyOptionRow(
-            '状态',
-            'state',
-            { NORMAL: '正常状态', DJ_BUSINESS: '冻结业务', DJ_ACCOUNTS: '冻结账款', DISABLED: '停用状态' },
-            page => page.options.state,
-            { must: true },
-          ),
+          createKeyOptionRow('状态', 'state', {
+            must: true,
+            texts: { NORMAL: '正常状态', DJ_BUSINESS: '冻结业务', DJ_ACCOUNTS: '冻结账款', DISABLED: '停用状态' },
+            getOptions: page => page.options.state,
+          }),
           createTextRow('备注信息', 'positionName', { maxLength: 200, placeholder: '请输入备注' }),
         ],
       },
@@ -156,13 +156,12 @@ export const createCustomerTabs = (page: CustomerEdit): readonly FormTab<Custome
         title: '结算相关',
         rows: [
           createRecordOptionRow('价格方案', 'plan', 'planList', '请输入价格方案'),
-          createKeyOptionRow(
-            '结算方式',
-            'balanceMode',
-            { OTHER: '指定周期', CASH: '现结', WEEK: '周结', MONTH: '月结', DATE: '指定日期', YCK: '预存款' },
-            page => page.options.settleTypes,
-            { must: true, getDependentFields: key => (key in fixedPeriods ? { settlePeriod: fixedPeriods[key] } : {}) },
-          ),
+          createKeyOptionRow('结算方式', 'balanceMode', {
+            must: true,
+            texts: { OTHER: '指定周期', CASH: '现结', WEEK: '周结', MONTH: '月结', DATE: '指定日期', YCK: '预存款' },
+            getOptions: page => page.options.settleTypes,
+            getDependentFields: key => (key in fixedPeriods ? { settlePeriod: fixedPeriods[key] } : {}),
+          }),
           createSettlementPeriodRow('结算日期', '号/月', { isForFixedDay: true }),
           createSettlementPeriodRow('结算周期', '天', { isForFixedDay: false }),
           createNumberRow('付款比例', 'limitAmount', {
@@ -170,7 +169,7 @@ export const createCustomerTabs = (page: CustomerEdit): readonly FormTab<Custome
             getSuffix: () => '%',
             isEnabled: page => !isPrepaid(page),
           }),
-          createKeyOptionRow('付款方式', 'payType', payTypes, () => payOptions),
+          createKeyOptionRow('付款方式', 'payType', { texts: payTypes, getOptions: () => payOptions }),
         ],
       },
       { title: '地址信息', rows: [createTextRow('详细地址', 'address', { maxLength: 100 })] },

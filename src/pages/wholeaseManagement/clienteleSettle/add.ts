@@ -216,7 +216,9 @@ export default class CustomerSettlement extends DocumentEditMixin {
    */
   protected override async showChangesAfterServerError(): Promise<void> {
     if (!this.hasUnsavedChanges) await this.reloadAndReportChanges()
-    if (this.readonly) return
+    const isApproved = this.readonly
+    if (isApproved) return
+
     const shouldReloadLines = this.hasUnsavedChanges || this.tableData.some(isFullySettled)
     if (shouldReloadLines) await this.reloadLines()
   }
@@ -228,15 +230,19 @@ export default class CustomerSettlement extends DocumentEditMixin {
     const { merchantId, customerId, startTime, endTime } = this.form
     return { merchantId, customerId, startTime, endTime }
   }
+  /** The search values as they are stored in `soughtFor` of each found line. */
+  private get joinedSearchValues(): string {
+    return Object.values(this.searchValues).join()
+  }
 
+  /** Searches for the customer's sales and returns that aren't fully paid, and converts them to lines. */
   private async fetchUnpaidDocuments(): Promise<ResponseEnvelope<VoucherLoadReply>> {
-    const { searchValues } = this
+    const { searchValues, joinedSearchValues: soughtFor } = this
     const path = 'ls/wholesale/saleOrder/queryNoSettleOrders'
     const { content, ...reply } = await $http.get<GoodsLine[]>(path, searchValues)
 
-    const soughtFor = Object.values(searchValues).join()
-    const details = (content ?? []).map(saleOrReturn => {
-      const line = addInitialPaymentAndDiscount(createSettlementLine(saleOrReturn))
+    const details = (content ?? []).map(document => {
+      const line = addInitialPaymentAndDiscount(createSettlementLine(document))
       return { ...line, soughtFor }
     })
     return { ...reply, content: { details } }
@@ -246,16 +252,20 @@ export default class CustomerSettlement extends DocumentEditMixin {
   private get hasLinesMatchingSearch(): boolean {
     const [firstLine] = this.tableData
     if (!firstLine) return false
-    return !firstLine.soughtFor || firstLine.soughtFor === Object.values(this.searchValues).join()
+    return !firstLine.soughtFor || firstLine.soughtFor === this.joinedSearchValues
   }
 
   /** Shows the lines. Searches for unpaid documents first if the lines don't match the search values in the header. */
   override async goAdd(): Promise<void> {
-    if (this.loading !== 'done' || !this.checkOrder()) return
-    if (!this.readonly && !this.hasLinesMatchingSearch) {
+    const isHeaderComplete = this.loading === 'done' && this.checkOrder()
+    if (!isHeaderComplete) return
+
+    const mustSearch = !this.readonly && !this.hasLinesMatchingSearch
+    if (mustSearch) {
       const isFound = await this.searchAndReplaceLines()
       if (!isFound) return
     }
+
     super.goAdd()
   }
   /** Replaces the lines with the unpaid documents, and keeps the typed amounts. Returns false if there are no such documents. */
@@ -284,26 +294,32 @@ export default class CustomerSettlement extends DocumentEditMixin {
 
   /** Reloads the lines and keeps the typed amounts. Removes documents that have been fully paid by now, and tells the user which ones. */
   private async reloadLines(): Promise<void> {
-    const savedVersion = this.selectId ? await this.loadCurrentVersionOrShowError() : undefined
-    if (this.selectId && !savedVersion) return
-    const currentLines = await this.fetchCurrentLines(savedVersion)
+    const currentLines = await this.fetchCurrentLines()
     if (!currentLines || this.isScreenClosed) return
 
-    const unsettledLines = currentLines.filter(line => !isFullySettled(line))
-    const unpaidLines = new Map(unsettledLines.map(line => [getDocumentId(line), line]))
-    const isUnpaid = (line: GoodsLine) => unpaidLines.has(getDocumentId(line))
-    const settledLines = this.tableData.filter(line => !isUnpaid(line))
-    this.tableData = this.tableData
-      .filter(isUnpaid)
-      .map(line => ({ ...unpaidLines.get(getDocumentId(line)), ...getAmountsTypedByUser(line) }))
+    const unpaidLines = currentLines.filter(line => !isFullySettled(line))
+    const unpaidLinesById = new Map(unpaidLines.map(line => [getDocumentId(line), line]))
+    const remainingLines: GoodsLine[] = []
+    const removedNumbers: string[] = []
+    for (const line of this.tableData) {
+      const unpaidLine = unpaidLinesById.get(getDocumentId(line))
+      if (unpaidLine) remainingLines.push({ ...unpaidLine, ...getAmountsTypedByUser(line) })
+      else removedNumbers.push(line.name ?? '')
+    }
+    this.tableData = remainingLines
 
-    if (settledLines.length === 0) return
+    if (removedNumbers.length === 0) return
     this.markAsEdited()
-    const settledNumbers = settledLines.map(({ name }) => name).join('、')
-    await ask(`${settledNumbers}已不在待结算单据中，已从明细中移除`, { noCancel: true })
+    await ask(`${removedNumbers.join('、')}已不在待结算单据中，已从明细中移除`, { noCancel: true })
   }
-  /** Returns the current version of the lines: from a new search if they come from a search, and otherwise from the saved settlement. */
-  private async fetchCurrentLines(savedVersion?: VoucherLoadReply): Promise<readonly GoodsLine[] | undefined> {
+  /**
+   * Returns the current version of the lines: from a new search if they come from a search, and otherwise from the saved settlement. Returns
+   * undefined if loading fails.
+   */
+  private async fetchCurrentLines(): Promise<readonly GoodsLine[] | undefined> {
+    const savedVersion = this.selectId ? await this.loadCurrentVersionOrShowError() : undefined
+    if (this.selectId && !savedVersion) return undefined
+
     const isFromSearch = Boolean(this.tableData[0]?.soughtFor)
     if (!isFromSearch) return savedVersion?.details
     const reply = await loadWithSpinner('加载中', () => this.fetchUnpaidDocuments())

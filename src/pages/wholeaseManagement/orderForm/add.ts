@@ -78,17 +78,16 @@ export default class WholesaleOrder extends WholesaleEdit {
 
   /** Returns the lines with the new customer's prices. If the customer's price plan has no price for a product, its line stays the same. */
   override getLinesAfterCustomerChange(plan: CustomerPricePlan): readonly GoodsLine[] {
+    const hasQuantityTiers = plan.type === 'LADDER'
     return this.tableData.map(line => {
-      const newPrices = calculatePlanPrices(plan, line, plan.type === 'LADDER' ? line.count : undefined)
+      const newPrices = calculatePlanPrices(plan, line, hasQuantityTiers ? line.count : undefined)
       if (toNumber(newPrices.referPrice) === 0) return line
 
-      const price = isFreeProduct(line) ? line.price : newPrices.price
-      const newLine = { ...line, ...newPrices, price }
-      return {
-        ...newLine,
-        discount: calculateDiscountPercentage(price, newPrices.referPrice),
-        amount: roundHalfUp(calculateEditedAmount(newLine, line), 2),
-      }
+      const newLine = { ...line, ...newPrices }
+      if (isFreeProduct(line)) newLine.price = line.price
+      newLine.discount = calculateDiscountPercentage(newLine.price, newLine.referPrice)
+      newLine.amount = roundHalfUp(calculateEditedAmount(newLine, line), 2)
+      return newLine
     })
   }
 

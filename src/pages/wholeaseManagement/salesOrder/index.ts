@@ -4,5 +4,5 @@ export default createWholesaleListDefinition({
   title: '批发销售单',
   voucherType: 'SL_WHOLESALE_SALE',
   documentWord: '销售',
-  totalLabels: ['数量', '金额'],
+  totalLabels: { count: '数量', amount: '金额' },
 })

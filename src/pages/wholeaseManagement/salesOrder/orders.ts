@@ -1,6 +1,7 @@
 import { loadContentOrShowError, successByContent } from '@/common/http'
 import { isSameId } from '@/common/ids'
-import type { GoodsLine, VoucherHeader, WarehouseFields } from '@/common/voucher'
+import type { DocumentRow, GoodsLine, VoucherHeader, WarehouseFields } from '@/common/voucher'
+import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { createSourceDocumentsRow, type SourceRef } from '@/documents/editor/source-documents'
 import { loadWarehouse } from '@/documents/goods/warehouses'
 import { toastFailure } from '@/platform/overlay'
@@ -49,41 +50,53 @@ export const wholesaleOrdersRow = createSourceDocumentsRow({
   chooseSourceDocuments: ({ form }) =>
     chooseUnusedSourceDocuments(form, 'SL_WHOLESALE_PURCHASE', { allowsMultiple: true, chosen: getChosenOrders(form) }),
   async loadContentFromSourceDocuments(orders, page) {
-    const { customerId } = page.form
+    const { customerId: currentCustomerId } = page.form
     const mergedOrders = await loadMergedOrders(orders, page.form)
     if (!mergedOrders) return undefined
 
-    const { lines, customer, merchant, warehouse } = mergedOrders
+    const { customer, merchant, warehouse } = mergedOrders
     const warehouseFields = await loadWarehouse({
       merchantId: merchant.id,
       warehouseId: warehouse.id,
       warehouseName: warehouse.name,
     })
-    // If the orders belong to a different customer, load that customer's price plan, which also names the salesman. Only the editors for
-    // wholesale documents, which extend `WholesaleEdit`, have price plans.
-    const isNewCustomer = !isSameId(customer.id, customerId) && page instanceof WholesaleEdit
-    const newCustomerPlan = isNewCustomer ? await page.loadPricePlan(customer.id) : undefined
-    const isPlanMissing = isNewCustomer && !newCustomerPlan
-    if (isPlanMissing || !warehouseFields) return undefined
+    const isOtherCustomer = !isSameId(customer.id, currentCustomerId)
+    const salesmanFields = isOtherCustomer ? await loadPlanAndSalesman(customer.id, page) : {}
+    if (!warehouseFields || !salesmanFields) return undefined
 
-    // Locations and batches are only valid in the warehouse for which a product was ordered. The merged lines don't contain that warehouse,
-    // so keep their locations and batches only if all orders are for the sale's warehouse.
-    const isSameWarehouse = orders.every(order => isSameId(order.warehouseId, warehouse.id))
     return {
       header: {
-        ...(newCustomerPlan && getSalesmanFields(newCustomerPlan)),
+        ...salesmanFields,
         ...createHeaderOfNewSale(mergedOrders, warehouseFields),
         purchaseVoucherIds: orders.map(({ id }) => String(id)),
         purchaseVoucherNos: orders.map(({ no }) => no),
       },
-      lines: lines.map(line => ({
-        ...(isSameWarehouse ? line : removeLocationAndBatch(line)),
-        amount: getAmountOfLoadedLine(line),
-        purchaseCount: line.count,
-      })),
+      lines: createSaleLines(mergedOrders, orders),
     }
   },
 })
+
+/** Loads the price plan of another customer, and returns the salesman, whom the response also contains. Returns undefined if that fails. */
+async function loadPlanAndSalesman(
+  customerId: string,
+  page: DocumentEditMixin,
+): Promise<Partial<VoucherHeader> | undefined> {
+  // the editors for wholesale documents are the only ones with price plans
+  if (!(page instanceof WholesaleEdit)) return {}
+  const reply = await page.loadPricePlan(customerId)
+  return reply && getSalesmanFields(reply)
+}
+
+function createSaleLines({ lines, warehouse }: MergedOrders, orders: readonly DocumentRow[]): GoodsLine[] {
+  // Locations and batches are only valid in the warehouse for which a product was ordered. The merged lines don't contain that warehouse,
+  // so keep their locations and batches only if all orders are for the sale's warehouse.
+  const isSameWarehouse = orders.every(order => isSameId(order.warehouseId, warehouse.id))
+  return lines.map(line => ({
+    ...(isSameWarehouse ? line : removeLocationAndBatch(line)),
+    amount: getAmountOfLoadedLine(line),
+    purchaseCount: line.count,
+  }))
+}
 
 /** Loads the merged content of the chosen orders. If that fails, a message appears and the result is undefined. */
 async function loadMergedOrders(

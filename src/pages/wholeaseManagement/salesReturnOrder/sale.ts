@@ -1,4 +1,5 @@
 import { successByContent } from '@/common/http'
+import { pickFields } from '@/common/values'
 import {
   createSourceDocumentList,
   createSourceDocumentsRow,
@@ -9,6 +10,21 @@ import { loadWarehouse } from '@/documents/goods/warehouses'
 import { chooseUnusedSourceDocuments } from '../sources'
 
 const SALE = 'SL_WHOLESALE_SALE'
+
+/** The header fields that a return copies from the sale. */
+const copiedFields = [
+  'merchantId',
+  'merchantName',
+  'merchantNo',
+  'customerId',
+  'customerName',
+  'customerNo',
+  'warehouseNo',
+  'planId',
+  'planName',
+  'salesmanId',
+  'salesmanName',
+] as const
 
 /**
  * The header row for the sale whose products are returned. Choosing a sale copies all its lines, with quantities and prices. If the return
@@ -27,28 +43,18 @@ export const saleRow = createSourceDocumentsRow({
     const warehouseFields = await loadWarehouse(sale)
     if (!warehouseFields) return undefined
 
+    const hasSale = Boolean(page.form.saleVoucherId)
     return {
-      question: page.form.saleVoucherId
-        ? '切换单据后会重新查询，是否确认切换?'
-        : getReplaceLinesQuestion(page, '销售单'),
+      question: hasSale ? '切换单据后会重新查询，是否确认切换?' : getReplaceLinesQuestion(page, '销售单'),
       header: {
+        // choosing another sale starts a new return
         id: '',
         no: '',
         state: 'NOAUDIT',
         saleVoucherId: id,
         saleVoucherNo: sale.no ?? '',
-        merchantId: sale.merchantId,
-        merchantName: sale.merchantName,
-        merchantNo: sale.merchantNo,
-        customerId: sale.customerId,
-        customerName: sale.customerName,
-        customerNo: sale.customerNo,
+        ...pickFields(sale, copiedFields),
         ...warehouseFields,
-        warehouseNo: sale.warehouseNo,
-        planId: sale.planId,
-        planName: sale.planName,
-        salesmanId: sale.salesmanId,
-        salesmanName: sale.salesmanName,
       },
       lines: lines.map(line => ({ ...line, saleCount: line.count })),
     }
