@@ -79,28 +79,31 @@ class ArrivingText {
 /** Undefined if the user is typing into a field that isn't protected. */
 let arrivingText: ArrivingText | undefined
 
-function checkTextBeforeInsertion(event: InputEvent): void {
-  const { data, timeStamp, isComposing } = event
-  const target = event.target as Field
-  const isPasted = isPastedText(event)
+function startArrivingText(field: Field): void {
+  const isOtherField = field !== arrivingText?.field
+  if (isOtherField) composedText = ''
+  // ignore fields that aren't protected: what is typed there may be a password
+  const isProtected = isNumberField(field) || isRemarkField(field)
+  arrivingText = isProtected ? new ArrivingText(field) : undefined
+}
 
-  if (target !== arrivingText?.field) composedText = ''
-  if (isPasted || !continuesArrivingText(event)) {
-    // ignore other fields: what is typed there may be a password
-    const isProtected = isNumberField(target) || isRemarkField(target)
-    arrivingText = isProtected ? new ArrivingText(target) : undefined
-  }
+function checkTextBeforeInsertion(event: InputEvent): void {
+  if (!continuesArrivingText(event)) startArrivingText(event.target as Field)
   if (!arrivingText) return
 
-  const inserted = data ?? ''
+  const { timeStamp, isComposing } = event
+  const inserted = event.data ?? ''
   const text = inserted.replace(/[\r\n]+$/, '')
+  const endsInLineBreak = text !== inserted
+  const isPasted = isPastedText(event)
+
   const newText = updateComposedText(text, isComposing)
   if (newText && !isPasted) arrivingText.run.addTypedCharacters(newText, timeStamp)
 
-  const endsInLineBreak = text !== inserted
   const isWholeCode = endsInLineBreak && !isPasted && arrivingText.isEndOfScannedCode(timeStamp)
   const isInvalidNumber = arrivingText.isInNumberField && !arrivingText.canBeNumber(text, isComposing, isPasted)
   arrivingText.isWholeCode = isWholeCode
+  // pasted text isn't part of the run
   if (isWholeCode || isInvalidNumber) arrivingText.rejectedText = arrivingText.run.text || text
 }
 
@@ -113,11 +116,12 @@ function isPastedText({ inputType, isComposing, data }: InputEvent): boolean {
 }
 
 /** Whether the inserted text belongs to `arrivingText`. Otherwise, new text starts to arrive. */
-function continuesArrivingText({ target, data, timeStamp }: InputEvent): boolean {
-  if (!arrivingText || target !== arrivingText.field) return false
+function continuesArrivingText(event: InputEvent): boolean {
+  if (!arrivingText || event.target !== arrivingText.field) return false
   // scanners never delete text
-  const isDeletion = data === null
-  return !isDeletion && timeStamp - arrivingText.run.lastKeyAt <= MAX_KEY_PAUSE
+  const isDeletion = event.data === null
+  if (isDeletion || isPastedText(event)) return false
+  return event.timeStamp - arrivingText.run.lastKeyAt <= MAX_KEY_PAUSE
 }
 
 /** Restores the earlier text of the field, before the field's component reads the rejected text. */
@@ -132,9 +136,12 @@ function restoreTextIfRejected({ target }: Event): void {
 function forwardScannedCodeOnEnter({ key, target, timeStamp }: KeyboardEvent): void {
   if (key !== 'Enter' || !arrivingText || target !== arrivingText.field) return
   if (!arrivingText.isEndOfScannedCode(timeStamp)) return
+
+  // `restoreTextIfRejected` must not handle this input event
   arrivingText.rejectedText = ''
   arrivingText.field.value = arrivingText.originalText
   arrivingText.field.dispatchEvent(new Event('input', { bubbles: true }))
+
   arrivingText.forwardToScanField()
 }
 
