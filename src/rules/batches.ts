@@ -34,6 +34,14 @@ type BatchField = (typeof batchFields)[number]
 export const getBatchFieldName = (prefix: FieldPrefix = '', field: BatchField) =>
   (prefix ? `${prefix}B${field.slice(1)}` : field) as BatchField
 
+/**
+ * The value of a line's `ownPrice` if its price isn't the cost of its batch: the user has typed the price, or the batch has no cost. The
+ * other possible values are:
+ * - A price: The line's price is the cost of its batch. `ownPrice` is the price from before the batch was chosen.
+ * - `undefined`: It isn't known where the price comes from, as in all loaded lines.
+ */
+export const PRICE_NOT_FROM_BATCH = null
+
 /** Returns the line without its batch. The fields that were set with the batch are also removed: the production date and `ownPrice`. */
 export function removeBatch(line: GoodsLine, prefix?: FieldPrefix): GoodsLine {
   const changedLine = { ...line }

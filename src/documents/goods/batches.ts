@@ -12,6 +12,7 @@ import {
   getBatchFieldName,
   getBatchSelectionMethod,
   isPriceFromBatch,
+  PRICE_NOT_FROM_BATCH,
   removeBatch,
 } from '@/rules/batches'
 import { SelectBatch } from '@/select-model'
@@ -53,14 +54,6 @@ interface BatchOptions {
 const CHOSEN_BY_USER = 'BO'
 /** The selection method that stands for the one set for the warehouse. */
 const SET_BY_WAREHOUSE = 'CK'
-
-/**
- * The value of a line's `ownPrice` if its price isn't the cost of its batch: the user has typed the price, or the batch has no cost. The
- * other possible values are:
- * - A price: The line's price is the cost of its batch. `ownPrice` is the price from before the batch was chosen.
- * - `undefined`: It isn't known where the price comes from, as in all loaded lines.
- */
-const PRICE_NOT_FROM_BATCH = null
 
 /**
  * Maps lines without a batch to the original lines. If a change of the selection method has removed the batches, and the user changes the
@@ -120,15 +113,17 @@ export class Batches {
     const warehouseMethod = form[warehouseMethodField]
     const chosenMethod = form[this.chosenMethodField]
 
-    // if "BO" was saved although the warehouse has another method, the user must have chosen "BO" for this document
-    const differsFromWarehouse = warehouseMethod && warehouseMethod !== savedMethod
-    if (!chosenMethod && savedMethod === CHOSEN_BY_USER && differsFromWarehouse) {
-      return this.getBatchSelectionFields(CHOSEN_BY_USER)
+    if (!chosenMethod && warehouseMethod) {
+      // if "BO" was saved although the warehouse has another method, the user must have chosen "BO" for this document
+      const hasUserChosen = savedMethod === CHOSEN_BY_USER && warehouseMethod !== CHOSEN_BY_USER
+      if (hasUserChosen) return this.getBatchSelectionFields(CHOSEN_BY_USER)
     }
 
-    // if the document follows its warehouse, the saved method is that of the warehouse
-    const followsWarehouse = (chosenMethod || this.configuredBatchSelectionMethod) === SET_BY_WAREHOUSE
-    if (followsWarehouse && !warehouseMethod) return { [warehouseMethodField]: savedMethod }
+    if (!warehouseMethod) {
+      // if the document follows its warehouse, the saved method is that of the warehouse
+      const followsWarehouse = (chosenMethod || this.configuredBatchSelectionMethod) === SET_BY_WAREHOUSE
+      if (followsWarehouse) return { [warehouseMethodField]: savedMethod }
+    }
 
     return {}
   }
@@ -172,29 +167,26 @@ export class Batches {
    * from before the batch was chosen.
    */
   restorePriceAfterBatchRemoval(newLine: GoodsLine, oldLine: GoodsLine): GoodsLine {
-    const hasBatch = Boolean(this.getBatchValue(newLine, 'batchNo'))
-    if (hasBatch || !this.hasBatchPrice(oldLine)) return newLine
+    const hasLostBatchPrice = !this.getBatchValue(newLine, 'batchNo') && this.hasBatchPrice(oldLine)
+    if (!hasLostBatchPrice) return newLine
 
-    // `ownPrice` is the price from before the batch was chosen. Loaded lines don't contain it, so they get the price of a new line.
-    const price = oldLine.ownPrice ?? this.owner.calculateInitialPrice?.(newLine)
+    // Lines that were loaded from the server don't contain the earlier price, so they get the price of a new line.
+    const earlierPrice = oldLine.ownPrice ?? this.owner.calculateInitialPrice?.(newLine)
     // without another price, keep the batch's cost
-    if (toNumber(price) === 0 || price === newLine.price) return newLine
-    return { ...newLine, price, amount: calculateAmount(newLine.count, price) }
+    if (toNumber(earlierPrice) === 0 || earlierPrice === newLine.price) return newLine
+    return { ...newLine, price: earlierPrice, amount: calculateAmount(newLine.count, earlierPrice) }
   }
 
   /** Whether the line has a batch, and its price is the cost of that batch. */
   private hasBatchPrice(line: GoodsLine): boolean {
     if (this.options.shouldKeepPrice || !this.getBatchValue(line, 'batchNo')) return false
+    if (line.ownPrice === PRICE_NOT_FROM_BATCH) return false
 
-    const { ownPrice, price } = line
-    if (ownPrice === PRICE_NOT_FROM_BATCH) return false
+    // the app sets `ownPrice` when the user chooses a batch, and its cost replaces the price
+    const wasPriceReplaced = line.ownPrice !== undefined
+    if (wasPriceReplaced && toNumber(line.price) > 0) return true
 
-    // the batch's cost has replaced the price from `ownPrice`
-    const wasPriceReplaced = ownPrice !== undefined
-    if (wasPriceReplaced && toNumber(price) > 0) return true
-
-    // Only a comparison with the batch's cost can tell: either the line was loaded, or its price is 0, which can mean that the user gives
-    // the product away.
+    // Loaded lines have no `ownPrice`, and a price of 0 may mean that the user gives the product away. So compare the price with the cost.
     return isPriceFromBatch(line, this.owner.getWarehouse(line).fieldPrefix)
   }
   /** Returns the cost of the line's batch if it is the line's price, otherwise undefined. */
@@ -205,12 +197,17 @@ export class Batches {
   /** Loads the selection method set for the warehouse, if it is needed and missing. Returns false if that fails or the user cancels. */
   async loadMissingBatchSelectionMethod(choice = this.configuredBatchSelectionMethod): Promise<boolean> {
     if (choice !== SET_BY_WAREHOUSE) return true
-    const { form } = this.owner
-    const { merchantId = form.merchantId, hasBatch, warehouseBatchOutWay, ...warehouse } = this.owner.getWarehouse()
-    if (!hasBatch || !isMissing(warehouseBatchOutWay)) return true
+    const warehouse = this.owner.getWarehouse()
+    const isMethodMissing = warehouse.hasBatch && isMissing(warehouse.warehouseBatchOutWay)
+    if (!isMethodMissing) return true
 
-    const loaded = await loadWithSpinner('加载中', () => loadWarehouse({ ...warehouse, merchantId }))
+    const { form } = this.owner
+    const { merchantId = form.merchantId } = warehouse
+    const loaded = await loadWithSpinner('加载中', () =>
+      loadWarehouse({ ...warehouse, merchantId, warehouseBatchOutWay: undefined }),
+    )
     if (!loaded) return false
+
     const [, warehouseMethodField] = this.methodFields
     form[warehouseMethodField] = loaded.warehouseBatchOutWay
     return true
@@ -251,9 +248,10 @@ export class Batches {
     if (this.isMissingBatch(line)) return `商品[${line.name}],未选择批次号`
 
     const { stockLimit } = this.options
-    if (!stockLimit) return undefined
-    const isChecked = !stockLimit.isOnlyForPerishable || toNumber(line.qualityPeriod) > 0
-    return isChecked && this.exceedsBatchStock(line) ? `商品[${line.name}],${stockLimit.saveError}` : undefined
+    if (!stockLimit || !this.exceedsBatchStock(line)) return undefined
+    const isPerishable = toNumber(line.qualityPeriod) > 0
+    if (stockLimit.isOnlyForPerishable && !isPerishable) return undefined
+    return `商品[${line.name}],${stockLimit.saveError}`
   }
 
   // ---- in a line's popup ----
@@ -299,18 +297,20 @@ export class Batches {
     if (!isBatchChosen || this.options.shouldKeepPrice) return
 
     const cost = getBatchCost(line, fieldPrefix)
-    if (cost || priceWithoutBatch !== line.price) {
-      line.price = cost ?? priceWithoutBatch
+    if (cost) {
+      line.price = cost
       onPriceChange()
+      // Set `ownPrice` last, because `onPriceChange` treats the new price like a typed one, and changes `ownPrice`. A missing price becomes
+      // undefined here, because null means that the price isn't from the batch.
+      line.ownPrice = priceWithoutBatch ?? undefined
+      return
     }
 
-    // set `ownPrice` last, because `onPriceChange` handles the new price like a typed one, and changes `ownPrice`
-    if (cost) {
-      // a missing price can be null, which would mean that the new price isn't the batch's cost
-      line.ownPrice = priceWithoutBatch ?? undefined
-    } else {
-      line.ownPrice = PRICE_NOT_FROM_BATCH
+    if (line.price !== priceWithoutBatch) {
+      line.price = priceWithoutBatch
+      onPriceChange()
     }
+    line.ownPrice = PRICE_NOT_FROM_BATCH
   }
 
   /** Lets the user choose a batch, and puts it into the line. Returns false if they cancel. */

@@ -1,5 +1,5 @@
 import { toRaw } from 'vue'
-import { countFormat, formatAmount, HIDDEN_PRICE, priceFormat, toNumber } from '@/common/number-format'
+import { countFormat, formatAmount, HIDDEN_PRICE, type Numeric, priceFormat, toNumber } from '@/common/number-format'
 import { ReactiveObject } from '@/common/reactive-object'
 import { isPriceHidden, type PriceKind } from '@/common/session'
 import { type GoodsLine, getEnumKey, type LineOperation, NEW_LINE, type VoucherSettings } from '@/common/voucher'
@@ -150,8 +150,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   protected fallbackValue: unknown = ''
   /** The line as it was before the user typed into the focused field. After every key, the other fields are recalculated from this line. */
   protected lineBeforeInput: GoodsLine = {}
-  /** The fields that have changed since the user began to type into the focused field. */
-  private changedFields: readonly LineField[] = []
+  /** The fields that the last key has changed: the focused field, and those that were recalculated. */
+  private fieldsChangedByKey: readonly LineField[] = []
   /** The values that the user has typed in this popup, by field. */
   protected typedValues: Readonly<GoodsLine> = {}
   /** The values that the user had typed before the focused field got the focus. */
@@ -176,10 +176,13 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
    * Sets the agreed price, or `initialPrice` if none was agreed. Saved lines keep their price, even a price of 0. If no price is known, a
    * saved line stays without one, because its price is later calculated from the amount.
    */
-  protected setInitialPrice(initialPrice: unknown): void {
-    const price = this.page.agreedPrices?.findPrices(this.goodMsg)?.price ?? initialPrice
-    const canFillMissingPrice = isMissing(this.goodMsg.price) && toNumber(price) !== 0
-    if (this.isAddingLine || canFillMissingPrice) this.goodMsg.price = (price as string) || 0
+  protected setInitialPrice(initialPrice: Numeric): void {
+    const { goodMsg: line } = this
+    const agreedPrice = this.page.agreedPrices?.findPrices(line)?.price
+    const price = agreedPrice ?? initialPrice
+
+    const canFillMissingPrice = isMissing(line.price) && toNumber(price) !== 0
+    if (this.isAddingLine || canFillMissingPrice) line.price = price || 0
   }
 
   protected get isAddingLine(): boolean {
@@ -244,29 +247,36 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     // This product already has a quantity, and the user may be scanning a second pallet: a new number would replace the old one unnoticed.
     if (this.operation.isRescan) return
 
+    const { initialField } = this
     const editableFields = this.visibleFields.filter(field => field.isEditable)
-    const field = this.initialField ? editableFields.find(({ key }) => key === this.initialField) : editableFields[0]
+    const field = initialField ? editableFields.find(({ key }) => key === initialField) : editableFields[0]
     if (field) this.bindFocus(field)
   }
 
-  /**
-   * Focuses the field that the user has tapped. After a tap on a read-only field, no field has the focus, so that the next keys don't
-   * change the field that had the focus before.
-   */
+  /** Focuses the field that the user has tapped. */
   bindFocus({ key, isEditable }: NumberField): void {
-    const newFocusKey = isEditable ? key : ''
-    const isFocusUnchanged = newFocusKey === this.focusKey
-    if (isFocusUnchanged) {
-      // a second tap on the same field highlights its value, so that the next key replaces it
-      if (newFocusKey && isEntered(this.goodMsg[newFocusKey])) this.replaceValueOnNextKey()
+    if (!isEditable) {
+      this.removeFocus()
       return
     }
 
-    // A quantity that the user has cleared becomes 0 if they go on to another editable field. Otherwise it gets its old value back.
-    if (isEditable) this.commitFieldBeforeFocusChange()
-    else this.resetEmptyFocusedField()
+    if (key === this.focusKey) {
+      // a second tap on the same field highlights its value, so that the next key replaces it
+      if (isEntered(this.goodMsg[key])) this.replaceValueOnNextKey()
+      return
+    }
 
-    this.focusKey = newFocusKey
+    this.commitFieldBeforeFocusChange()
+    this.moveFocusTo(key)
+  }
+  /** Called after a tap on a read-only field. Without this, the next keys would change the field that had the focus before. */
+  private removeFocus(): void {
+    if (!this.focusKey) return
+    this.resetEmptyFocusedField()
+    this.moveFocusTo('')
+  }
+  private moveFocusTo(key: LineField | ''): void {
+    this.focusKey = key
     this.hasTypedWithoutFocus = false
     this.beginInputInFocusedField()
   }
@@ -274,7 +284,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   /** Starts a new input. From now on, the other fields are recalculated from the current values. */
   private beginInputInFocusedField(): void {
     this.lineBeforeInput = { ...this.goodMsg }
-    this.changedFields = []
+    this.fieldsChangedByKey = []
     this.earlierTypedValues = this.typedValues
     this.replaceValueOnNextKey()
   }
@@ -284,7 +294,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     this.shouldReplaceValue = true
   }
 
-  /** Ends the input in the focused field before another editable field gets the focus. */
+  /** Ends the input in the focused field before another editable field gets the focus. A quantity that the user has cleared becomes 0. */
   protected commitFieldBeforeFocusChange(): void {
     if (this.canClearToZero && this.focusedField?.isQuantity) this.fallbackValue = 0
     this.resetEmptyFocusedField()
@@ -297,7 +307,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   /** Resets the focused field to `fallbackValue` if the user has left it empty. */
   protected resetEmptyFocusedField(): void {
     const { focusKey } = this
-    if (focusKey && !isEntered(this.goodMsg[focusKey])) this.resetFocusedField()
+    if (focusKey && !isEntered(this.goodMsg[focusKey])) this.resetFocusedField(focusKey)
   }
 
   // ---- what the user can do ----
@@ -308,14 +318,13 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   async changeValue(text: string): Promise<GoodsLine | undefined> {
     if (text === 'enter') return this.submitLineUnlessLocked()
 
-    if (!this.focusKey) this.hasTypedWithoutFocus = this.visibleFields.some(({ isEditable }) => isEditable)
     this.shouldReplaceValue = false
-    if (text) {
-      this.writeFocusedField(text)
+    if (!this.focusKey) {
+      this.hasTypedWithoutFocus = this.visibleFields.some(({ isEditable }) => isEditable)
+    } else if (text) {
+      this.writeFocusedField(this.focusKey, text)
     } else {
-      // The user has emptied the field. Until they type a new value, the other fields are calculated with `fallbackValue`, which is usually
-      // the field's old value.
-      this.resetFocusedField({ shouldLookEmpty: true })
+      this.clearFocusedField(this.focusKey)
     }
     return undefined
   }
@@ -352,48 +361,56 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
 
   // ---- changing the line ----
 
+  /** Puts the text that the user has typed into the focused field, and recalculates the other fields. */
+  private writeFocusedField(focusKey: LineField, text: string): void {
+    this.undoPreviousKey()
+    this.setValueAndRecalculate(focusKey, text)
+    this.rememberChangedFields()
+  }
   /**
-   * Resets the focused field to `fallbackValue`, usually the value that the field had when it got the focus. With `shouldLookEmpty`, the
-   * field is shown empty, and only the other fields are calculated with that value.
+   * Shows the focused field empty, because the user has deleted its text. Until they type a new value, the other fields are calculated with
+   * `fallbackValue`.
    */
-  private resetFocusedField({ shouldLookEmpty = false } = {}): void {
+  private clearFocusedField(focusKey: LineField): void {
+    this.resetFocusedField(focusKey)
+    Object.assign(this.goodMsg, { [focusKey]: '' })
+    this.rememberChangedFields()
+  }
+  /** Resets the focused field to `fallbackValue`, and the other fields to the values that belong to it. */
+  private resetFocusedField(focusKey: LineField): void {
     let value = this.fallbackValue
     // without a fallback, a quantity becomes 0, but a price stays empty: nobody has entered one
     if (!value && this.focusedField?.isQuantity) value = 0
-
-    // if this is the value from before the input, the other fields get back their old values instead of being recalculated
-    const oldValue = this.lineBeforeInput[this.focusKey as LineField]
-    const isChange = (value || 0) !== (oldValue || 0)
-    this.writeFocusedField(value, isChange, shouldLookEmpty ? '' : value)
-  }
-
-  /**
-   * Writes a value into the focused field and recalculates the other fields. If `isChange` is false, the other fields get back their values
-   * from before the input. `displayedText` is what the field shows: a cleared field stays empty, while the others are calculated with
-   * `value`.
-   */
-  private writeFocusedField(value: unknown, isChange = true, displayedText = value): void {
-    const { goodMsg: line, focusKey } = this
-    if (!focusKey) return
+    const isValueBeforeInput = (value || 0) === (this.lineBeforeInput[focusKey] || 0)
 
     this.undoPreviousKey()
-
-    Object.assign(line, { [focusKey]: value })
-    if (isChange) {
-      this.markFieldAsTyped(focusKey)
-      this.recalculateFields(focusKey)
-    }
-    Object.assign(line, { [focusKey]: displayedText })
-
-    this.changedFields = (Object.keys(line) as LineField[]).filter(field => line[field] !== this.lineBeforeInput[field])
+    // with the value from before the input, the other fields needn't be recalculated: they have their old values again
+    if (isValueBeforeInput) Object.assign(this.goodMsg, { [focusKey]: value })
+    else this.setValueAndRecalculate(focusKey, value)
+    this.rememberChangedFields()
   }
+
+  /** Sets a field as if the user had typed the value, and recalculates the other fields. */
+  private setValueAndRecalculate(field: LineField, value: unknown): void {
+    Object.assign(this.goodMsg, { [field]: value })
+    this.markFieldAsTyped(field)
+    this.recalculateFields(field)
+    // the calculation may have rounded the value, but the user should see what they typed
+    Object.assign(this.goodMsg, { [field]: value })
+  }
+
   /** Restores the fields that the previous key has changed, so that the next calculation starts from the values before the input. */
   private undoPreviousKey(): void {
     const { goodMsg: line } = this
-    for (const field of this.changedFields) Object.assign(line, { [field]: this.lineBeforeInput[field] })
+    for (const field of this.fieldsChangedByKey) Object.assign(line, { [field]: this.lineBeforeInput[field] })
     // The user may have entered a production date or a remark since the last key. Add it to the copy, so that the next key doesn't undo it.
     this.lineBeforeInput = { ...line }
     this.typedValues = this.earlierTypedValues
+  }
+  /** Remembers what `undoPreviousKey` has to restore. */
+  private rememberChangedFields(): void {
+    const { goodMsg: line, lineBeforeInput } = this
+    this.fieldsChangedByKey = (Object.keys(line) as LineField[]).filter(field => line[field] !== lineBeforeInput[field])
   }
 
   protected markFieldAsTyped(field: LineField): void {
@@ -446,20 +463,16 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
 
     rawPopup.correctInconsistentValues()
     rawPopup.removeOutdatedBaseUnitQuantities()
-    const correctedLine = { ...rawPopup.goodMsg }
+    const { error, resetValues } = rawPopup.validateAndResetWrongValues()
 
-    const error = rawPopup.validateAndResetWrongValues()
-    const validatedLine = { ...rawPopup.goodMsg }
+    const line = { ...rawPopup.goodMsg }
     if (error) {
       toast(error)
     } else {
-      const isAccepted = await this.page.confirmEdit(validatedLine, this.operation.index)
-      if (isAccepted) return validatedLine
+      const isAccepted = await this.page.confirmEdit(line, this.operation.index)
+      if (isAccepted) return line
     }
 
-    const resetValues = Object.fromEntries(
-      Object.entries(validatedLine).filter(([field, value]) => value !== correctedLine[field as LineField]),
-    )
     this.restoreTypedLine(typedLine, resetValues)
     return undefined
   }
@@ -490,16 +503,21 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /**
-   * Validates the line, and may reset wrong values. Returns the first validation error, if there is one. Rules that apply to all popups
-   * belong here.
+   * Validates the line. Returns the first validation error, if there is one, and the values of the fields that were reset because they were
+   * wrong. Rules that apply to all popups belong here.
    */
-  private validateAndResetWrongValues(): string | undefined {
+  private validateAndResetWrongValues(): { error: string | undefined; resetValues: Partial<GoodsLine> } {
+    const lineBefore = { ...this.goodMsg }
     const isDateMissing = this.isProductionDateRequired && !this.goodMsg.productTime
-    return (
+    const error =
       this.checkAndCorrectLineValues() ??
       this.page.batches?.findBatchErrorInPopup(this.goodMsg) ??
       (isDateMissing ? '请选择生产日期' : undefined)
+
+    const resetFields = Object.entries(this.goodMsg).filter(
+      ([field, value]) => value !== lineBefore[field as LineField],
     )
+    return { error, resetValues: Object.fromEntries(resetFields) }
   }
   /** Checks the rules that only apply to this kind of popup, and may reset wrong values. Returns the validation error, if there is one. */
   protected checkAndCorrectLineValues(): string | undefined {

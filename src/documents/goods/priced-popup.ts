@@ -16,6 +16,7 @@ import {
   toBaseUnits,
   toProductUnits,
 } from '@/rules/amounts'
+import { PRICE_NOT_FROM_BATCH } from '@/rules/batches'
 import { type LineField, type LineOwner, LinePopup } from './line-popup'
 
 /** The value of a field into which nobody has entered a number. A zero that the user has typed is the string "0" instead. */
@@ -57,32 +58,40 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     const hasCount = toNumber(line[count]) !== 0
     const hasPrice = toNumber(line[price]) !== 0
     const hasAmount = toNumber(line[amount]) !== 0
+    if (!hasAmount && hasCount && hasPrice) this.setAmountFromPrice(fields)
     // an amount without a quantity counts as typed, so that it stays when the user enters the quantity
     if (hasAmount && !hasCount) this.markFieldAsTyped(amount)
-    else if (!hasAmount && hasCount && hasPrice) this.setAmountFromPrice(fields)
   }
 
   /** Recalculates the quantity in the other unit, the prices and the amounts after a change. */
   protected override recalculateFields(changed: LineField): void {
-    const { goodMsg: line, baseUnitField } = this
-
-    if (changed === baseUnitField) line.count = toProductUnits(line[baseUnitField], line.ratio)
-    else if (changed === 'count' && baseUnitField) line[baseUnitField] = toBaseUnits(line.count, line.ratio)
-
-    const isQuantityChange = changed === 'count' || changed === baseUnitField
+    const isQuantityChange = changed === 'count' || changed === this.baseUnitField
     if (isQuantityChange) {
-      // Use the batch's exact cost: in older documents, the price was calculated from an amount that was rounded to cents. Whether the price
-      // comes from the batch can only be checked with the old quantity, for which it was calculated.
-      const exactBatchPrice = this.page.batches?.findBatchPrice(this.lineBeforeInput)
-      line.price = exactBatchPrice ?? line.price
+      this.convertQuantityToOtherUnit(changed)
+      this.restoreExactBatchPrice()
     }
-    // from now on, the price comes from the user instead of the batch
-    if (changed === 'price' || changed === 'amount') line.ownPrice = null
+    if (changed === 'price' || changed === 'amount') this.goodMsg.ownPrice = PRICE_NOT_FROM_BATCH
 
     // this comes last, because it uses the new quantity and the exact price
     for (const fields of this.quantityPriceAmountFields) {
       this.recalculatePriceOrAmount(fields, isQuantityChange ? 'count' : changed)
     }
+  }
+  /** Calculates the base units from the quantity, or the quantity from the base units. `changed` is the one that the user has typed. */
+  private convertQuantityToOtherUnit(changed: LineField): void {
+    const { goodMsg: line, baseUnitField } = this
+    if (!baseUnitField) return
+    if (changed === baseUnitField) line.count = toProductUnits(line[baseUnitField], line.ratio)
+    else line[baseUnitField] = toBaseUnits(line.count, line.ratio)
+  }
+  /**
+   * If the price comes from a batch, replaces it with the batch's exact cost. In older documents, the price was calculated from an amount
+   * that was rounded to cents, so it only fits the old quantity.
+   */
+  private restoreExactBatchPrice(): void {
+    // `findBatchPrice` compares the price with the batch's cost, and needs the quantity for which the price was calculated
+    const exactPrice = this.page.batches?.findBatchPrice(this.lineBeforeInput)
+    this.goodMsg.price = exactPrice ?? this.goodMsg.price
   }
 
   /**
@@ -111,8 +120,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     const { count, price, amount } = fields
     this.forgetTypedValue(amount)
 
-    // If only the quantity is missing, keep the amount: `correctInconsistentValues` will calculate the quantity from the amount and this
-    // price.
+    // if only the quantity is missing, keep the amount: `correctInconsistentValues` will calculate the quantity from amount and price
     const isCountMissing = this.shouldCalculateMissingCount && !isEntered(line[count])
     const willCalculateCount = isCountMissing && toNumber(line[price]) > 0
     if (!willCalculateCount) this.setAmountFromPrice(fields)
@@ -167,23 +175,28 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     }
   }
 
-  /**
-   * Makes price and amount match. A typed amount changes the price. A calculated amount doesn't: it only differs by its rounding to cents.
-   */
+  /** Makes quantity × price match the amount, usually by changing the price. */
   override correctInconsistentValues(): void {
     this.restoreUnroundedPrices()
     const { goodMsg: line, decimals, baseUnitField } = this
-    const { count, price, amount } = line
-    const isCalculatedAmount = toNumber(count) > 0 && money(amount) === calculateAmount(count, getExactPrice(line))
-    const shouldKeepPrice = toNumber(price) > 0 && (this.isPriceHidden || isCalculatedAmount)
 
-    const correctedValues = reconcilePriceWithAmount(line, this.shouldCalculateMissingCount, decimals)
-    if (shouldKeepPrice) correctedValues.price = addMissingDecimals(price, decimals)
-    Object.assign(line, correctedValues)
+    const corrections = reconcilePriceWithAmount(line, this.shouldCalculateMissingCount, decimals)
+    if (this.shouldKeepPrice) corrections.price = addMissingDecimals(line.price, decimals)
+    Object.assign(line, corrections)
 
     if (baseUnitField) {
       line[baseUnitField] = keepOrCalculateBaseUnits(line[baseUnitField], line.count, line.ratio)
     }
+  }
+  /**
+   * Whether the price stays as it is, although quantity × price may differ from the amount. That is so if the user can't see the price, and if
+   * the amount was calculated from it: the two then only differ because the amount was rounded to cents.
+   */
+  private get shouldKeepPrice(): boolean {
+    const { count, price, amount } = this.goodMsg
+    if (toNumber(price) <= 0) return false
+    if (this.isPriceHidden) return true
+    return toNumber(count) > 0 && money(amount) === calculateAmount(count, getExactPrice(this.goodMsg))
   }
 }
 
