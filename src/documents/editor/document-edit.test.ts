@@ -474,12 +474,12 @@ test('changed products are also found by the id of their package or line; an unk
 test('invalid products with a quantity are removed only after a question that names them', async () => {
   const page = await createFilledDocument([biscuit, { ...soap, count: 0 }, { ...biscuit, count: 2 }])
   void page.exceptions.showChangedProducts({ dels: [{ id: '1001' }, { id: '1002' }] })
-  const { mayClean } = (await waitForDialog(DkCkOdGoods)).props as never as {
-    mayClean: (invalid: object) => Promise<boolean>
+  const { confirmRemoval } = (await waitForDialog(DkCkOdGoods)).props as never as {
+    confirmRemoval: (invalid: object) => Promise<boolean>
   }
   const ids = (...goods: string[]) => ({ goods, groups: [] })
-  expect(await mayClean(ids(soap.goodsId!))).toBe(true)
-  const answers = Promise.all([mayClean(ids(biscuit.goodsId!, soap.goodsId!)), answerDialog(QuestionDialog)])
+  expect(await confirmRemoval(ids(soap.goodsId!))).toBe(true)
+  const answers = Promise.all([confirmRemoval(ids(biscuit.goodsId!, soap.goodsId!)), answerDialog(QuestionDialog)])
   expect(await answers).toMatchObject([false, { text: '将删除已录入的明细：饼干，是否继续?', isDestructive: true }])
   expect(page.tableData).toHaveLength(3)
 })

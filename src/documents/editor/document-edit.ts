@@ -449,7 +449,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** Returns the validation error that keeps the document from being saved with this line, if there is one. */
   protected findSaveError(line: GoodsLine): string | undefined {
     // a line without a quantity needs no batch yet: the user will enter the quantity later, or is asked whether to remove the line
-    if (this.quantityWord && this.hasZeroQuantity(line)) return undefined
+    if (this.isQuantityRequired && this.hasZeroQuantity(line)) return undefined
     return this.batches?.findSaveError(line)
   }
   /** Shows the validation error of a line, and scrolls to the line. */
@@ -502,8 +502,9 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   protected readonly canSaveZeroLines: boolean = false
   /** Returns the lines that have no quantity, if the user must be asked about them before this save or approval. */
   protected getZeroQuantityLines(lines: readonly GoodsLine[], action: DocumentAction): GoodsLine[] {
-    const isAskedAboutThem = this.quantityWord && (action === APPROVE || !this.canSaveZeroLines)
-    return isAskedAboutThem ? lines.filter(line => this.hasZeroQuantity(line)) : []
+    const canKeepThem = action === SAVE && this.canSaveZeroLines
+    if (!this.isQuantityRequired || canKeepThem) return []
+    return lines.filter(line => this.hasZeroQuantity(line))
   }
   /** Asks whether to continue although these lines have no quantity. The lines stay in the document. */
   protected async askToKeepZeroLines(tableData: readonly GoodsLine[], title = this.quantityWord): Promise<boolean> {

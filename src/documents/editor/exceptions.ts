@@ -5,7 +5,7 @@ import {
   copyMasterDataToLines,
   findProductExceptions,
   type InvalidGoods,
-  removeInvalidGoods,
+  separateInvalidProducts,
 } from '@/documents/goods/exception-goods'
 import { ask, openDialog } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
@@ -36,21 +36,20 @@ export class ProductExceptions {
    */
   async showChangedProducts(changeData: ExceptionDetails): Promise<void> {
     const { page } = this
-    const products = JSON.stringify(changeData)
-    const isShownAgain = products === this.lastShownProducts
-    this.lastShownProducts = products
-    const isForInformationOnly = page.changedProductsPolicy === 'showOnly'
-    if (isForInformationOnly && isShownAgain) return
-
-    // Only offer to correct the lines if the user can edit the document. The response to an approval can also report changed products, but
-    // a user who only approves a document can't change its lines.
     const mustCorrectLines = page.changedProductsPolicy === 'mustCorrect'
+
+    const products = JSON.stringify(changeData)
+    const hasSeenProducts = products === this.lastShownProducts
+    this.lastShownProducts = products
+    if (hasSeenProducts && !mustCorrectLines) return
+
+    // The response to an approval can also report changed products, but a user who only approves a document can't change its lines.
     const canCorrectLines = mustCorrectLines && !page.readonly
     const invalid = await openDialog(DkCkOdGoods, {
       changeData,
       authorityClean: canCorrectLines,
       apply: rows => this.application(rows),
-      mayClean: invalid => this.askToDeleteInvalidProducts(invalid),
+      confirmRemoval: invalid => this.askToDeleteInvalidProducts(invalid),
     })
     if (invalid) this.deleteError(invalid)
   }
@@ -68,24 +67,19 @@ export class ProductExceptions {
    * The invalid lines are then the invalid collections, and the invalid products in all collections.
    */
   private separateInvalidLines({ goods, groups }: InvalidGoods) {
-    const { page } = this
-
-    // remove the invalid products, and remember them
-    const invalidProducts: GoodsLine[] = []
-    const linesWithValidProducts = page.transformProducts(products => {
-      const validProducts = removeInvalidGoods(products, goods)
-      const validSet = new Set(validProducts)
-      for (const product of products) if (!validSet.has(product)) invalidProducts.push(product)
-      return validProducts
-    })
-
-    // remove the invalid collections
     const invalidCollectionIds = new Set(groups.map(idToString))
     const isInvalidCollection = ({ id }: GoodsLine) => invalidCollectionIds.has(idToString(id))
-    const remainingLines = linesWithValidProducts.filter(line => !isInvalidCollection(line))
-    const invalidCollections = page.tableData.filter(isInvalidCollection)
+    const invalidCollections = this.page.tableData.filter(isInvalidCollection)
 
-    return { remainingLines, invalidLines: [...new Set([...invalidCollections, ...invalidProducts])] }
+    const invalidProducts: GoodsLine[] = []
+    const linesWithValidProducts = this.page.transformProducts(products => {
+      const { invalidLines, validLines } = separateInvalidProducts(products, goods)
+      invalidProducts.push(...invalidLines)
+      return validLines
+    })
+
+    const remainingLines = linesWithValidProducts.filter(line => !isInvalidCollection(line))
+    return { remainingLines, invalidLines: [...invalidCollections, ...invalidProducts] }
   }
 
   /**
@@ -94,7 +88,7 @@ export class ProductExceptions {
    */
   private async askToDeleteInvalidProducts(invalid: InvalidGoods): Promise<boolean> {
     const { invalidLines } = this.separateInvalidLines(invalid)
-    const enteredLines = invalidLines.filter(line => this.hasEnteredQuantity(line))
+    const enteredLines = invalidLines.filter(line => this.shouldAskBeforeDeletion(line))
     const names = [...new Set(enteredLines.map(({ name }) => name))]
     if (names.length === 0) return true
 
@@ -104,13 +98,12 @@ export class ProductExceptions {
     return ask(`将删除已录入的明细：${listedNames}${totalCount}，是否继续?`, { isDestructive: true })
   }
 
-  /** Whether a line contains a quantity that would be lost. Always true in documents whose lines need no quantity. */
-  private hasEnteredQuantity(line: GoodsLine): boolean {
+  /** Whether the user is asked before this line is deleted. They aren't if the line still needs its quantity. */
+  private shouldAskBeforeDeletion(line: GoodsLine): boolean {
     const { page } = this
-    const needsQuantity = page.quantityWord !== ''
-    if (!needsQuantity) return true
+    if (!page.isQuantityRequired) return true
 
-    // the quantity that a line needs isn't always its `count`: in discount applications, for example, it is the `discountCount`
+    // the needed quantity isn't always the `count`: in discount applications, for example, it is the `discountCount`
     const hasNeededQuantity = !page.hasZeroQuantity(line)
     // a line without the needed quantity can still contain free items
     return hasNeededQuantity || hasQuantity(line)

@@ -284,6 +284,9 @@ export abstract class GoodsEntry extends VoucherProtocol {
    * word is empty, the user isn't asked, and lines without a quantity are treated like all others.
    */
   readonly quantityWord: string = ''
+  get isQuantityRequired(): boolean {
+    return this.quantityWord !== ''
+  }
   /** Whether the user still has to enter a line's quantity. */
   protected isMissingQuantity(line: GoodsLine): boolean {
     return !this.getLineQuantity(line)
@@ -299,7 +302,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
    * still needs its quantity, for example because the line comes from an order, that line is opened.
    */
   protected findExistingLine(goods: GoodsLine): number {
-    if (!this.quantityWord) return NEW_LINE
+    if (!this.isQuantityRequired) return NEW_LINE
     return this.tableData.findIndex(line => isSameProduct(line, goods) && this.isMissingQuantity(line))
   }
 

@@ -5,10 +5,10 @@ import type { ExceptionDetails } from '@/common/voucher'
 import DkCkOdGoods from './DkCkOdGoods.vue'
 
 function show(changeData: ExceptionDetails, authorityClean = true) {
-  const heard = { apply: vi.fn(), mayClean: vi.fn().mockResolvedValue(true), success: vi.fn(), close: vi.fn() }
+  const heard = { apply: vi.fn(), confirmRemoval: vi.fn().mockResolvedValue(true), success: vi.fn(), close: vi.fn() }
   const root = document.createElement('div')
-  const { apply, mayClean, success: onSuccess, close: onClose } = heard
-  createApp(DkCkOdGoods, { changeData, authorityClean, apply, mayClean, onSuccess, onClose }).mount(root)
+  const { apply, confirmRemoval, success: onSuccess, close: onClose } = heard
+  createApp(DkCkOdGoods, { changeData, authorityClean, apply, confirmRemoval, onSuccess, onClose }).mount(root)
   const button = (text: string) => [...root.querySelectorAll('button')].find(one => one.textContent?.trim() === text)
   return { ...heard, button }
 }
@@ -18,7 +18,7 @@ const changed = { id: 'c', name: '酱油', detailName: '老抽' }
 test('clearing returns invalid products and groups separately, and changed products unless their changes were applied', async () => {
   const details = { dels: [{ id: 'd' }], mDels: [{ id: 'm' }], baseInfo: [changed], ladderGroups: [{ id: 'd' }] }
   const sheet = show(details)
-  sheet.mayClean.mockResolvedValueOnce(false)
+  sheet.confirmRemoval.mockResolvedValueOnce(false)
   sheet.button('一键清除无效商品')!.click()
   await nextTick()
   expect(sheet.success).not.toHaveBeenCalled()

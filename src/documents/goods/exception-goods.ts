@@ -70,10 +70,12 @@ export function copyMasterDataToLines(lines: readonly GoodsLine[], rows: readonl
   })
 }
 
-export function removeInvalidGoods(lines: readonly GoodsLine[], ids: readonly string[]): GoodsLine[] {
-  const invalid = mapLinesToExceptionRows(
-    lines,
-    ids.map(id => ({ id })),
-  )
-  return lines.filter(line => !invalid.has(line))
+/** Separates the lines of the invalid products with these ids from the other lines. */
+export function separateInvalidProducts(lines: readonly GoodsLine[], ids: readonly string[]) {
+  const rows = ids.map(id => ({ id }))
+  const rowsByInvalidLine = mapLinesToExceptionRows(lines, rows)
+  return {
+    invalidLines: lines.filter(line => rowsByInvalidLine.has(line)),
+    validLines: lines.filter(line => !rowsByInvalidLine.has(line)),
+  }
 }

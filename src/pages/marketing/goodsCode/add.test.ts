@@ -95,10 +95,10 @@ test('asks before deleting a line with discount codes whose product was deleted 
   const page = await opened()
   await page.apply({ header: { merchantId: '111' }, lines: [{ ...rice, discountCount: '5' }] })
   void page.exceptions.showChangedProducts({ dels: [{ id: '1021' }] })
-  const { mayClean } = (await waitForDialog(DkCkOdGoods)).props as never as {
-    mayClean: (invalid: object) => Promise<boolean>
+  const { confirmRemoval } = (await waitForDialog(DkCkOdGoods)).props as never as {
+    confirmRemoval: (invalid: object) => Promise<boolean>
   }
-  void mayClean({ goods: ['1021'], groups: [] })
+  void confirmRemoval({ goods: ['1021'], groups: [] })
   expect(await answerQuestion(false)).toContain('大米')
 })
 
