@@ -74,7 +74,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     private readonly screen: Screen,
     private readonly path: string,
   ) {
-    editor.hasDraftToRestore = !editor.show && Boolean(this.earlierDraftId)
+    editor.hasDraftToRestore = !editor.isViewingOnly && Boolean(this.earlierDraftId)
     this.stopWatchers = [
       watch(
         () => this.canRestoreDraft,

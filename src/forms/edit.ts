@@ -30,8 +30,14 @@ export abstract class BaseEditor extends ReactiveObject {
   abstract form: object
   /** Id of the document or record on the server; empty for a new one until it has been saved. */
   selectId: string
-  /** Whether the editor was opened only for viewing. */
+  /** Whether the document or record can only be viewed here. */
   show: boolean
+  get isViewingOnly(): boolean {
+    return this.show
+  }
+  set isViewingOnly(isViewingOnly: boolean) {
+    this.show = isViewingOnly
+  }
   /** State of the last load. Nothing can be changed or saved until the load is done. */
   loading: 'running' | 'done' | 'failed' = 'running'
   /** Whether the last load failed because the server rejected it, so that there is nothing to edit. False if the connection was lost. */
@@ -82,7 +88,7 @@ export abstract class BaseEditor extends ReactiveObject {
   }
 
   get readonly(): boolean {
-    return this.show || this.loading !== 'done' || this.serverTask !== undefined
+    return this.isViewingOnly || this.loading !== 'done' || this.serverTask !== undefined
   }
 
   /** Loads the document or record. If that fails or the response is incomplete, the user sees a message, and the result is undefined. */
@@ -187,7 +193,7 @@ export abstract class BaseEditor extends ReactiveObject {
 
   /** Returns whether the editor can close. The user is asked first if necessary. If they agree, their unsaved changes are discarded. */
   protected async askToLeave(): Promise<boolean> {
-    const canHaveChanges = this.loading === 'done' && !this.show
+    const canHaveChanges = this.loading === 'done' && !this.isViewingOnly
     if (!canHaveChanges) return true
     // While the outcome of a save is unknown, the draft stays, so nothing gets lost.
     if (this.isCreationUnconfirmed || this.serverTask) return true

@@ -135,10 +135,10 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     // replace the lines first: this can empty header fields that the choice then fills in again
     if (change.lines) this.replaceLines(change.lines, change.header)
     if (change.header) Object.assign(this.form, change.header)
-    // the document now has a chosen date, so the app must no longer change it to today's
-    if (change.header?.orderTime) this.defaultDateSetOn = ''
-    if (isNewDocument) this.startNewDocument()
     if (change.settings) Object.assign(this.settingForm, change.settings)
+
+    if (change.header?.orderTime) this.keepChosenDate()
+    if (isNewDocument) this.startNewDocument()
 
     // settings belong to the screen, not to the document, so a change of settings alone isn't an edit
     if (change.header || change.lines) this.markAsEdited()
@@ -171,9 +171,9 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     this.tableData = lines
     if (lines.length === 0) Object.assign(this.form, this.createEmptySourceDocumentFields())
 
-    // both an empty list and an empty string mean that there is no source document: String([]) is ''
-    const hasSourceDocument = this.sourceFields.some(field => String(newHeaderFields[field] ?? '') !== '')
-    if (hasSourceDocument) this.agreedPrices?.setSourceLines(lines)
+    // a field without source documents contains an empty text or an empty list, and String([]) is '', too
+    const comeFromSourceDocuments = this.sourceFields.some(field => String(newHeaderFields[field] ?? '') !== '')
+    if (comeFromSourceDocuments) this.agreedPrices?.setSourceLines(lines)
   }
 
   /**
@@ -197,7 +197,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
   /** Sets the date of a new document to today, unless the user has chosen a date. */
   private setDefaultDateToToday(): void {
-    if (this.defaultDateSetOn && this.form.orderTime) this.form.orderTime = getToday()
+    if (this.hasDefaultDate && this.form.orderTime) this.form.orderTime = getToday()
   }
   /** Also updates the date of a new document at its first edit, because the screen may have been open since yesterday. */
   override markAsEdited(): void {
@@ -215,7 +215,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   goAdd(): void {
     if (this.loading !== 'done' || !this.checkOrder()) return
-    this.hasEntry = false
+    this.isHeaderShown = false
     this.showSearchBtn = false
   }
 
@@ -239,7 +239,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
     const row = field ? findRowForField(this.headerRows, field) : undefined
     if (!row) return
-    this.hasEntry = true
+    this.isHeaderShown = true
     this.fieldToHighlight = row.field
   }
 
@@ -250,32 +250,34 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   /** Opens the line popup. Products keep the price of the source document: a product that was ordered at 6.00 is also received at 6.00. */
   override async toControl(operation: LineOperation): Promise<void> {
-    const { agreedPrices } = this
-    const { loadSourceLines } = this.headerRows.find(row => row.loadSourceLines) ?? {}
-
-    if (agreedPrices && loadSourceLines && this.mustLoadAgreedPrice(operation)) {
-      const hadAgreedPrice = agreedPrices.findPrices(operation.item) !== undefined
-      const isLoaded = await agreedPrices.loadSourceLinesOnce(() => loadSourceLines(this))
-      if (this.isScreenClosed) return
-
-      const isNew = operation.index === NEW_LINE
-      const isPriceUnknown = !isLoaded && !hadAgreedPrice
-      if (isNew && isPriceUnknown) {
-        const isConfirmed = await ask('未查询到原单据的价格，是否按当前价格录入?')
-        if (!isConfirmed) return
-      }
-    }
-
-    await super.toControl(operation)
+    const canOpen = !this.mustLoadAgreedPrice(operation) || (await this.loadAgreedPriceOrAsk(operation))
+    if (canOpen) await super.toControl(operation)
   }
   /** Whether the price in the source documents must be known before the line popup opens. */
   private mustLoadAgreedPrice({ item, index }: LineOperation): boolean {
+    const { agreedPrices, sourceDocumentsRow } = this
+    if (!agreedPrices || !sourceDocumentsRow) return false
+
     // for a new line, load the price even if another line of the product has one, because the user may have changed it there
     const isNew = index === NEW_LINE
     if (isNew) return true
 
-    const hasAgreedPrice = this.agreedPrices?.findPrices(item) !== undefined
+    const hasAgreedPrice = agreedPrices.findPrices(item) !== undefined
     return !hasAgreedPrice && this.isAgreedPriceNeeded(item)
+  }
+  /**
+   * Loads the agreed prices from the source documents. If that fails, asks whether to add a new product with its current price. Returns
+   * whether the line popup can open.
+   */
+  private async loadAgreedPriceOrAsk({ item, index }: LineOperation): Promise<boolean> {
+    const { agreedPrices, sourceDocumentsRow } = this
+    const hadAgreedPrice = agreedPrices?.findPrices(item) !== undefined
+    const isLoaded = await agreedPrices?.loadSourceLinesOnce(async () => sourceDocumentsRow?.loadSourceLines?.(this))
+    if (this.isScreenClosed) return false
+
+    const isNew = index === NEW_LINE
+    if (!isNew || isLoaded || hadAgreedPrice) return true
+    return ask('未查询到原单据的价格，是否按当前价格录入?')
   }
   /**
    * Whether the line popup needs the price from the source document for a saved line. This is the case if editing the line can change its
@@ -401,16 +403,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       if (!(await this.confirmSave(body, action))) return
 
       const zeroLines = this.getZeroQuantityLines(body.details, action)
-      const removesLines = zeroLines.length > 0
-      if (removesLines && !(await this.askAndRemoveZeroLines(zeroLines, body, action))) return
-
-      if (action === APPROVE && removesLines) {
-        // The server approves the version that was saved last, so first save the document without these lines. Do so only after the last
-        // question, because the user can cancel until then.
-        await this.mulitiAudit(body, action, () => this.saveBeforeApproval(body))
-      } else {
-        await this.mulitiAudit(body, action)
-      }
+      if (zeroLines.length > 0) await this.submitWithoutZeroLines(zeroLines, body, action)
+      else await this.mulitiAudit(body, action)
     })
   }
 
@@ -455,7 +449,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** Shows the validation error of a line, and scrolls to the line. */
   private showLineError(index: number): void {
     toastFailure(this.findSaveError(this.tableData[index]!), 3000)
-    this.hasEntry = false
+    this.isHeaderShown = false
     this.highlightedLine = index
   }
 
@@ -492,8 +486,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   // ---- lines without a quantity ----
 
   /**
-   * Whether a line still lacks the quantity that it needs. Not every line needs one: in a receipt, for example, the quantity of an ordered
-   * product can be 0.
+   * Whether a line counts as one without a quantity, so that the user is asked about it. In a receipt, for example, an ordered product
+   * doesn't, even if nothing has arrived.
    */
   hasZeroQuantity(line: GoodsLine): boolean {
     return this.getLineQuantity(line) <= 0
@@ -532,35 +526,37 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return hasRemainingLines
   }
 
-  /**
-   * Removes the lines without a quantity from the request, if the user agrees. The result says whether to continue.
-   *
-   * A save also removes these lines from the document. An approval doesn't, because the user can still cancel it: the lines then only
-   * disappear when `saveBeforeApproval` has saved the request and loaded the document again.
-   */
-  private async askAndRemoveZeroLines(
+  /** Saves or approves the document without these lines, which have no quantity, if the user agrees. */
+  private async submitWithoutZeroLines(
     zeroLines: readonly GoodsLine[],
     body: VoucherSaveBody,
     action: DocumentAction,
-  ): Promise<boolean> {
+  ): Promise<void> {
     const isConfirmed = await this.askToRemoveZeroLines(zeroLines)
-    if (!isConfirmed) return false
+    if (!isConfirmed) return
     const canContinue = await this.ensureNoNewChangesAfterQuestion()
-    if (!canContinue) return false
+    if (!canContinue) return
 
     const removedLines = new Set(zeroLines)
-    body.details = body.details.filter(line => !removedLines.has(line))
+    const details = body.details.filter(line => !removedLines.has(line))
+    const remainingBody = { ...body, details }
+    if (action === SAVE) this.deleteZeroLines()
 
-    if (action === SAVE) {
-      // the request contains copies of the lines, so find the lines of the document separately
-      const removedFromDocument = new Set(this.getZeroQuantityLines(this.tableData, action))
-      this.tableData = this.tableData.filter(line => !removedFromDocument.has(line))
-      this.markAsEdited()
+    if (details.length === 0) {
+      toast('清除后商品明细为空')
+    } else if (action === SAVE) {
+      await this.mulitiAudit(remainingBody, action)
+    } else {
+      // The server approves the version that was saved last, so first save the document without these lines. Do so only after the last
+      // question, because the user can cancel until then. The save also reloads the document, and the lines disappear from the screen.
+      await this.mulitiAudit(remainingBody, action, () => this.saveBeforeApproval(remainingBody))
     }
-
-    const hasLinesLeft = body.details.length > 0
-    if (!hasLinesLeft) toast('清除后商品明细为空')
-    return hasLinesLeft
+  }
+  /** Deletes the lines without a quantity from the document. */
+  private deleteZeroLines(): void {
+    const zeroLines = new Set(this.getZeroQuantityLines(this.tableData, SAVE))
+    this.tableData = this.tableData.filter(line => !zeroLines.has(line))
+    this.markAsEdited()
   }
 
   // ---- request body ----
@@ -622,8 +618,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     if (hasOtherSources) this.agreedPrices?.setSourceLines(lines, { hasAllLines: false })
 
     this.isCreationUnconfirmed = unconfirmed
-    const shouldShowHeader = lines.length === 0 || this.findFailedCheck(this.headerChecks) !== undefined
-    this.hasEntry = shouldShowHeader
+    const isHeaderIncomplete = this.findFailedCheck(this.headerChecks) !== undefined
+    this.isHeaderShown = lines.length === 0 || isHeaderIncomplete
     this.markAsEdited()
   }
   /**
@@ -632,8 +628,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
    * - A past expiry date is replaced by the default one.
    */
   private updateDatesOfDraft(draft: VoucherHeader, newForm: VoucherHeader): void {
-    const hasDefaultDate = this.defaultDateSetOn !== ''
-    if (hasDefaultDate) this.form.orderTime = newForm.orderTime
+    if (this.hasDefaultDate) this.form.orderTime = newForm.orderTime
 
     const { expiryField } = this
     const hasExpired = expiryField && new DateHelper(draft[expiryField]).isBefore(getToday())
@@ -656,12 +651,10 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     // even if loading the document has failed, the draft can now be shown
     this.loading = 'done'
 
-    // `show` makes the editor read-only, as if it had been opened only to view the document
-    this.show = true
-    const shouldShowHeader = lines.length === 0
-    this.hasEntry = shouldShowHeader
-    this.showsReadOnlyDraft = true
     this.state = READ_ONLY
+    this.isViewingOnly = true
+    this.showsReadOnlyDraft = true
+    this.isHeaderShown = lines.length === 0
 
     await tellDraftIsReadOnly(`单据${reason}`)
   }
@@ -670,7 +663,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   /** Returns from the lines to the header, or from the header to the list. */
   async goBack(): Promise<void> {
-    if (!this.hasEntry && this.loading !== 'failed') this.hasEntry = true
+    if (!this.isHeaderShown && this.loading !== 'failed') this.isHeaderShown = true
     else await this.toList()
   }
 

@@ -69,10 +69,9 @@ export class DraftKeeper extends BaseDraftKeeper<DocumentEditMixin, DraftHeader>
     if (costList) editor.settingForm.costList = costList
     if (supPriceSetting !== undefined) Object.assign(editor.settingForm, { supPriceSetting })
 
-    // `restoreDraft` only keeps the date of a new document if `defaultDateSetOn` is empty, so set this first. If the user hasn't chosen the
-    // date, the document gets today's date instead, and the editor's own `defaultDateSetOn` is already right.
-    const shouldKeepDate = !datedOn
-    if (shouldKeepDate) editor.defaultDateSetOn = ''
+    // call this first, because `restoreDraft` replaces a default date with today's
+    const hasChosenDate = !datedOn
+    if (hasChosenDate) editor.keepChosenDate()
     editor.restoreDraft(form, lines, unconfirmed)
   }
 }

@@ -113,7 +113,7 @@ export class ProductExceptions {
   private deleteError(invalid: InvalidGoods): void {
     const { page } = this
     const { remainingLines, invalidLines } = this.separateInvalidLines(invalid)
-    page.hasEntry = false
+    page.isHeaderShown = false
     if (invalidLines.length === 0) return
 
     page.tableData = remainingLines

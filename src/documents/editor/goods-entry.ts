@@ -48,6 +48,12 @@ export interface ColumnTexts {
 export abstract class GoodsEntry extends VoucherProtocol {
   /** Whether the editor shows the header instead of the lines. */
   hasEntry = true
+  get isHeaderShown(): boolean {
+    return this.hasEntry
+  }
+  set isHeaderShown(isHeaderShown: boolean) {
+    this.hasEntry = isHeaderShown
+  }
   /** The word for the lines in the text that counts them: 共 3 条商品 (3 products in total). */
   readonly lineWord: string = '商品'
   /** The headings of the three columns above the lines. */
@@ -187,7 +193,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
   /** Looks up the codes one after the other. During a save, codes wait. */
   protected readonly codeQueue = new CodeQueue(
     async code => {
-      const canAddLines = !this.isScreenClosed && !this.readonly && !this.hasEntry
+      const canAddLines = !this.isScreenClosed && !this.readonly && !this.isHeaderShown
       if (canAddLines) await this.getScanGoods(code)
       return canAddLines
     },

@@ -46,7 +46,7 @@ export function showAcceptanceOrReviewResult(
   const isCompleted = action === APPROVE
   if (isCompleted) {
     // `show` makes the editor read-only: after this step, the document can only be viewed
-    page.show = true
+    page.isViewingOnly = true
     if (content?.voucher) page.setHeader(flattenEnums(content.voucher))
   } else {
     void page.serverCopy.fetchAndRememberDocument()

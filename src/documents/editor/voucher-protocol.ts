@@ -127,7 +127,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     private readonly documentKind: DocumentKind,
   ) {
     super(screen)
-    if (this.show) this.state = READ_ONLY
+    if (this.isViewingOnly) this.state = READ_ONLY
   }
 
   get title(): string {
@@ -183,7 +183,7 @@ export abstract class VoucherProtocol extends BaseEditor {
 
   /** Sets the editor's state after an event. Locked documents are always read-only, and so are documents opened only to view. */
   updateEditorState(event: EditorEvent): void {
-    const isReadOnly = this.show || this.isLockedState(this.form)
+    const isReadOnly = this.isViewingOnly || this.isLockedState(this.form)
     this.state = isReadOnly ? READ_ONLY : stateAfterEvent[event]
 
     const isUnsaved = event === 'edited' || event === 'saveFailed'
@@ -259,7 +259,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     // Handle the task as an approval: if it fails, the document then still counts as saved. After a failed save, it would count as unsaved,
     // although the user hasn't changed anything since the load.
     const taskId = this.findRunningTaskId(content)
-    if (taskId) void this.waitAndShowTaskResult(taskId, APPROVE, !this.show)
+    if (taskId) void this.waitAndShowTaskResult(taskId, APPROVE, !this.isViewingOnly)
 
     // while the editor waits for that task, it is read-only, and the user can't correct the lines
     const exceptions = this.exceptions.findProductExceptions(content.exceptionDetails)
@@ -302,6 +302,14 @@ export abstract class VoucherProtocol extends BaseEditor {
    * the user has chosen a date.
    */
   defaultDateSetOn = ''
+  /** Whether the document still has the default date. If so, the app keeps the date up to date. */
+  get hasDefaultDate(): boolean {
+    return this.defaultDateSetOn !== ''
+  }
+  /** Makes sure that the app no longer changes the document's date, because the user has chosen it. */
+  keepChosenDate(): void {
+    this.defaultDateSetOn = ''
+  }
   /** Whether this user has sent an approval whose result hasn't been loaded yet, for example because the connection was lost. */
   private hasUnconfirmedApproval = false
 
@@ -630,14 +638,14 @@ export abstract class VoucherProtocol extends BaseEditor {
     }
 
     // a recalled document can be edited, even if the user has opened it only to view
-    const wasOpenedToView = this.show
-    this.show = false
+    const wasOpenedToView = this.isViewingOnly
+    this.isViewingOnly = false
     await this.reloadAndShowDocumentState('recalled')
 
     // if the response was lost, the state of the reloaded document tells whether it was recalled
     const isStillRejected = this.form.state === 'REJECT'
     if (isStillRejected) {
-      this.show = wasOpenedToView
+      this.isViewingOnly = wasOpenedToView
       this.updateEditorState('saved')
     }
   }

@@ -75,7 +75,7 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
   }
   override restoreDraft(_: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean) {
     super.restoreDraft(this.form, lines, unconfirmed)
-    this.hasEntry = false
+    this.isHeaderShown = false
   }
   override showDraftAsReadOnly(form: VoucherHeader, lines: readonly GoodsLine[]) {
     return super.showDraftAsReadOnly({ ...form, ...this.form }, lines)

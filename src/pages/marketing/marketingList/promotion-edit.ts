@@ -161,7 +161,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
 
     super.restoreDraft(this.replaceDatesOfDraft(form), lines, unconfirmed)
     // show the header instead of the lines, and scroll to the dates
-    this.hasEntry = true
+    this.isHeaderShown = true
     this.fieldToHighlight = 'startTime'
   }
   /** Returns a draft's header with the default dates, and without its schedule. */

@@ -289,7 +289,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
    */
   override restoreDraft(...draft: Parameters<DocumentEditMixin['restoreDraft']>): void {
     super.restoreDraft(...draft)
-    this.hasEntry ||= !this.hasLinesMatchingSearch
+    this.isHeaderShown ||= !this.hasLinesMatchingSearch
   }
 
   /** Reloads the lines and keeps the typed amounts. Removes documents that have been fully paid by now, and tells the user which ones. */
