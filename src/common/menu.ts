@@ -143,8 +143,8 @@ export function getFrequentMenuEntries(): FrequentMenuEntry[] {
 }
 
 /**
- * Adds an item of the menu to the end of the frequently used features, or removes it from them. `parentId` is the index of the item's group,
- * and `menuIndex` its index in the group.
+ * Adds an item of the menu to the end of the frequently used features, or removes it from them. `parentId` is the index of the item's
+ * group, and `menuIndex` its index in the group.
  */
 export function confirmMenu(parentId: number, menuIndex: number, item: MenuItem, isFrequent: boolean): void {
   const entries = getFrequentMenuEntries()

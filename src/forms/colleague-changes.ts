@@ -20,10 +20,12 @@ const treatZeroAsEmpty = (text: string | undefined) => (text === '0' || text ===
  */
 export function hasColleagueChange(
   fields: readonly string[],
-  current: FieldTexts,
+  serverVersion: FieldTexts,
   knownVersions: readonly FieldTexts[],
 ): boolean {
-  const isKnownValue = (field: string) =>
-    knownVersions.some(known => treatZeroAsEmpty(known[field]) === treatZeroAsEmpty(current[field]))
-  return fields.some(field => !isKnownValue(field))
+  return fields.some(field => {
+    const serverValue = treatZeroAsEmpty(serverVersion[field])
+    const isKnownValue = knownVersions.some(known => treatZeroAsEmpty(known[field]) === serverValue)
+    return !isKnownValue
+  })
 }

@@ -103,8 +103,8 @@ export async function reloadDrafts(): Promise<void> {
 }
 
 /**
- * Stores a draft's entry and the changes of its content in one step: both succeed or both fail. If `condition` isn't met, for example because
- * another window has changed the draft, nothing is stored, and the result is false.
+ * Stores a draft's entry and the changes of its content in one step: both succeed or both fail. If `condition` isn't met, for example
+ * because another window has changed the draft, nothing is stored, and the result is false.
  */
 export async function saveDraft(
   draft: Draft,

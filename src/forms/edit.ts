@@ -48,8 +48,8 @@ export abstract class BaseEditor extends ReactiveObject {
   /** When the last save or approval was sent, as "YYYY-MM-DD HH:mm". */
   sentAt = ''
   /**
-   * Whether the first save of the document or record was sent from this editor. The draft remembers this: the user may continue such a draft
-   * even without the permission to edit.
+   * Whether the first save of the document or record was sent from this editor. The draft remembers this: the user may continue such a
+   * draft even without the permission to edit.
    */
   wasCreatedInEditor = false
   submitLoading = false

@@ -8,6 +8,7 @@ import AuditOrder from './AuditOrder.vue'
 
 /** A background task of the server, such as a long save. Its dialog covers the screen; closing the dialog doesn't stop the task. */
 export class ServerTask extends ReactiveObject {
+  /** How many seconds the task has been running. The dialog shows it. */
   time = 1
   private dialog: { close(): void } | undefined
 
@@ -28,6 +29,7 @@ export class ServerTask extends ReactiveObject {
   /** Waits until the task has ended. Returns undefined if its outcome can't be determined, or if the caller stops waiting. */
   async waitForOutcome(shouldContinue: () => boolean): Promise<TaskProgress | undefined> {
     const progress = await pollTask<TaskProgress>({
+      // called once a second
       beforePoll: () => {
         this.time++
         return shouldContinue()

@@ -30,7 +30,8 @@ export interface SearchField {
   /** Whether the panel currently shows the field. A hidden field keeps its value. */
   isShown?: () => boolean
   /**
-   * The `idKey` of another field. When the user changes that field, this one is cleared. A warehouse depends on its organisation, for example.
+   * The `idKey` of another field. When the user changes that field, this one is cleared. A warehouse depends on its organisation, for
+   * example.
    */
   dependsOn?: string
   /** Lets the user choose a value. */

@@ -47,6 +47,7 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
     return name || title || no
   }
 
+  /** Returns the user's changes without the passwords, and what the editor needs to continue with them. */
   protected getDraftContent(): DraftContent | undefined {
     const { editor } = this
     const { form: changes, own } = editor.userChanges as { form: Fields; own: Fields }
@@ -55,12 +56,14 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
     // If the user has only typed a password, there is nothing to store.
     if (!editor.isCreationUnconfirmed && changedFields.length === 0) return undefined
 
+    const knownVersions = this.getKnownVersions([...changedFields, ...editor.reasonFields])
     const typedPasswordFields = Object.keys(changes).filter(field => !(field in form) && changes[field])
+    const missingPasswordFields = [...editor.missingPasswordFields, ...typedPasswordFields]
     return {
       form,
       own,
-      before: this.getKnownVersions([...changedFields, ...editor.reasonFields]),
-      forgotten: [...editor.missingPasswordFields, ...typedPasswordFields],
+      before: knownVersions,
+      forgotten: missingPasswordFields,
       typing: editor.fieldBeingTyped,
       typedOver: editor.valueBeforeTyping,
       given: [...editor.prefilledFields],
@@ -68,8 +71,8 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
   }
 
   /**
-   * Returns the given fields of each version of the record that this user has loaded, sent or entered. If the server has any of these values
-   * when the draft is restored, there is no conflict.
+   * Returns the given fields of each version of the record that this user has loaded, sent or entered. If the server has any of these
+   * values when the draft is restored, there is no conflict.
    */
   private getKnownVersions(fields: readonly string[]): FieldTexts[] {
     const versions = [...this.editor.knownVersions, this.editor.valuesAsTexts]

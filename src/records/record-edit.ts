@@ -57,6 +57,7 @@ export interface ColleagueChanges {
   /** Adds the colleagues' changes to the form. The user's own changes stay. */
   applyToForm?: () => void
 }
+const NO_CHANGES: ColleagueChanges = {}
 
 /**
  * Base class of the editors for master data, such as products and customers. A save sends the whole record, including fields that the form
@@ -284,7 +285,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     if (reply && hasSucceeded) await this.finishSuccessfulSave(reply)
     else this.showSaveProblem(reply)
   }
-  /** Returns false if the save must not continue. */
+  /** Merges colleagues' changes, and asks about a possible duplicate. Returns false if the save must not continue. */
   private async mergeChangesAndAskAboutDuplicate(): Promise<boolean> {
     if (!(await this.mergeColleagueChanges())) return false
     if (!(await this.askAboutPossibleDuplicate())) return false
@@ -369,7 +370,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
    * loaded, the user sees a message, and the result is undefined.
    */
   protected async loadColleagueChanges(): Promise<ColleagueChanges | undefined> {
-    if (this.isNew) return {}
+    if (this.isNew) return NO_CHANGES
 
     const current = await this.loadCurrentRecord()
     if (!current) return undefined
@@ -377,7 +378,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
 
     const fields = Object.keys({ ...this.valuesAsTexts, ...serverVersion })
     const knownVersions = [...this.knownVersions, this.valuesAsTexts]
-    if (!hasColleagueChange(fields, serverVersion, knownVersions)) return {}
+    if (!hasColleagueChange(fields, serverVersion, knownVersions)) return NO_CHANGES
 
     // Changes in other fields, such as the stock, are merged without a question.
     const fieldsToAskAbout = [...this.getEditableFields(fields), ...this.getFilledReasonFields(serverVersion)]

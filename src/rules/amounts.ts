@@ -220,9 +220,9 @@ function addExactly({ total, roundingError }: ExactSum, next: number): ExactSum 
 }
 
 /**
- * Creates a function that adds up the values of a list without accumulating rounding errors. In long documents, only the items from the first
- * changed one on are added again. So pass a new array after each change, with new objects for the changed items: changes inside the old ones
- * aren't noticed.
+ * Creates a function that adds up the values of a list without accumulating rounding errors. In long documents, only the items from the
+ * first changed one on are added again. So pass a new array after each change, with new objects for the changed items: changes inside the
+ * old ones aren't noticed.
  */
 export function createRunningSum<T>(getValue: (item: T) => number): (items: readonly T[]) => number {
   let previousItems: readonly T[] = []

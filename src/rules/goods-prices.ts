@@ -66,8 +66,8 @@ interface PriceRule {
   markupPercent?: number
 }
 /**
- * The rules for filling in the missing prices of a product. If there are several rules for a price, the first one that yields a price counts.
- * The rules for a price must come before the rules that use it as `sourceField`.
+ * The rules for filling in the missing prices of a product. If there are several rules for a price, the first one that yields a price
+ * counts. The rules for a price must come before the rules that use it as `sourceField`.
  */
 export type PriceRules = readonly PriceRule[]
 

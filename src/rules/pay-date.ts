@@ -2,8 +2,8 @@ import { DateHelper, type DateValue } from '@/common/date-helper'
 import { toNumber } from '@/common/number-format'
 
 /**
- * Returns the date on which a supplier must be paid. In the settlement mode "DATE", `period` is the day of the month. The date is usually
- * in the next month. It is in this month if `canBeThisMonth` is true and the day is still to come.
+ * Returns the date on which a supplier must be paid. `period` is the number of days in the settlement mode "OTHER", and the day of the month
+ * in "DATE". With `canBeThisMonth`, that day can be in this month. Otherwise, it is always in the next one.
  */
 export function getPaymentDate(
   mode: string,
@@ -19,16 +19,20 @@ export function getPaymentDate(
       return getDateAfterDays(30)
     case 'OTHER':
       return getDateAfterDays(toNumber(period))
-    case 'DATE': {
-      const firstOfMonth = new DateHelper(now.format('YYYY-MM-01'))
-      const dateThisMonth = getDateInMonth(firstOfMonth, toNumber(period))
-      const isStillToCome = dateThisMonth > now.format('YYYY-MM-DD')
-      if (options.canBeThisMonth && isStillToCome) return dateThisMonth
-      return getDateInMonth(firstOfMonth.add(1, 'months'), toNumber(period))
-    }
+    case 'DATE':
+      return getDateOnDay(toNumber(period), now, options.canBeThisMonth)
     default:
       return getDateAfterDays(0)
   }
+}
+
+/** Returns the date of a day in the next month or, with `canBeThisMonth`, in this month if that day is still to come. */
+function getDateOnDay(day: number, now: DateHelper, canBeThisMonth = false): string {
+  const firstOfMonth = new DateHelper(now.format('YYYY-MM-01'))
+  const dateThisMonth = getDateInMonth(firstOfMonth, day)
+  const isStillToCome = dateThisMonth > now.format('YYYY-MM-DD')
+  if (canBeThisMonth && isStillToCome) return dateThisMonth
+  return getDateInMonth(firstOfMonth.add(1, 'months'), day)
 }
 
 /** Returns a day of the month that starts on `firstOfMonth`. If the month doesn't have this day, its last day counts. */

@@ -155,7 +155,9 @@ export class MaterialUpload extends ReactiveObject {
     }
   }
 
-  /** Returns whether to continue. If an earlier upload may have succeeded, the user decides, because another one could create duplicates. */
+  /**
+   * Returns whether to continue. If an earlier upload may have succeeded, the user decides, because another one could create duplicates.
+   */
   private async askAboutPossibleDuplicates(): Promise<boolean> {
     if (!this.isUnconfirmed) return true
     return ask(`上次${UNKNOWN_RESULT}。是否再次保存?`, { isDestructive: true })
