@@ -37,12 +37,16 @@ const priceFieldPattern = /^(price[1-5]?|vipPrice|specialPrice|count[1-5])$/
 
 /** Returns the commands that print one element of a label: a barcode, a price or another text. */
 function createElementPrintCommands(element: TagElement, line: GoodsLine): string[] {
-  const { isCode: isBarcode, code: field, codeType, pleft, ptop, codeHeight } = element
+  const { code: field, pleft, ptop } = element
   const value = line[field as keyof GoodsLine]
-
-  // positions are rounded to 0.01 mm, the height of a barcode to whole millimetres
+  // positions are rounded to 0.01 mm
   const position = `${toDots(pleft, 2)},${toDots(ptop, 2)}`
-  if (isBarcode) return createBarcodeCommand(position, codeType, toDots(codeHeight, 0), value)
+
+  if (element.isCode) {
+    // the height of a barcode is rounded to whole millimetres
+    const height = toDots(element.codeHeight, 0)
+    return createBarcodeCommand(position, element.codeType, height, value)
+  }
 
   const isPrice = priceFieldPattern.test(field)
   const text = isPrice ? formatLabelPrice(value, formatTwoToFourDecimals) : value

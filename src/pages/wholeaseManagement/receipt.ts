@@ -59,6 +59,7 @@ export function createReceiptBytes(texts: ReceiptTexts, form: VoucherHeader, lin
     `打印日期:${new DateHelper().format('YYYY-MM-DD HH:mm:ss')}`,
     ...Array<string>(FEED_LINES).fill(''),
   ]
+  // the title has twice the usual width and height
   const title = setString(`       ${texts.title}`, 0, 1, 1)
   const parts = [title, ...printedLines.map(text => (text ? setString(text) : new Uint8Array()))]
   return Uint8ArraysToUint8Array(parts.flatMap(part => [part, print_FeedLine()]))

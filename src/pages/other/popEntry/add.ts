@@ -19,9 +19,10 @@ class PosterLinePopup extends TagPopup {
     ]
   }
   override getChoiceFields() {
-    const { price: retail, purchaseCount } = this.goodMsg
-    const ordered = toNumber(purchaseCount) ? [{ label: '订货数量', text: countFormat(purchaseCount) }] : []
-    return [{ label: '零售价', text: `${priceFormat(retail, null)}元` }, ...ordered]
+    const { price, purchaseCount } = this.goodMsg
+    const fields = [{ label: '零售价', text: `${priceFormat(price, null)}元` }]
+    if (toNumber(purchaseCount)) fields.push({ label: '订货数量', text: countFormat(purchaseCount) })
+    return fields
   }
 }
 

@@ -21,12 +21,12 @@ class TagLinePopup extends TagPopup {
   }
   override getChoiceFields() {
     const { price, vipPrice, purchaseCount } = this.goodMsg
-    const ordered = toNumber(purchaseCount) ? [{ label: '订货数量', text: countFormat(purchaseCount) }] : []
-    return [
+    const fields = [
       { label: '零售价', text: `${priceFormat(price, null)}元` },
       { label: '会员价', text: `${priceFormat(vipPrice, null)}元` },
-      ...ordered,
     ]
+    if (toNumber(purchaseCount)) fields.push({ label: '订货数量', text: countFormat(purchaseCount) })
+    return fields
   }
 }
 

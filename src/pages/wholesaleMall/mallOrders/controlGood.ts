@@ -11,6 +11,9 @@ const createCountField = (label: string, key: LineField, { isEditable = true } =
   format: value => String(value ?? '--'),
 })
 
+/** The line fields for the quantity, the price and the amount that the customer is charged. */
+const chargedAmountFields = { count: 'count', price: 'avgPrice', amount: 'realAmount' } as const
+
 /** The popup for a line of an order from the online mall. The user can correct the quantity and the charged amount. */
 export class MallOrderLinePopup extends LinePopup {
   readonly title = '设定入库数量'
@@ -44,23 +47,27 @@ export class MallOrderLinePopup extends LinePopup {
     return $calculate.chu($calculate.cheng(orderedPieces, packCount), orderedPacks)
   }
 
-  /** Recalculates price and amounts without rounding. Changing the quantity keeps a typed amount, typing a price discards it. */
+  /** Recalculates the other fields after a change, without rounding. Once the user has typed an amount, it stays until they type a price. */
   protected override recalculateFields(changed: LineField) {
     const line = this.goodMsg
     if (changed === 'avgPrice') this.forgetTypedValue('realAmount')
     const isUnchanged = isSameNumber(line[changed], this.lineBeforeInput[changed])
     if (isUnchanged) return
 
-    const { count, shouldAmount } = line
-    if (changed === 'count') line.totalCount = this.convertPacksToPieces(count)
-
-    const typedAmount = this.typedValues.realAmount
-    const amountFields = { count: 'count', price: 'avgPrice', amount: 'realAmount' } as const
-    line.realAmount = typedAmount ?? calculateEditedAmount(line, this.operation.item, amountFields)
-    if (!isMissing(typedAmount) && toNumber(count) !== 0) line.avgPrice = $calculate.chu(typedAmount, count)
-
+    if (changed === 'count') line.totalCount = this.convertPacksToPieces(line.count)
+    this.recalculateAmountOrPrice()
     // without the full amount, which the mall calculates, the discount is unknown
-    const isFullAmountKnown = toNumber(shouldAmount) !== 0
-    line.giftAmount = isFullAmountKnown ? $calculate.jian(shouldAmount, line.realAmount) : 0
+    const isFullAmountKnown = toNumber(line.shouldAmount) !== 0
+    line.giftAmount = isFullAmountKnown ? $calculate.jian(line.shouldAmount, line.realAmount) : 0
+  }
+
+  /** Calculates the price from the amount that the user has typed, or else the amount from the price. */
+  private recalculateAmountOrPrice() {
+    const line = this.goodMsg
+    const typedAmount = this.typedValues.realAmount
+    line.realAmount = typedAmount ?? calculateEditedAmount(line, this.operation.item, chargedAmountFields)
+
+    const hasCount = toNumber(line.count) !== 0
+    if (!isMissing(typedAmount) && hasCount) line.avgPrice = $calculate.chu(typedAmount, line.count)
   }
 }

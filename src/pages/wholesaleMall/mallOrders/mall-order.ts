@@ -38,6 +38,19 @@ const FOLDER = '/pages/wholesaleMall/mallOrders'
 /** Whether a line isn't prepared for the customer yet. A line without this information counts as prepared. */
 const isLineUnprepared = ({ hasStockUp }: GoodsLine) => hasStockUp != null && !Number(hasStockUp)
 
+/** Returns the line for a product that the user adds to the order. It starts with a quantity of 1, at the product's price. */
+const createOrderLine = (product: GoodsLine): GoodsLine => ({
+  ...product,
+  oldPrice: product.price,
+  avgPrice: product.price,
+  count: 1,
+  realAmount: product.price,
+  hasUpdate: true,
+  hasRefund: false,
+  // Marks the line as prepared. Without this, the server would store 0 (not prepared), and the user couldn't change that here.
+  hasStockUp: true,
+})
+
 /**
  * The screen of a wholesale customer's order from the online mall. The user can view the order, correct the lines, or return the whole
  * order. The menu of a viewed order leads to the other two modes, and to the screen that creates the sale.
@@ -139,11 +152,13 @@ export class MallOrderTask extends DocumentTask {
     if (isSuccess(reply)) {
       this.form.refundState = 'ALL'
       toastSuccess('退货成功！')
-    } else {
-      await showErrorAndReload(this, reply)
+      return true
     }
+
+    await showErrorAndReload(this, reply)
     const isLoaded = this.loading === 'done'
-    return !isLoaded || this.isClosed(this.form)
+    const canTryAgain = isLoaded && !this.isClosed(this.form)
+    return !canTryAgain
   }
 
   // ---- menu and buttons ----
@@ -187,19 +202,8 @@ export class MallOrderTask extends DocumentTask {
     return !isRepeated
   }
   /** Adds a line with quantity 1 for the chosen product before the popup opens. The line stays if the user closes the popup. */
-  protected override createOperationForChosenProduct(goods: GoodsLine): LineOperation {
-    const { price } = goods
-    const item: GoodsLine = {
-      ...goods,
-      oldPrice: price,
-      avgPrice: price,
-      count: 1,
-      realAmount: price,
-      hasUpdate: true,
-      hasRefund: false,
-      // Marks the line as prepared. Without this, the server would store 0 (not prepared), and the user couldn't change that here.
-      hasStockUp: true,
-    }
+  protected override createOperationForChosenProduct(product: GoodsLine): LineOperation {
+    const item = createOrderLine(product)
     this.editGood(NEW_LINE, item)
     return { item, type: 'add', index: this.tableData.length - 1 }
   }
@@ -232,7 +236,7 @@ export class MallOrderTask extends DocumentTask {
         { label: '实际单价', text: money(avgPrice) },
       ],
       tint: Number(hasStockUp) ? 'complete' : '',
-      ...(!this.isViewOnly && { remove: () => this.deleteOne(line) }),
+      remove: this.isViewOnly ? undefined : () => this.deleteOne(line),
     }
   }
 
