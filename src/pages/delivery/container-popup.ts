@@ -125,15 +125,19 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     if (hasLeftWeights && hasGrossWeight && this.weightError) toast(this.weightError)
   }
 
-  /** Checks the weights once the line has a quantity. Until then, they may be missing. */
+  /** Whether wrong or missing weights keep the user from submitting the line. Until the line has a quantity, they don't matter. */
+  private get isBlockedByWeights(): boolean {
+    return this.getFieldAsNumber('containerCount') !== 0 && this.weightError !== undefined
+  }
   protected override checkAndCorrectLineValues(): string | undefined {
-    return this.getFieldAsNumber('containerCount') ? this.weightError : undefined
+    return this.isBlockedByWeights ? this.weightError : undefined
   }
 
   /** Handles a key. If Enter fails because of wrong weights, the gross weight gets the focus, so that the user can correct it. */
   override async changeValue(text: string): Promise<GoodsLine | undefined> {
     const line = await super.changeValue(text)
-    if (text !== 'enter' || !this.checkAndCorrectLineValues()) return line
+    const hasEnterFailed = text === 'enter' && this.isBlockedByWeights
+    if (!hasEnterFailed) return line
 
     const grossWeightField = this.visibleFields.find(({ key }) => key === this.fieldNames.grossWeight)
     if (grossWeightField) this.bindFocus(grossWeightField)
@@ -167,9 +171,13 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
 
   /** Calculates the price of a container from its content and the expected price, unless the user has typed a price or an amount. */
   protected calculateContainerPrice(): void {
-    const isTyped = this.fieldNames.containerPrice in this.typedValues || this.fieldNames.amount in this.typedValues
+    const { containerPrice: priceField, amount: amountField } = this.fieldNames
+    const hasTypedPriceOrAmount = priceField in this.typedValues || amountField in this.typedValues
+    if (hasTypedPriceOrAmount) return
+
     const isContentKnown = this.getFieldAsNumber('quantityPerContainer') > 0
-    if (isTyped || !isContentKnown || !toNumber(this.expectedPurchasePrice)) return
+    const isExpectedPriceKnown = toNumber(this.expectedPurchasePrice) !== 0
+    if (!isContentKnown || !isExpectedPriceKnown) return
 
     const containerPrice = $calculate.cheng(this.expectedPurchasePrice, this.getRawValue('quantityPerContainer'))
     this.setRoundedValue('containerPrice', containerPrice, this.decimals)
@@ -201,26 +209,22 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   }
 
   /**
-   * Calculates the price of one product unit, which is the container price ÷ the content of a container. If the amount doesn't match the
-   * container price, it is the amount ÷ the total content.
+   * Calculates the price of one product unit after the user has changed the field `changed`. The price is the container price ÷ the content
+   * of a container. If the amount doesn't match the container price, it is the amount ÷ the total content.
    */
   private calculatePricePerUnit(changed?: LineField): void {
-    const hasTotalQuantity = Boolean(this.getFieldAsNumber('totalQuantity'))
-    if (!hasTotalQuantity) {
-      // until the line has a quantity, it keeps its price, unless the user changes the price of a container or the amount
-      const { containerPrice, amount } = this.fieldNames
-      const hasPriceChanged = changed === containerPrice || changed === amount
-      if (hasPriceChanged) this.setPricePerUnit('containerPrice', 'quantityPerContainer')
-      return
-    }
+    const hasQuantity = this.getFieldAsNumber('totalQuantity') !== 0
+    const hasPriceChanged = changed === this.fieldNames.containerPrice || changed === this.fieldNames.amount
+    // until the line has a quantity, it keeps its price, unless the user changes the price of a container or the amount
+    if (!hasQuantity && !hasPriceChanged) return
 
-    const isAmountMatching = isMatchingAmount(
-      this.getRawValue('amount'),
-      this.getRawValue('containerCount'),
-      this.getRawValue('containerPrice'),
-    )
-    if (isAmountMatching) this.setPricePerUnit('containerPrice', 'quantityPerContainer')
+    const canUseContainerPrice = !hasQuantity || this.isAmountMatchingContainerPrice
+    if (canUseContainerPrice) this.setPricePerUnit('containerPrice', 'quantityPerContainer')
     else if (this.getFieldAsNumber('amount')) this.setPricePerUnit('amount', 'totalQuantity')
+  }
+  private get isAmountMatchingContainerPrice(): boolean {
+    const { amount, containerCount, containerPrice } = this.fieldNames
+    return isMatchingAmount(this.goodMsg[amount], this.goodMsg[containerCount], this.goodMsg[containerPrice])
   }
   /** Sets the price of one product unit to `total` ÷ `quantity`. The price stays as it is if the quantity is 0. */
   private setPricePerUnit(total: ContainerField, quantity: ContainerField): void {

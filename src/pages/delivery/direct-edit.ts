@@ -226,10 +226,13 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
     super.resetEmptyFocusedField()
     if (this.isCodeProduct && this.focusKey === 'amount') this.resetChangedAmountToZero()
   }
-  /** If the user has changed the amount, it becomes 0, whatever they have typed. */
+  /**
+   * Sets an amount that the user has changed to 0, whatever they have typed: they can make the line free of charge, but not give it another
+   * amount.
+   */
   private resetChangedAmountToZero(): void {
-    const isUnchanged = isSameNumber(this.goodMsg.amount, this.lineBeforeInput.amount)
-    if (isUnchanged) return
+    const hasChanged = !isSameNumber(this.goodMsg.amount, this.lineBeforeInput.amount)
+    if (!hasChanged) return
 
     this.goodMsg.amount = 0
     // without this, the next Enter after a validation error would restore the old amount

@@ -44,6 +44,7 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     return purchaseFields
   }
 
+  /** Fills in missing values: first the unit, then how much it holds and weighs, and then its price. */
   override setInitialValues(): void {
     const line = this.goodMsg
     if (this.isAddingLine) {
@@ -60,29 +61,30 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     if (isMissing(line.totalGrossWeight)) this.calculateTotalWeights()
 
     this.copyExpectedPriceFromLine()
-    // calculate the price of a container from the expected price of one piece
-    if (!toNumber(line.unitPrice) && toNumber(line.price)) {
-      this.setRoundedValue('containerPrice', $calculate.cheng(line.price, line.purchaseRatio), this.decimals)
+    const isContainerPriceMissing = toNumber(line.unitPrice) === 0 && toNumber(line.price) !== 0
+    if (isContainerPriceMissing) {
+      const containerPrice = $calculate.cheng(line.price, line.purchaseRatio)
+      this.setRoundedValue('containerPrice', containerPrice, this.decimals)
     }
   }
 
-  /**
-   * Resets weight and price when the user chooses a container for a product that was bought loose. The new price is calculated once the
-   * container has been weighed. A typed amount stays. The line's previous amount also stays, unless the user has typed a new price.
-   */
+  /** Resets weight and price when the user chooses a container for a product that was bought loose, until the container has been weighed. */
   private resetWeightAndPrice(): void {
     this.goodMsg.grossWeight = 0
 
     const hasTypedPrice = 'unitPrice' in this.typedValues
     const hadAmount = toNumber(this.operation.item.amount) !== 0
     if (hasTypedPrice) {
+      // the price of the container will be calculated from the typed price
       this.expectedPurchasePrice = $calculate.chu(this.getRawValue('containerPrice'), this.defaultQuantityPerContainer)
+      this.forgetTypedValue('unitPrice')
     } else if (hadAmount) {
+      // the buyer has already paid this amount, so it stays like a typed one
       this.markFieldAsTyped('amount')
     }
 
-    this.forgetTypedValue('unitPrice')
-    if ('amount' in this.typedValues) return
+    const shouldKeepAmount = 'amount' in this.typedValues
+    if (shouldKeepAmount) return
     this.setFieldValue('containerPrice', 0)
     this.setFieldValue('amount', this.calculateAmount())
   }
@@ -154,8 +156,7 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     const kilogramsPerUnit = getKilogramsPerUnit(this.goodMsg.unit)
     const tareWeight = kilogramsPerUnit ? roundHalfUp($calculate.chu(container.weight, kilogramsPerUnit), 4) : 0
 
-    // the default weight is only meant for loose products, so reset it. A weight that the user has typed is kept: it is a string, so it
-    // never equals the default, which is a number
+    // The default weight is only meant for loose products. A typed weight stays: it is a string, so it never equals the default.
     const hasDefaultWeight = this.goodMsg.grossWeight === this.defaultQuantityPerContainer
     if (this.isBoughtLoose && hasDefaultWeight) this.resetWeightAndPrice()
 

@@ -75,28 +75,29 @@ export class PurchaseTask extends DocumentTask {
   }
 
   /**
-   * Returns whether the user can continue. If not, they see why.
+   * Returns whether the user can continue, after the server has sent the task's current `header`. If not, they see why.
    *
    * A task that a colleague has finished can be resumed until its products are in the warehouse. So until then, unsaved changes stay in the
    * task instead of becoming a read-only draft.
    */
-  protected override async ensureStillEditable(task?: VoucherHeader): Promise<boolean> {
-    if (task) Object.assign(this.form, { handleState: task.handleState, handleStateText: task.handleStateText })
+  protected override async ensureStillEditable(header?: VoucherHeader): Promise<boolean> {
+    if (!header) return super.ensureStillEditable(header)
 
+    const { handleState, handleStateText } = header
+    Object.assign(this.form, { handleState, handleStateText })
     const canBeStartedOrResumed = this.handling.canChangeTaskState
-    if (!task || !canBeStartedOrResumed) return super.ensureStillEditable(task)
+    if (!canBeStartedOrResumed) return super.ensureStillEditable(header)
 
     const isInProgress = this.handling.canWorkOnTask
     if (isInProgress) return true
 
-    // The user can mark a task as finished even if nobody has started it, so "not started" isn't an error. But changes can only be saved
-    // while the work is in progress, so with unsaved changes, the user has to start it first.
+    // the user can mark a task as finished even if nobody has started it. But changes can only be saved while the work is in progress
     const isNotStarted = this.handling.taskState === 'NO'
     if (isNotStarted && !this.hasUnsavedChanges) return true
 
     // the colleague who finished the task may also have changed its lines
     if (!this.hasUnsavedChanges) await super.init()
-    toastFailure(`单据${task.handleStateText}`, 3000)
+    toastFailure(`单据${handleStateText}`, 3000)
     return false
   }
 
@@ -191,19 +192,20 @@ export class PurchaseTask extends DocumentTask {
     const line = this.show ? undefined : this.tableData.find(line => hasCode(line, code))
     if (!line) return false
 
-    if (this.handling.isChanging) {
-      // while the start or the end of the work is being reported to the server, codes wait in the queue
-      void this.codeQueue.addCode(code)
-    } else if (this.handling.canWorkOnTask) {
-      void this.scanGoods(code)
-    } else {
-      // The work hasn't started or is already finished, so `openOrCompleteRow` shows this state instead of opening the line. The user may
-      // type a quantity next. Although the line exists, treat its code like an unknown one: the app then reports the code and the quantity
-      // as not entered, instead of searching for the quantity.
-      markAsNotFoundIfScanned(code)
-      void this.openOrCompleteRow(line)
-    }
+    // while the start or the end of the work is being reported to the server, codes wait in the queue
+    if (this.handling.isChanging) void this.codeQueue.addCode(code)
+    else if (this.handling.canWorkOnTask) void this.scanGoods(code)
+    else this.showWorkStateAfterScan(line, code)
     return true
+  }
+  /**
+   * Handles the code of a line while the work hasn't started or is already finished: `openOrCompleteRow` then shows this state. The user may
+   * type a quantity next. So the code is treated like an unknown one: the app then reports the code and the quantity as not entered, instead
+   * of searching for the quantity.
+   */
+  private showWorkStateAfterScan(line: GoodsLine, code: string): void {
+    markAsNotFoundIfScanned(code)
+    void this.openOrCompleteRow(line)
   }
 
   private get canAddProducts(): boolean {
@@ -247,6 +249,7 @@ export class PurchaseTask extends DocumentTask {
   /** Returns the new line for a product that the buyer adds. Runs before the line's popup opens. */
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
     const goodsType = getEnumKey(item.goodsType)
+    const isWeighedType = goodsType === 'WEIGH'
     return {
       ...item,
       goodsType,
@@ -254,7 +257,7 @@ export class PurchaseTask extends DocumentTask {
       sellWay: getEnumKey(item.sellWay),
       // the product is bought by its own unit until the buyer chooses a container
       purchaseUnit: item.unit,
-      hasWeigh: item.hasWeigh ?? (goodsType === 'WEIGH' ? 1 : 0),
+      hasWeigh: item.hasWeigh ?? Number(isWeighedType),
     }
   }
   control(operation: LineOperation) {

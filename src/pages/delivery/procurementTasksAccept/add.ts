@@ -131,14 +131,14 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
     if (parsePurchaseTasks(this.form.purchaseTaskVouchers).length === 0) this.form.purchaseTaskVouchers = ''
   }
 
+  /** Returns additional header fields for a save, such as the chosen purchase tasks in the two formats that the server expects. */
   protected override getExtraHeaderFields(): Partial<VoucherHeader> {
+    const platform = 'XCX'
     const tasks = parsePurchaseTasks(this.form.purchaseTaskVouchers)
-    if (tasks.length === 0) return { platform: 'XCX' }
-    return {
-      platform: 'XCX',
-      taskVouchers: tasks.map(({ id, no }) => ({ taskVoucherId: id, taskVoucherNo: no })),
-      orderInfos: stringifySourceDocuments(tasks),
-    }
+    if (tasks.length === 0) return { platform }
+
+    const taskVouchers = tasks.map(({ id, no }) => ({ taskVoucherId: id, taskVoucherNo: no }))
+    return { platform, taskVouchers, orderInfos: stringifySourceDocuments(tasks) }
   }
 
   /**
@@ -159,14 +159,15 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
     if (this.selectId) return super.askAboutPossibleDuplicate()
 
     const tasks = parsePurchaseTasks(this.form.purchaseTaskVouchers)
-    const usedTasks = await findUsedSourceDocuments(
-      tasks,
-      'SL_PURCHASE_TASK',
-      ({ handleState }) => getEnumKey(handleState) === 'STORE_IN' && '已验收',
-    )
-    if (this.isScreenClosed || !usedTasks) return false
-    if (usedTasks.length > 0) {
-      const isConfirmed = await askToContinue(`采购任务单${usedTasks.join('、')}`)
+    const acceptedTasks = await findUsedSourceDocuments(tasks, 'SL_PURCHASE_TASK', ({ handleState }) => {
+      const isAccepted = getEnumKey(handleState) === 'STORE_IN'
+      return isAccepted && '已验收'
+    })
+    // the user has left the screen, or the tasks couldn't be loaded
+    if (this.isScreenClosed || !acceptedTasks) return false
+
+    if (acceptedTasks.length > 0) {
+      const isConfirmed = await askToContinue(`采购任务单${acceptedTasks.join('、')}`)
       if (!isConfirmed) return false
     }
 
@@ -191,7 +192,7 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
   override getUnitText({ purchaseUnit = '' }: GoodsLine) {
     return purchaseUnit
   }
-  /** Returns the quantity, price and amount that were accepted. What the buyer has entered is shown below, with the same unit. */
+  /** Returns the quantity, price and amount that were accepted. */
   override getColumnTexts({ confirmUnitCount, confirmUnitPrice, confirmAmount }: GoodsLine) {
     const kind = this.priceKind()
     return {
@@ -200,6 +201,7 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
       right: formatAmount(confirmAmount, kind),
     }
   }
+  /** Returns the quantity, price and amount that the buyer has entered. */
   override getExtraColumnTexts({ count, purchaseUnit, price, amount }: GoodsLine) {
     const kind = this.priceKind()
     return [

@@ -10,14 +10,7 @@ import {
   type LineField,
   type NumberField,
 } from '@/documents/goods/line-popup'
-import {
-  type AmountFields,
-  calculateEditedAmount,
-  calculateUnitPrice,
-  isMissing,
-  isSameNumber,
-  roundToCents,
-} from '@/rules/amounts'
+import { type AmountFields, calculateEditedAmount, isMissing, isSamePrice, roundToCents } from '@/rules/amounts'
 import { isWeighed } from '@/rules/weights'
 import { ContainerPopup, isMatchingAmount } from '../container-popup'
 import type PurchaseAcceptance from './add'
@@ -113,7 +106,7 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     const paidPrice = getPricePaidPerContainer(line)
     if (toNumber(paidPrice) <= 0) return line
 
-    const isUnchanged = isSameNumber(calculateUnitPrice(line.confirmUnitPrice, 1), calculateUnitPrice(paidPrice, 1))
+    const isUnchanged = isSamePrice(line.confirmUnitPrice, paidPrice)
     return isUnchanged ? { ...line, confirmUnitPrice: paidPrice } : line
   }
 
@@ -142,30 +135,29 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     return 'confirmUnitCount' in this.typedValues || toNumber(this.operation.item.confirmUnitCount) > 0
   }
 
-  /**
-   * Calculates the price from the amount if the user has entered a quantity. Otherwise, the quantity is calculated from amount and price.
-   */
+  /** Calculates the price from the amount. But until the user has entered a quantity, calculates the quantity, and keeps the price. */
   protected override setPriceFromAmount(fields: AmountFields): void {
     const hasPriceAndAmount = this.getFieldAsNumber('containerPrice') !== 0 && this.getFieldAsNumber('amount') !== 0
-    if (this.hasEnteredQuantity || !hasPriceAndAmount) {
-      super.setPriceFromAmount(fields)
-      return
-    }
-
-    const { confirmUnitPrice } = this.restoreExactPaidPrice(this.goodMsg)
-    this.setRoundedValue('containerCount', $calculate.chu(this.getRawValue('amount'), confirmUnitPrice))
+    const shouldCalculateQuantity = !this.hasEnteredQuantity && hasPriceAndAmount
+    if (shouldCalculateQuantity) this.setQuantityFromAmount()
+    else super.setPriceFromAmount(fields)
+  }
+  private setQuantityFromAmount(): void {
+    const { confirmAmount, confirmUnitPrice } = this.restoreExactPaidPrice(this.goodMsg)
+    this.setRoundedValue('containerCount', $calculate.chu(confirmAmount, confirmUnitPrice))
   }
 
-  /** If the quantity was calculated from the amount, a new price changes the quantity, and the amount stays. */
+  /** If the quantity was calculated from a typed amount, a new price changes the quantity, and the amount stays. */
   protected override recalculatePriceOrAmount(fields: AmountFields, changed: LineField): void {
     const isQuantityCalculated = !this.hasEnteredQuantity && toNumber(this.typedValues.confirmAmount) > 0
     const isNewPrice = changed === 'confirmUnitPrice' && this.getFieldAsNumber('containerPrice') > 0
-    if (isQuantityCalculated && isNewPrice) {
-      this.setPriceFromAmount(fields)
-      this.forgetTypedValue('confirmAmount')
-    } else {
+    if (!isQuantityCalculated || !isNewPrice) {
       super.recalculatePriceOrAmount(fields, changed)
+      return
     }
+
+    this.setQuantityFromAmount()
+    this.forgetTypedValue('confirmAmount')
   }
 
   /** Does nothing while the tare is above the gross weight, because the user is probably still typing one of the two. */

@@ -68,9 +68,12 @@ function replaceLinePrice(line: GoodsLine, priceBasis: string): GoodsLine {
   const basisPrice = toNumber(getBasisPrice(line, priceBasis, 'eachBaseUnit'))
   if (!basisPrice) return line
 
-  const price = calculateUnitPrice(basisPrice, 1, basisPrice < 1 ? 4 : 2)
+  const decimals = basisPrice < 1 ? 4 : 2
+  const price = calculateUnitPrice(basisPrice, 1, decimals)
   const newLine = { ...line, price, priceType: priceBasisNumbers[priceBasis] }
-  if (!toNumber(line.count)) return newLine
+
+  const hasQuantity = toNumber(line.count) !== 0
+  if (!hasQuantity) return newLine
   return { ...newLine, amount: calculateAmount(line.count, price), ...calculateAmountChargedByCentre(line) }
 }
 
@@ -80,12 +83,13 @@ const priceBasisRow: HeaderRow = {
   ...basisRow,
   async openPicker(page) {
     const change = await basisRow.openPicker?.(page)
-    const basis = change?.settings?.supPriceSetting
-    if (!basis) return undefined
+    const newBasis = change?.settings?.supPriceSetting
+    if (!newBasis) return undefined
 
-    const lines = page.tableData.map(line => replaceLinePrice(line, basis))
-    const question = `切换后是否改变已选择商品的订货单价为${getPriceBasisText(basis)}?`
-    return { ...change, question, ...(lines.length > 0 && { lines }) }
+    const question = `切换后是否改变已选择商品的订货单价为${getPriceBasisText(newBasis)}?`
+    const lines = page.tableData.map(line => replaceLinePrice(line, newBasis))
+    // without lines, only the setting changes. An empty list of lines would count as an edit of the document
+    return lines.length > 0 ? { ...change, question, lines } : { ...change, question }
   },
 }
 
