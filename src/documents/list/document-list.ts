@@ -109,22 +109,27 @@ export class DocumentListMixin extends ReactiveObject {
    * to find out whether a colleague has changed a row.
    */
   private async getData(page: number, size: number, repeatsSearch = false): Promise<PageReply<DocumentRow>> {
-    const { defUrl = VOUCHERS, voucherType, fetchPage, rowsBeforeSearch } = this.kind
-    // lists with `rowsBeforeSearch` send no request until the user searches
-    const isWaitingForSearch = rowsBeforeSearch !== undefined && !this.hasSearched
-    if (isWaitingForSearch) return { rows: this.list.rows, isLast: true }
+    if (this.isWaitingForSearch) return { rows: this.list.rows, isLast: true }
 
     // after midnight, "今天" (today) is another day
     if (page === 1 && !repeatsSearch) this.form.refreshPresetDateRange()
-    const { values, range } = this.form.appliedSearch
-    const days = range && { startTime: `${range.start} 00:00:00`, endTime: `${range.end} 23:59:59` }
-    const query = { timeType: 'create', ...days, voucherType, ...this.filters, ...values }
+    const query = this.createQuery()
 
+    const { defUrl = VOUCHERS, fetchPage } = this.kind
     const request = fetchPage
       ? fetchPage(page, size, query)
       : requestPage<DocumentRow>(defUrl, { 'page.pn': page, 'page.size': size, ...query })
     if (page === 1) void this.loadOptions()
     return request
+  }
+  /** Whether the list sends no request yet, because it shows its `rowsBeforeSearch` until the user searches. */
+  private get isWaitingForSearch(): boolean {
+    return this.kind.rowsBeforeSearch !== undefined && !this.hasSearched
+  }
+  private createQuery(): RequestData {
+    const { values, range } = this.form.appliedSearch
+    const days = range && { startTime: `${range.start} 00:00:00`, endTime: `${range.end} 23:59:59` }
+    return { timeType: 'create', ...days, voucherType: this.kind.voucherType, ...this.filters, ...values }
   }
 
   protected get filters(): RequestData | undefined {
@@ -137,13 +142,17 @@ export class DocumentListMixin extends ReactiveObject {
     const { optionLists, optionUrl = 'voucher/vouchers/optionData', optionSuccessRule = successBy200 } = this.kind
     if (!optionLists || this.hasOptions) return
 
+    // set this before the request, so that a reload in the meantime doesn't send a second one
     this.hasOptions = true
     const request = $http.get<object>(optionUrl, { voucherType: this.kind.voucherType })
     const content = getContent(await catchNoResponseError(optionSuccessRule(request)))
     const newLists = content && this.getOptionLists(content)
-    this.hasOptions = Boolean(newLists)
-    if (!newLists) return
+    if (!newLists) {
+      this.hasOptions = false
+      return
+    }
 
+    // change the arrays instead of replacing them, because the search fields already use them
     for (const [name, list] of Object.entries(optionLists)) {
       list.splice(0, list.length, ...(newLists[name] ?? []))
     }
@@ -169,12 +178,16 @@ export class DocumentListMixin extends ReactiveObject {
    */
   getStateBadges(row: DocumentRow): ListState[] {
     const { states = defaultStates, stateKey = 'state' } = this.kind
-    const value = getEnumKey(row[stateKey])
-    const badges = states.filter(state => state.value === value || (state.value === 'NOAUDIT' && !row.no))
-    if (badges.length > 0 || states.length === 0) return badges
+    const hasNoStates = states.length === 0
+    if (hasNoStates) return []
+
+    const rowState = getEnumKey(row[stateKey])
+    const wasNeverApproved = !row.no
+    const badges = states.filter(({ value }) => value === rowState || (value === 'NOAUDIT' && wasNeverApproved))
+    if (badges.length > 0) return badges
 
     const { text } = (row[stateKey] ?? {}) as Partial<EnumValue>
-    return text ? [{ value, text, tone: defaultTones[value] ?? 'faint' }] : []
+    return text ? [{ value: rowState, text, tone: defaultTones[rowState] ?? 'faint' }] : []
   }
 
   getRowButtons(row: DocumentRow): RowButton[] {
@@ -189,8 +202,10 @@ export class DocumentListMixin extends ReactiveObject {
   isActionStillAvailable(id: string, buttonText: string): boolean {
     const row = this.list.rows.find(row => isSameId(row.id, id))
     if (row) return this.getRowButtons(row).some(({ text }) => text === buttonText)
-    // a row that isn't in the list may be on a page that isn't loaded yet: only return false once all pages are loaded
-    return this.list.status !== 'nomore'
+
+    // the row may be on a page that isn't loaded yet
+    const isWholeListLoaded = this.list.status === 'nomore'
+    return !isWholeListLoaded
   }
 
   /** Whether the totals are shown above the rows. */
@@ -206,11 +221,13 @@ export class DocumentListMixin extends ReactiveObject {
     }
     return hasSearchResult ? totals : totals.map(({ label }) => ({ label, text: HIDDEN_PRICE }))
   }
+  /** Formats the server's sum of all rows. If the server hasn't sent one, formats the sum of the loaded rows. */
   private formatTotal(total: Total): string {
     const { key, getRowValue } = total
     const { rows, serverSums } = this.list
     const { priceKind } = this.kind
-    if (serverSums && !getRowValue) return total.format(serverSums[key], priceKind)
+    const hasServerSum = serverSums && !getRowValue
+    if (hasServerSum) return total.format(serverSums[key], priceKind)
 
     const sumOfLoadedRows = sum(rows, row => toNumber(getRowValue ? getRowValue(row) : row[key]))
     const text = total.format(sumOfLoadedRows, priceKind)
@@ -247,17 +264,19 @@ export class DocumentListMixin extends ReactiveObject {
 
   /** Returns whether the user may continue a draft. If they have lost the permission, the draft is kept, but can't be opened. */
   private canResumeDraft(draft: Draft): boolean {
-    const { createPermission, buttons = [editButton], otherEditors = {} } = this.kind
-    const otherEditor = Object.entries(otherEditors).find(([path]) =>
+    const otherEditor = Object.entries(this.kind.otherEditors ?? {}).find(([path]) =>
       isDraftOfEditor(draft, this.resolveScreenPath(path)),
     )
-    if (otherEditor) {
-      const [, permission] = otherEditor
-      if (hasPermission(permission)) return true
-      // the permissions below are for this list's own editor
-      if (draft.path !== this.editorPath) return false
-    }
+    if (!otherEditor) return this.canResumeDraftInOwnEditor(draft)
 
+    const [, permission] = otherEditor
+    if (hasPermission(permission)) return true
+    // the other editor can be the list's own one, in which case its usual permissions are also sufficient
+    return draft.path === this.editorPath && this.canResumeDraftInOwnEditor(draft)
+  }
+  /** The same for drafts from the editor that this list opens. */
+  private canResumeDraftInOwnEditor(draft: Draft): boolean {
+    const { createPermission, buttons = [editButton] } = this.kind
     const isNewDocument = !draft.documentId
     if (isNewDocument) return createPermission === null || this.canCreate
 
@@ -268,8 +287,7 @@ export class DocumentListMixin extends ReactiveObject {
 
     // the other drafts need the permission of the button that opens the editor, if the list has such a button
     const editButtons = buttons.filter(({ run }) => run === editButton.run)
-    const needsNoPermission = editButtons.length === 0
-    return needsNoPermission || editButtons.some(({ permission }) => this.hasPermission(permission))
+    return editButtons.length === 0 || editButtons.some(({ permission }) => this.hasPermission(permission))
   }
   resumeDraft(draft: Draft): void {
     const { id, documentId, path } = draft
@@ -318,14 +336,17 @@ export class DocumentListMixin extends ReactiveObject {
     const isConfirmed = await ask(question, { isDestructive })
     if (!isConfirmed) return false
 
-    const canSend = !seenRow || (await this.reloadAndCheckRowUnchanged(seenRow))
-    return canSend ? this.sendChange(change) : false
+    if (seenRow) {
+      const isUnchanged = await this.reloadAndEnsureRowUnchanged(seenRow)
+      if (!isUnchanged) return false
+    }
+    return this.sendChange(change)
   }
   /**
    * Reloads the list and returns whether a row is still as the user saw it. If it has changed or the reload fails, an error message
    * appears. A missing row counts as changed, because a colleague's change may have removed it from the search results.
    */
-  private async reloadAndCheckRowUnchanged(seenRow: DocumentRow): Promise<boolean> {
+  private async reloadAndEnsureRowUnchanged(seenRow: DocumentRow): Promise<boolean> {
     const { list } = this
     // repeat exactly the same search: a new search for "今天" (today) would find other rows after midnight
     await list.reload({ keepsScrollPosition: true, repeatsSearch: true })
@@ -335,9 +356,9 @@ export class DocumentListMixin extends ReactiveObject {
     }
 
     const currentRow = list.rows.find(({ id }) => isSameId(id, seenRow.id))
-    if (toComparableString(currentRow) === toComparableString(seenRow)) return true
-    toastFailure(RECORD_CHANGED, 3000)
-    return false
+    const isUnchanged = toComparableString(currentRow) === toComparableString(seenRow)
+    if (!isUnchanged) toastFailure(RECORD_CHANGED, 3000)
+    return isUnchanged
   }
 
   /** Sends a change and reports the result. Returns whether the server has made the change. */
@@ -356,7 +377,8 @@ export class DocumentListMixin extends ReactiveObject {
 function createSearchForm(kind: ListKind): SearchForm {
   const { states = defaultStates, statePlaceholder: placeholder, initialDatePreset = TODAY } = kind
   const fields = [...kind.fields]
-  if (states.length > 0 && placeholder !== null) {
+  const hasStateField = states.length > 0 && placeholder !== null
+  if (hasStateField) {
     fields.push(createOptionField('单据状态', states, { placeholder, keyPrefix: kind.stateKey }))
   }
   return new SearchForm(fields, {

@@ -104,13 +104,7 @@ export class SyncTask extends ReactiveObject {
   /** Sends the prices, waits until the server's task has ended, and tells the user the outcome. `stopPolling` ends this early. */
   async sendPrices(): Promise<void> {
     this.isRunning = true
-    const reply = await catchNoResponseError(
-      $http.postJSON<string>('voucher/goodsAdjustPriceVouchers/syncPosScale', {
-        voucherId: this.voucherId,
-        hasElecScale: this.selectedKinds.scale,
-        hasElecTag: this.selectedKinds.tag,
-      }),
-    )
+    const reply = await this.startServerTask()
     // `stopPolling` was called during the request
     if (!this.isRunning) return
 
@@ -124,20 +118,34 @@ export class SyncTask extends ReactiveObject {
       return
     }
 
-    this.hasFailed = true
-    if (!lastProgress) {
-      this.labelState = FAILED
-      this.scaleState = FAILED
-    }
+    this.showDevicesAsFailed(lastProgress)
     // without an id, the task hasn't started, and the server may have said why
     const serverMessage = taskId ? undefined : reply?.message
     toastFailure(serverMessage || '同步失败')
   }
+  private startServerTask() {
+    return catchNoResponseError(
+      $http.postJSON<string>('voucher/goodsAdjustPriceVouchers/syncPosScale', {
+        voucherId: this.voucherId,
+        hasElecScale: this.selectedKinds.scale,
+        hasElecTag: this.selectedKinds.tag,
+      }),
+    )
+  }
+  /** Shows the failure. If the server hasn't reported which devices have failed, all count as failed. */
+  private showDevicesAsFailed(lastProgress: SyncProgress | undefined): void {
+    this.hasFailed = true
+    if (lastProgress) return
+    this.labelState = FAILED
+    this.scaleState = FAILED
+  }
 
   /** Whether the task has succeeded, and the prices have reached all devices of the selected kinds. */
   private hasSucceeded(lastProgress: SyncProgress | undefined): boolean {
-    const hasTaskSucceeded = lastProgress !== undefined && (lastProgress.code ?? 0) >= 0
-    if (!hasTaskSucceeded) return false
+    if (!lastProgress) return false
+    const { code = 0 } = lastProgress
+    const hasTaskFailed = code < 0
+    if (hasTaskFailed) return false
 
     const { tag, scale } = this.selectedKinds
     const haveLabelsFailed = tag && this.hasFailedDevice(this.labelState, this.labels)
@@ -172,19 +180,18 @@ export class SyncTask extends ReactiveObject {
   /** Shows the progress that the server has reported. Returns whether the task has ended. */
   private updateProgress(progress: SyncProgress): boolean {
     const { code = 0, step } = progress
-    const hasTaskFailed = code < 0
-    const isTaskDone = code === 0 || toNumber(step) === FINISHED
+    // code 0 means that the task is done: the last progress stays on the screen
+    if (code === 0) return true
 
-    // after a response with code 0, the last progress stays on the screen
-    if (code !== 0) {
-      this.progressCount++
-      this.labelState = progress.dzjqState ?? this.labelState
-      this.scaleState = progress.dzcState ?? this.scaleState
-      this.tillCount = progress.deviceCount ?? 0
-      this.updatedTills = progress.clients ?? []
-      this.labels = progress.eleResult ?? []
-      this.scales = progress.dzcResult ?? []
-    }
-    return hasTaskFailed || isTaskDone
+    this.progressCount++
+    this.labelState = progress.dzjqState ?? this.labelState
+    this.scaleState = progress.dzcState ?? this.scaleState
+    this.tillCount = progress.deviceCount ?? 0
+    this.updatedTills = progress.clients ?? []
+    this.labels = progress.eleResult ?? []
+    this.scales = progress.dzcResult ?? []
+
+    const hasTaskFailed = code < 0
+    return hasTaskFailed || toNumber(step) === FINISHED
   }
 }

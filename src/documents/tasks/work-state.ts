@@ -18,7 +18,7 @@ export interface WorkType {
   /** The first part of the requests' paths, such as "voucher/pickVouchers". The task's id follows. */
   requestPath: string
   /** The last parts of the two request paths: one reports the start of the work, the other its end. */
-  requestNames: readonly [start: string, finish: string]
+  requestNames: { readonly start: string; readonly finish: string }
   /** The state after the products have entered or left the warehouse. From then on, the user can't change the state any more. */
   closedState: string
   /** The state in which the state button is highlighted. */
@@ -114,15 +114,16 @@ export class WorkState implements StateButton {
 
     this.isChanging = true
     try {
-      const [startRequest] = this.work.requestNames
       const reply = await loadWithSpinner('加载中', async () => {
-        const response = await this.reportProgress(startRequest)
+        const response = await this.reportProgress(this.work.requestNames.start)
         // change the state here: the user may have dismissed the message, which ends the wait for `reply`
         if (isSuccess(response) && this.taskState === 'NO') this.setTaskState('PICKING')
         return response
       })
+
       // without a response, don't reload the task: if the reload failed, too, an error message would replace the lines
-      if (reply && !isSuccess(reply) && !this.task.isScreenClosed) await showErrorAndReload(this.task, reply)
+      const isRejected = reply !== undefined && !isSuccess(reply)
+      if (isRejected && !this.task.isScreenClosed) await showErrorAndReload(this.task, reply)
     } finally {
       this.isChanging = false
     }
@@ -147,32 +148,36 @@ export class WorkState implements StateButton {
 
     this.isChanging = true
     try {
-      const { workName, requestNames } = this.work
-      const [startRequest, finishRequest] = requestNames
-      const isFinishing = state === 'FINISH'
-      const question = isFinishing ? `是否确认${workName}成功?` : `是否确认开始${workName}?`
-      const isConfirmed = await ask(question)
+      const isConfirmed = await this.askToChangeTaskState(state)
       if (!isConfirmed) return false
 
-      if (isFinishing) {
+      if (state === 'FINISH') {
         const canFinish = (await this.task.prepareToFinish?.()) ?? true
         // close the picker, because the user must look at the lines behind it first
         if (!canFinish) return true
       }
 
-      const reply = await sendWithSpinner('加载中...', () =>
-        this.reportProgress(isFinishing ? finishRequest : startRequest),
-      )
-      if (isSuccess(reply)) {
-        this.setTaskState(state)
-        toastSuccess(this.label)
-      } else {
-        await showErrorAndReload(this.task, reply)
-      }
+      await this.sendTaskState(state)
       // after a failure, the picker stays open, unless the reloaded task already has the new state
       return this.taskState === state
     } finally {
       this.isChanging = false
+    }
+  }
+  private askToChangeTaskState(state: 'PICKING' | 'FINISH'): Promise<boolean> {
+    const { workName } = this.work
+    return ask(state === 'FINISH' ? `是否确认${workName}成功?` : `是否确认开始${workName}?`)
+  }
+  /** Reports the new state to the server. If that fails, shows the error, and reloads the task. */
+  private async sendTaskState(state: 'PICKING' | 'FINISH'): Promise<void> {
+    const { start, finish } = this.work.requestNames
+    const requestName = state === 'FINISH' ? finish : start
+    const reply = await sendWithSpinner('加载中...', () => this.reportProgress(requestName))
+    if (isSuccess(reply)) {
+      this.setTaskState(state)
+      toastSuccess(this.label)
+    } else {
+      await showErrorAndReload(this.task, reply)
     }
   }
 }

@@ -48,7 +48,7 @@ export class PurchaseTask extends DocumentTask {
   readonly handling = new WorkState(this, {
     workName: '采购',
     requestPath: 'voucher/purchaseTaskVouchers',
-    requestNames: ['startHandle', 'finishHandle'],
+    requestNames: { start: 'startHandle', finish: 'finishHandle' },
     closedState: 'STORE_IN',
     highlightedState: 'PICKING',
   })

@@ -94,7 +94,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     this.handling = new WorkState(this, {
       workName: '分拣',
       requestPath: this.requestPath,
-      requestNames: ['startPicking', 'finishPicking'],
+      requestNames: { start: 'startPicking', finish: 'finishPicking' },
       closedState: 'STORE_OUT',
       highlightedState: 'NO',
     })
