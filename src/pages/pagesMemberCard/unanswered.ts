@@ -41,6 +41,7 @@ export class UnansweredRequests {
     if (isSaved) return true
 
     const shouldSend = await ask('本机无法存储数据，如果保存时断网，重新打开后不会提醒您核对。是否继续保存?')
+    // Until the app is closed, it remembers the time nevertheless. So forget it if the request isn't sent.
     if (!shouldSend) this.removeLastRequest()
     return shouldSend
   }

@@ -55,23 +55,9 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
 
   protected fillForm({ formData, categoryNo }: RecordReply<CategoryRecord> & { categoryNo?: string }): void {
     this.categoryNo = parseJson<NumberLengths>(categoryNo) ?? {}
-    if (this.isNew) {
-      // a new category starts at the top level, with all switches on
-      const switches = Object.fromEntries(categorySwitches.map(({ field }) => [field, true]))
-      this.form = { parentId: ROOT_ID, parentName: ROOT_NAME, state: 'NORMAL', ...switches }
-      this.nolength = this.categoryNo.no1
-      return
-    }
-
-    const form: CategoryRecord = {}
-    for (const [field, value] of Object.entries(formData ?? {})) {
-      // the server sends fields such as `state` as an object with a key and a text
-      const isEnum = value && typeof value === 'object' && 'key' in value
-      form[field] = isEnum ? getEnumKey(value) : value
-    }
-    if (toNumber(form.parentId as Numeric) === 0) form.parentId = ROOT_ID
-    form.parentName ||= ROOT_NAME
-    this.form = form
+    this.form = this.isNew ? createTopLevelCategory() : convertLoadedCategory(formData ?? {})
+    // the number of a stored category can't be changed, so its length doesn't matter
+    if (this.isNew) this.nolength = this.categoryNo.no1
   }
 
   /** Lets the user choose the parent category, which also determines the required length of the number. */
@@ -96,4 +82,24 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
     toastSuccess(message || '保存成功', 3000)
     this.closeAndDeleteDraft()
   }
+}
+
+/** Returns the defaults of a new category: it is at the top level, and all its switches are on. */
+function createTopLevelCategory(): CategoryRecord {
+  const switches = Object.fromEntries(categorySwitches.map(({ field }) => [field, true]))
+  return { parentId: ROOT_ID, parentName: ROOT_NAME, state: 'NORMAL', ...switches }
+}
+
+/** Converts a loaded category for the form. The server sends fields such as `state` as an object with a key and a text. */
+function convertLoadedCategory(record: CategoryRecord): CategoryRecord {
+  const form: CategoryRecord = {}
+  for (const [field, value] of Object.entries(record)) {
+    const isEnum = value && typeof value === 'object' && 'key' in value
+    form[field] = isEnum ? getEnumKey(value) : value
+  }
+
+  const isAtTopLevel = toNumber(form.parentId as Numeric) === 0
+  if (isAtTopLevel) form.parentId = ROOT_ID
+  form.parentName ||= ROOT_NAME
+  return form
 }

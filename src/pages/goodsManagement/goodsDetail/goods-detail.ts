@@ -4,6 +4,7 @@ import {
   isSuccess,
   loadWithSpinner,
   type PagedContent,
+  type ResponseEnvelope,
   showFailure,
   successByFlag,
 } from '@/common/http'
@@ -66,10 +67,7 @@ export class GoodsDetail extends ReactiveObject {
   }
   private async showProductWithCode(code: string): Promise<ShowResult> {
     const requestId = ++this.lastRequestId
-    const query = { word: code, keyword: code }
-    const reply = await loadWithSpinner(LOADING_TEXT, () =>
-      successByFlag($http.get<PagedContent<GoodsRow>>('goods/goods/selectGoods', query)),
-    )
+    const reply = await loadWithSpinner(LOADING_TEXT, () => requestProductWithCode(code))
     const hasRequestedOtherProduct = requestId !== this.lastRequestId
     if (hasRequestedOtherProduct) return 'notShown'
 
@@ -77,20 +75,19 @@ export class GoodsDetail extends ReactiveObject {
       showFailure(reply, '请求失败')
       return reply ? 'notShown' : 'noResponse'
     }
-
-    const products = reply?.content?.content ?? []
-    // If no number or barcode matches, the index is -1. Then take the first product that the server has found.
-    const product = products[findBestMatchIndex(products, code)] ?? products[0]
-    if (!product) {
-      this.goods = undefined
-      this.tabLists = []
+    if (!reply?.content) {
+      this.removeShownProduct()
       toastFailure(`暂无此商品：${code}`)
       return 'notShown'
     }
 
-    const result = await this.showProduct(product.id)
-    if (result === 'shown') toastSuccess(reply?.message, 1000)
+    const result = await this.showProduct(reply.content.id)
+    if (result === 'shown') toastSuccess(reply.message, 1000)
     return result
+  }
+  private removeShownProduct(): void {
+    this.goods = undefined
+    this.tabLists = []
   }
 
   async chooseProduct(): Promise<void> {
@@ -165,4 +162,14 @@ export class GoodsDetail extends ReactiveObject {
   toggleRowExpansion(index: number): void {
     this.expandedIndex = this.expandedIndex === index ? NO_ROW : index
   }
+}
+
+/** Requests the product with this number or barcode. The response has no content if the server has found none. */
+async function requestProductWithCode(code: string): Promise<ResponseEnvelope<GoodsRow>> {
+  const query = { word: code, keyword: code }
+  const reply = await successByFlag($http.get<PagedContent<GoodsRow>>('goods/goods/selectGoods', query))
+  const products = reply.content?.content ?? []
+  // If no number or barcode matches, the index is -1. Then take the first product that the server has found.
+  const product = products[findBestMatchIndex(products, code)] ?? products[0]
+  return { ...reply, content: product }
 }

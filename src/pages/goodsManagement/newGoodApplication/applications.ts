@@ -55,14 +55,17 @@ export const applicationStates: readonly ListState[] = [
 ]
 
 /**
- * Loads a store's request to add a product again, because a colleague may have processed it. Users without permission to open such requests
- * get `listed`, the row from the list. If the request was deleted or can't be loaded, a message appears and the result is undefined.
+ * Loads a product application again, because a colleague may have processed it. If it was deleted or can't be loaded, the user sees the
+ * reason, and the result is undefined.
+ *
+ * Some users may process product applications, but not open them, so the server rejects their request. They continue with `listed`, the
+ * row from the list, whatever the reason for the rejection is.
  */
 export async function loadProductApplication(listed: GoodsApplication): Promise<GoodsApplication | undefined> {
   const address = `${APPLICATIONS_PATH}/${encodeURIComponent(String(listed.id))}/update`
   const reply = await loadWithSpinner('加载中', () => $http.get<{ formData?: GoodsApplication }>(address))
-  const lacksPermission = !hasPermission('newGoodApplication:update')
-  if (isFailure(reply) && lacksPermission) return listed
+  const mayOpenApplications = hasPermission('newGoodApplication:update')
+  if (isFailure(reply) && !mayOpenApplications) return listed
 
   const application = getContent(reply)?.formData
   if (!application) showFailure(reply, '加载失败')

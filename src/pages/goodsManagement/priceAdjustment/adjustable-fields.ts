@@ -33,6 +33,10 @@ export type AdjustableField =
   | `vip${'Price' | 'PointVal' | 'Point'}${'' | 2 | 3 | 4}`
   | `${MultiLevelValue}${1 | 2 | 3 | 4 | 5}`
 
+/** The header fields that tell the server which kinds of prices a document changes. */
+export type PriceKindField =
+  `have${'Purchase' | 'Sale' | 'Vip' | 'Ladder' | 'Wholesale' | 'Delivery' | 'Wx' | 'Lowest'}Price` | 'havePoint'
+
 type OldField<Field extends string> = `old${Capitalize<Field>}`
 
 /** Returns the field in which a line stores the old value: `oldVipPrice2` for `vipPrice2`. */
@@ -63,7 +67,7 @@ declare module '@/common/voucher' {
     supplierNo?: string
     supplierType?: string
   }
-  interface VoucherHeader {
+  interface VoucherHeader extends Partial<Record<PriceKindField, boolean>> {
     /** Whether the document applies to all organisations. Otherwise it applies to the chosen ones. */
     hasAll?: boolean
     orgRange?: Numeric
@@ -74,7 +78,6 @@ declare module '@/common/voucher' {
     updateGoods?: boolean
     ladderGroupType?: string
     ladderGroupTypeText?: string
-    havePurchasePrice?: boolean
   }
 }
 

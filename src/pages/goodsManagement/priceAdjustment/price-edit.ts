@@ -31,6 +31,7 @@ import {
   effectiveModes,
   getOldField,
   hasDeductionRate,
+  type PriceKindField,
 } from './adjustable-fields'
 import { type PriceFieldDefinition, PricePopup } from './price-popup'
 
@@ -113,8 +114,8 @@ function addWarningsToRemark(remark: string | undefined, warnings: string): stri
  * on a later date. Each subclass defines which prices the line popup and the list of lines show, and which old values a line stores.
  */
 export abstract class PriceAdjustment extends TermsEdit {
-  /** The header field that tells the server which kind of price the document changes. Empty if there is no such field. */
-  protected readonly priceKindField: string = ''
+  /** The header field for the kind of price that the document changes. Undefined if there is no such field, or if the user chooses the kinds. */
+  protected readonly priceKindField: PriceKindField | undefined
   abstract readonly fieldsWithOldValue: readonly AdjustableField[]
   abstract readonly popupTitle: string
   abstract get popupFields(): readonly PriceFieldDefinition[]
@@ -303,39 +304,39 @@ export abstract class PriceAdjustment extends TermsEdit {
 
   protected override initFormTable(): void {
     const isNew = !this.selectId
-    if (isNew) this.setHeaderDefaults()
-    this.initEffectiveDate()
-    this.initOrganisationRange(isNew)
-    this.initLines(this.getOrganisationIds(this.form))
-    // tell the server which kind of price the document changes
-    if (this.priceKindField) Object.assign(this.form, { havePurchasePrice: false, [this.priceKindField]: true })
+    this.completeHeader(isNew)
+    this.tableData = this.completeLines(this.tableData, this.getOrganisationIds(this.form))
 
     // Don't turn `showsMargin` into a getter: the first save can set `selectId` without loading `options`, so the getter would read options
     // that aren't there yet.
     const { goodsShowRate } = isNew ? this.settingForm : this.options
     this.showsMargin = goodsShowRate === 'profit'
   }
-  private setHeaderDefaults(): void {
-    this.form.updateGoods = Boolean(this.settingForm.hasUpdateGoodsDef)
-    this.form.effectiveMode = atOnce.value
-  }
-  private initEffectiveDate(): void {
-    const { form } = this
+  /** Sets the header fields that the server doesn't send, and the defaults of a new document. */
+  private completeHeader(isNew: boolean): void {
+    const { form, priceKindField } = this
+    if (isNew) {
+      form.updateGoods = Boolean(this.settingForm.hasUpdateGoodsDef)
+      form.effectiveMode = atOnce.value
+    }
     form.effectiveModeText = form.effectiveMode === atOnce.value ? atOnce.text : later.text
     this.loadedEffectiveDate = form.effectiveMode === later.value ? form.effectiveTime : ''
-  }
-  /** Sets whether the document applies to all organisations. In a new document, this is only preselected if the user may choose it. */
-  private initOrganisationRange(isNew: boolean): void {
+
+    // in a new document, "all organisations" is only preselected if the user may choose it
     const canApplyToAll = !isNew || this.canChooseAllOrganisations
-    this.form.hasAll = Number(this.form.orgRange) === ALL_ORGANISATIONS && canApplyToAll
+    form.hasAll = Number(form.orgRange) === ALL_ORGANISATIONS && canApplyToAll
+
+    if (priceKindField) {
+      form.havePurchasePrice = false
+      form[priceKindField] = true
+    }
   }
-  /** Completes the loaded lines. Each of them stores for which organisation its prices were looked up (`pricedFor`). */
-  private initLines(organisationIds: readonly string[]): void {
-    const lines = this.tableData.map(line => normaliseMissingPrices(line, this.fieldsWithOldValue))
-    // If the document applies to several organisations, there is no way to tell for which of them an old price was looked up.
-    const isOrganisationUnknown = organisationIds.length > 1
-    const [pricedFor] = organisationIds
-    this.tableData = isOrganisationUnknown ? lines : lines.map(line => ({ ...line, pricedFor }))
+  /** Returns the lines with the organisation for which their old prices were looked up (`pricedFor`), if there is only one. */
+  private completeLines(lines: readonly GoodsLine[], organisationIds: readonly string[]): readonly GoodsLine[] {
+    const normalisedLines = lines.map(line => normaliseMissingPrices(line, this.fieldsWithOldValue))
+    const [pricedFor, ...otherIds] = organisationIds
+    const isOrganisationKnown = otherIds.length === 0
+    return isOrganisationKnown ? normalisedLines.map(line => ({ ...line, pricedFor })) : normalisedLines
   }
 
   protected override getExtraHeaderFields() {

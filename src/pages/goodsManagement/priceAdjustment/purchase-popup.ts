@@ -40,23 +40,26 @@ export function getExceededPriceIncreaseLimit(line: GoodsLine, settings: Voucher
   return newPrice > highestPrice ? maxIncrease : undefined
 }
 
-/**
- * Defines the popup's field for the purchase price. It is read-only if `isPurchasable` returns false for the product, or if the settings
- * don't allow typing. With the `priceKind` "PURCHASE_PRICE", the price is hidden from users who may not see purchase prices.
- */
-export const definePurchasePriceField =
-  (
-    isPurchasable: (line: GoodsLine) => boolean = () => true,
-    priceKind: PriceKind | null = null,
-  ): PriceFieldDefinition =>
-  popup => {
-    const { goodMsg: line, settings } = popup
+interface PurchasePriceFieldOptions {
+  /** Whether the product is purchased. The price of other products is read-only. By default, all products count as purchased. */
+  isPurchasable?: (line: GoodsLine) => boolean
+  /** "PURCHASE_PRICE" hides the price from users who may not see purchase prices. By default, everybody sees it. */
+  priceKind?: PriceKind | null
+}
+
+/** Defines the popup's field for the purchase price. If users can type in the field, its caption contains the old price. */
+export function definePurchasePriceField(options: PurchasePriceFieldOptions = {}): PriceFieldDefinition {
+  const { isPurchasable = () => true, priceKind = null } = options
+  return ({ goodMsg: line, settings }) => {
+    const field = { key: 'purchasePrice', format: formatTwoToFourDecimals, priceKind } as const
     const { isTypingAllowed } = getPurchasePriceRule(line, settings)
-    const isEditable = isPurchasable(line) && isTypingAllowed && !isPriceHidden(priceKind)
-    // Only an editable field has the old price in its label, so the label never reveals a price that is hidden from the user.
-    const label = isEditable ? `现进货价（  ${formatTwoToFourDecimals(line.oldPurchasePrice)}）` : '现进货价'
-    return { key: 'purchasePrice', label, format: formatTwoToFourDecimals, isEditable, priceKind }
+    const isEditable = isTypingAllowed && isPurchasable(line) && !isPriceHidden(priceKind)
+    if (!isEditable) return { ...field, label: '现进货价', isEditable }
+
+    const oldPrice = formatTwoToFourDecimals(line.oldPurchasePrice)
+    return { ...field, label: `现进货价（  ${oldPrice}）`, isEditable }
   }
+}
 
 /** The line popup of documents that can change purchase prices and suppliers. */
 export class PurchasePopup extends PricePopup {

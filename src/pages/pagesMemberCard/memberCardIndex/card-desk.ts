@@ -56,17 +56,22 @@ export class MemberCardScreen extends ReactiveObject {
     this.hasLoadFailed = false
   }
 
-  /** Loads the card and shows it. Returns undefined if that fails, or if the screen shows another card by then. */
+  /**
+   * Loads the shown card again, and returns it. A dialog passes the id of the card for which it was opened. The result is undefined if
+   * loading fails, or if the screen shows another card by then.
+   */
   async getData(cardId = this.cardId): Promise<MemberCard | undefined> {
     const reply = await loadWithSpinner('正在加载...', () =>
       fetchMemberCardDataOrShowError<MemberCard>('member/member/fetchCardById', { cardId }),
     )
-    const isStillShown = isSameId(cardId, this.cardId)
-    if (!isStillShown) return undefined
+    const isOtherCardShown = !isSameId(cardId, this.cardId)
+    if (isOtherCardShown) return undefined
 
     const card = reply?.content
-    this.hasLoadFailed = !card
-    if (!card) return undefined
+    if (!card) {
+      this.hasLoadFailed = true
+      return undefined
+    }
     this.showCard({ ...card, id: cardId })
     return this.member
   }

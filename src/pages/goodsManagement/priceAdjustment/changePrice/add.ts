@@ -1,5 +1,5 @@
 import { successByStatus } from '@/common/http'
-import { type GoodsLine, getEnumKey, type LineOperation, type VoucherHeader } from '@/common/voucher'
+import { type GoodsLine, getEnumKey, type LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/checks'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { formatNumberedList } from '@/forms/form-row'
@@ -17,7 +17,7 @@ import { canTypePurchasePrices, definePurchasePriceField, PurchasePopup } from '
 import { type PriceGroup, priceGroups, SelectPriceGroups } from './price-groups'
 
 /** The switches in the header that say which kinds of prices the document changes. */
-const priceGroupFields = priceGroups.map(({ value }) => value as keyof VoucherHeader)
+const priceGroupFields = priceGroups.map(({ value }) => value)
 
 const isPurchasable = ({ goodsType, sellWay }: GoodsLine) =>
   getEnumKey(goodsType) !== 'COMBINATION' && !['JOINT_VENTURE', 'LEASE'].includes(getEnumKey(sellWay))
@@ -45,12 +45,12 @@ export default class ChangePrice extends PriceAdjustment {
   readonly popupTitle = '设定价格'
 
   private get chosenGroups(): readonly PriceGroup[] {
-    return priceGroups.filter(({ value }) => this.form[value as keyof VoucherHeader] === true)
+    return priceGroups.filter(({ value }) => this.form[value] === true)
   }
   /** The fields of the popup. Each kind of price starts a new row, so that every price is next to its deduction rate. */
   get popupFields(): readonly PriceFieldDefinition[] {
-    const purchasePriceKind = this.form.havePurchasePrice ? null : 'PURCHASE_PRICE'
-    const fields = [definePurchasePriceField(isPurchasable, purchasePriceKind)]
+    const priceKind = this.form.havePurchasePrice ? null : 'PURCHASE_PRICE'
+    const fields = [definePurchasePriceField({ isPurchasable, priceKind })]
     for (const { popupFields } of this.chosenGroups) {
       const [firstField, ...otherFields] = popupFields
       if (firstField) fields.push(placeInNewRow(firstField), ...otherFields)

@@ -1,5 +1,5 @@
 import { definePickerWithCheckboxes } from '@/select-model/tick-picker'
-import type { AdjustableField } from '../adjustable-fields'
+import type { AdjustableField, PriceKindField } from '../adjustable-fields'
 import {
   lowRetailPriceCheck,
   type MistakeCheck,
@@ -21,7 +21,7 @@ import {
 export interface PriceGroup {
   name: string
   /** The header field that says whether the document changes this kind of price. Sent to the server. */
-  value: string
+  value: PriceKindField
   /** The fields of the line popup for this kind of price. */
   popupFields: readonly PriceFieldDefinition[]
   pricesInLineList: readonly PriceInLineList[]
