@@ -164,7 +164,7 @@ function createUnlinkChange(
  * Returns the number and the status of each source document that a colleague has processed since the user chose it. Without this check,
  * the same products could be processed twice. If loading fails, the user sees a message, and the result is undefined.
  */
-export async function findUsedSourceDocuments(
+export async function describeUsedSourceDocuments(
   refs: readonly SourceRef[],
   voucherType: string,
   getUsage: (source: Partial<DocumentRow>, ref: SourceRef) => string | false | undefined,

@@ -30,8 +30,8 @@ import {
 } from '@/documents/editor/organisation-rows'
 import {
   createSourceDocumentsRow,
+  describeUsedSourceDocuments,
   ensureLinesFound,
-  findUsedSourceDocuments,
   formatSourceNumbers,
   getOrganisationSearchValues,
   parseSourceDocuments,
@@ -230,13 +230,13 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     if (!isFirstSave) return super.askAboutPossibleDuplicate()
 
     const { label, voucherType } = this.requestKind
-    const usedRequests = await findUsedSourceDocuments(this.chosenRequests, voucherType, (request, { id }) =>
+    const descriptions = await describeUsedSourceDocuments(this.chosenRequests, voucherType, (request, { id }) =>
       this.describeNewUsage(request, id),
     )
-    if (this.isScreenClosed || !usedRequests) return false
-    if (usedRequests.length === 0) return super.askAboutPossibleDuplicate()
+    if (this.isScreenClosed || !descriptions) return false
+    if (descriptions.length === 0) return super.askAboutPossibleDuplicate()
 
-    return askToContinue(label + usedRequests.join('、'))
+    return askToContinue(label + descriptions.join('、'))
   }
 
   /**

@@ -115,6 +115,9 @@ export function adaptPricePlanForOrders({ discount, type, defaultRule, rules }: 
 
 const roundingDecimals: Record<string, number> = { FEN_ROUND: 2, JIAO_ROUND: 1, YUN_ROUND: 0 }
 
+/** Rounds a price, but not to 0, because that would make the product free. */
+const roundPrice = (price: number, decimals: number): number => roundHalfUp(price, decimals) || price
+
 /** Adds the rule's surcharge to a price, and rounds the result if `wipeType` says so. Without a surcharge, the price isn't rounded. */
 function addSurcharge(price: number, { calcValue, addPriceType, wipeType = '' }: PriceRule): number {
   const surcharge = toNumber(calcValue)
@@ -132,9 +135,7 @@ function addSurcharge(price: number, { calcValue, addPriceType, wipeType = '' }:
   newPrice = Math.max(0, newPrice)
 
   const decimals = roundingDecimals[wipeType]
-  if (decimals === undefined) return newPrice
-  // don't let rounding make a product free
-  return roundHalfUp(newPrice, decimals) || newPrice
+  return decimals === undefined ? newPrice : roundPrice(newPrice, decimals)
 }
 
 /** Returns the tier for a quantity. Quantities below or above all tiers have none. */
@@ -195,8 +196,7 @@ export function calculatePlanPrices(plan: CustomerPricePlan, goods: GoodsLine, c
   const { discount } = plan
   const referPrice = addSurcharge(planPrice, rule)
   const exactPrice = $calculate.cheng(referPrice, $calculate.chu(discount, 100))
-  // don't let rounding make a product free
-  const price = count === undefined ? exactPrice : roundHalfUp(exactPrice, 2) || exactPrice
+  const price = count === undefined ? exactPrice : roundPrice(exactPrice, 2)
   return { referPrice, price, discount, ...deductionRate }
 }
 

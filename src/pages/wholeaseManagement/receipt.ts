@@ -61,7 +61,8 @@ export function createReceiptBytes(texts: ReceiptTexts, form: VoucherHeader, lin
   ]
   // the title has twice the usual width and height
   const title = setString(`       ${texts.title}`, 0, 1, 1)
-  const parts = [title, ...printedLines.map(text => (text ? setString(text) : new Uint8Array()))]
+  const blankLine = new Uint8Array()
+  const parts = [title, ...printedLines.map(text => (text ? setString(text) : blankLine))]
   return Uint8ArraysToUint8Array(parts.flatMap(part => [part, print_FeedLine()]))
 }
 

@@ -99,8 +99,14 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
   private markAsPricedForCurrentCustomer() {
     this.goodMsg.pricedFor = undefined
   }
+  /** From now on, this field determines the price, and not what the user has typed in the other fields before. */
+  private markAsDeterminingPrice(field: PricingField) {
+    const otherFields = pricingFields.filter(other => other !== field)
+    for (const other of otherFields) this.forgetTypedValue(other)
+    this.markAsPricedForCurrentCustomer()
+  }
 
-  /** Lets the changed field determine the price from now on, and recalculates the other fields. */
+  /** Recalculates the other fields after the user has typed a price, a discount or an amount. */
   private recalculateAfterPricingChange(changed: PricingField) {
     const line = this.goodMsg
     // a discount needs a reference price, so ignore it without one
@@ -108,13 +114,9 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
       this.forgetTypedValue(changed)
       return
     }
+    this.markAsDeterminingPrice(changed)
 
-    // by typing a value, even the old one again, the user decides that this field determines the price
-    const otherFields = pricingFields.filter(field => field !== changed)
-    for (const field of otherFields) this.forgetTypedValue(field)
-    this.markAsPricedForCurrentCustomer()
-
-    // a typed price, discount or amount of 0 makes the product free, even if the field already contained 0
+    // a typed 0 makes the product free, even if the field already contained 0
     const isFree = toNumber(line[changed]) === 0
     const isUnchanged = isSameNumber(line[changed], this.lineBeforeInput[changed])
     if (isUnchanged && !isFree) return

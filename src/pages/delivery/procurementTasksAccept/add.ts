@@ -23,7 +23,7 @@ import {
 import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/organisation-rows'
 import {
   createSourceDocumentsRow,
-  findUsedSourceDocuments,
+  describeUsedSourceDocuments,
   stringifySourceDocuments,
 } from '@/documents/editor/source-documents'
 import { loadWarehouse } from '@/documents/goods/warehouses'
@@ -159,7 +159,7 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
     if (this.selectId) return super.askAboutPossibleDuplicate()
 
     const tasks = parsePurchaseTasks(this.form.purchaseTaskVouchers)
-    const acceptedTasks = await findUsedSourceDocuments(tasks, 'SL_PURCHASE_TASK', ({ handleState }) => {
+    const acceptedTasks = await describeUsedSourceDocuments(tasks, 'SL_PURCHASE_TASK', ({ handleState }) => {
       const isAccepted = getEnumKey(handleState) === 'STORE_IN'
       return isAccepted && '已验收'
     })

@@ -94,24 +94,15 @@ export default class SalePickUp extends DocumentEditMixin {
     const sale = await loadSale(merchantId, pickUpCode)
     if (!sale) return undefined
 
-    const { order, details } = sale
-    const header: Partial<VoucherHeader> = {
-      takeCode: pickUpCode,
-      saleVoucherId: order.id,
-      saleVoucherNo: order.billNo,
-      orderNo: order.billNo,
-      saleVoucherType: getEnumKey(order.voucherType),
-      saleTime: order.saleTime ? new DateHelper(order.saleTime).format('YYYY-MM-DD HH:mm:ss') : '',
-      count: details.length,
-    }
+    const header = createHeaderFromSale(sale, pickUpCode)
     const isOtherCode = !isSameId(pickUpCode, previousCode)
     if (isOtherCode) {
       // if the user typed a remark before looking up the first code, the remark is about this sale, so keep it
       const typedRemark = previousCode ? '' : remark
-      Object.assign(header, { id: '', no: '', state: 'NOAUDIT', remark: typedRemark || order.remark })
+      Object.assign(header, { id: '', no: '', state: 'NOAUDIT', remark: typedRemark || sale.order.remark })
     }
 
-    const lines = details.map(createPickUpLine)
+    const lines = sale.details.map(createPickUpLine)
     return { question: getReplaceLinesQuestion(this, '核销码'), losesData: true, header, lines }
   }
 
@@ -167,6 +158,16 @@ export default class SalePickUp extends DocumentEditMixin {
     ]
   }
 }
+
+const createHeaderFromSale = ({ order, details }: Sale, pickUpCode: string): Partial<VoucherHeader> => ({
+  takeCode: pickUpCode,
+  saleVoucherId: order.id,
+  saleVoucherNo: order.billNo,
+  orderNo: order.billNo,
+  saleVoucherType: getEnumKey(order.voucherType),
+  saleTime: order.saleTime ? new DateHelper(order.saleTime).format('YYYY-MM-DD HH:mm:ss') : '',
+  count: details.length,
+})
 
 /** Returns the line for a sold product. Its initial quantity is what the customer can still pick up. */
 const createPickUpLine = (soldProduct: Sale['details'][number]): GoodsLine => ({

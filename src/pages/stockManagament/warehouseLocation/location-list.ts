@@ -58,7 +58,10 @@ export const createWarehouseSearchFields = (labelPrefix: string, getSuffix = get
     dependsOn: 'merchantId',
     isEnabled: ({ merchantId }) => Boolean(merchantId),
     async openPicker({ merchantId: orgId }) {
-      if (!orgId) return void toast(`请选择${labelPrefix}机构`)
+      if (!orgId) {
+        toast(`请选择${labelPrefix}机构`)
+        return undefined
+      }
       const row = await openDialog(SelectWarehouse, { searchForm: { orgId, hasLocationManage: '1,2' } })
       return row && { id: row.id, text: row.name + getSuffix(row.locationManage) }
     },

@@ -43,6 +43,7 @@ export default class TransferAcceptance extends AcceptanceEdit {
   readonly headerChecks = transferHeaderChecks.filter(({ field }) => field !== 'schemeId')
   readonly saveChecks = transferSaveChecks.filter(({ field }) => field !== 'schemeId')
 
+  /** Fills in the accepted quantities and amounts that the loaded lines don't contain yet. */
   protected override initFormTable({ settings }: VoucherLoadReply) {
     // if the settings no longer have any kinds of expense, ignore those that were saved with the document
     if (settings && !parseSettings(settings).costList?.length) this.settingForm.costList = undefined

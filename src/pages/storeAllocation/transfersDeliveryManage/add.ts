@@ -173,6 +173,7 @@ export default class TransferDelivery extends TransferEdit {
     const isConfirmed = await askToContinue(message)
     if (!isConfirmed) return false
 
+    // both the editor and the request now refer to the existing delivery
     const { deliverVoucherId: id, deliverVoucherNo: no } = application.header
     this.setIdAndNumber({ id, no })
     Object.assign(voucher, { id, no })

@@ -55,6 +55,7 @@ const fixedPeriods: Record<string, number> = { CASH: 0, WEEK: 7, MONTH: 30 }
 
 const isSettledOnFixedDay = ({ form }: CustomerEdit) => form.balanceMode === 'DATE'
 const isPrepaid = ({ form }: CustomerEdit) => form.balanceMode === 'YCK'
+const hasFixedPeriod = ({ form }: CustomerEdit) => (form.balanceMode ?? '') in fixedPeriods
 const createSettlementPeriodRow = (
   label: string,
   unit: string,
@@ -65,7 +66,7 @@ const createSettlementPeriodRow = (
     placeholder: '请输入结算周期',
     getSuffix: () => unit,
     isShown: page => isSettledOnFixedDay(page) === isForFixedDay,
-    isEnabled: page => !isPrepaid(page) && !((page.form.balanceMode ?? '') in fixedPeriods),
+    isEnabled: page => !isPrepaid(page) && !hasFixedPeriod(page),
   })
 
 const payTypes = { STORE: '储值付款', MIX: '混合付款' }
