@@ -1,4 +1,12 @@
-import { $http, isFailure, isSuccess, sendWithSpinner, showFailure } from '@/common/http'
+import {
+  $http,
+  isFailure,
+  isSuccess,
+  type RequestData,
+  type ResponseEnvelope,
+  sendWithSpinner,
+  showFailure,
+} from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { formatTwoToFourDecimals, money, toNumber } from '@/common/number-format'
 import { ReactiveObject, shallowField } from '@/common/reactive-object'
@@ -146,11 +154,13 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   readonly totals = []
 
   describeRow(line: PickLine): RowDescription {
-    const productNote = wrapInBrackets(line.no)
-    const receiverNote = wrapInBrackets(line.merchantNo) + wrapInBrackets(line.customerNo)
+    const product = { name: line.name ?? '', note: wrapInBrackets(line.no) }
+    const receiver = {
+      name: getStoreOrCustomerName(line),
+      note: wrapInBrackets(line.merchantNo) + wrapInBrackets(line.customerNo),
+    }
     return {
-      name: this.isForOneStore ? (line.name ?? '') : getStoreOrCustomerName(line),
-      note: this.isForOneStore ? productNote : receiverNote,
+      ...(this.isForOneStore ? product : receiver),
       values: this.getLineValues(line),
       tint: getProgressTint(line.totalCount, line.adviceCount),
     }
@@ -181,19 +191,23 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
 
     const isUpToDate = await this.reloadLinesIfOutdated()
     if (!isUpToDate) return
+
     const index = this.findLineIndex(line)
     const currentLine = this.lines[index]
     if (!currentLine) return
 
-    this.chosenLocation = {}
-    // the popup shows how many pieces are in a box, unless `boxedNum` is empty
-    const item = this.task.showsBoxSize ? currentLine : { ...currentLine, boxedNum: '' }
     const isRescan = isScanned && toNumber(currentLine.unitCount) > 0
-    await openDialog(ControlGood, { popup: new PickPopup(this, { item, type: 'edit', index, isRescan }) })
+    await this.openPopup(currentLine, index, isRescan)
 
     // if the response to the last pick was lost and the user has closed the popup, show whether the pick was saved
     const isListStillOpen = this.task.openedRow === this
     if (isListStillOpen) await this.reloadLinesIfOutdated()
+  }
+  private async openPopup(line: PickLine, index: number, isRescan: boolean): Promise<void> {
+    this.chosenLocation = {}
+    // the popup shows how many pieces are in a box, unless `boxedNum` is empty
+    const item = this.task.showsBoxSize ? line : { ...line, boxedNum: '' }
+    await openDialog(ControlGood, { popup: new PickPopup(this, { item, type: 'edit', index, isRescan }) })
   }
 
   /** Returns the current index of a line, or -1. Tries the previous index first, but a reload may have moved the line. */
@@ -225,16 +239,18 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
    */
   private handleCodeInStoreList(code: string): boolean {
     const isStoreFound = filterRows(this.lines, code, ...receiverFields).length > 0
-    if (isStoreFound || !this.task.findProductRow(code)) return false
+    const isProductOfTask = this.task.findProductRow(code) !== undefined
+    if (isStoreFound || !isProductOfTask) return false
 
-    // the stores of this product are already listed
-    if (hasCode(this.row, code)) return true
-
-    // the code belongs to another product: report it as not entered, because a search would find no store
+    // if this is the product whose stores are listed, there is nothing to do
+    const isListedProduct = hasCode(this.row, code)
+    if (!isListedProduct) this.reportCodeAsNotEntered(code)
+    return true
+  }
+  private reportCodeAsNotEntered(code: string): void {
     const typedNumber = ''
     const isTyped = !markAsNotFoundIfScanned(code)
     reportUnknownCode('未录入', code, typedNumber, isTyped)
-    return true
   }
 
   /** Scans a code with the camera, and opens the product that has exactly this code. If there is none, the code becomes the search text. */
@@ -266,20 +282,25 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
       : []
   }
 
-  /** Reloads the lines after a lost response, because they may be outdated. The result is false if the reload fails. */
+  /** Reloads the lines after a lost response, because they may be outdated. Returns false if they can't be reloaded. */
   private async reloadLinesIfOutdated(): Promise<boolean> {
     if (!this.task.mayBeOutdated) return true
-    const row = await this.task.reloadRowIfOutdated(this.row)
-    if (row) this.setRowAndLines(row)
-    return row !== undefined
+
+    const row = await this.task.reloadRow(this.row)
+    if (!row) return false
+    this.setRowAndLines(row)
+    return true
   }
 
-  /** Saves how much of a product the user has picked. Asks for the location first if the warehouse requires one. */
+  /**
+   * Saves how much of a product the user has picked. Asks for the location first if the warehouse requires one. Returns false if the pick
+   * isn't saved: the popup then stays open.
+   */
   async confirmEdit(entered: PickLine, previousIndex: number): Promise<boolean> {
-    // After a lost response, this may be another attempt to save the same pick. Check that now, because the reload below resets the flag.
-    const isRetry = this.task.mayBeOutdated
     const picked = { ...this.removeHiddenBatch(entered), ...this.chosenLocation }
 
+    // the response to the last pick was lost, so this may be another attempt to save the same pick
+    const mayBeRetry = this.task.mayBeOutdated
     const isUpToDate = await this.reloadLinesIfOutdated()
     if (!isUpToDate) return false
 
@@ -290,15 +311,11 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
       return false
     }
 
-    // the earlier attempt was saved, and only its response was lost: don't send the pick again
-    const isAlreadySaved = isRetry && isSamePick(currentLine, picked)
+    const isAlreadySaved = mayBeRetry && isSamePick(currentLine, picked)
     if (isAlreadySaved) return true
 
     const pickedWithLocation = await this.askForLocation(picked)
     if (!pickedWithLocation) return false
-    const { locationId, locationName, locationNo } = pickedWithLocation
-    this.chosenLocation = { locationId, locationName, locationNo }
-
     return this.savePick(pickedWithLocation, index)
   }
 
@@ -310,32 +327,36 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     return this.batches.canUserChooseBatch(line) ? line : removeBatch(line)
   }
 
-  /** Asks for the location if the warehouse requires one. The result is undefined if the user cancels. */
-  private askForLocation(line: PickLine): Promise<PickLine | undefined> {
-    // the queue may already contain the location's code. If the lines are stores, codes aren't queued
-    const codeQueue = this.isForOneStore ? this.codeQueue : undefined
-    return confirmLocation(this.lines, line, this.requiredLocations, codeQueue)
-  }
-
   /** The location that the user has chosen for the open line. If the line can't be saved, the next attempt starts with this location. */
   private chosenLocation: Pick<PickLine, 'locationId' | 'locationName' | 'locationNo'> = {}
 
+  /** Returns the line with its location. Asks the user if the warehouse requires one. Returns undefined if they cancel. */
+  private async askForLocation(line: PickLine): Promise<PickLine | undefined> {
+    // the queue may already contain the location's code. If the lines are stores, codes aren't queued
+    const codeQueue = this.isForOneStore ? this.codeQueue : undefined
+    const lineWithLocation = await confirmLocation(this.lines, line, this.requiredLocations, codeQueue)
+    if (!lineWithLocation) return undefined
+
+    const { locationId, locationName, locationNo } = lineWithLocation
+    this.chosenLocation = { locationId, locationName, locationNo }
+    return lineWithLocation
+  }
+
+  private sendPick(line: PickLine): Promise<ResponseEnvelope> {
+    const taskId = this.task.selectId
+    const body: RequestData = { goodsId: line.goodsItemId, voucherId: taskId }
+    // the totals aren't sent, because they are calculated from the values that are
+    for (const field of [...numberFields, ...unchangedFields]) body[field] = line[field]
+    return $http.postJSON(`voucher/pickVouchers/${encodeURIComponent(taskId)}/pickingGoods`, body)
+  }
+
   /** Sends a picked line to the server, and updates it in the list if the server has saved it. Returns whether it has. */
   private async savePick(line: PickLine, index: number): Promise<boolean> {
+    // typed values are strings
     const pickedLine: PickLine = { ...line }
     for (const field of [...numberFields, ...totalFields]) pickedLine[field] = toNumber(line[field])
 
-    const taskId = this.task.selectId
-    // the totals aren't sent, because they are calculated from the values that are
-    const sentFields = [...numberFields, ...unchangedFields].map(field => [field, pickedLine[field]])
-    const reply = await sendWithSpinner('拣货中', () =>
-      $http.postJSON(`voucher/pickVouchers/${encodeURIComponent(taskId)}/pickingGoods`, {
-        goodsId: pickedLine.goodsItemId,
-        voucherId: taskId,
-        ...Object.fromEntries(sentFields),
-      }),
-    )
-
+    const reply = await sendWithSpinner('拣货中', () => this.sendPick(pickedLine))
     if (isSuccess(reply)) {
       this.lines = this.lines.map((other, otherIndex) => (otherIndex === index ? pickedLine : other))
       // in another unit, the line may have more values than before, and need more lines of text on the screen

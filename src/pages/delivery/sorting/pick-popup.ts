@@ -47,20 +47,19 @@ export class PickPopup extends LinePopup<PickList> {
   protected getNumberFields(): NumberField[] {
     const { purchaseUnit, unit } = this.line
     const quantityWord = isWeighed(this.line) ? getQuantityLabel(purchaseUnit) : '数量'
-    const pickedField = createQuantityField(`分拣${quantityWord}`, 'unitCount', { note: purchaseUnit })
+    const fields = [createQuantityField(`分拣${quantityWord}`, 'unitCount', { note: purchaseUnit })]
 
-    if (!isWeighed(this.line)) {
-      if (purchaseUnit === unit) return [pickedField]
-      return [pickedField, createWeightField(`每(${purchaseUnit})含(${unit})的数量`, 'purchaseRatio')]
+    const isPickedInPackages = !isWeighed(this.line) && purchaseUnit !== unit
+    if (isPickedInPackages) fields.push(createWeightField(`每(${purchaseUnit})含(${unit})的数量`, 'purchaseRatio'))
+
+    if (hasGrossWeightAndTare(this.line)) {
+      fields.push(
+        createWeightField(`每（${purchaseUnit}）毛重`, 'grossWeight'),
+        createWeightField(`每（${purchaseUnit}）皮重`, 'tareWeight'),
+        createWeightField(`每（${purchaseUnit}）净重`, 'purchaseRatio', { isEditable: false }),
+      )
     }
-
-    if (!hasGrossWeightAndTare(this.line)) return [pickedField]
-    return [
-      pickedField,
-      createWeightField(`每（${purchaseUnit}）毛重`, 'grossWeight'),
-      createWeightField(`每（${purchaseUnit}）皮重`, 'tareWeight'),
-      createWeightField(`每（${purchaseUnit}）净重`, 'purchaseRatio', { isEditable: false }),
-    ]
+    return fields
   }
 
   override getChoiceFields(): ChoiceField[] {
@@ -78,6 +77,7 @@ export class PickPopup extends LinePopup<PickList> {
     return [...fields, ...batchFields]
   }
 
+  /** Lets the user choose in which unit they pick, such as a crate. The weights and the total then change with the unit. */
   private async chooseUnit(): Promise<void> {
     const { unit, goodsItemId, hasWeigh } = this.line
     const chosen = await openDialog(SelectUnitList, { title: '单位', unit, goodsId: goodsItemId, hasWeigh })
@@ -109,7 +109,7 @@ export class PickPopup extends LinePopup<PickList> {
     return hasGrossWeightAndTare(this.line) && toNumber(unitCount) > 0 && !toNumber(purchaseRatio)
   }
 
-  /** Compares gross weight and tare once the user has left both fields. */
+  /** Reports a tare above the gross weight once the user has left both fields. */
   override bindFocus(field: NumberField): void {
     const isWeightField = (key: string) => key === 'grossWeight' || key === 'tareWeight'
     const hasLeftWeights = isWeightField(this.focusKey) && !isWeightField(field.key)
@@ -122,7 +122,8 @@ export class PickPopup extends LinePopup<PickList> {
   /** Handles a key. If Enter fails because the net weight is missing, the gross weight gets the focus. */
   override async changeValue(text: string): Promise<GoodsLine | undefined> {
     const line = await super.changeValue(text)
-    if (text !== 'enter' || !this.isMissingNetWeight) return line
+    const hasEnterFailed = text === 'enter' && this.isMissingNetWeight
+    if (!hasEnterFailed) return line
 
     const grossWeightField = this.visibleFields.find(({ key }) => key === 'grossWeight')
     if (grossWeightField) this.bindFocus(grossWeightField)

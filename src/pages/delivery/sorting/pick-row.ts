@@ -94,21 +94,21 @@ export function calculateMissingWeights(line: PickLine): Partial<PickLine> {
   return {}
 }
 
-/**
- * Calculates the total quantity and weights of a picked line. Normally, `purchaseRatio` is the number of the product's own units in one
- * picked unit. Between two units of weight, the ratio is reversed: 2 for a product in kg that is picked by the 斤 (0.5 kg).
- */
+/** Calculates the total quantity and weights of a picked line, and the `purchaseRatio` of a weighed product. */
 export function calculatePickTotals(line: PickLine): Partial<PickLine> {
   const { unitCount, unit, purchaseUnit, purchaseRatio, grossWeight, tareWeight } = line
   const multiplyByCount = (value: unknown) => roundLikeToFixed($calculate.cheng(value, unitCount), 4)
+  // for example, 3 boxes of 12 bottles
   if (!isWeighed(line)) return { totalCount: multiplyByCount(purchaseRatio) }
 
-  const isBetweenWeightUnits = !hasGrossWeightAndTare(line)
-  if (isBetweenWeightUnits) {
+  // For example, 3 斤 of a product in kg. 1 kg is 2 斤, so the total is 3 ÷ 2 = 1.5 kg.
+  const isPickedByWeight = !hasGrossWeightAndTare(line)
+  if (isPickedByWeight) {
     const ratio = $calculate.chu(getKilogramsPerUnit(unit), getKilogramsPerUnit(purchaseUnit))
     return { purchaseRatio: ratio, totalCount: roundLikeToFixed($calculate.chu(unitCount, ratio), 4) }
   }
 
+  // for example, 3 crates with a net weight of 20 kg each
   const netWeight = $calculate.jian(grossWeight, tareWeight)
   return {
     purchaseRatio: netWeight,

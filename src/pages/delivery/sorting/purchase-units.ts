@@ -64,6 +64,7 @@ export class PurchaseUnits extends ReactiveObject {
     return [...savedUnits, ownUnit]
   }
 
+  /** Loads the product's units, and returns them. Returns undefined if that fails. */
   async loadUnits(): Promise<readonly PurchaseUnit[] | undefined> {
     const path = `${PATH}/${encodeURIComponent(this.goods.goodsId ?? '')}/getGoodsUnits`
     const units = await loadWithSpinner('加载中', () =>
@@ -74,14 +75,13 @@ export class PurchaseUnits extends ReactiveObject {
     return units
   }
 
-  /** Adds a unit, by saving the product's whole list of units. Returns whether the server has saved it. */
+  /** Adds a unit. Returns whether the server has saved it. */
   async addUnit(unit: PurchaseUnit): Promise<boolean> {
-    // a colleague may have added another unit in the meantime
+    // the save replaces the whole list, to which a colleague may have added another unit in the meantime
     const currentUnits = await this.loadUnits()
     if (!currentUnits) return false
 
-    const unitList = [...this.getUnitsToKeep(currentUnits, unit), unit]
-    const body = { goodsId: this.goods.goodsId, unitList }
+    const body = { goodsId: this.goods.goodsId, unitList: [...this.getUnitsToKeep(currentUnits, unit), unit] }
     const reply = await sendWithSpinner('加载中', () => $http.postJSON(`${PATH}/create`, body))
     if (isSuccess(reply)) {
       toastSuccess('保存成功')
@@ -90,7 +90,8 @@ export class PurchaseUnits extends ReactiveObject {
     }
 
     showWhyChangeFailed(reply, '保存失败')
-    if (!isFailure(reply)) this.unconfirmedUnits = [...this.unconfirmedUnits, unit]
+    const mayBeSaved = !isFailure(reply)
+    if (mayBeSaved) this.unconfirmedUnits = [...this.unconfirmedUnits, unit]
     return false
   }
   /**
@@ -122,18 +123,19 @@ export class NewUnitForm extends ReactiveObject {
 
   /**
    * Calculates the net weight after the user has typed the gross weight or the tare. If the tare is too high, the user sees an error, and
-   * the tare becomes 0.
+   * the tare becomes 0. But a tare that was typed before the gross weight stays.
    */
   resetWrongTareAndCalculateNetWeight(): void {
-    if (this.isTareTooHigh && toNumber(this.grossWeight) > 0) {
+    const hasGrossWeight = toNumber(this.grossWeight) > 0
+    if (hasGrossWeight && this.isTareTooHigh) {
       toast('皮重不能大于等于毛重')
       this.tareWeight = '0'
     }
     this.grossWeight = formatTwoToFourDecimals(this.grossWeight)
     this.tareWeight = formatTwoToFourDecimals(this.tareWeight)
 
-    if (this.isTareTooHigh) return
-    this.purchaseRatio = formatTwoToFourDecimals($calculate.jian(this.grossWeight, this.tareWeight))
+    const netWeight = $calculate.jian(this.grossWeight, this.tareWeight)
+    if (!this.isTareTooHigh) this.purchaseRatio = formatTwoToFourDecimals(netWeight)
   }
 
   /** Validates and saves the unit. Returns whether the server has saved it. */

@@ -133,6 +133,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     return undefined
   }
 
+  /** Loads the task, and tells the server that the user starts to work on it. */
   async init(): Promise<void> {
     this.loading = 'running'
     const reply = await this.loadSortingTask(this.summaryMethod)
@@ -141,11 +142,12 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
 
     this.settingForm = parseSettings(reply.settings)
     const { goodsDetails, branchDetails, ...header } = reply.voucher
+
     // The user can change on this screen whether they or the server choose the batches. This choice isn't saved on the server, so keep it
     // when the task is loaded again.
-    const batchSelectionMethod = this.form.batchOut
+    const chosenMethod = this.form.batchOut
     this.form = flattenEnums(header)
-    Object.assign(this.form, this.batches.getBatchSelectionFields(batchSelectionMethod))
+    Object.assign(this.form, this.batches.getBatchSelectionFields(chosenMethod))
 
     this.tableData = getRowsFromReply(reply, this.summaryMethod) ?? []
     void this.handling.reportWorkStart()
@@ -154,7 +156,10 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
   /** Whether the screen may be out of date, because the response to a change was lost. */
   mayBeOutdated = false
 
-  /** Reloads the rows and the state of the work, because colleagues may have picked products or finished the task. */
+  /**
+   * Reloads the rows and the state of the work, because colleagues may have picked products or finished the task. Returns false if that
+   * fails. With another `method`, the rows become stores instead of products, or the other way round.
+   */
   private async reloadRows(method = this.summaryMethod): Promise<boolean> {
     const reply = await this.loadSortingTask(method)
     this.mayBeOutdated = !reply
@@ -168,9 +173,8 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     return true
   }
 
-  /** Returns the current version of a row: after a lost response, reloads it first. Returns undefined if that fails or the row is gone. */
-  async reloadRowIfOutdated(row: PickRow): Promise<PickRow | undefined> {
-    if (!this.mayBeOutdated) return row
+  /** Reloads all rows, and returns the new version of `row`. Returns undefined if that fails, or if the row no longer exists. */
+  async reloadRow(row: PickRow): Promise<PickRow | undefined> {
     const isReloaded = await this.reloadRows()
     if (!isReloaded) return undefined
 
@@ -277,7 +281,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
   }
 
   async openOrCompleteRow(row: PickRow): Promise<void> {
-    const currentRow = await this.reloadRowIfOutdated(row)
+    const currentRow = this.mayBeOutdated ? await this.reloadRow(row) : row
     if (currentRow && !this.isScreenClosed) this.openedRow = new PickList(this, currentRow)
   }
 
