@@ -23,7 +23,8 @@ type ComparedFields = Pick<VoucherProtocol, 'headerRows' | 'editableLineFields'>
 export class ServerCopy {
   /** The checksums of all fields that users can change, as JSON. Empty if the version isn't known. */
   checksums = ''
-  private fetchCount = 0
+  /** Increases whenever the remembered version changes. So a response that arrives too late can be recognised. */
+  private versionCount = 0
 
   constructor(
     private readonly page: ComparedFields,
@@ -32,6 +33,7 @@ export class ServerCopy {
 
   /** Remembers a loaded version, which the user has now seen. */
   rememberVersion(content: VoucherLoadReply): void {
+    this.versionCount++
     this.checksums = calculateDocumentChecksums(content, this.page)
   }
 
@@ -41,14 +43,11 @@ export class ServerCopy {
    */
   async fetchAndRememberDocument(): Promise<void> {
     this.checksums = ''
-    const fetchNumber = ++this.fetchCount
+    const versionNumber = ++this.versionCount
     const content = getContent(await catchNoResponseError(this.fetchDocument()))
 
-    // The response is out of date if the editor has loaded or saved the document again in the meantime. A load sets `checksums`, which were
-    // emptied above. After a save, this method runs again.
-    const hasLoadedAgain = this.checksums !== ''
-    const hasSavedAgain = fetchNumber !== this.fetchCount
-    if (hasLoadedAgain || hasSavedAgain) return
+    const hasLoadedOrSavedAgain = versionNumber !== this.versionCount
+    if (hasLoadedOrSavedAgain) return
 
     if (content) this.rememberVersion(content)
     else this.checksums = UNKNOWN_VERSION

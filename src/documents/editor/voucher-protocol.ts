@@ -247,8 +247,8 @@ export abstract class VoucherProtocol extends BaseEditor {
   }
 
   /**
-   * Shows a loaded document in the editor. The user then sees the progress of a server task that is processing the document, or which
-   * products have changed.
+   * Shows a loaded document in the editor. If a server task is processing the document, the user also sees its progress. Otherwise, they
+   * see which products have changed.
    */
   private applyLoadedDocument(content: VoucherLoadReply, event: EditorEvent): void {
     this.fillInLoadedContent(content)
@@ -256,12 +256,16 @@ export abstract class VoucherProtocol extends BaseEditor {
     this.loading = 'done'
     this.updateEditorState(event)
 
-    // Handle the task as an approval: if it fails, the document then still counts as saved. After a failed save, it would count as unsaved,
-    // although the user hasn't changed anything since the load.
     const taskId = this.findRunningTaskId(content)
-    if (taskId) void this.waitAndShowTaskResult(taskId, APPROVE, !this.isViewingOnly)
+    if (taskId) {
+      // a user who only views the document probably hasn't started the task
+      const isOwnTask = !this.isViewingOnly
+      // The task may be a save, but handle it as an approval: after a failed save, the document would count as unsaved, although the user
+      // hasn't changed anything since the load.
+      void this.waitAndShowTaskResult(taskId, APPROVE, isOwnTask)
+      return
+    }
 
-    // while the editor waits for that task, it is read-only, and the user can't correct the lines
     const exceptions = this.exceptions.findProductExceptions(content.exceptionDetails)
     if (exceptions && !this.readonly) void this.exceptions.showChangedProducts(exceptions)
   }
@@ -339,20 +343,16 @@ export abstract class VoucherProtocol extends BaseEditor {
   /** Shows the user's unsaved changes as read-only because the document can no longer be changed, and tells the user why. */
   abstract showDraftAsReadOnly(form: VoucherHeader, lines: readonly GoodsLine[]): Promise<void>
   /**
-   * Checks whether the user's unsaved changes can still be saved. If not, shows them as read-only, and returns false. Without unsaved
-   * changes, the result is true even if the document is locked.
-   *
-   * `header` is the server's current header. It is undefined if the document can't be opened any more, for example because it was deleted.
+   * Returns whether the user can continue, now that the server's current header is known. They can't if they have unsaved changes, and the
+   * document can no longer be edited. The changes then become read-only.
    */
-  protected async ensureStillEditable(header?: VoucherHeader): Promise<boolean> {
-    if (!this.hasUnsavedChanges) return true
-    const isEditable = header && !this.isLockedState(header)
-    if (isEditable) return true
+  protected async ensureStillEditable(currentHeader: VoucherHeader): Promise<boolean> {
+    const canContinue = !this.hasUnsavedChanges || !this.isLockedState(currentHeader)
+    if (canContinue) return true
 
     // `setHeader` replaces the form, so remember the user's version first
     const { form, tableData } = this
-    if (header) this.setHeader(header)
-    else this.loading = 'failed'
+    this.setHeader(currentHeader)
     await this.showDraftAsReadOnly(form, tableData)
     return false
   }
@@ -386,10 +386,14 @@ export abstract class VoucherProtocol extends BaseEditor {
     return content
   }
   private async showWhyDocumentCannotBeOpened(reply: ResponseEnvelope | undefined): Promise<void> {
-    // if the reason is temporary, the user can try again later
     showFailure(reply, '保存失败', 3000)
-    // the server has refused to open the document: without a header, this call only shows unsaved changes as read-only
-    if (isFailure(reply)) await this.ensureStillEditable()
+
+    // If the server refuses to open the document, for example because it was deleted, unsaved changes can no longer be saved. After anything
+    // else, such as a lost connection, the user can try again.
+    if (isFailure(reply) && this.hasUnsavedChanges) {
+      this.loading = 'failed'
+      await this.showDraftAsReadOnly(this.form, this.tableData)
+    }
   }
 
   /**
@@ -401,11 +405,11 @@ export abstract class VoucherProtocol extends BaseEditor {
     if (!this.selectId) return true
 
     const currentVersion = await this.loadCurrentVersionOrShowError()
-    const isUnchanged = currentVersion && this.serverCopy.isRememberedVersion(currentVersion)
-    // Set this only after the comparison, which can take a while on a slow phone. With an earlier time, the check would already seem
-    // outdated. After a failed load, the time doesn't matter, because the save or approval stops.
-    this.lastCheckedAt = Date.now()
     if (!currentVersion) return false
+
+    const isUnchanged = this.serverCopy.isRememberedVersion(currentVersion)
+    // Set this only after the comparison, which can take a while on a slow phone. With an earlier time, the check would already seem outdated.
+    this.lastCheckedAt = Date.now()
     if (isUnchanged) return true
 
     if (this.hasUnsavedChanges) return this.askToOverwriteColleagueChanges(currentVersion)
@@ -499,13 +503,21 @@ export abstract class VoucherProtocol extends BaseEditor {
       return false
     }
 
+    return this.handleSuccess(reply, action)
+  }
+
+  /** Handles the response to a successful save or approval. Returns whether the screen then shows the saved version. */
+  private async handleSuccess(reply: SaveReply, action: DocumentAction): Promise<boolean> {
     const { voucher, asyncTaskId } = reply.content ?? {}
     this.setIdAndNumber(voucher)
-    // whether a new document was created is unknown until the server task has ended
-    this.isCreationUnconfirmed = Boolean(asyncTaskId) && !this.selectId
+    if (!asyncTaskId) {
+      this.isCreationUnconfirmed = false
+      return this.finishSaveOrApproval(reply, action)
+    }
 
-    if (asyncTaskId) return this.waitAndShowTaskResult(asyncTaskId, action)
-    return this.finishSaveOrApproval(reply, action)
+    // the server continues in the background, so without an id, it's still unknown whether the document was created
+    this.isCreationUnconfirmed = !this.selectId
+    return this.waitAndShowTaskResult(asyncTaskId, action)
   }
 
   /** Remembers what later checks need to know about a save, an approval or a rejection that was just sent. */
@@ -561,9 +573,8 @@ export abstract class VoucherProtocol extends BaseEditor {
   /** Handles a successful save or approval. Returns whether the screen then shows the server's version, with nothing left to correct. */
   protected async finishSaveOrApproval({ content }: SaveReply, action: DocumentAction): Promise<boolean> {
     const exceptions = this.exceptions.findProductExceptions(content?.exceptionDetails)
-    const mustCorrectLines = exceptions && this.changedProductsPolicy !== 'showOnly'
+    const mustCorrectLines = exceptions && this.changedProductsPolicy === 'mustCorrect'
     if (mustCorrectLines) {
-      // the document is saved, but some of its products have changed: the user must correct these lines before the approval
       this.updateEditorState('savedWithErrors')
       void this.serverCopy.fetchAndRememberDocument()
       void this.exceptions.showChangedProducts(exceptions)
@@ -571,9 +582,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     }
 
     this.updateEditorState('saved')
-    // with the policy "showOnly", the user only sees which products have changed, and can continue
     if (exceptions) void this.exceptions.showChangedProducts(exceptions)
-
     const isLoaded = await this.init('saved')
     if (isLoaded) this.showSuccessMessage(action)
     return isLoaded
@@ -667,9 +676,10 @@ export abstract class VoucherProtocol extends BaseEditor {
     const isLoaded = await this.init(event)
     if (!isLoaded) return
 
-    // "REVIEW" can be the state before and after a decision. If it's still this user's turn and the log hasn't grown, the decision was lost
-    const isUndecided = this.isUsersTurnToApprove && this.auditLogs.length === decisionCount
-    if (this.form.state === 'REVIEW' && isUndecided) toastFailure('请求失败')
+    // A document that needs several approvals has the state "REVIEW" before and after a decision. So check whether the decision has arrived.
+    const hasNoNewDecision = this.auditLogs.length === decisionCount
+    const wasRequestLost = this.form.state === 'REVIEW' && this.isUsersTurnToApprove && hasNoNewDecision
+    if (wasRequestLost) toastFailure('请求失败')
     else toast(this.documentStateText)
   }
 
@@ -694,10 +704,8 @@ export abstract class VoucherProtocol extends BaseEditor {
     isOwnTask = true,
   ): Promise<boolean> {
     const hasSucceeded = progress?.code === TASK_SUCCEEDED
-    const hasFailed = progress?.code === TASK_FAILED
-
-    // the server asks the app to close the screen
-    if (progress?.isClose) {
+    const shouldCloseScreen = progress?.isClose
+    if (shouldCloseScreen) {
       if (hasSucceeded) this.hasUnsavedChanges = false
       back()
       return false
@@ -707,7 +715,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     this.setIdAndNumber(order)
     if (hasSucceeded && this.selectId) return this.showSuccessfulTask(progress, order, action, isOwnTask)
 
-    if (hasFailed) {
+    if (progress?.code === TASK_FAILED) {
       this.prepareNextAttempt(action)
       if (isOwnTask) await this.showServerError({ message: progress.msg })
     } else {

@@ -80,9 +80,7 @@ export class PurchaseTask extends DocumentTask {
    * A task that a colleague has finished can be resumed until its products are in the warehouse. So until then, unsaved changes stay in the
    * task instead of becoming a read-only draft.
    */
-  protected override async ensureStillEditable(header?: VoucherHeader): Promise<boolean> {
-    if (!header) return super.ensureStillEditable(header)
-
+  protected override async ensureStillEditable(header: VoucherHeader): Promise<boolean> {
     const { handleState, handleStateText } = header
     Object.assign(this.form, { handleState, handleStateText })
     const canBeStartedOrResumed = this.handling.canChangeTaskState

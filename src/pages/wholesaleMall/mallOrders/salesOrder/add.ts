@@ -155,8 +155,8 @@ export default class MallSale extends WholesaleEdit {
   }
 
   /** Makes the screen read-only if an earlier save has created the sale, but its response was lost. There is nothing left to save then. */
-  protected override async ensureStillEditable(order?: VoucherHeader): Promise<boolean> {
-    if (!this.isCreationUnconfirmed || !order?.billNo) return super.ensureStillEditable(order)
+  protected override async ensureStillEditable(order: VoucherHeader): Promise<boolean> {
+    if (!this.isCreationUnconfirmed || !order.billNo) return super.ensureStillEditable(order)
     this.isCreationUnconfirmed = false
     this.markOrderAsSold(order.billNo)
     toast(`销售单号：${order.billNo}生成成功`, 3000)
