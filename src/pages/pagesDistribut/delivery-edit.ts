@@ -332,6 +332,7 @@ async function loadStoreRequestLines(
   return lines?.map(line => ({ ...line, amount: getAmountOfLoadedLine(line) }))
 }
 
+/** Creates the header row for the store's requests. Choosing requests fills in the centre, the store and the lines. */
 export const createStoreRequestsRow = (requestKind: StoreRequestKind): HeaderRow =>
   createSourceDocumentsRow({
     label: requestKind.label,

@@ -123,6 +123,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   readonly title = '设定采集商品'
   override readonly shouldCalculateMissingCount = true
 
+  /** Sets the delivery mode and the price of a new line. An existing line gets the mode that its product prescribes, if there is one. */
   override setInitialValues() {
     this.startLoadingDistributionCentres()
 

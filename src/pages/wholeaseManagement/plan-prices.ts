@@ -89,6 +89,7 @@ const createPlanRule = (rule: ServerPlanRule): PlanRule => ({
   point: rule.pointType ?? '',
 })
 
+/** Converts the server's response to a price plan. */
 export function createPricePlanFromReply({ customer, plan }: PricePlanReply): CustomerPricePlan {
   const { type, appoint, pointType, ladder, calcValue, addPriceType, wipeType } = plan ?? {}
   const serverRules = parseJson<ServerPlanRule[]>(ladder)
@@ -170,6 +171,7 @@ function getPriceRule(plan: CustomerPricePlan, product: GoodsLine, count?: Numer
   const rule = findTierOrBrandRule(plan, product, count)
   return rule?.price ? rule : plan.defaultRule
 }
+/** Returns the rule that the price plan has for this quantity or brand, if any. */
 function findTierOrBrandRule(
   { type, rules }: CustomerPricePlan,
   { brandId }: GoodsLine,

@@ -40,6 +40,7 @@ function createPrintedProductLines(line: GoodsLine): string[] {
   return [`[${barcode}]${shortName}`, columns.join(''), SEPARATOR]
 }
 
+/** Returns the data that a printer needs to print the receipt of a document. */
 export function createReceiptBytes(texts: ReceiptTexts, form: VoucherHeader, lines: readonly GoodsLine[]): Uint8Array {
   const printedLines = [
     '',

@@ -87,6 +87,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
 
   // ---- responses of the server ----
 
+  /** Loads the document, and converts its state to the one that other documents have. */
   protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
     const { content, ...reply } = await super.fetchVoucher()
     if (!content) return reply
@@ -237,6 +238,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     return undefined
   }
 
+  /** Adds a button that prints the document, once it has a number. */
   override getFooterButtons() {
     const { title, form, tableData } = this
     const actionButtons = this.getActionButtons()

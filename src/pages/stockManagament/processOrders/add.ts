@@ -36,6 +36,7 @@ const finishedProductRow: HeaderRow = {
   field: 'goodsName',
   must: true,
   dependsOn: 'warehouseId',
+  /** Lets the user choose the product that is made from the materials. */
   async openPicker(page) {
     const searchForm = { ...page.getProductPickerFilters(), ...page.searchForm, bigType: '0' }
     const row = await openDialog(SelectGoods, { merchantId: page.form.merchantId, searchForm })

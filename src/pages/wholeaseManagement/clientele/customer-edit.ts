@@ -96,6 +96,7 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     }
   }
 
+  /** Fills the form with the loaded customer. A new customer gets the first price plan and the default organisations. */
   protected fillForm({ formData = {}, optionData = {}, settings }: RecordReply<CustomerForm>) {
     this.options = { ...this.options, ...optionData }
     this.autoNo = Boolean(parseSettings(settings).customerAutoNo)

@@ -56,6 +56,7 @@ const fixedPeriods: Record<string, number> = { CASH: 0, WEEK: 7, MONTH: 30 }
 const isSettledOnFixedDay = ({ form }: CustomerEdit) => form.balanceMode === 'DATE'
 const isPrepaid = ({ form }: CustomerEdit) => form.balanceMode === 'YCK'
 const hasFixedPeriod = ({ form }: CustomerEdit) => (form.balanceMode ?? '') in fixedPeriods
+/** Creates a row for when the customer pays: on a fixed day of the month, or after a number of days. Only one of the two rows is shown. */
 const createSettlementPeriodRow = (
   label: string,
   unit: string,

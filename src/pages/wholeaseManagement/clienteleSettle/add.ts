@@ -152,6 +152,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
 
   // ---- requests to the server ----
 
+  /** Loads the settlement, and converts the response to the format of the other document types. */
   protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
     const path = this.selectId ? `/${this.selectId}/update` : '/create'
     const { content, ...reply } = await $http.get<SettleReply>(this.httpPrefix + path)
@@ -174,6 +175,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
     else await this.sendForm(action, body)
   }
 
+  /** Sends the settlement. Each line only contains the id of the paid document, the payment, the discount and the remark. */
   protected override async sendSaveOrApprovalRequest(
     action: DocumentAction,
     { voucher, details }: VoucherSaveBody,

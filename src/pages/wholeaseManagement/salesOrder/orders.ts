@@ -49,6 +49,7 @@ export const wholesaleOrdersRow = createSourceDocumentsRow({
   isEnabled: ({ form }) => !form.id || Boolean(form.purchaseOrderId || form.purchaseVoucherIds?.length),
   chooseSourceDocuments: ({ form }) =>
     chooseUnusedSourceDocuments(form, 'SL_WHOLESALE_PURCHASE', { allowsMultiple: true, chosen: getChosenOrders(form) }),
+  /** Returns the change that creates a new sale from the orders, or undefined if something can't be loaded. */
   async loadContentFromSourceDocuments(orders, page) {
     const { customerId: currentCustomerId } = page.form
     const mergedOrders = await loadMergedOrders(orders, page.form)
@@ -87,6 +88,7 @@ async function loadPlanAndSalesman(
   return reply && getSalesmanFields(reply)
 }
 
+/** Converts the merged lines of the orders to lines of the sale. */
 function createSaleLines({ lines, warehouse }: MergedOrders, orders: readonly DocumentRow[]): GoodsLine[] {
   // Locations and batches are only valid in the warehouse for which a product was ordered. The merged lines don't contain that warehouse,
   // so keep their locations and batches only if all orders are for the sale's warehouse.

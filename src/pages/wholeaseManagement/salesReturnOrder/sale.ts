@@ -36,6 +36,7 @@ export const saleRow = createSourceDocumentsRow({
   getSources: ({ saleVoucherId, saleVoucherNo }) => createSourceDocumentList(saleVoucherId, saleVoucherNo),
   isEnabled: ({ form }) => !form.id || Boolean(form.saleVoucherId),
   chooseSourceDocuments: ({ form }) => chooseUnusedSourceDocuments(form, SALE, { closesOnTap: true }),
+  /** Returns the change that creates a new return from the sale, or undefined if something can't be loaded. */
   async loadContentFromSourceDocuments([{ id }], page) {
     const found = await loadSourceDocument(id, { voucherType: SALE }, successByContent)
     if (!found) return undefined

@@ -107,6 +107,7 @@ export default class MallSale extends WholesaleEdit {
 
   // ---- the order and its sale ----
 
+  /** Loads the mall order, and converts it to a wholesale sale. */
   protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
     const { content, ...reply } = await fetchMallOrder(this.selectId)
     if (!content?.order) return reply
@@ -115,6 +116,7 @@ export default class MallSale extends WholesaleEdit {
     return { ...reply, content: { voucher, details: content.details?.map(createSaleLine), orderPrefix: 'PX' } }
   }
 
+  /** Asks the server to create the sale. The request has no lines, because the server takes them from the order. */
   protected override async sendSaveOrApprovalRequest(
     _: DocumentAction,
     { voucher }: VoucherSaveBody,
