@@ -12,7 +12,7 @@ import type { Screen } from '@/platform/navigation'
 import { runWithSpinner, toast, toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import { type Draft, deleteDraft, getCurrentUserKey, getDraftEntryKey, getEditorDrafts, saveDraft } from './drafts'
-import { askToContinue, type BaseEditor } from './edit'
+import { askToContinueEditing, type BaseEditor } from './edit'
 
 const createId = (): string => crypto.randomUUID?.() ?? `${Date.now()}-${Math.random()}`
 /** Returns the id of the phone's database. An emptied database gets a new id. Databases of older app versions have none. */
@@ -353,7 +353,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
   /** Restores a draft in the editor. If a colleague has changed the document or record in the meantime, the user decides. */
   private async askAboutConflictAndRestore(draft: StoredDraft<Content>): Promise<void> {
     const conflict = this.findConflict(draft.content)
-    const shouldRestore = !conflict || (await askToContinue(conflict))
+    const shouldRestore = !conflict || (await askToContinueEditing(conflict))
     if (!shouldRestore) {
       // The draft stays in the list.
       if (!this.editor.isScreenClosed) await this.stopOfferingDraftInEditor(draft.id, draft.entryJson)

@@ -237,20 +237,23 @@ export class PagedList<Row> extends ReactiveObject {
     const nextPage = await this.fetchPages(page, 1)
     if ('errorMessage' in nextPage) return nextPage
     const isTotalUnchanged = nextPage.total && nextPage.total === this.total
-    if (isTotalUnchanged) return nextPage
+    return isTotalUnchanged ? nextPage : this.addRowsThatHaveMoved(nextPage, page)
+  }
 
-    // If rows were deleted on the server, later rows have moved to earlier pages. Go back until a page contains a row that is already in
-    // the list.
-    const loadedKeys = new Set(this.rows.map(this.getRowKey))
-    const overlapsList = (rows: readonly Row[]) => rows.some(row => loadedKeys.has(this.getRowKey(row)))
+  /**
+   * If rows were deleted on the server, later rows have moved to earlier pages. So this method fetches the pages before `page`, until one
+   * of them contains a row that is already in the list.
+   */
+  private async addRowsThatHaveMoved(nextPage: LoadedPage<Row>, page: number): Promise<PageReply<Row>> {
+    const listedKeys = new Set(this.rows.map(this.getRowKey))
+    const isListed = (row: Row) => listedKeys.has(this.getRowKey(row))
     let { rows } = nextPage
-    let earlierPage = page - 1
-    while (earlierPage > 0 && !overlapsList(rows)) {
+    for (let earlierPage = page - 1; earlierPage > 0 && !rows.some(isListed); earlierPage--) {
       // even page 1 must come from the same search as the list
-      const reply = await this.fetchPages(earlierPage, 1, true)
+      const repeatsSearch = true
+      const reply = await this.fetchPages(earlierPage, 1, repeatsSearch)
       if ('errorMessage' in reply) return reply
       rows = this.joinPages([reply.rows, rows])
-      earlierPage--
     }
     return { ...nextPage, rows }
   }

@@ -12,7 +12,7 @@ import {
 import { toComparableString } from '@/common/values'
 import { TASK_FAILED, TASK_SUCCEEDED } from '@/common/voucher'
 import { convertFieldsToTexts, type FieldTexts, hasColleagueChange, RECORD_CHANGED } from '@/forms/colleague-changes'
-import { askToContinue, BaseEditor } from '@/forms/edit'
+import { askToContinueEditing, BaseEditor } from '@/forms/edit'
 import { type FormRow, isSameOptionChosen, pickFieldsMissingInForm, removeFieldSuffix } from '@/forms/form-row'
 import { ask } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
@@ -359,7 +359,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
    * closes, and their changes stay on the phone as a draft.
    */
   private async askToKeepEditing(): Promise<boolean> {
-    const isConfirmed = await askToContinue(RECORD_CHANGED)
+    const isConfirmed = await askToContinueEditing(RECORD_CHANGED)
     // If the session has ended, the question and the screen were closed with it.
     if (!isConfirmed && !this.isScreenClosed) this.closeAndKeepDraft()
     return isConfirmed

@@ -31,8 +31,8 @@ export const batchFields = [
 ] as const
 type BatchField = (typeof batchFields)[number]
 /** Adds the prefix for a warehouse to the name of a batch field: "centre" and `batchNo` become `centreBatchNo`. */
-export const getBatchFieldName = (prefix: FieldPrefix = '', field: BatchField) =>
-  (prefix ? `${prefix}B${field.slice(1)}` : field) as BatchField
+export const getBatchFieldName = (fieldPrefix: FieldPrefix = '', field: BatchField) =>
+  (fieldPrefix ? `${fieldPrefix}B${field.slice(1)}` : field) as BatchField
 
 /**
  * The value of a line's `ownPrice` if its price isn't the cost of its batch: the user has typed the price, or the batch has no cost. The
@@ -43,27 +43,27 @@ export const getBatchFieldName = (prefix: FieldPrefix = '', field: BatchField) =
 export const PRICE_NOT_FROM_BATCH = null
 
 /** Returns the line without its batch. The fields that were set with the batch are also removed: the production date and `ownPrice`. */
-export function removeBatch(line: GoodsLine, prefix?: FieldPrefix): GoodsLine {
+export function removeBatch(line: GoodsLine, fieldPrefix?: FieldPrefix): GoodsLine {
   const changedLine = { ...line }
-  const hasBatch = Boolean(line[getBatchFieldName(prefix, 'batchNo')])
+  const hasBatch = Boolean(line[getBatchFieldName(fieldPrefix, 'batchNo')])
   if (hasBatch) {
     changedLine.productTime = ''
     changedLine.ownPrice = undefined
   }
-  for (const field of batchFields) changedLine[getBatchFieldName(prefix, field)] = ''
+  for (const field of batchFields) changedLine[getBatchFieldName(fieldPrefix, field)] = ''
   return changedLine
 }
 
 /** Returns the cost price of a line's batch. A cost of 0 means that nobody has entered one, so the result is undefined. */
-export function getBatchCost(line: GoodsLine, prefix?: FieldPrefix): Numeric {
-  const cost = line[getBatchFieldName(prefix, 'batchStockCost')] as Numeric
+export function getBatchCost(line: GoodsLine, fieldPrefix?: FieldPrefix): Numeric {
+  const cost = line[getBatchFieldName(fieldPrefix, 'batchStockCost')] as Numeric
   return toNumber(cost) === 0 ? undefined : cost
 }
 
 /** Whether the price of a line is the cost price of its batch, possibly adjusted to an amount in whole cents. */
-export function isPriceFromBatch(line: GoodsLine, prefix?: FieldPrefix): boolean {
+export function isPriceFromBatch(line: GoodsLine, fieldPrefix?: FieldPrefix): boolean {
   const { count, price } = line
-  const batchCost = getBatchCost(line, prefix)
+  const batchCost = getBatchCost(line, fieldPrefix)
   if (isMissing(batchCost)) return false
   if (toNumber(price) === toNumber(batchCost)) return true
 
@@ -74,7 +74,7 @@ export function isPriceFromBatch(line: GoodsLine, prefix?: FieldPrefix): boolean
 }
 
 /** Whether the quantity of a line exceeds the stock of its batch. False if that stock is unknown. */
-export function exceedsStockOfBatch(line: GoodsLine, prefix?: FieldPrefix): boolean {
-  const stock = line[getBatchFieldName(prefix, 'batchStockCount')]
+export function exceedsStockOfBatch(line: GoodsLine, fieldPrefix?: FieldPrefix): boolean {
+  const stock = line[getBatchFieldName(fieldPrefix, 'batchStockCount')]
   return !isMissing(stock) && toNumber(line.count) > toNumber(stock)
 }

@@ -5,8 +5,8 @@ import { removeBatch } from './batches'
 type LocationField = 'locationId' | 'locationName' | 'locationNo'
 
 /** Adds the prefix for a warehouse to the name of a location field: "in" and `locationId` become `inLocationId`. */
-export const getLocationFieldName = (prefix: FieldPrefix, field: LocationField) =>
-  (prefix ? `${prefix}L${field.slice(1)}` : field) as LocationField
+export const getLocationFieldName = (fieldPrefix: FieldPrefix, field: LocationField) =>
+  (fieldPrefix ? `${fieldPrefix}L${field.slice(1)}` : field) as LocationField
 
 /** Whether the products of a warehouse have changing locations. If so, every line of a document must name its location. */
 export const usesDynamicLocations = (locationManage: unknown): boolean => Number(locationManage) === 2
@@ -21,21 +21,21 @@ export function getLocationKindSuffix(locationManage: unknown): string {
 export function findOtherProductAtLocation(
   lines: readonly GoodsLine[],
   line: GoodsLine,
-  prefix: FieldPrefix = '',
+  fieldPrefix: FieldPrefix = '',
 ): GoodsLine | undefined {
-  const field = getLocationFieldName(prefix, 'locationId')
+  const field = getLocationFieldName(fieldPrefix, 'locationId')
   const id = line[field]
   if (!id) return undefined
   return lines.find(other => isSameId(other[field], id) && !isSameId(other.goodsId, line.goodsId))
 }
 
 /**
- * Returns the line without its location and batch, because its warehouse changes. If it has two warehouses, `prefix` tells which one.
+ * Returns the line without its location and batch, because its warehouse changes. If it has two warehouses, `fieldPrefix` tells which one.
  */
-export function removeLocationAndBatch(line: GoodsLine, prefix: FieldPrefix = ''): GoodsLine {
-  const changedLine = removeBatch(line, prefix)
+export function removeLocationAndBatch(line: GoodsLine, fieldPrefix: FieldPrefix = ''): GoodsLine {
+  const changedLine = removeBatch(line, fieldPrefix)
   for (const field of ['locationId', 'locationName', 'locationNo'] as const) {
-    changedLine[getLocationFieldName(prefix, field)] = ''
+    changedLine[getLocationFieldName(fieldPrefix, field)] = ''
   }
   return changedLine
 }

@@ -42,7 +42,7 @@ import type { EditorEvent } from '@/documents/editor/voucher-protocol'
 import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { renameStockFieldsForLine } from '@/documents/goods/warehouses'
-import { askToContinue } from '@/forms/edit'
+import { askToContinueEditing } from '@/forms/edit'
 import { createTextCardRow, creatorRow, type DocumentCardRow, hasDeliveryOrReturn } from '@/lists/card-rows'
 import type { SearchField } from '@/lists/search-form'
 import { openDialog } from '@/platform/dialogs'
@@ -236,7 +236,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     if (this.isScreenClosed || !descriptions) return false
     if (descriptions.length === 0) return super.askAboutPossibleDuplicate()
 
-    return askToContinue(label + descriptions.join('、'))
+    return askToContinueEditing(label + descriptions.join('、'))
   }
 
   /**

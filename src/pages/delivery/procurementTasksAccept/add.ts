@@ -27,7 +27,7 @@ import {
   stringifySourceDocuments,
 } from '@/documents/editor/source-documents'
 import { loadWarehouse } from '@/documents/goods/warehouses'
-import { askToContinue } from '@/forms/edit'
+import { askToContinueEditing } from '@/forms/edit'
 import { calculateUnitPrice } from '@/rules/amounts'
 import { isWeighed } from '@/rules/weights'
 import { getDefaultQuantityPerContainer } from '../container-popup'
@@ -167,7 +167,7 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
     if (this.isScreenClosed || !acceptedTasks) return false
 
     if (acceptedTasks.length > 0) {
-      const isConfirmed = await askToContinue(`采购任务单${acceptedTasks.join('、')}`)
+      const isConfirmed = await askToContinueEditing(`采购任务单${acceptedTasks.join('、')}`)
       if (!isConfirmed) return false
     }
 

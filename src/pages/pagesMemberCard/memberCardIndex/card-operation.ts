@@ -12,7 +12,7 @@ import { isSameId } from '@/common/ids'
 import type { Numeric } from '@/common/number-format'
 import { pickFields } from '@/common/values'
 import { convertFieldsToTexts, hasColleagueChange, RECORD_CHANGED } from '@/forms/colleague-changes'
-import { askToContinue, BaseEditor } from '@/forms/edit'
+import { askToContinueEditing, BaseEditor } from '@/forms/edit'
 import type { FormRow } from '@/forms/form-row'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
@@ -265,7 +265,7 @@ export class CardOperation extends BaseEditor {
 
     const hasColleagueChanges = this.mergeCurrentValues(seenValues, this.getInitialValues(card))
     if (!hasColleagueChanges) return true
-    const isConfirmed = await askToContinue(RECORD_CHANGED)
+    const isConfirmed = await askToContinueEditing(RECORD_CHANGED)
     // The question may have been open for minutes, so check for changes again.
     return isConfirmed && this.mergeColleagueChanges()
   }

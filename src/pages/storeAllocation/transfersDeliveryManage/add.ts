@@ -34,7 +34,7 @@ import {
 import type { EditorEvent, SaveReply } from '@/documents/editor/voucher-protocol'
 import { Batches } from '@/documents/goods/batches'
 import { createPriceField, createQuantityField, type NumberField } from '@/documents/goods/line-popup'
-import { askToContinue } from '@/forms/edit'
+import { askToContinueEditing } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { calculateAmount, calculateUnitPrice, exceedsStock, formatStock, getExactPrice, sum } from '@/rules/amounts'
@@ -170,7 +170,7 @@ export default class TransferDelivery extends TransferEdit {
   private async askToUpdateExistingDelivery(application: LoadedTransferApplication, voucher: VoucherHeader) {
     const message = getDeliveryAlreadyExistsMessage(application)
     if (!message) return true
-    const isConfirmed = await askToContinue(message)
+    const isConfirmed = await askToContinueEditing(message)
     if (!isConfirmed) return false
 
     // both the editor and the request now refer to the existing delivery
