@@ -104,8 +104,9 @@ export abstract class RequestEdit extends DocumentEditMixin {
     const isLoaded = await loadWithSpinner('加载中', () => request.then(() => true))
     if (isLoaded) return !this.isScreenClosed
 
-    // The user has cancelled. Don't make them wait for this response again: the next attempt uses the scheme that was loaded earlier for this
-    // centre and store, or `canExceedLimitByDefault`. But if a newer request has replaced this one in the meantime, its response still counts.
+    // The user has cancelled. Don't make them wait for this response again: the next attempt uses the scheme that was loaded earlier for
+    // this centre and store, or `canExceedLimitByDefault`. But if a newer request has replaced this one in the meantime, its response still
+    // counts.
     if (this.pendingSchemeRequest === request) this.pendingSchemeRequest = undefined
     return false
   }

@@ -64,8 +64,8 @@ export abstract class CollectEdit extends DocumentEditMixin {
     const supplierPriceKind = super.priceKind(line)
     if (!line || !isForCentre(line)) return supplierPriceKind
 
-    // If a supplier can also deliver the product, the line may still contain the supplier's price. So hide it from users who may not see such
-    // prices.
+    // If a supplier can also deliver the product, the line may still contain the supplier's price. So hide it from users who may not see
+    // such prices.
     const hasPrescribedMode = findDeliveryMode(line.deliveryMode) !== undefined
     const canSupplierDeliver = !hasPrescribedMode
     if (canSupplierDeliver && isPriceHidden(supplierPriceKind)) return supplierPriceKind

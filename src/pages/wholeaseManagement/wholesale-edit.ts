@@ -256,8 +256,8 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
 }
 
 /**
- * Returns a reloaded line with the customer for whom its price was set. The server doesn't store this, so `pricedFor` is copied from the line
- * that the screen has shown in the same place.
+ * Returns a reloaded line with the customer for whom its price was set. The server doesn't store this, so `pricedFor` is copied from the
+ * line that the screen has shown in the same place.
  */
 function keepPricedFor(loadedLine: GoodsLine, shownLine: GoodsLine = {}): GoodsLine {
   const { goodsItemId, pricedFor } = shownLine

@@ -175,8 +175,8 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
   }
 
   /**
-   * Whether the prices from before the popup opened apply to the new quantity, too: a price agreed for 12 pieces also applies to 11. False for
-   * a new line, for a quantity in another tier, and after the customer has changed.
+   * Whether the prices from before the popup opened apply to the new quantity, too: a price agreed for 12 pieces also applies to 11. False
+   * for a new line, for a quantity in another tier, and after the customer has changed.
    */
   private areOldPricesValid(newTierPrices: Partial<GoodsLine>): boolean {
     const { page } = this

@@ -81,8 +81,8 @@ export default class StockInOrder extends PurchaseEdit {
   }
 
   /**
-   * Returns whether to add a product. If the product already has a line, the user has to confirm this. Scans for a receipt with orders are the
-   * exception, because suppliers may deliver more than was ordered.
+   * Returns whether to add a product. If the product already has a line, the user has to confirm this. Scans for a receipt with orders are
+   * the exception, because suppliers may deliver more than was ordered.
    */
   protected override async confirmAddingProductAgain(goods: GoodsLine, { isScanned = false } = {}) {
     if (isScanned && this.hasOrders) return true

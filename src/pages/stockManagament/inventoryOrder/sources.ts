@@ -59,7 +59,10 @@ export const countPlanRow = createSourceDocumentsRow({
       closesOnTap: true,
       isDisabled: row => !canChooseCountPlan(row),
     }),
-  /** Returns the change that assigns the count to the plan. The lines stay, but if the plan is for another warehouse, they lose their locations. */
+  /**
+   * Returns the change that assigns the count to the plan. The lines stay, but if the plan is for another warehouse, they lose their
+   * locations.
+   */
   async loadContentFromSourceDocuments([plan], page) {
     const { warehouseId = '', warehouseName = '' } = plan
     const oldWarehouseId = page.form.warehouseId

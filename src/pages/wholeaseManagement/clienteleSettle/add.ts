@@ -315,8 +315,8 @@ export default class CustomerSettlement extends DocumentEditMixin {
     await ask(`${removedNumbers.join('、')}已不在待结算单据中，已从明细中移除`, { noCancel: true })
   }
   /**
-   * Returns the current version of the lines: from a new search if they come from a search, and otherwise from the saved settlement. Returns
-   * undefined if loading fails.
+   * Returns the current version of the lines: from a new search if they come from a search, and otherwise from the saved settlement.
+   * Returns undefined if loading fails.
    */
   private async fetchCurrentLines(): Promise<readonly GoodsLine[] | undefined> {
     const savedVersion = this.selectId ? await this.loadCurrentVersionOrShowError() : undefined

@@ -47,7 +47,9 @@ export class MallOrderLinePopup extends LinePopup {
     return $calculate.chu($calculate.cheng(orderedPieces, packCount), orderedPacks)
   }
 
-  /** Recalculates the other fields after a change, without rounding. Once the user has typed an amount, it stays until they type a price. */
+  /**
+   * Recalculates the other fields after a change, without rounding. Once the user has typed an amount, it stays until they type a price.
+   */
   protected override recalculateFields(changed: LineField) {
     const line = this.goodMsg
     if (changed === 'avgPrice') this.forgetTypedValue('realAmount')
