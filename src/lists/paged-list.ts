@@ -131,13 +131,13 @@ export class PagedList<Row> extends ReactiveObject {
     const restoreToast = prepareToRepeatSuccessToast()
     const reloadId = ++this.reloadId
 
-    // `hasEnded` is undefined if the user has cancelled. `status` doesn't show this, because the next page may already be loading.
-    const hasEnded = await loadWithSpinner(this.spinnerText, async () => {
+    const hasCompleted = await loadWithSpinner(this.spinnerText, async () => {
       if (pageCount > MAX_PARALLEL_PAGES) await this.reloadVisiblePagesFirst(pageCount, repeatsSearch)
       else await this.reloadPages(pageCount, repeatsSearch)
       return true
     })
-    if (!hasEnded) this.stopCancelledReload(reloadId)
+    // The result is undefined if the user has cancelled. `status` doesn't show this, because the next page may already be loading.
+    if (!hasCompleted) this.stopCancelledReload(reloadId)
 
     // the list itself shows the error, so bring back the success message that the error toast has replaced
     if (keepsScrollPosition && this.status === 'failed') restoreToast()
