@@ -71,14 +71,14 @@ function refetchStylesheetIfBroken(link: HTMLLinkElement): void {
  * would then cache that page instead of the app.
  */
 async function refreshCachedIndexHtml(): Promise<void> {
-  const response = await fetch(location.href, { cache: 'no-store', ...noCache })
+  const response = await fetch(location.href, { cache: 'no-store', ...noCacheHeader })
   const page = await response.text()
   if (page.includes('id="app"')) await refetchFile(location.href)
 }
 
 // in a restored window, Chrome ignores the option `cache` of a request, but respects this header
-const noCache = { headers: { 'Cache-Control': 'no-cache' } }
-const refetchFile = (address: string) => fetch(address, { cache: 'reload', ...noCache }).catch(() => {})
+const noCacheHeader = { headers: { 'Cache-Control': 'no-cache' } }
+const refetchFile = (address: string) => fetch(address, { cache: 'reload', ...noCacheHeader }).catch(() => {})
 const findLinkElements = (rel: string) => document.querySelectorAll<HTMLLinkElement>(`link[rel$=${rel}]`)
 
 addEventListener('load', refreshBrowserCache)

@@ -174,6 +174,7 @@ function handleInterruption(job: Job): void {
  * reachable again. Returns the number of removed jobs.
  */
 function dropOtherJobsForPrinter(deviceId: string): number {
+  // the first job is the current one
   const waitingJobs = jobs.splice(1)
   const droppedJobs = waitingJobs.filter(({ device }) => device.deviceId === deviceId)
   const remainingJobs = waitingJobs.filter(({ device }) => device.deviceId !== deviceId)

@@ -17,14 +17,15 @@ const permissionPrefixes = new Map([
 /** Opens the screen with this address if it is listed in `permissionPrefixes`. Users without permission see an explanation instead. */
 export async function openScreenByAddress(address: string): Promise<void> {
   const [path = '', query] = address.split('?', 2)
-  const prefix = permissionPrefixes.get(path)
-  if (prefix === undefined) return
+  const requiredPrefix = permissionPrefixes.get(path)
+  if (requiredPrefix === undefined) return
 
   const id = new URLSearchParams(query).get('id')
   // an editor needs the id of its document
   if (path.endsWith('/add') && !id) return
 
-  const isAllowed = prefix === '' || [...getPermissions()].some(code => code.startsWith(prefix))
-  if (!isAllowed) return push('/pages/explain/explain?type=rule')
+  const needsPermission = requiredPrefix !== ''
+  const hasPermission = [...getPermissions()].some(code => code.startsWith(requiredPrefix))
+  if (needsPermission && !hasPermission) return push('/pages/explain/explain?type=rule')
   await push(id ? `${path}?id=${encodeURIComponent(id)}` : path)
 }

@@ -31,6 +31,7 @@ export class Menu extends ReactiveObject {
   async getAuthorization(): Promise<void> {
     // load the drafts now: if they arrived after a list has opened, its rows would move under the user's finger
     void reloadDrafts()
+
     const session = getSessionId()
     const reply = await loadWithSpinner('加载中', () => successByFlag($http.get<Authorization>('authorizationInfo')))
     this.hasFinishedLoading = true
@@ -40,8 +41,10 @@ export class Menu extends ReactiveObject {
     const { permissions, user } = getContent(reply) ?? {}
     // if the response has no user data, keep the stored data: it contains the permissions and the kinds of prices that are hidden
     if (!user) return showFailure(reply, '请求失败')
+
     // the server may leave out the list if the user has no permissions
-    saveUserAndPermissions(user, permissions?.map(({ code }) => code) ?? [])
+    const permissionCodes = permissions?.map(({ code }) => code) ?? []
+    saveUserAndPermissions(user, permissionCodes)
     this.hasLoadedPermissions = true
     this.current ||= 'menu'
 

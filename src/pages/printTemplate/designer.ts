@@ -23,7 +23,7 @@ import {
   printLabels,
 } from '@/printing/label-template'
 import { RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
-import { type CoveredArea, getCoveredArea, getDistanceToArea, type Point, testValue } from './drawing'
+import { getCoveredArea, getDistanceToArea, type Point, testValue } from './drawing'
 import SettingSheet from './SettingSheet.vue'
 import { codeSetting, pageSetting, textSetting } from './settings'
 
@@ -156,7 +156,8 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   /** Returns the element, moved so that at least a part of it is on the label. The user couldn't select an element far outside. */
   private moveOntoLabel(element: LabelElement): LabelElement {
     const { width, height } = this.printableArea
-    // A rotated element also covers an area to the left of its position or above it, so `left` and `top` can be negative.
+    // The covered area, relative to the element's position. A rotated element also covers an area to the left of its position or above it, so
+    // `left` and `top` can be negative.
     const { left, right, top, bottom } = getCoveredArea({ ...element, x: 0, y: 0 }, this.paperForm)
     return {
       ...element,
@@ -181,10 +182,10 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
 
     const isFreePosition = (top: number) => {
       const bottom = top + height
-      const isBeside = (area: CoveredArea) => area.left >= width || area.right <= 0
-      const isAboveOrBelow = (area: CoveredArea) => area.bottom <= top || area.top >= bottom
-      const fitsOnLabel = bottom <= this.printableArea.height
-      return fitsOnLabel && usedAreas.every(area => isBeside(area) || isAboveOrBelow(area))
+      const isCovered = usedAreas.some(
+        area => area.left < width && area.right > 0 && area.top < bottom && area.bottom > top,
+      )
+      return !isCovered && bottom <= this.printableArea.height
     }
 
     // Try the top edge first, and then the positions one millimetre below each element.
@@ -228,13 +229,13 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     return this.modules.findIndex(element => element.x === x && element.y === y)
   }
 
-  /** Returns the element nearest to a touch, if one is close enough. With equal distances, this is the topmost one. */
+  /** Returns the element nearest to a touch, if one is close enough. */
   private findNearestElement(point: Point): LabelElement | undefined {
     let nearest: LabelElement | undefined
     let shortestDistance = TOUCH_TOLERANCE
     for (const element of this.modules) {
       const distance = getDistanceToArea(getCoveredArea(element, this.paperForm), point)
-      // later elements cover earlier ones, so with an equal distance, the later one counts
+      // of several elements with the same distance, the last one counts, because it covers the others
       if (distance > shortestDistance) continue
       shortestDistance = distance
       nearest = element
@@ -272,6 +273,9 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     if (edited) this.replaceSelectedElement(edited as unknown as LabelElement)
   }
 
+  /**
+   * Opens the paper settings. Elements that don't fit on smaller paper are moved. On larger paper, they return to their original positions.
+   */
   async editPaperSettings(): Promise<void> {
     const edited = await openDialog(SettingSheet, { setting: pageSetting, value: this.paperForm })
     if (!edited) return
@@ -279,7 +283,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     const originalPositions = this.modules.map(({ x, y }, at) => this.originalPositions[at] ?? { x, y })
     this.originalPositions = originalPositions
     this.setFields({ paperTemp: edited as unknown as PaperTemp })
-    // start from the original positions: `setLabelElements` only moves the elements that don't fit on the new paper there
+    // start from the original positions: `setLabelElements` moves only the elements that don't fit there
     this.setLabelElements(this.modules.map((element, at) => ({ ...element, ...originalPositions[at] })))
   }
 

@@ -87,7 +87,7 @@ export function getCoveredArea(element: LabelElement, paper: PaperTemp) {
   return { left: Math.min(...xs), right: Math.max(...xs), top: Math.min(...ys), bottom: Math.max(...ys) }
 }
 
-export type CoveredArea = ReturnType<typeof getCoveredArea>
+type CoveredArea = ReturnType<typeof getCoveredArea>
 
 /** Returns the distance from a point to the area that an element covers, or 0 if the point is inside. */
 export function getDistanceToArea({ left, right, top, bottom }: CoveredArea, { x, y }: Point): number {

@@ -61,8 +61,8 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     if (isMissing(line.totalGrossWeight)) this.calculateTotalWeights()
 
     this.copyExpectedPriceFromLine()
-    const isContainerPriceMissing = toNumber(line.unitPrice) === 0 && toNumber(line.price) !== 0
-    if (isContainerPriceMissing) {
+    const isContainerPriceMissing = toNumber(line.unitPrice) === 0
+    if (isContainerPriceMissing && toNumber(line.price)) {
       const containerPrice = $calculate.cheng(line.price, line.purchaseRatio)
       this.setRoundedValue('containerPrice', containerPrice, this.decimals)
     }

@@ -83,6 +83,7 @@ export class PurchaseTask extends DocumentTask {
   protected override async ensureStillEditable(header: VoucherHeader): Promise<boolean> {
     const { handleState, handleStateText } = header
     Object.assign(this.form, { handleState, handleStateText })
+
     const canBeStartedOrResumed = this.handling.canChangeTaskState
     if (!canBeStartedOrResumed) return super.ensureStillEditable(header)
 

@@ -88,14 +88,16 @@ const tasksRow = createSourceDocumentsRow({
     ])
     if (!Array.isArray(lines)) return undefined
 
+    const hasLinesToLose = tableData.some(hasAcceptedQuantity)
+    const { merchantId, merchantName, warehouseId, warehouseName, locationManage } = firstTask
     return {
-      question: tableData.some(hasAcceptedQuantity) && '切换采购任务单会清空单据明细，是否确认切换？',
+      question: hasLinesToLose && '切换采购任务单会清空单据明细，是否确认切换？',
       header: {
-        merchantId: firstTask.merchantId,
-        merchantName: firstTask.merchantName,
-        warehouseId: firstTask.warehouseId,
-        warehouseName: firstTask.warehouseName,
-        locationManage: firstTask.locationManage,
+        merchantId,
+        merchantName,
+        warehouseId,
+        warehouseName,
+        locationManage,
         ...loadedWarehouse,
         purchaseTaskVouchers: stringifySourceDocuments(tasks),
       },

@@ -67,7 +67,9 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     }
     if (isMissing(line.confirmTotalGrossWeight)) this.calculateTotalWeights()
 
-    if (!toNumber(line.confirmUnitCount)) this.copyExpectedPriceFromLine()
+    // a line that was accepted before keeps its price: without an expected price, none is calculated
+    const isAccepted = toNumber(line.confirmUnitCount) !== 0
+    if (!isAccepted) this.copyExpectedPriceFromLine()
     // calculate a missing container price, if it is already known how much the container holds
     if (!toNumber(line.confirmUnitPrice)) this.calculateContainerPrice()
   }
@@ -157,6 +159,7 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     }
 
     this.setQuantityFromAmount()
+    // when the user changes the quantity next, the amount is calculated
     this.forgetTypedValue('confirmAmount')
   }
 

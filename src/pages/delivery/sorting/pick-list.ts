@@ -391,6 +391,7 @@ function getWeighedLineValues(line: PickLine, batchAndLocation: readonly RowValu
   return [...values, createQuantityValue('净重合计', line.totalCount, unit), ...batchAndLocation]
 }
 
+/** Returns the values that are shown for a product that isn't weighed. */
 function getCountedLineValues(line: PickLine, batchAndLocation: readonly RowValue[]): RowValue[] {
   const { unit = '', purchaseUnit = '' } = line
   const values: RowValue[] = [
