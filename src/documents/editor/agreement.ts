@@ -31,9 +31,9 @@ export class AgreedPrices extends ReactiveObject {
    * Loads the lines of the source documents, unless they are known already. The lines of a saved document aren't enough, because the user
    * may have changed their prices or deleted them. Returns false if loading fails.
    */
-  async loadSourceLinesOnce(read: () => Promise<readonly GoodsLine[] | undefined>): Promise<boolean> {
+  async loadSourceLinesOnce(loadLines: () => Promise<readonly GoodsLine[] | undefined>): Promise<boolean> {
     if (this.hasAllLines) return true
-    const lines = await read()
+    const lines = await loadLines()
     if (!lines) return false
 
     // `findPrices` prefers earlier lines, so put the loaded ones first: the others may contain prices that the user has changed
@@ -54,13 +54,14 @@ export class AgreedPrices extends ReactiveObject {
    */
   findPrices({ goodsItemId, id }: GoodsLine): Partial<GoodsLine> | undefined {
     let firstPrices: Partial<GoodsLine> | undefined
-    for (const line of this.sourceLines) {
-      if (!isSameId(line.goodsItemId, goodsItemId)) continue
-      const prices = this.getLinePrices(line)
+    for (const sourceLine of this.sourceLines) {
+      if (!isSameId(sourceLine.goodsItemId, goodsItemId)) continue
+      const prices = this.getLinePrices(sourceLine)
       if (!prices || toNumber(prices.price) === 0) continue
 
-      // Two orders may contain the same product at different prices, so prefer the line with the same id.
-      if (id && isSameId(line.id, id)) return prices
+      // two orders may contain the same product at different prices, so prefer the line with the same id
+      const isSameLine = id && isSameId(sourceLine.id, id)
+      if (isSameLine) return prices
       firstPrices ??= prices
     }
     return firstPrices

@@ -142,13 +142,15 @@ export abstract class GoodsEntry extends VoucherProtocol {
   async selectGoods(): Promise<void> {
     if (!this.ensureLinesEditable()) return
 
-    const { merchantId, supplierId: orderSupplierId, supplierName: orderSupplierName } = this.form
-    const numberedLines = this.tableData.filter(line => line.no)
+    const { merchantId, supplierId, supplierName } = this.form
+    const supplierFilters = { orderSupplierId: supplierId, orderSupplierName: supplierName }
+    const linesWithNumber = this.tableData.filter(line => line.no)
     const item = await openDialog(SelectGoods, {
       formType: this.pickerDocumentType,
       merchantId,
-      tableMap: Object.fromEntries(numberedLines.map(line => [line.no, line.name])),
-      searchForm: { orderSupplierId, orderSupplierName, ...this.getProductPickerFilters(), ...this.searchForm },
+      // the picker marks the products that are already in the document
+      tableMap: Object.fromEntries(linesWithNumber.map(line => [line.no, line.name])),
+      searchForm: { ...supplierFilters, ...this.getProductPickerFilters(), ...this.searchForm },
       submitChoice: row => this.confirmAddingFromPicker(row),
       stockField: this.getWarehouse().fieldPrefix === 'centre' ? 'centreStockCount' : 'stockCount',
       ...this.getProductPickerProps(),
@@ -171,7 +173,9 @@ export abstract class GoodsEntry extends VoucherProtocol {
    * example whether to add the product again.
    */
   async confirmAddingFromPicker(item: GoodsLine): Promise<boolean> {
-    if (this.findExistingLine(item) !== NEW_LINE) return true
+    const opensExistingLine = this.findExistingLine(item) !== NEW_LINE
+    if (opensExistingLine) return true
+
     const canOpenPopup = await this.checkGoods({ item, type: 'add', index: NEW_LINE })
     return canOpenPopup && this.confirmAddingProductAgain(item)
   }
@@ -204,27 +208,30 @@ export abstract class GoodsEntry extends VoucherProtocol {
   /** Looks up a code, in the catalogue or only in the document's lines, and opens the line popup for the product. */
   async getScanGoods(code: string): Promise<void> {
     if (!code) return
-    if (this.isLookupLimitedToLines) {
-      const isFound = await this.openMatchingLine(code)
-      if (!isFound) this.codeQueue.reportFailure('未查询到商品', code)
+    if (!this.isLookupLimitedToLines) {
+      await this.openProductFromCatalogue(code)
       return
     }
+    const isFound = await this.openMatchingLine(code)
+    if (!isFound) this.codeQueue.reportFailure('未查询到商品', code)
+  }
 
-    const query = { ...this.getProductLookupQuery(code), ...this.searchForm }
-    const fetchProducts = async () => {
-      const request = this.lookupSuccessRule($http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query))
-      // return an object even if there is no response: only a cancelled lookup has no result at all
-      return { reply: await catchNoResponseError(request) }
+  /** Looks up a code in the catalogue, and opens the line popup for the product. */
+  private async openProductFromCatalogue(code: string): Promise<void> {
+    // `result` is only undefined if the user has cancelled the lookup. Without a response, `reply` is undefined.
+    const result = await loadWithSpinner('加载中', async () => ({ reply: await this.requestProducts(code) }))
+    if (!result || this.isScreenClosed) return
+
+    if (!isSuccess(result.reply)) {
+      await this.reportFailedLookup(code)
+      return
     }
-    const result = await loadWithSpinner('加载中', fetchProducts)
-    const isCancelled = result === undefined
-    if (isCancelled || this.isScreenClosed) return
-
-    const { reply } = result
-    if (!isSuccess(reply)) return this.reportFailedLookup(code)
-
-    const products = getContent(reply)?.content ?? []
+    const products = getContent(result.reply)?.content ?? []
     await this.openFoundProduct(chooseProductForCode(products, code), code)
+  }
+  private requestProducts(code: string) {
+    const query = { ...this.getProductLookupQuery(code), ...this.searchForm }
+    return catchNoResponseError(this.lookupSuccessRule($http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query)))
   }
 
   /** The server path for looking up a code. */
@@ -248,10 +255,15 @@ export abstract class GoodsEntry extends VoucherProtocol {
     if (!item) return this.codeQueue.reportFailure('未查询到商品', code)
 
     const operation = this.createAddOrEditOperation(item)
-    const hasLine = operation.index !== NEW_LINE
-    const isRescan = hasLine && this.codeQueue.isCurrentCodeScanned && !this.isMissingQuantity(operation.item)
-    const canOpenPopup = hasLine || (await this.confirmAddingProductAgain(item, { isScanned: true }))
-    if (canOpenPopup) await this.toControl({ ...operation, isRescan })
+    const isNew = operation.index === NEW_LINE
+    if (isNew) {
+      const isConfirmed = await this.confirmAddingProductAgain(item, { isScanned: true })
+      if (isConfirmed) await this.toControl(operation)
+      return
+    }
+
+    const hasQuantity = !this.isMissingQuantity(operation.item)
+    await this.toControl({ ...operation, isRescan: hasQuantity && this.codeQueue.isCurrentCodeScanned })
   }
 
   /**
@@ -263,11 +275,13 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const product = this.tableData[bestMatch]
     if (!product) return false
 
-    const isMatchingLine = (line: GoodsLine) => hasCode(line, code) || isSameProduct(line, product)
-    const incompleteLine = this.tableData.findIndex(line => this.isMissingQuantity(line) && isMatchingLine(line))
-    const index = incompleteLine >= 0 ? incompleteLine : bestMatch
+    const isMatch = (line: GoodsLine) => hasCode(line, code) || isSameProduct(line, product)
+    const firstIncompleteMatch = this.tableData.findIndex(line => this.isMissingQuantity(line) && isMatch(line))
+    const index = firstIncompleteMatch >= 0 ? firstIncompleteMatch : bestMatch
+
     const item = this.tableData[index]!
-    await this.operateGoods({ item, type: 'edit', index, isRescan: !this.isMissingQuantity(item) })
+    const hasQuantity = !this.isMissingQuantity(item)
+    await this.operateGoods({ item, type: 'edit', index, isRescan: hasQuantity })
     return true
   }
 
@@ -359,13 +373,15 @@ export abstract class GoodsEntry extends VoucherProtocol {
       return false
     }
 
-    // Lines without a quantity don't occupy their location yet.
+    // let the user choose the line's location, in warehouses that require one
+    const warehouses = this.getWarehousesRequiringLocation(line)
+    // lines without a quantity don't occupy their location yet
     const storedLines = this.tableData.filter(other => this.getLineQuantity(other))
     const codeQueue = this.isScannerHidden ? undefined : this.codeQueue
-    const placedLine = await confirmLocation(storedLines, line, this.getWarehousesRequiringLocation(line), codeQueue)
-    if (!placedLine) return false
+    const lineWithLocation = await confirmLocation(storedLines, line, warehouses, codeQueue)
+    if (!lineWithLocation) return false
 
-    this.editGood(index, placedLine)
+    this.editGood(index, lineWithLocation)
     return true
   }
   /** Returns the validation error of a line that the user has confirmed in its popup, if there is one. */
@@ -387,12 +403,15 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return !this.hasFixedLines
   }
 
+  /** Deletes a line. The user may have to confirm this first. */
   async deleteOne(line: GoodsLine): Promise<void> {
     if (this.readonly) return
     const question = this.getDeleteQuestion(line)
-    if (question && !(await ask(question, { isDestructive: true }))) return
+    const isConfirmed = !question || (await ask(question, { isDestructive: true }))
+    if (!isConfirmed) return
 
     this.tableData = this.tableData.filter(other => other !== line)
+    // the next line moves to where the user has just tapped
     ignoreStaleTaps()
     this.markAsEdited()
   }
@@ -402,8 +421,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
    * bring the line back. In other cases, a setting decides whether to ask.
    */
   protected getDeleteQuestion(line: GoodsLine): string | undefined {
-    const isFinal = this.hasFixedLines || (this.isLookupLimitedToLines && this.isProductPickerHidden)
-    const shouldAsk = isFinal || this.settingForm.orderDelGoodsTip
+    const canAddLineAgain = !this.hasFixedLines && !(this.isLookupLimitedToLines && this.isProductPickerHidden)
+    const shouldAsk = !canAddLineAgain || this.settingForm.orderDelGoodsTip
     return shouldAsk ? `${line.name}：是否确定要删除此商品吗?` : undefined
   }
 

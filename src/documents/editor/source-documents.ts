@@ -63,7 +63,7 @@ interface SourceDocumentsRowOptions {
   chooseSourceDocuments: (page: DocumentEditMixin) => Promise<readonly DocumentRow[] | undefined>
   /** Returns the change to apply, or undefined if loading fails. A question in the change replaces the usual one. */
   loadContentFromSourceDocuments: (
-    chosen: readonly [DocumentRow, ...DocumentRow[]],
+    chosen: NonEmptyList<DocumentRow>,
     page: DocumentEditMixin,
   ) => Promise<DocumentChange | undefined>
 }
@@ -95,10 +95,9 @@ async function loadLinesOfCurrentSources(
   // To load the lines, the server also needs fields such as the organisation. The header contains them, because they were copied from the
   // source documents.
   const sources = getSources(page.form).map(ref => ({ ...page.form, ...ref }) as DocumentRow)
-  const [first, ...others] = sources
-  if (!first) return []
+  if (!isNotEmpty(sources)) return []
 
-  const change = await loadWithSpinner('加载中', () => loadContentFromSourceDocuments([first, ...others], page))
+  const change = await loadWithSpinner('加载中', () => loadContentFromSourceDocuments(sources, page))
   // Treat an empty response as a failure: without these lines, the prices agreed in the source documents are unknown.
   return change?.lines?.length ? change.lines : undefined
 }
@@ -111,25 +110,20 @@ async function chooseSourcesAndLoadContent(
   page: DocumentEditMixin,
   { label, getSources, chooseSourceDocuments, loadContentFromSourceDocuments }: SourceDocumentsRowOptions,
 ): Promise<DocumentChange | undefined> {
-  const picked = await chooseSourceDocuments(page)
-  if (!picked) return undefined
-  const [first, ...others] = picked
-  if (!first) return createUnlinkChange(page, label, getSources(page.form))
+  const chosen = await chooseSourceDocuments(page)
+  if (!chosen) return undefined
+  const currentSources = getSources(page.form)
+  if (!isNotEmpty(chosen)) return createUnlinkChange(page, label, currentSources)
 
-  const chosen = [first, ...others] as const
-  const isSameChoice = joinSortedIds(chosen) === joinSortedIds(getSources(page.form))
+  const isSameChoice = joinSortedIds(chosen) === joinSortedIds(currentSources)
   if (isSameChoice && page.tableData.length > 0) return undefined
 
   const content = await loadWithSpinner('加载中', () => loadContentFromSourceDocuments(chosen, page))
   if (!content) return undefined
 
-  const currentLines = page.tableData
-  if (currentLines.length > 0) {
-    // content without `lines` keeps the current ones
-    const newLines = content.lines ?? currentLines
-    // don't delete the current lines if the source documents have no products: `ensureLinesFound` has then told the user
-    if (!ensureLinesFound(newLines, formatSourceNumbers(chosen))) return undefined
-  }
+  // if the source documents have no products, the user sees a message, and the current lines stay
+  const replacesLines = page.tableData.length > 0 && content.lines !== undefined
+  if (replacesLines && !ensureLinesFound(content.lines ?? [], formatSourceNumbers(chosen))) return undefined
 
   const change: DocumentChange = { question: getReplaceLinesQuestion(page, label), losesData: true, ...content }
   if (isSameChoice) {
@@ -140,6 +134,9 @@ async function chooseSourcesAndLoadContent(
   }
   return change
 }
+
+type NonEmptyList<Item> = readonly [Item, ...Item[]]
+const isNotEmpty = <Item>(list: readonly Item[]): list is NonEmptyList<Item> => list.length > 0
 
 const joinSortedIds = (refs: readonly SourceRef[]): string => String(refs.map(({ id }) => idToString(id)).sort())
 
@@ -169,31 +166,30 @@ export async function describeUsedSourceDocuments(
   voucherType: string,
   getUsage: (source: Partial<DocumentRow>, ref: SourceRef) => string | false | undefined,
 ): Promise<string[] | undefined> {
-  const contents = await loadWithSpinner('加载中', () =>
-    Promise.all(refs.map(ref => loadSourceDocumentIfReadable(ref, voucherType))),
+  const headers = await loadWithSpinner('加载中', () =>
+    Promise.all(refs.map(ref => loadHeaderIfReadable(ref, voucherType))),
   )
-  // undefined stands for a request without a response
-  const hasFailed = !contents || contents.includes(undefined)
+  const hasFailed = !headers || headers.includes(undefined)
   if (hasFailed) return undefined
 
   const usedDocuments: string[] = []
-  refs.forEach((ref, at) => {
-    // an unreadable document has no header here, and counts as unused
-    const header = contents[at]?.voucher ?? {}
-    const usage = getUsage(header, ref)
+  refs.forEach((ref, index) => {
+    const usage = getUsage(headers[index] ?? {}, ref)
     if (usage) usedDocuments.push(`【${ref.no}】${usage}`)
   })
   return usedDocuments
 }
 
 /**
- * Loads a source document. The result is an empty object if the user may not read the document or it was deleted, and undefined if there is
- * no response.
+ * Loads the header of a source document. If the document was deleted, or the user may not read it, the header is empty. If there is no
+ * response, the result is undefined.
  */
-function loadSourceDocumentIfReadable({ id }: SourceRef, voucherType: string) {
+async function loadHeaderIfReadable({ id }: SourceRef, voucherType: string): Promise<Partial<DocumentRow> | undefined> {
+  const address = `voucher/vouchers/${id}/update`
   const contentIfUnreadable: { voucher?: DocumentRow } = {}
   const query = { id, voucherType }
-  return loadContentOrShowError(`voucher/vouchers/${id}/update`, query, showFailureAndTreatAsEmpty, contentIfUnreadable)
+  const content = await loadContentOrShowError(address, query, showFailureAndTreatAsEmpty, contentIfUnreadable)
+  return content && (content.voucher ?? {})
 }
 
 interface SourcePickerOptions {
@@ -224,18 +220,19 @@ export function createOrganisationSearchFields(
   { isWarehouseFixed = false } = {},
 ) {
   const { merchantId, warehouseId } = header
-  const isEnabled = () => !merchantId
-  return {
-    fields: [
-      createOrganisationField(`${labelPrefix}机构`, { keyPrefix: parameterPrefix, isEnabled }),
-      createWarehouseField(
-        `${labelPrefix}仓库`,
-        { isEnabled: () => !isWarehouseFixed || !warehouseId },
-        `${parameterPrefix}Id`,
-      ),
-    ],
-    values: getOrganisationSearchValues(header, parameterPrefix),
-  }
+  const canChooseOrganisation = !merchantId
+  const canChooseWarehouse = !isWarehouseFixed || !warehouseId
+
+  const organisationField = createOrganisationField(`${labelPrefix}机构`, {
+    keyPrefix: parameterPrefix,
+    isEnabled: () => canChooseOrganisation,
+  })
+  const warehouseField = createWarehouseField(
+    `${labelPrefix}仓库`,
+    { isEnabled: () => canChooseWarehouse },
+    `${parameterPrefix}Id`,
+  )
+  return { fields: [organisationField, warehouseField], values: getOrganisationSearchValues(header, parameterPrefix) }
 }
 
 /** Returns the header's organisation and warehouse as the initial values of a search. */

@@ -31,21 +31,15 @@ export async function submitActionAfterSavingChanges(
   return send(action)
 }
 
-/**
- * Updates the editor after the user has saved or completed an acceptance or a review. The document isn't reloaded, so typed values stay.
- *
- * Editors call this in their `finishSaveOrApproval`, which must return whether the screen shows the saved version. Here, it always does, so
- * the result is always true.
- */
+/** Updates the editor after the user has saved or completed an acceptance or a review. The document isn't reloaded, so typed values stay. */
 export function showAcceptanceOrReviewResult(
   page: VoucherProtocol,
   { content, message }: SaveReply,
   action: DocumentAction,
   successMessage?: string,
-): true {
+): void {
   const isCompleted = action === APPROVE
   if (isCompleted) {
-    // `show` makes the editor read-only: after this step, the document can only be viewed
     page.isViewingOnly = true
     if (content?.voucher) page.setHeader(flattenEnums(content.voucher))
   } else {
@@ -55,5 +49,4 @@ export function showAcceptanceOrReviewResult(
 
   const completionMessage = isCompleted ? successMessage : undefined
   toastSuccess(completionMessage || message || '保存成功')
-  return true
 }

@@ -88,7 +88,8 @@ export default class Acceptance extends AcceptanceEdit {
    * missing values and replace them with the sent quantities.
    */
   protected override async finishSaveOrApproval(reply: SaveReply, action: DocumentAction) {
-    return showAcceptanceOrReviewResult(this, reply, action, '验收成功')
+    showAcceptanceOrReviewResult(this, reply, action, '验收成功')
+    return true
   }
 
   // ---- lines ----

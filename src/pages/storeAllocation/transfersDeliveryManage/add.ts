@@ -339,7 +339,8 @@ class DeliveryReview extends TransferDelivery {
     return action === SAVE || Boolean(content?.voucher)
   }
   protected override async finishSaveOrApproval(reply: SaveReply, action: DocumentAction) {
-    return showAcceptanceOrReviewResult(this, reply, action)
+    showAcceptanceOrReviewResult(this, reply, action)
+    return true
   }
 }
 
