@@ -170,6 +170,9 @@ export function getLabelElementText({ type, title, hasPercent }: LabelElement, f
   return hasPercent ? `${text}%` : `${$calculate.chu(text, 10)}折`
 }
 
+/** Whether an element is printed as bars. The product's barcode ("code") can also be printed as text. */
+export const isBarcode = ({ type, isCode }: LabelElement): boolean => type === 'code' && isCode
+
 /** Returns the printer commands for one label. They place each element of the template where the designer shows it. */
 export function createLabelCommands({ paperTemp, details }: LabelTemplate, { fields, symbol }: LabelRecord): string {
   const { paperWidth, paperHeight, paperGap, dpi } = paperTemp
@@ -181,13 +184,12 @@ export function createLabelCommands({ paperTemp, details }: LabelTemplate, { fie
   const content = details.flatMap(element => {
     const position = `${toDots(element.x)},${toDots(element.y)}`
 
-    // "code" is the product's barcode. Its `isCode` says whether to print bars, or only the number as text.
-    const hasBars = element.type === 'code' && element.isCode
-    if (hasBars) {
-      const height = (Number(element.bcHeight) * dotsPerMm).toFixed(2)
-      // the widths of a narrow and a wide bar: "1:2" becomes "1,2"
-      const barWidths = element.dwh.replace(':', ',')
-      return createBarcodeCommand(position, element.codeType, height, symbol, element.angle, barWidths)
+    if (isBarcode(element)) {
+      const { codeType: type, bcHeight, angle, dwh } = element
+      const height = (Number(bcHeight) * dotsPerMm).toFixed(2)
+      // "1:2" becomes "1,2"
+      const barWidths = dwh.replace(':', ',')
+      return createBarcodeCommand({ position, type, height, codes: symbol, angle, barWidths })
     }
 
     const text = getLabelElementText(element, fields)

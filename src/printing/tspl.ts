@@ -23,18 +23,28 @@ export const createTextCommand = (position: Position, text: unknown, rotation = 
 export const formatLabelPrice = (price: unknown, show: (price: unknown) => string = String): string =>
   toNumber(price) === 0 ? '' : show(price)
 
-/**
- * Returns the command for a barcode with its number below the bars. `codes` are separated by commas: only the first one is printed. The
- * result is empty if there is no code. `bars` contains the widths of a narrow and a wide bar.
- */
-export function createBarcodeCommand(
-  position: Position,
-  type: string | undefined,
-  height: unknown,
-  codes: unknown,
+interface Barcode {
+  position: Position
+  /** The type, such as "CODE_128". */
+  type: string | undefined
+  /** The height of the bars in dots. */
+  height: unknown
+  /** The product's codes, separated by commas. Only the first one is printed. */
+  codes: unknown
+  angle?: number
+  /** The widths of a narrow and a wide bar in dots. */
+  barWidths?: string
+}
+
+/** Returns the command for a barcode with its number below the bars. Returns an empty list if there is no code. */
+export function createBarcodeCommand({
+  position,
+  type,
+  height,
+  codes,
   angle = 0,
-  bars = '2,2',
-): string[] {
+  barWidths = '2,2',
+}: Barcode): string[] {
   const trimmedCodes = removeUnprintableCharacters(codes)
     .split(',')
     .map(code => code.trim())
@@ -42,7 +52,7 @@ export function createBarcodeCommand(
   if (!firstCode) return []
 
   const printerType = removeUnprintableCharacters(toPrinterBarcodeType(type))
-  return [`BARCODE ${position},"${printerType}",${height},1,${angle},${bars},"${firstCode}"`]
+  return [`BARCODE ${position},"${printerType}",${height},1,${angle},${barWidths},"${firstCode}"`]
 }
 
 type Millimetres = number | string

@@ -45,7 +45,7 @@ function createElementPrintCommands(element: TagElement, line: GoodsLine): strin
   if (element.isCode) {
     // the height of a barcode is rounded to whole millimetres
     const height = toDots(element.codeHeight, 0)
-    return createBarcodeCommand(position, element.codeType, height, value)
+    return createBarcodeCommand({ position, type: element.codeType, height, codes: value })
   }
 
   const isPrice = priceFieldPattern.test(field)

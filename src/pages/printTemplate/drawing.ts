@@ -2,6 +2,7 @@ import JsBarcode from 'jsbarcode'
 import {
   elementTitles,
   getLabelElementText,
+  isBarcode,
   type LabelElement,
   type LabelRecord,
   type PaperTemp,
@@ -30,8 +31,6 @@ export interface Point {
   x: number
   y: number
 }
-
-export const isBarcode = ({ type, isCode }: LabelElement): boolean => type === 'code' && isCode
 
 /** The height and width of a printed Chinese character in dots. ASCII characters are half as wide. */
 const CHARACTER_DOTS = 24

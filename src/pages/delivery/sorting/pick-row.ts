@@ -101,7 +101,7 @@ export function calculatePickTotals(line: PickLine): Partial<PickLine> {
   // for example, 3 boxes of 12 bottles
   if (!isWeighed(line)) return { totalCount: multiplyByCount(purchaseRatio) }
 
-  // For example, 3 斤 of a product in kg. 1 kg is 2 斤, so the total is 3 ÷ 2 = 1.5 kg.
+  // For example, 3 斤 of a product in kg. The ratio is reversed here: 1 kg is 2 斤, so the ratio is 2, and the total 3 ÷ 2 = 1.5 kg.
   const isPickedByWeight = !hasGrossWeightAndTare(line)
   if (isPickedByWeight) {
     const ratio = $calculate.chu(getKilogramsPerUnit(unit), getKilogramsPerUnit(purchaseUnit))
