@@ -7,8 +7,8 @@ import { scanHandlers } from './stray-scans'
 export function pressBack(): void {
   const spinner = getCurrentSpinner()
   if (spinner) {
-    const shouldGoOn = cancelSpinner(spinner)
-    if (!shouldGoOn) return
+    spinner.cancel?.()
+    if (!isKeyMeantForScreenBeneath(spinner)) return
   }
 
   // like a tap, the back key shows that the user is looking at the screen (see `scans.ts`)
@@ -23,14 +23,13 @@ export function pressBack(): void {
   else back()
 }
 
-/** Cancels the spinner if possible. Returns whether the back key should also close the dialog or screen beneath it. */
-function cancelSpinner(spinner: NonNullable<ReturnType<typeof getCurrentSpinner>>): boolean {
-  spinner.cancel?.()
+/** Whether the back key should also close the dialog or screen beneath a spinner. Called after the spinner was cancelled, if possible. */
+function isKeyMeantForScreenBeneath({ startedAt }: { startedAt: number }): boolean {
   const isStillBlocked = overlay.spinners.length > 0
   if (isStillBlocked) return false
 
   // if the spinner was visible, the user only wanted to cancel it
-  const wasVisible = performance.now() - spinner.startedAt > SPINNER_DELAY
+  const wasVisible = performance.now() - startedAt > SPINNER_DELAY
   if (wasVisible) return false
 
   // The user hasn't seen the spinner, so they mean what is beneath it. But this may be the second of two quick presses, which must not
@@ -67,11 +66,15 @@ const getEntryNumber = (): number => history.state ?? 0
 function goToFirstHistoryEntry(): void {
   const entry = getEntryNumber()
   const laterEntryCount = SPARE_ENTRIES - entry
+  // the browser may have kept fewer earlier entries than the app had added
   const keptEntryCount = history.length - 1 - laterEntryCount
-  const earlierEntryCount = Math.min(entry, keptEntryCount)
+  const stepsBack = Math.min(entry, keptEntryCount)
+  if (stepsBack <= 0) {
+    history.replaceState(0, '')
+    return
+  }
   // wait until the page has loaded, because WebKit would otherwise cancel the loading
-  if (earlierEntryCount > 0) addEventListener('load', () => setTimeout(() => history.go(-earlierEntryCount)))
-  else history.replaceState(0, '')
+  addEventListener('load', () => setTimeout(() => history.go(-stepsBack)))
 }
 
 function addSpareHistoryEntries(): void {

@@ -79,7 +79,10 @@ export const bluetooth: BluetoothCentral = {
     if (isNew) device.addEventListener('gattserverdisconnected', () => reportConnectionChange(device.id, false))
     chosenDevices.set(device.id, device)
     onFound({ deviceId: device.id, name: device.name ?? '' })
-    return false
+
+    // the search ended when the user chose the device
+    const isStillSearching = false
+    return isStillSearching
   },
   async stopDiscovery() {},
   async connect(deviceId) {

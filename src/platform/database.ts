@@ -7,7 +7,6 @@ const OPENING_TIMEOUT = 5000
  */
 export function createTransactionRunner(database: string, name: string, fill?: (store: IDBObjectStore) => void) {
   let connection: Promise<IDBDatabase> | undefined
-  // the next transaction then opens the database again
   const forgetConnection = () => {
     connection = undefined
   }
@@ -16,20 +15,25 @@ export function createTransactionRunner(database: string, name: string, fill?: (
     fill?.(store)
   }
 
-  return async <T>(mode: IDBTransactionMode, ask: (store: IDBObjectStore) => T): Promise<T> => {
+  return async <T>(mode: IDBTransactionMode, operation: (store: IDBObjectStore) => T): Promise<T> => {
+    // opened again if the last connection was closed
     connection ??= openDatabase(database, createStore, forgetConnection)
     const openedDatabase = await connection
     // `strict` waits until the data is on the disk, because the battery may run out at any time
     const transaction = openedDatabase.transaction(name, mode, { durability: 'strict' })
-    const result = ask(transaction.objectStore(name))
-    return new Promise((resolve, reject) => {
-      transaction.oncomplete = () => resolve(result)
-      transaction.onabort = () => reject(transaction.error)
-    })
+    const result = operation(transaction.objectStore(name))
+    await waitUntilCompleted(transaction)
+    return result
   }
 }
 
-type StoreCreator = (newDatabase: IDBDatabase) => void
+const waitUntilCompleted = (transaction: IDBTransaction): Promise<void> =>
+  new Promise((resolve, reject) => {
+    transaction.oncomplete = () => resolve()
+    transaction.onabort = () => reject(transaction.error)
+  })
+
+type StoreCreator = (database: IDBDatabase) => void
 
 /** Opens a database. Calls `onClose` if the database doesn't open, or when the browser closes the connection. */
 function openDatabase(name: string, createStore: StoreCreator, onClose: () => void): Promise<IDBDatabase> {
@@ -38,23 +42,27 @@ function openDatabase(name: string, createStore: StoreCreator, onClose: () => vo
     onClose()
     frame?.remove()
   }
-
   // iPhones close the database connections of an app in the background. After that, the page can't open new connections until it is
   // reloaded, but a new iframe can. The iframe has to stay in the page while its connection is used.
   const openFromIframe = () => {
-    frame = document.createElement('iframe')
-    frame.hidden = true
-    document.body.append(frame)
+    frame = addHiddenIframe()
     return openDatabaseFrom(frame.contentWindow!, name, createStore, handleClose)
   }
 
+  const connection = openDatabaseFrom(globalThis, name, createStore, handleClose).catch(openFromIframe)
   const timeout = new Promise<never>((_, reject) => {
     setTimeout(reject, OPENING_TIMEOUT, new Error('The database does not open'))
   })
-  const connection = openDatabaseFrom(globalThis, name, createStore, handleClose).catch(openFromIframe)
   const connectionOrTimeout = Promise.race([connection, timeout])
   connectionOrTimeout.catch(handleClose)
   return connectionOrTimeout
+}
+
+function addHiddenIframe(): HTMLIFrameElement {
+  const frame = document.createElement('iframe')
+  frame.hidden = true
+  document.body.append(frame)
+  return frame
 }
 
 /** Opens a database with the `indexedDB` of the page or of an iframe. */

@@ -63,44 +63,47 @@ export function openDialogWithHandle<C extends Component>(component: C, props: P
   let resolveAnswer!: (answer: AnswerOf<C> | undefined) => void
   const answer = new Promise<AnswerOf<C> | undefined>(resolve => (resolveAnswer = resolve))
 
-  // new elements take time to create, so use those of the last dialog if possible (see `hiddenDialog`)
-  const reusable = findReusableDialog(component)
   const id = nextId++
   const screen = currentScreen()
+  const hidden = takeHiddenDialog(component)
   const dialog: Dialog = {
     id,
-    elementsId: reusable?.elementsId ?? id,
-    keypad: reusable?.keypad,
+    // new elements take time to create, so use those of the hidden dialog if there is one
+    elementsId: hidden?.elementsId ?? id,
+    keypad: hidden?.keypad,
     component: markRaw(component),
     props,
     close(answer) {
-      const index = dialogs.indexOf(dialog)
-      const isOpen = index >= 0
-      if (isOpen) dialogs.splice(index, 1)
       screen?.onLeave.delete(closeWithScreen)
-      if (isOpen) hideElementsIfReusable(dialog, screen)
+      const index = dialogs.indexOf(dialog)
+      if (index >= 0) {
+        dialogs.splice(index, 1)
+        hideElementsIfReusable(dialog, screen)
+      }
       resolveAnswer(answer as AnswerOf<C> | undefined)
     },
   }
-  // a dialog closes with the screen that it was opened on
+
+  // a dialog closes with the screen that it was opened on, and its elements aren't kept for another dialog
   const closeWithScreen = () => {
     dialog.close()
     removeHiddenDialog()
   }
-
   screen?.onLeave.add(closeWithScreen)
-  if (reusable) removeHiddenDialog()
+
   dialogs.push(dialog)
   return { answer, close: () => dialog.close() }
 }
 
 /**
- * Returns the hidden dialog if a new dialog with this component can use its elements. They lie beneath all other dialogs, so a dialog that
- * opens over another one needs new elements.
+ * Returns the hidden dialog if a new dialog with this component can use its elements. From then on, it no longer counts as hidden. The
+ * elements lie beneath all other dialogs, so a dialog that opens over another one needs new ones.
  */
-function findReusableDialog(component: Component): Dialog | undefined {
-  if (dialogs.length > 0 || hiddenDialog.value?.component !== component) return undefined
-  return hiddenDialog.value
+function takeHiddenDialog(component: Component): Dialog | undefined {
+  const hidden = hiddenDialog.value
+  if (dialogs.length > 0 || hidden?.component !== component) return undefined
+  removeHiddenDialog()
+  return hidden
 }
 
 /**

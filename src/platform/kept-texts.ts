@@ -46,56 +46,58 @@ export async function requestPersistentStorage(): Promise<void> {
 const getKeyRange = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`)
 
 /** Changes the store if the condition is met. Checks that in the same transaction, so that no other window can interfere. */
-async function writeToDatabase(
-  applyChange: (store: IDBObjectStore) => void,
-  condition?: StoreCondition,
-): Promise<boolean> {
-  let isMet = true
+async function changeStore(applyChange: (store: IDBObjectStore) => void, condition?: StoreCondition): Promise<boolean> {
+  let isConditionMet = true
   await runTransaction('readwrite', store => {
-    if (!condition) return applyChange(store)
-    const stored = store.get(condition.key)
-    stored.onsuccess = () => {
-      isMet = condition.expectedTexts.includes(stored.result)
-      if (isMet) applyChange(store)
+    if (!condition) {
+      applyChange(store)
+      return
+    }
+    const request = store.get(condition.key)
+    request.onsuccess = () => {
+      isConditionMet = condition.expectedTexts.includes(request.result)
+      if (isConditionMet) applyChange(store)
     }
   })
-  return isMet
+  return isConditionMet
+}
+
+/** Writes the entries from `firstIndex` on, one chunk after the other. */
+function writeEntries(store: IDBObjectStore, entries: readonly TextEntry[], firstIndex = 0): void {
+  const nextIndex = firstIndex + CHUNK_SIZE
+  let lastRequest: IDBRequest | undefined
+  for (const { key, text } of entries.slice(firstIndex, nextIndex)) {
+    lastRequest = store.put(typeof text === 'string' ? text : JSON.stringify(text), key)
+  }
+
+  const hasMore = nextIndex < entries.length
+  if (lastRequest && hasMore) lastRequest.onsuccess = () => writeEntries(store, entries, nextIndex)
 }
 
 export const keptTexts: KeptTexts = {
   write: (entries, removedKeys = [], condition) =>
-    writeToDatabase(store => {
+    changeStore(store => {
       for (const key of removedKeys) store.delete(key)
-
-      const writeTextsFrom = (firstIndex: number) => {
-        const nextIndex = firstIndex + CHUNK_SIZE
-        let lastRequest: IDBRequest | undefined
-        for (const { key, text } of entries.slice(firstIndex, nextIndex)) {
-          lastRequest = store.put(typeof text === 'string' ? text : JSON.stringify(text), key)
-        }
-        const hasMore = nextIndex < entries.length
-        if (lastRequest && hasMore) lastRequest.onsuccess = () => writeTextsFrom(nextIndex)
-      }
-      writeTextsFrom(0)
+      writeEntries(store, entries)
     }, condition),
 
   async read(...keyPrefixes) {
-    const results = await runTransaction('readonly', store =>
+    const requests = await runTransaction('readonly', store =>
       keyPrefixes.map(prefix => {
         const range = getKeyRange(prefix)
         return { keys: store.getAllKeys(range), texts: store.getAll(range) }
       }),
     )
 
-    const found = new Map<string, string>()
-    for (const { keys, texts } of results) {
-      for (const [index, key] of keys.result.entries()) found.set(String(key), texts.result[index])
+    const textsByKey = new Map<string, string>()
+    for (const { keys, texts } of requests) {
+      for (const [index, key] of keys.result.entries()) textsByKey.set(String(key), texts.result[index])
     }
-    return found
+    return textsByKey
   },
 
   async remove(prefix, otherPrefix, condition) {
-    await writeToDatabase(store => {
+    await changeStore(store => {
       store.delete(getKeyRange(prefix))
       store.delete(getKeyRange(otherPrefix))
     }, condition)

@@ -27,8 +27,8 @@ export const screens = shallowReactive<Screen[]>([])
 let findRoute: (path: string) => Promise<Route | undefined> | Route | undefined = () => undefined
 let leaveApp: () => void = () => {}
 let nextId = 1
-let latestLoadId = 0
-let endLoading = () => {}
+/** Stops waiting for a screen that is still loading. */
+let cancelScreenLoading = () => {}
 
 export function setUpNavigation(options: { findRoute: typeof findRoute; leaveApp: typeof leaveApp }): void {
   findRoute = options.findRoute
@@ -63,12 +63,6 @@ export function createScreen(path: string, query: Record<string, string> = {}, t
   } as Screen
 }
 
-/** Stops waiting for a screen that is still loading. */
-function cancelScreenLoading(): void {
-  endLoading()
-  latestLoadId++
-}
-
 async function loadScreen(address: string): Promise<Screen | undefined> {
   const [path = '', search = ''] = address.split('?', 2)
   const route = await findRoute(path)
@@ -82,20 +76,23 @@ async function loadScreen(address: string): Promise<Screen | undefined> {
  * connection. Returns undefined if the loading was cancelled or has failed.
  */
 async function loadScreenWithSpinner(address: string): Promise<Screen | undefined> {
+  // if another screen is still loading, the user no longer wants to see it
   cancelScreenLoading()
-  const loadId = latestLoadId
-  const hideSpinner = showSpinner('加载中', cancelScreenLoading)
-  const cancelled = new Promise<undefined>(resolve => {
-    endLoading = () => {
+
+  let isCancelled = false
+  const hideSpinner = showSpinner('加载中', () => cancelScreenLoading())
+  const cancellation = new Promise<undefined>(resolve => {
+    cancelScreenLoading = () => {
+      isCancelled = true
       hideSpinner()
       resolve(undefined)
     }
   })
 
   try {
-    return await Promise.race([loadScreen(address), cancelled])
+    return await Promise.race([loadScreen(address), cancellation])
   } catch {
-    if (loadId === latestLoadId) toastFailure(NOT_LOADED)
+    if (!isCancelled) toastFailure(NOT_LOADED)
     return undefined
   } finally {
     hideSpinner()

@@ -15,24 +15,30 @@ const endingEvents = ['keydown', 'beforeinput', 'pointerdown', 'blur']
  * than a second after the last tap on the field.
  */
 export function correctCursorAfterTap(field: TextField, correct: () => void): void {
-  const stop = () => {
+  let timer = setTimeout(stop, TAP_SETTLE_TIME)
+  for (const name of correctingEvents) document.addEventListener(name, correct, true)
+  for (const name of endingEvents) document.addEventListener(name, stopUnlessTappedAgain, true)
+
+  function stop(): void {
     clearTimeout(timer)
     for (const name of correctingEvents) document.removeEventListener(name, correct, true)
     for (const name of endingEvents) document.removeEventListener(name, stopUnlessTappedAgain, true)
   }
-  const stopUnlessTappedAgain = (event: Event) => {
+
+  function stopUnlessTappedAgain(event: Event): void {
     // go on after Shift, because scanners press it before a code that starts with a capital letter
-    if ((event as KeyboardEvent).key === 'Shift') return
+    const isShift = (event as KeyboardEvent).key === 'Shift'
+    if (isShift) return
+
     const isTappedAgain = event.type === 'pointerdown' && event.target === field
-    if (!isTappedAgain) return stop()
+    if (!isTappedAgain) {
+      stop()
+      return
+    }
     // go on for another second: many users tap again while the phone's keyboard is opening
     clearTimeout(timer)
     timer = setTimeout(stop, TAP_SETTLE_TIME)
   }
-
-  for (const name of correctingEvents) document.addEventListener(name, correct, true)
-  for (const name of endingEvents) document.addEventListener(name, stopUnlessTappedAgain, true)
-  let timer = setTimeout(stop, TAP_SETTLE_TIME)
 }
 
 const isWholeTextSelected = ({ selectionStart, selectionEnd, value }: TextField) =>

@@ -10,9 +10,10 @@ function getLocalStorage(): Storage | undefined {
 }
 
 export const storage = {
+  /** Returns a stored value, or an empty string if there is none. */
   get(key: string): string {
-    const kept = temporaryValues.get(key)
-    if (kept !== undefined) return kept
+    const temporaryValue = temporaryValues.get(key)
+    if (temporaryValue !== undefined) return temporaryValue
     try {
       return getLocalStorage()?.getItem(key) ?? ''
     } catch {

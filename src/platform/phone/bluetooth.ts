@@ -60,17 +60,21 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
     await ensureBluetoothStarted()
     return BleClient.isEnabled()
   },
-  async discoverDevices(_services, found) {
+  async discoverDevices(_services, onFound) {
     await ensureBluetoothStarted()
     clearTimeout(noResultTimer)
     noResultTimer = setTimeout(warnIfLocationServicesOff, 6000)
+
+    // `connect` pauses the search, and calls this function again
     restartSearch = () =>
       BleClient.requestLEScan({}, ({ device, localName }) => {
         clearTimeout(noResultTimer)
-        found({ deviceId: device.deviceId, name: localName ?? device.name ?? '' })
+        onFound({ deviceId: device.deviceId, name: localName ?? device.name ?? '' })
       })
     await restartSearch()
-    return true
+
+    const isStillSearching = true
+    return isStillSearching
   },
   async stopDiscovery() {
     clearTimeout(noResultTimer)
@@ -83,8 +87,8 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
     if (!(await BleClient.isEnabled())) throw new Error('Bluetooth is off')
 
     // pause the search: an iPhone that finds the device again while connecting doesn't notice that the connection is open
-    const paused = restartSearch
-    if (paused) await BleClient.stopLEScan()
+    const pausedSearch = restartSearch
+    if (pausedSearch) await BleClient.stopLEScan()
     try {
       // an iPhone only connects to devices that it has found since the app was started, or that the app has requested by their id
       await BleClient.getDevices([deviceId])
@@ -93,7 +97,7 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
       await BleClient.connect(deviceId, handleDisconnection)
     } finally {
       // resume the search, unless it was stopped or replaced in the meantime
-      if (restartSearch === paused) void paused?.().catch(() => {})
+      if (restartSearch === pausedSearch) void pausedSearch?.().catch(() => {})
     }
 
     connectedIds.add(deviceId)
