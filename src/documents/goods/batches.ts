@@ -197,15 +197,13 @@ export class Batches {
   /** Loads the selection method set for the warehouse, if it is needed and missing. Returns false if that fails or the user cancels. */
   async loadMissingBatchSelectionMethod(choice = this.configuredBatchSelectionMethod): Promise<boolean> {
     if (choice !== SET_BY_WAREHOUSE) return true
-    const warehouse = this.owner.getWarehouse()
-    const isMethodMissing = warehouse.hasBatch && isMissing(warehouse.warehouseBatchOutWay)
+    const { warehouseBatchOutWay: knownMethod, ...warehouse } = this.owner.getWarehouse()
+    const isMethodMissing = warehouse.hasBatch && isMissing(knownMethod)
     if (!isMethodMissing) return true
 
     const { form } = this.owner
     const { merchantId = form.merchantId } = warehouse
-    const loaded = await loadWithSpinner('加载中', () =>
-      loadWarehouse({ ...warehouse, merchantId, warehouseBatchOutWay: undefined }),
-    )
+    const loaded = await loadWithSpinner('加载中', () => loadWarehouse({ ...warehouse, merchantId }))
     if (!loaded) return false
 
     const [, warehouseMethodField] = this.methodFields

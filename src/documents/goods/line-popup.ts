@@ -147,7 +147,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   /** Whether the next key replaces the value of the focused field. */
   private shouldReplaceValue = false
   /** The value that the focused field gets back if the user leaves it empty. */
-  protected fallbackValue: unknown = ''
+  protected valueIfLeftEmpty: unknown = ''
   /** The line as it was before the user typed into the focused field. After every key, the other fields are recalculated from this line. */
   protected lineBeforeInput: GoodsLine = {}
   /** The fields that the last key has changed: the focused field, and those that were recalculated. */
@@ -290,13 +290,13 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
   /** Makes the next key replace the value of the focused field. If the user then leaves the field empty, the old value is restored. */
   private replaceValueOnNextKey(): void {
-    if (this.focusKey) this.fallbackValue = this.goodMsg[this.focusKey]
+    if (this.focusKey) this.valueIfLeftEmpty = this.goodMsg[this.focusKey]
     this.shouldReplaceValue = true
   }
 
   /** Ends the input in the focused field before another editable field gets the focus. A quantity that the user has cleared becomes 0. */
   protected commitFieldBeforeFocusChange(): void {
-    if (this.canClearToZero && this.focusedField?.isQuantity) this.fallbackValue = 0
+    if (this.canClearToZero && this.focusedField?.isQuantity) this.valueIfLeftEmpty = 0
     this.resetEmptyFocusedField()
   }
   /** Ends the input when the user goes on to something else, such as the remark. The next key then replaces the field's value. */
@@ -304,7 +304,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     this.resetEmptyFocusedField()
     this.replaceValueOnNextKey()
   }
-  /** Resets the focused field to `fallbackValue` if the user has left it empty. */
+  /** Resets the focused field to `valueIfLeftEmpty` if the user has left it empty. */
   protected resetEmptyFocusedField(): void {
     const { focusKey } = this
     if (focusKey && !isEntered(this.goodMsg[focusKey])) this.resetFocusedField(focusKey)
@@ -320,6 +320,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
 
     this.shouldReplaceValue = false
     if (!this.focusKey) {
+      // if all fields are read-only, the user can't have meant any of them
       this.hasTypedWithoutFocus = this.visibleFields.some(({ isEditable }) => isEditable)
     } else if (text) {
       this.writeFocusedField(this.focusKey, text)
@@ -369,23 +370,24 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
   /**
    * Shows the focused field empty, because the user has deleted its text. Until they type a new value, the other fields are calculated with
-   * `fallbackValue`.
+   * `valueIfLeftEmpty`.
    */
   private clearFocusedField(focusKey: LineField): void {
     this.resetFocusedField(focusKey)
     Object.assign(this.goodMsg, { [focusKey]: '' })
     this.rememberChangedFields()
   }
-  /** Resets the focused field to `fallbackValue`, and the other fields to the values that belong to it. */
+  /** Sets the focused field to `valueIfLeftEmpty`, which is usually its old value, and the other fields to the values that belong to it. */
   private resetFocusedField(focusKey: LineField): void {
-    let value = this.fallbackValue
-    // without a fallback, a quantity becomes 0, but a price stays empty: nobody has entered one
+    let value = this.valueIfLeftEmpty
+    // a missing quantity becomes 0, but a missing price stays empty: nobody has entered one
     if (!value && this.focusedField?.isQuantity) value = 0
-    const isValueBeforeInput = (value || 0) === (this.lineBeforeInput[focusKey] || 0)
+    const oldValue = this.lineBeforeInput[focusKey]
+    const isOldValue = (value || 0) === (oldValue || 0)
 
     this.undoPreviousKey()
-    // with the value from before the input, the other fields needn't be recalculated: they have their old values again
-    if (isValueBeforeInput) Object.assign(this.goodMsg, { [focusKey]: value })
+    // with the old value, there is nothing to recalculate: the other fields have their old values again
+    if (isOldValue) Object.assign(this.goodMsg, { [focusKey]: value })
     else this.setValueAndRecalculate(focusKey, value)
     this.rememberChangedFields()
   }

@@ -236,6 +236,6 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
 
     this.goodMsg.amount = 0
     // without this, the next Enter after a validation error would restore the old amount
-    this.fallbackValue = 0
+    this.valueIfLeftEmpty = 0
   }
 }
