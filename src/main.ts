@@ -118,6 +118,7 @@ async function startApp(): Promise<void> {
   await relaunch(SIGN_IN_PATH)
   // until now, the page has shown the start screen from index.html
   createApp(App).mount('#app')
+  // load the table of the other screens while the user signs in
   void loadScreenRoutes()
 }
 

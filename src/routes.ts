@@ -128,6 +128,7 @@ const customScreens: LazyModules<Component> = import.meta.glob<{ default: Compon
 const listModules: LazyModules<ListDefinition> = import.meta.glob<{ default: ListDefinition }>('./pages/**/index.ts')
 const editorModules: LazyModules<EditorClass> = import.meta.glob<{ default: EditorClass }>('./pages/**/add.ts')
 
+/** Loads the component of a screen. If the screen has none of its own, creates one that shows its list or editor. */
 async function loadScreenComponent(path: string): Promise<Component> {
   const loadCustomScreen = customScreens[`.${path}.vue`]
   if (loadCustomScreen) return (await loadCustomScreen()).default

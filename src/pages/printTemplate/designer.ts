@@ -265,8 +265,10 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   /** Opens the settings of the selected element: those for barcodes (0), or those for texts (1). */
   async editDetail(settingKind: 0 | 1): Promise<void> {
     const { selectItem } = this
+    if (!selectItem) return
+
     const isForBarcode = settingKind === 0
-    if (!selectItem || (isForBarcode && selectItem.type !== 'code')) return
+    if (isForBarcode && selectItem.type !== 'code') return
 
     const setting = isForBarcode ? codeSetting : textSetting
     const edited = await openDialog(SettingSheet, { setting, value: selectItem })

@@ -124,6 +124,7 @@ export function createBarcodeSvgPath({ codeType = '', dwh }: LabelElement): { pa
 function encodeSampleCode(codeType: string): string {
   const barcode: { encodings?: { data: string }[] } = {}
   try {
+    // `ean128`: printers print the type CODE_128 as EAN128. `flat`: all bars have the same height
     JsBarcode(barcode, String(testValue.symbol), { format: codeType.replace('_', ''), ean128: true, flat: true })
   } catch {
     return ''

@@ -64,6 +64,7 @@ function createInputRow(label: string, field: string, type: 'ipt' | 'num' = 'ipt
   return row
 }
 
+/** Creates a row in which the user chooses one of the `values`. The picker shows them as texts. */
 const createPickerRow = (label: string, field: string, title: string, values: readonly (string | number)[]): Row => ({
   label,
   field,

@@ -92,6 +92,7 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
   protected getNumberFields(): NumberField[] {
     const { purchaseUnit = '', unit = '' } = this.goodMsg
     if (isWeighed(this.goodMsg)) {
+      // for example "每（筐）" (per crate)
       const each = `每（${purchaseUnit}）`
       return [
         createWeightField('采购数', 'unitCount'),
@@ -135,10 +136,16 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
       fields.push({ label: '采购容器', text: purchaseUnit, openPicker: () => this.chooseContainer() })
     }
 
-    const setText = (text: string) => {
+    const setRemark = (text: string) => {
       this.goodMsg.remark = text
     }
-    fields.push({ label: '备注', text: remark, placeholder: '请输入备注', setText, isBelowNumbers: true })
+    fields.push({
+      label: '备注',
+      text: remark,
+      placeholder: '请输入备注',
+      setText: setRemark,
+      isBelowNumbers: true,
+    })
     return fields
   }
 

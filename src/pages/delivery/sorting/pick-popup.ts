@@ -72,9 +72,11 @@ export class PickPopup extends LinePopup<PickList> {
       fields.push({ label: '分拣单位', text: purchaseUnit ?? '', openPicker: () => this.chooseUnit() })
     }
 
-    // hide the stock of the batch until a batch is chosen
-    const batchFields = super.getChoiceFields().filter(({ openPicker }) => openPicker || this.line.batchNo)
-    return [...fields, ...batchFields]
+    const batchFields = super.getChoiceFields()
+    const isBatchChosen = Boolean(this.line.batchNo)
+    if (isBatchChosen) return [...fields, ...batchFields]
+    // without a batch, show only the field that chooses one, but not the stock of the batch
+    return [...fields, ...batchFields.filter(({ openPicker }) => openPicker)]
   }
 
   /** Lets the user choose in which unit they pick, such as a crate. The weights and the total then change with the unit. */

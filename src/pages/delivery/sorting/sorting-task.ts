@@ -127,8 +127,10 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     if (this.isScreenClosed) return undefined
 
     const content = getContent(reply)
-    // a response without a list of rows is an error: even a task without products has an empty list
-    if (content && Array.isArray(getRowsFromReply(content, method))) return content
+    // even a task without products has an empty list of rows, so a response without this list is an error
+    const hasRows = content && Array.isArray(getRowsFromReply(content, method))
+    if (hasRows) return content
+
     showFailure(reply, '加载失败')
     return undefined
   }
