@@ -5,6 +5,7 @@ import {
   type DocumentAction,
   type GoodsLine,
   type LineOperation,
+  SAVE,
   type VoucherSaveBody,
 } from '@/common/voucher'
 import SupNoEqGoods from '@/documents/goods/SupNoEqGoods.vue'
@@ -83,16 +84,17 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
   /** The actions, save or approve, that the user has already confirmed in `confirmSave`. The user isn't asked about them again. */
   private readonly confirmedActions = new Set<DocumentAction>()
 
+  /** Asks the user about products that they may not want to buy from this supplier. Returns whether to continue. */
   protected override async confirmSave({ details }: VoucherSaveBody, action: DocumentAction): Promise<boolean> {
     if (this.confirmedActions.has(action)) return true
     const tableData = this.findLinesToConfirm(details, action)
     if (tableData.length === 0) return true
 
-    const title =
-      action === APPROVE
-        ? '本单存在于供应商不匹配的商品，是否确认审核'
-        : '下列商品存在未到货记录，您是否确认继续向此供应商订货'
-    const isConfirmed = await openDialog(SupNoEqGoods, { title, tableData })
+    const titles = {
+      [APPROVE]: '本单存在于供应商不匹配的商品，是否确认审核',
+      [SAVE]: '下列商品存在未到货记录，您是否确认继续向此供应商订货',
+    }
+    const isConfirmed = await openDialog(SupNoEqGoods, { title: titles[action], tableData })
     if (isConfirmed) this.confirmedActions.add(action)
     return Boolean(isConfirmed)
   }
@@ -102,10 +104,13 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
    */
   private findLinesToConfirm(lines: readonly GoodsLine[], action: DocumentAction): GoodsLine[] {
     const { supplierId = '' } = this.form
-    // Only ask about lines with a quantity: after the user has fetched all products of the supplier, most lines have none.
+    // only ask about lines with a quantity: after the user has fetched all products of the supplier, most lines have none
     const enteredLines = lines.filter(hasQuantity)
     if (action === APPROVE) return enteredLines.filter(line => !isSuppliedBy(line, supplierId))
-    return this.shouldAskAboutOpenOrders ? enteredLines.filter(line => toNumber(line.noArrival) === 1) : []
+    if (!this.shouldAskAboutOpenOrders) return []
+
+    const hasNotArrived = ({ noArrival }: GoodsLine) => toNumber(noArrival) === 1
+    return enteredLines.filter(hasNotArrived)
   }
 
   protected override get supplierProductFilters(): RequestData {

@@ -62,8 +62,16 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
     }
 
     const question = '获取供应商商品会清空单据明细，是否确认获取？'
-    if (this.tableData.some(hasQuantity) && !(await ask(question, { isDestructive: true }))) return
+    const hasEnteredLines = this.tableData.some(hasQuantity)
+    if (hasEnteredLines && !(await ask(question, { isDestructive: true }))) return
 
+    const products = await this.loadSupplierProductsOrShowError(supplierId)
+    const lines = products?.map(product => this.createLineForFetchedProduct(product))
+    if (lines && ensureLinesFound(lines, supplierName)) {
+      await this.apply({ header: this.createEmptySourceDocumentFields(), lines })
+    }
+  }
+  private async loadSupplierProductsOrShowError(supplierId: string): Promise<readonly GoodsLine[] | undefined> {
     const query = {
       ...this.supplierProductFilters,
       ...this.getProductPickerFilters(),
@@ -75,14 +83,9 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
     const fetchProducts = () => successByFlag($http.get<{ content?: GoodsLine[] }>('goods/goods/selectGoods', query))
     const reply = await loadWithSpinner('加载中', fetchProducts)
     const found = getContent(reply)
-    if (!found) {
-      showFailure(reply, '查询失败')
-      return
-    }
+    if (found) return found.content ?? []
 
-    const lines = (found.content ?? []).map(product => this.createLineForFetchedProduct(product))
-    if (ensureLinesFound(lines, supplierName)) {
-      await this.apply({ header: this.createEmptySourceDocumentFields(), lines })
-    }
+    showFailure(reply, '查询失败')
+    return undefined
   }
 }

@@ -18,40 +18,31 @@ type Source = Pick<VoucherHeader, 'merchantId' | 'merchantName' | 'centreId' | '
 async function loadSourceDocumentSupplier(source: Source, terms: SupplierTerms): Promise<DocumentChange | undefined> {
   const { supplierId = '', supplierName, supplierNo = '' } = source
 
-  // if the server refuses the request, the content is this empty object
   const contentIfRefused: { formData?: SupplierRow } = {}
   const address = `base/suppliers/${supplierId}/update`
   const content = await loadContentOrShowError(address, {}, showFailureAndTreatAsEmpty, contentIfRefused)
   if (!content) return undefined
-  if (content.formData) return getDocumentChangeForSupplier(content.formData, terms)
 
-  // without `formData`, the user may not see the supplier's record
+  const supplier = content.formData
+  if (supplier) return getDocumentChangeForSupplier(supplier, terms)
+
   const header: Partial<VoucherHeader> = { supplierId, supplierName, supplierNo }
   if (terms.paymentRule !== 'never') header.paymentTime = ''
   return { header, settings: { supPriceSetting: '' } }
 }
 
 /**
- * Returns everything that a new document takes over from a source document: organisations, warehouse, supplier and lines. Returns undefined
- * if one of these couldn't be loaded.
+ * Returns the header that a new document takes over from a source document: organisations, warehouse and supplier. Returns undefined if one
+ * of these couldn't be loaded.
  */
-async function loadContentFromSourceDocument(
-  source: Source,
-  terms: SupplierTerms,
-  pendingLines: Promise<readonly GoodsLine[] | undefined>,
-  sourceFields: Partial<VoucherHeader>,
-): Promise<DocumentChange | undefined> {
-  const [supplier, warehouse, lines] = await Promise.all([
-    loadSourceDocumentSupplier(source, terms),
-    loadWarehouse(source),
-    pendingLines,
-  ])
-  if (!supplier || !warehouse || !lines) return undefined
+async function loadHeaderFromSourceDocument(source: Source, terms: SupplierTerms): Promise<DocumentChange | undefined> {
+  const [supplier, warehouse] = await Promise.all([loadSourceDocumentSupplier(source, terms), loadWarehouse(source)])
+  if (!supplier || !warehouse) return undefined
 
   const { merchantId, merchantName, centreId, centreName } = source
   const centre = isIdSet(centreId) && { centreId, centreName }
-  const header = { merchantId, merchantName, ...centre, ...warehouse, ...supplier.header, ...sourceFields }
-  return { header, settings: supplier.settings, lines }
+  const header = { merchantId, merchantName, ...centre, ...warehouse, ...supplier.header }
+  return { header, settings: supplier.settings }
 }
 
 /**
@@ -68,30 +59,35 @@ const calculateExactPrices = (line: GoodsLine): GoodsLine => ({
  * Loads what a receipt takes over from a supplier's orders: the header, and one line for each ordered product. The lines start with a
  * quantity of 0, because nothing has arrived yet. `getExtraFields` returns additional fields for a line.
  */
-export function loadReceiptContentFromOrders(
+export async function loadReceiptContentFromOrders(
   orders: readonly [DocumentRow, ...DocumentRow[]],
   terms: SupplierTerms,
   getExtraFields: (line: GoodsLine) => Partial<GoodsLine>,
 ): Promise<DocumentChange | undefined> {
-  const [first] = orders
-  const { supplierId, merchantId: orgId, warehouseId } = first
-  const query = { supplierId, orgId, warehouseId, orderIds: orders.map(order => order.id).join(',') }
-  const createReceiptLine = (orderLine: GoodsLine): GoodsLine => {
-    const line = calculateExactPrices(orderLine)
-    const quantities = { purchaseCount: line.count, count: 0, totalCount: 0, amount: 0, salePrice2: line.salePrice }
-    return { ...line, ...quantities, ...getExtraFields(line) }
-  }
-  const lines = loadContentOrShowError<GoodsLine[]>(
-    'voucher/purchaseVouchers/getPurchaseDetailByIds',
-    query,
-    successByContent,
-  ).then(orderLines => orderLines?.map(createReceiptLine))
+  const [orderLines, change] = await Promise.all([
+    loadOrderLines(orders),
+    loadHeaderFromSourceDocument(orders[0] as Source, terms),
+  ])
+  if (!orderLines || !change) return undefined
 
-  return loadContentFromSourceDocument(first as Source, terms, lines, {
-    orderInfos: stringifySourceDocuments(orders),
-    orderId: '',
-    orderNo: '',
-  })
+  const lines = orderLines.map(calculateExactPrices).map(line => ({
+    ...line,
+    purchaseCount: line.count,
+    count: 0,
+    totalCount: 0,
+    amount: 0,
+    salePrice2: line.salePrice,
+    ...getExtraFields(line),
+  }))
+  const sourceFields = { orderInfos: stringifySourceDocuments(orders), orderId: '', orderNo: '' }
+  return { ...change, header: { ...change.header, ...sourceFields }, lines }
+}
+
+/** Loads the lines of all these orders, which have the same supplier, organisation and warehouse. */
+function loadOrderLines(orders: readonly [DocumentRow, ...DocumentRow[]]): Promise<GoodsLine[] | undefined> {
+  const { supplierId, merchantId: orgId, warehouseId } = orders[0]
+  const query = { supplierId, orgId, warehouseId, orderIds: orders.map(order => order.id).join(',') }
+  return loadContentOrShowError('voucher/purchaseVouchers/getPurchaseDetailByIds', query, successByContent)
 }
 
 /** Returns a list with the receipt whose products are returned to the supplier. The list is empty if the user hasn't chosen a receipt. */
@@ -111,7 +107,10 @@ export async function loadReturnContentFromReceipt(
   const receipt = await loadSourceDocument(id, { voucherType }, successByFlag)
   if (!receipt) return undefined
 
+  const change = await loadHeaderFromSourceDocument(receipt.header, terms)
+  if (!change) return undefined
+
   const lines = receipt.lines.map(calculateExactPrices).map(line => ({ ...line, ...getExtraFields(line) }))
   const sourceFields = { storeInVoucherId: id, storeInVoucherNo: no }
-  return loadContentFromSourceDocument(receipt.header, terms, Promise.resolve(lines), sourceFields)
+  return { ...change, header: { ...change.header, ...sourceFields }, lines }
 }
