@@ -3,14 +3,17 @@ import { overlay } from './overlay'
 /** Matches elements that are blocked by a dialog. Icons are excluded, because they are always hidden from screen readers. */
 const HIDDEN_ELEMENTS = '[aria-hidden=true]:not(svg)'
 
-/** Marks everything except `field` as hidden, so that keyboards and screen readers can't reach it. A dialog's backdrop only stops taps. */
+/**
+ * Marks everything in the container except `field` as hidden, so that keyboards and screen readers can't reach it. A dialog's backdrop only
+ * stops taps.
+ */
 function hideContentExcept(container: Element, field: Element | null): void {
-  for (const part of container.children) {
-    const containsField = part.contains(field)
+  for (const element of container.children) {
+    if (element === field) continue
     // `inert` would be simpler, but Chrome 80 doesn't support it. Newer versions recalculate the styles of the whole screen for it, twice
     // for each line that is entered.
-    if (!containsField) part.setAttribute('aria-hidden', 'true')
-    else if (part !== field) hideContentExcept(part, field)
+    if (!element.contains(field)) element.setAttribute('aria-hidden', 'true')
+    else hideContentExcept(element, field)
   }
 }
 
@@ -42,18 +45,19 @@ const isBlockedBySpinner = (pressed: Element) =>
 
 /** Stops clicks on blocked elements, and keeps the focus away from them: the Tab key moves the focus into the dialog instead. */
 export function stopEventsOnBlockedElements(): void {
-  const stopEventIfBlocked = (event: Event) => {
-    const target = event.target as Element
-    // the target of a focus event may be the window, which has no `closest`
-    const isBeneathDialog = target.closest?.(HIDDEN_ELEMENTS)
-    const isBlocked = isBeneathDialog || (event.type === 'click' && isBlockedBySpinner(target))
-    if (!isBlocked) return
-
-    event.preventDefault()
-    event.stopPropagation()
-    if (event.type === 'focus') focusTopDialog()
-  }
   for (const name of ['click', 'focus', 'blur']) addEventListener(name, stopEventIfBlocked, true)
+}
+
+function stopEventIfBlocked(event: Event): void {
+  const target = event.target as Element
+  // the target of a focus event may be the window, which has no `closest`
+  const isBeneathDialog = target.closest?.(HIDDEN_ELEMENTS)
+  const isBlocked = isBeneathDialog || (event.type === 'click' && isBlockedBySpinner(target))
+  if (!isBlocked) return
+
+  event.preventDefault()
+  event.stopPropagation()
+  if (event.type === 'focus') focusTopDialog()
 }
 
 /** Focuses the dialog itself: a scanner's Enter would press a focused button, and a focused field would open the phone's keyboard. */

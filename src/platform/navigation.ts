@@ -51,7 +51,12 @@ export function useScreen(): Screen {
   return screen
 }
 
-export function createScreen(path: string, query: Record<string, string> = {}, title = '', component: Component = {}) {
+export function createScreen(
+  path: string,
+  query: Record<string, string> = {},
+  title = '',
+  component: Component = {},
+): Screen {
   return {
     id: nextId++,
     path,
@@ -60,7 +65,7 @@ export function createScreen(path: string, query: Record<string, string> = {}, t
     component: markRaw(component),
     onShow: new Set(),
     onLeave: new Set(),
-  } as Screen
+  }
 }
 
 async function loadScreen(address: string): Promise<Screen | undefined> {

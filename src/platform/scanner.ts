@@ -14,13 +14,13 @@ export const scanner = {
 /**
  * Reads a code with the camera. An error message appears if the user cancels or something fails, and the result is then an empty string.
  */
-export async function scanCode(failure = '扫描失败'): Promise<string> {
+export async function scanCode(failureMessage = '扫描失败'): Promise<string> {
   try {
     const code = await scanner.scan()
-    if (!code) toastFailure(failure)
+    if (!code) toastFailure(failureMessage)
     return code
   } catch (error) {
-    toastFailure(getErrorMessage(error, failure))
+    toastFailure(getErrorMessage(error, failureMessage))
     return ''
   }
 }

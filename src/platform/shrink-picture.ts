@@ -6,10 +6,14 @@ import { runWithSpinner } from './overlay'
  */
 const sizesToTry = [2200, 1400, 1040, 700, 420]
 
-/** Draws the image with at most `size` × `size` pixels. Returns null if the browser can't draw it. */
+/**
+ * Draws the image with at most `size` × `size` pixels, and keeps its proportions: with a size of 1000, 4000 × 1000 pixels become 2000 × 500.
+ * Returns null if the browser can't draw it.
+ */
 async function drawScaled(image: HTMLImageElement, size: number): Promise<Blob | null> {
   const canvas = document.createElement('canvas')
-  const scale = Math.min(1, size / Math.sqrt(image.naturalWidth * image.naturalHeight))
+  const originalSize = Math.sqrt(image.naturalWidth * image.naturalHeight)
+  const scale = Math.min(1, size / originalSize)
   canvas.width = Math.round(image.naturalWidth * scale)
   canvas.height = Math.round(image.naturalHeight * scale)
   const context = canvas.getContext('2d')
@@ -28,12 +32,14 @@ export async function shrinkPicture(picture: File, maxBytes: number): Promise<Fi
   return runWithSpinner('加载中', () => shrinkUntilFits(picture, maxBytes))
 }
 
+/** Returns the largest version of the picture whose file has at most `maxBytes`, or the original file if there is none. */
 async function shrinkUntilFits(picture: File, maxBytes: number): Promise<File> {
   const address = URL.createObjectURL(picture)
   try {
     const image = new Image()
     image.src = address
     await image.decode()
+
     for (const size of sizesToTry) {
       const scaled = await drawScaled(image, size)
       if (!scaled || scaled.size > maxBytes) continue

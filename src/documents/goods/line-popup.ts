@@ -64,6 +64,7 @@ export const createPriceField = (
   label,
   isEditable: true,
   priceKind: 'line',
+  // `visibleFields` hides the price if the user may not see it
   format: value => priceFormat(value, null),
   ...options,
 })
@@ -77,6 +78,7 @@ export const createAmountField = (
   label,
   isEditable: false,
   priceKind: 'line',
+  // `visibleFields` hides the amount if the user may not see it
   format: value => formatAmount(value, null),
   ...options,
 })

@@ -274,7 +274,7 @@ export class DocumentListMixin extends ReactiveObject {
     // the other editor can be the list's own one, in which case its usual permissions are also sufficient
     return draft.path === this.editorPath && this.canResumeDraftInOwnEditor(draft)
   }
-  /** The same for drafts from the editor that this list opens. */
+  /** Returns whether the user may continue a draft from the editor that this list opens. */
   private canResumeDraftInOwnEditor(draft: Draft): boolean {
     const { createPermission, buttons = [editButton] } = this.kind
     const isNewDocument = !draft.documentId

@@ -22,15 +22,15 @@ async function getAlbumPath(): Promise<string | undefined> {
 const pictureSettings = { width: 1920, quality: 85 }
 
 /**
- * Reads a picture as a file. `at` is the position of the picture among those that were chosen together. The file name contains this number,
- * because pictures that are read at the same time would otherwise have the same name.
+ * Reads a picture as a file. `index` is the position of the picture among those that were chosen together. The file name contains it, because
+ * pictures that are read at the same time would otherwise have the same name.
  */
-async function readPictureAsFile({ webPath, format }: Pick<Photo, 'webPath' | 'format'>, at = 0): Promise<File> {
+async function readPictureAsFile({ webPath, format }: Pick<Photo, 'webPath' | 'format'>, index = 0): Promise<File> {
   const response = await fetch(String(webPath))
   const picture = await response.blob()
   // the name only contains Latin letters and digits, because uploads from the phone drop other characters
   const time = new Date().toISOString().replace(/\D/g, '').slice(0, 14)
-  const number = at > 0 ? `_${at + 1}` : ''
+  const number = index > 0 ? `_${index + 1}` : ''
   return new File([picture], `IMG_${time}${number}.${format}`, { type: picture.type || `image/${format}` })
 }
 

@@ -18,16 +18,16 @@ async function downloadAppUpdate(
   address: string,
   onProgress: (loaded: number, total: number) => void,
 ): Promise<string> {
-  const stop = new AbortController()
+  const abortController = new AbortController()
   let timer: ReturnType<typeof setTimeout> | undefined
   const restartTimeout = () => {
     clearTimeout(timer)
-    timer = setTimeout(() => stop.abort(), STALL_TIMEOUT)
+    timer = setTimeout(() => abortController.abort(), STALL_TIMEOUT)
   }
 
   restartTimeout()
   try {
-    const reply = await fetch(address, { signal: stop.signal })
+    const reply = await fetch(address, { signal: abortController.signal })
     if (!reply.ok || !reply.body) throw new Error(`no package at ${address}`)
     const total = Number(reply.headers.get('content-length'))
     await saveUpdatePartByPart(reply.body, total, loaded => {
@@ -47,29 +47,31 @@ async function saveUpdatePartByPart(
   total: number,
   onLoaded: (loaded: number) => void,
 ): Promise<void> {
-  let loaded = 0
-  let written = 0
-  let part: Uint8Array<ArrayBuffer>[] = []
-  const writePart = async () => {
-    const dataUrl = await toDataUrl(new Blob(part))
+  let loadedBytes = 0
+  let writtenBytes = 0
+  let unwrittenChunks: Uint8Array<ArrayBuffer>[] = []
+  const writeChunks = async () => {
+    const dataUrl = await toDataUrl(new Blob(unwrittenChunks))
     const content = { ...UPDATE, data: dataUrl.split(',')[1] ?? '' }
-    if (written === 0) await Filesystem.writeFile(content)
+    const isFirstPart = writtenBytes === 0
+    // the first part replaces the file of an earlier update
+    if (isFirstPart) await Filesystem.writeFile(content)
     else await Filesystem.appendFile(content)
-    written = loaded
-    part = []
+    writtenBytes = loadedBytes
+    unwrittenChunks = []
   }
 
   const reader = data.getReader()
   for (let next = await reader.read(); !next.done; next = await reader.read()) {
-    part.push(next.value)
-    loaded += next.value.length
-    onLoaded(loaded)
-    if (loaded - written >= PART_SIZE) await writePart()
+    unwrittenChunks.push(next.value)
+    loadedBytes += next.value.length
+    onLoaded(loadedBytes)
+    if (loadedBytes - writtenBytes >= PART_SIZE) await writeChunks()
   }
 
-  const isIncomplete = loaded === 0 || (total > 0 && loaded !== total)
-  if (isIncomplete) throw new Error(`${loaded} of ${total} bytes arrived`)
-  if (loaded > written) await writePart()
+  const isIncomplete = loadedBytes === 0 || (total > 0 && loadedBytes !== total)
+  if (isIncomplete) throw new Error(`${loadedBytes} of ${total} bytes arrived`)
+  if (loadedBytes > writtenBytes) await writeChunks()
 }
 
 /**
