@@ -117,9 +117,13 @@ export class LocationForm extends ReactiveObject {
 
     // The server also returns partial matches, in any order. So load page after page until one contains the location, or nothing new.
     for (let page = 1; ; page++) {
-      const rows = await this.fetchLocations(entry.warehouse, code, page)
-      if (!rows) return 'requestFailed'
+      const reply = await this.requestLocations(entry.warehouse, code, page)
+      if (!isSuccess(reply)) {
+        showFailure(reply, '查询失败')
+        return 'requestFailed'
+      }
 
+      const rows = getContent(reply)?.content ?? []
       const location = rows.find(({ no, name }) => equalsIgnoringCase(no, code) || equalsIgnoringCase(name, code))
       if (location) {
         this.setLocation(entry, location)
@@ -136,21 +140,12 @@ export class LocationForm extends ReactiveObject {
     }
   }
 
-  /** Fetches one page of the locations that match a code. If the request fails, the user sees a message, and the result is undefined. */
-  private async fetchLocations(
-    { warehouseId }: LocationWarehouse,
-    code: string,
-    page: number,
-  ): Promise<StorageLocation[] | undefined> {
+  /** Requests one page of the locations that match a code. */
+  private requestLocations({ warehouseId }: LocationWarehouse, code: string, page: number) {
     const address = 'base/warehouseStorageSpaces/getGoodsStorageSpaces'
     const { goodsId } = this.line
     const query = { code, keyword: code, 'page.size': 100, warehouseId, goodsId, 'page.pn': page }
-    const reply = await loadWithSpinner('加载中', () =>
-      successByFlag($http.get<PagedContent<StorageLocation>>(address, query)),
-    )
-    if (isSuccess(reply)) return getContent(reply)?.content ?? []
-    showFailure(reply, '查询失败')
-    return undefined
+    return loadWithSpinner('加载中', () => successByFlag($http.get<PagedContent<StorageLocation>>(address, query)))
   }
 
   /** Looks up the text of an entry, unless the entry already has a valid location. Returns whether it has one now. */
