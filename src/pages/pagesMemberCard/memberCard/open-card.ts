@@ -334,7 +334,10 @@ export class NewCardForm extends RecordEdit<NewCard> {
     await this.loadRuleIfCardIsComplete({ shouldSetMinimumAmount: hasNoAmount, runRequest })
   }
 
-  /** Makes the member's phone number the card's number. If that isn't possible, the user sees the reason, and the card has no number. */
+  /**
+   * Makes the member's phone number the card's number. If it is invalid or another card has it, the user sees the reason, and the card gets
+   * no number. If the app can't find out whether another card has it, the number is used nevertheless.
+   */
   private async usePhoneAsCardNumber(): Promise<void> {
     const { phone } = this.form
     if (phone.length !== PHONE_LENGTH) {
