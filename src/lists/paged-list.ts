@@ -210,7 +210,8 @@ export class PagedList<Row> extends ReactiveObject {
     const { reloadId } = this
     const page = this.lastLoadedPage + 1
     this.status = 'loading'
-    const reply = await this.fetchNextPage(page)
+    const nextPage = await this.fetchPages(page, 1)
+    const reply = await this.addRowsThatHaveMoved(nextPage, page)
     if (reloadId !== this.reloadId) return
     if ('errorMessage' in reply) {
       this.markAsFailed('nextPage', reply.errorMessage)
@@ -232,26 +233,22 @@ export class PagedList<Row> extends ReactiveObject {
     this.status = isPastEnd || reply.isLast ? 'nomore' : 'loadmore'
   }
 
-  /** Fetches the rows after those in the list, even if some of them have moved to an earlier page. */
-  private async fetchNextPage(page: number): Promise<PageReply<Row>> {
-    const nextPage = await this.fetchPages(page, 1)
-    if ('errorMessage' in nextPage) return nextPage
-    const isTotalUnchanged = nextPage.total && nextPage.total === this.total
-    return isTotalUnchanged ? nextPage : this.addRowsThatHaveMoved(nextPage, page)
-  }
-
   /**
    * If rows were deleted on the server, later rows have moved to earlier pages. So this method fetches the pages before `page`, until one
-   * of them contains a row that is already in the list.
+   * of them contains a row that is already in the list. If no row can have moved, returns `nextPage` as it is.
    */
-  private async addRowsThatHaveMoved(nextPage: LoadedPage<Row>, page: number): Promise<PageReply<Row>> {
+  private async addRowsThatHaveMoved(nextPage: PageReply<Row>, page: number): Promise<PageReply<Row>> {
+    if ('errorMessage' in nextPage) return nextPage
+    const isTotalUnchanged = nextPage.total && nextPage.total === this.total
+    if (isTotalUnchanged) return nextPage
+
     const listedKeys = new Set(this.rows.map(this.getRowKey))
     const isListed = (row: Row) => listedKeys.has(this.getRowKey(row))
     let { rows } = nextPage
     for (let earlierPage = page - 1; earlierPage > 0 && !rows.some(isListed); earlierPage--) {
       // even page 1 must come from the same search as the list
       const repeatsSearch = true
-      const reply = await this.fetchPages(earlierPage, 1, repeatsSearch)
+      const reply = await this.fetchPage(earlierPage, this.pageSize, repeatsSearch)
       if ('errorMessage' in reply) return reply
       rows = this.joinPages([reply.rows, rows])
     }
