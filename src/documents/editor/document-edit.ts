@@ -432,8 +432,9 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     }
 
     const invalidLine = this.tableData.findIndex(line => this.findSaveError(line))
-    if (invalidLine >= 0) this.showLineError(invalidLine)
-    return invalidLine < 0
+    const hasInvalidLine = invalidLine >= 0
+    if (hasInvalidLine) this.showLineError(invalidLine)
+    return !hasInvalidLine
   }
   protected get needsLines(): boolean {
     return true
@@ -539,17 +540,18 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
     const removedLines = new Set(zeroLines)
     const details = body.details.filter(line => !removedLines.has(line))
-    const remainingBody = { ...body, details }
+    const bodyWithoutZeroLines = { ...body, details }
+    // an approval deletes them later, because the user can still cancel it
     if (action === SAVE) this.deleteZeroLines()
 
     if (details.length === 0) {
       toast('清除后商品明细为空')
     } else if (action === SAVE) {
-      await this.mulitiAudit(remainingBody, action)
+      await this.mulitiAudit(bodyWithoutZeroLines, action)
     } else {
-      // The server approves the version that was saved last, so first save the document without these lines. Do so only after the last
-      // question, because the user can cancel until then. The save also reloads the document, and the lines disappear from the screen.
-      await this.mulitiAudit(remainingBody, action, () => this.saveBeforeApproval(remainingBody))
+      // The server approves the version that was saved last. So after the last question, save the document without these lines. It is then
+      // reloaded, and the lines disappear from the screen.
+      await this.mulitiAudit(bodyWithoutZeroLines, action, () => this.saveBeforeApproval(bodyWithoutZeroLines))
     }
   }
   /** Deletes the lines without a quantity from the document. */

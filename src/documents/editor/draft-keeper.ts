@@ -39,6 +39,7 @@ export class DraftKeeper extends BaseDraftKeeper<DocumentEditMixin, DraftHeader>
     return this.editor.draftName || (subject && `新单据 ${subject}`)
   }
 
+  /** Returns what the draft contains besides the lines. See `DraftHeader` for the fields. */
   protected getDraftContent(): DraftHeader {
     const { form, headerRows, settingForm, serverCopy, defaultDateSetOn } = this.editor
     const { costList, supPriceSetting } = settingForm
@@ -61,6 +62,7 @@ export class DraftKeeper extends BaseDraftKeeper<DocumentEditMixin, DraftHeader>
     return hasChanged ? DOCUMENT_CHANGED : undefined
   }
 
+  /** Puts the content of a draft into the editor. */
   protected restoreContent(
     { form, costList, supPriceSetting, datedOn, unconfirmed }: DraftHeader & { unconfirmed: boolean },
     lines: GoodsLine[],

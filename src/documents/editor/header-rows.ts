@@ -67,10 +67,7 @@ export function createEmployeeRow({
   }
 }
 
-/**
- * Creates a row for choosing one of a few options. `textField` and `valueField` are the names of the header fields for the text and the value of the
- * chosen option.
- */
+/** Creates a row for choosing one of a few options. The header stores the option's text in `textField`, and its value in `valueField`. */
 export const createOptionRow = (
   label: string,
   valueList: readonly Option[],
@@ -189,8 +186,8 @@ export function createSupplierRow({
 }
 
 /**
- * Adds to a change of the supplier that the document loses its links to the source documents, such as orders to the old supplier. The user
- * is asked first if there are any.
+ * Returns the change for another supplier with an addition: the document also loses its links to the source documents, such as orders to
+ * the old supplier. If there are any, the user is asked first.
  */
 function addUnlinkingToChange(page: Page, { header, settings }: DocumentChange): DocumentChange {
   const change: DocumentChange = { header: { ...page.createEmptySourceDocumentFields(), ...header }, settings }

@@ -122,8 +122,9 @@ async function chooseSourcesAndLoadContent(
   if (!content) return undefined
 
   // if the source documents have no products, the user sees a message, and the current lines stay
-  const replacesLines = page.tableData.length > 0 && content.lines !== undefined
-  if (replacesLines && !ensureLinesFound(content.lines ?? [], formatSourceNumbers(chosen))) return undefined
+  const { lines } = content
+  const hasLinesToReplace = page.tableData.length > 0
+  if (lines && hasLinesToReplace && !ensureLinesFound(lines, formatSourceNumbers(chosen))) return undefined
 
   const change: DocumentChange = { question: getReplaceLinesQuestion(page, label), losesData: true, ...content }
   if (isSameChoice) {

@@ -31,7 +31,7 @@ export async function submitActionAfterSavingChanges(
   return send(action)
 }
 
-/** Updates the editor after the user has saved or completed an acceptance or a review. The document isn't reloaded, so typed values stay. */
+/** Updates the editor after the user has saved or completed an acceptance or a review. Typed values stay, because nothing is reloaded. */
 export function showAcceptanceOrReviewResult(
   page: VoucherProtocol,
   { content, message }: SaveReply,

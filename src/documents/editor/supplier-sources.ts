@@ -26,6 +26,7 @@ async function loadSourceDocumentSupplier(source: Source, terms: SupplierTerms):
   const supplier = content.formData
   if (supplier) return getDocumentChangeForSupplier(supplier, terms)
 
+  // the user may not see the supplier's record
   const header: Partial<VoucherHeader> = { supplierId, supplierName, supplierNo }
   if (terms.paymentRule !== 'never') header.paymentTime = ''
   return { header, settings: { supPriceSetting: '' } }

@@ -50,7 +50,9 @@ export abstract class TermsEdit extends DocumentEditMixin {
    * get two prices by mistake. After a scan, the user is asked instead.
    */
   protected override async confirmAddingProductAgain(goods: GoodsLine, { isScanned = false } = {}): Promise<boolean> {
-    if (isScanned || !this.isReport(goods)) return super.confirmAddingProductAgain(goods)
+    const isRejected = !isScanned && this.isReport(goods)
+    if (!isRejected) return super.confirmAddingProductAgain(goods)
+
     toast(`${goods.name},当前${this.nounForDuplicateLine}已存在`)
     return false
   }

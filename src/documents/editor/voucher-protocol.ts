@@ -381,15 +381,15 @@ export abstract class VoucherProtocol extends BaseEditor {
     const canContinue = await this.ensureStillEditable(flattenEnums(content.voucher))
     if (!canContinue) return undefined
 
-    // a colleague may have approved in the meantime. The header doesn't show that: its state stays "REVIEW" until the last approval
+    // The header doesn't show whether a colleague has approved in the meantime: its state stays "REVIEW" until the last approval.
     this.updateAuditState(content)
     return content
   }
   private async showWhyDocumentCannotBeOpened(reply: ResponseEnvelope | undefined): Promise<void> {
     showFailure(reply, '保存失败', 3000)
 
-    // If the server refuses to open the document, for example because it was deleted, unsaved changes can no longer be saved. After anything
-    // else, such as a lost connection, the user can try again.
+    // If the server refuses to open the document, for example because it was deleted, the user's changes can no longer be saved. After
+    // anything else, such as a lost connection, they can try again.
     if (isFailure(reply) && this.hasUnsavedChanges) {
       this.loading = 'failed'
       await this.showDraftAsReadOnly(this.form, this.tableData)
@@ -408,7 +408,8 @@ export abstract class VoucherProtocol extends BaseEditor {
     if (!currentVersion) return false
 
     const isUnchanged = this.serverCopy.isRememberedVersion(currentVersion)
-    // Set this only after the comparison, which can take a while on a slow phone. With an earlier time, the check would already seem outdated.
+    // Set this only after the comparison, which can take a while on a slow phone. With an earlier time, the check would already seem
+    // outdated.
     this.lastCheckedAt = Date.now()
     if (isUnchanged) return true
 
@@ -437,9 +438,10 @@ export abstract class VoucherProtocol extends BaseEditor {
    * with the next tap.
    */
   protected async reloadAndReportChanges(): Promise<void> {
-    const { checksums } = this.serverCopy
+    const { checksums: checksumsBeforeReload } = this.serverCopy
     const isLoaded = await this.init()
-    if (isLoaded && !this.serverCopy.hasSameChecksums(checksums)) await ask(DOCUMENT_CHANGED, { noCancel: true })
+    const hasChanged = isLoaded && !this.serverCopy.hasSameChecksums(checksumsBeforeReload)
+    if (hasChanged) await ask(DOCUMENT_CHANGED, { noCancel: true })
   }
 
   // ---- saving and approving ----
@@ -480,14 +482,16 @@ export abstract class VoucherProtocol extends BaseEditor {
   async showAuditLog(body: VoucherSaveBody, beforeApproval = async () => true): Promise<void> {
     const decision = await openDialog(AuditLogs, { auditLogs: this.auditLogs, hasAudit: this.isNextAudit })
     if (!decision) return
-    if (!isRejection(decision) && !(await beforeApproval())) return
-    await this.sendForm(APPROVE, body, decision)
+
+    const canSend = isRejection(decision) || (await beforeApproval())
+    if (canSend) await this.sendForm(APPROVE, body, decision)
   }
 
   /** Sends a save, an approval or a rejection, and handles the response. Returns whether the screen then shows the saved version. */
   protected async sendForm(action: DocumentAction, body: VoucherSaveBody, decision?: AuditDecision): Promise<boolean> {
     // send a rejection even if a colleague has changed the document, so that the typed reason isn't lost
-    if (!isRejection(decision) && !(await this.ensureNoNewChangesAfterQuestion())) return false
+    const canSend = isRejection(decision) || (await this.ensureNoNewChangesAfterQuestion())
+    if (!canSend) return false
 
     const reply = await this.sendChange(this.progressTexts[action], () =>
       this.sendSaveOrApprovalRequest(action, body, decision),
@@ -599,6 +603,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     } else if (action === APPROVE) {
       await this.reloadAfterUnknownApproval()
     } else if (!this.selectId) {
+      // another save could create a duplicate
       toastFailure(this.unknownOutcomeMessage, 3000)
     } else {
       showFailure(reply, '未收到保存结果', 3000)
@@ -676,7 +681,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     const isLoaded = await this.init(event)
     if (!isLoaded) return
 
-    // A document that needs several approvals has the state "REVIEW" before and after a decision. So check whether the decision has arrived.
+    // If a document needs several approvals, its state can be "REVIEW" before and after a decision. So look for the decision in the log.
     const hasNoNewDecision = this.auditLogs.length === decisionCount
     const wasRequestLost = this.form.state === 'REVIEW' && this.isUsersTurnToApprove && hasNoNewDecision
     if (wasRequestLost) toastFailure('请求失败')
@@ -704,8 +709,8 @@ export abstract class VoucherProtocol extends BaseEditor {
     isOwnTask = true,
   ): Promise<boolean> {
     const hasSucceeded = progress?.code === TASK_SUCCEEDED
-    const shouldCloseScreen = progress?.isClose
-    if (shouldCloseScreen) {
+    const mustCloseScreen = progress?.isClose
+    if (mustCloseScreen) {
       if (hasSucceeded) this.hasUnsavedChanges = false
       back()
       return false
