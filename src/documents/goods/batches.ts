@@ -32,13 +32,10 @@ interface BatchOwner {
 interface BatchOptions {
   /** The header field for the batch selection method that the user has chosen for this document. See `Batches` for the methods. */
   chosenMethodField?: BatchMethodField
-  /**
-   * Two header fields. The first contains the selection method that applies to the document, and is sent when saving. The second contains
-   * the method set for the warehouse.
-   */
-  methodFields?:
-    | readonly ['batchOutWay', 'warehouseBatchOutWay']
-    | readonly ['centreBatchOutWay', 'centreWarehouseBatchOutWay']
+  /** The header field for the selection method that applies to the document. It is sent when saving. */
+  savedMethodField?: 'batchOutWay' | 'centreBatchOutWay'
+  /** The header field for the selection method that is set for the warehouse. */
+  warehouseMethodField?: 'warehouseBatchOutWay' | 'centreWarehouseBatchOutWay'
   /** The validation errors for a line that takes more than its batch contains. Without them, the quantity has no limit, as in returns. */
   stockLimit?: {
     popupError: string
@@ -74,14 +71,16 @@ export class Batches {
   protected readonly isBatchRequired: boolean = true
 
   private readonly chosenMethodField: BatchMethodField
-  private readonly methodFields: NonNullable<BatchOptions['methodFields']>
+  private readonly savedMethodField: NonNullable<BatchOptions['savedMethodField']>
+  private readonly warehouseMethodField: NonNullable<BatchOptions['warehouseMethodField']>
 
   constructor(
     protected readonly owner: BatchOwner,
     private readonly options: BatchOptions = {},
   ) {
     this.chosenMethodField = options.chosenMethodField ?? 'batchOut'
-    this.methodFields = options.methodFields ?? ['batchOutWay', 'warehouseBatchOutWay']
+    this.savedMethodField = options.savedMethodField ?? 'batchOutWay'
+    this.warehouseMethodField = options.warehouseMethodField ?? 'warehouseBatchOutWay'
   }
 
   /** The selection method from the settings or, if these leave it open, from the document. */
@@ -108,9 +107,8 @@ export class Batches {
    */
   inferMissingBatchSelectionFields(): Partial<VoucherHeader> {
     const { form } = this.owner
-    const [savedMethodField, warehouseMethodField] = this.methodFields
-    const savedMethod = form[savedMethodField]
-    const warehouseMethod = form[warehouseMethodField]
+    const savedMethod = form[this.savedMethodField]
+    const warehouseMethod = form[this.warehouseMethodField]
     const chosenMethod = form[this.chosenMethodField]
 
     if (!chosenMethod && warehouseMethod) {
@@ -122,7 +120,7 @@ export class Batches {
     if (!warehouseMethod) {
       // if the document follows its warehouse, the saved method is that of the warehouse
       const followsWarehouse = (chosenMethod || this.configuredBatchSelectionMethod) === SET_BY_WAREHOUSE
-      if (followsWarehouse) return { [warehouseMethodField]: savedMethod }
+      if (followsWarehouse) return { [this.warehouseMethodField]: savedMethod }
     }
 
     return {}
@@ -205,15 +203,12 @@ export class Batches {
     const { merchantId = form.merchantId } = warehouse
     const loaded = await loadWithSpinner('加载中', () => loadWarehouse({ ...warehouse, merchantId }))
     if (!loaded) return false
-
-    const [, warehouseMethodField] = this.methodFields
-    form[warehouseMethodField] = loaded.warehouseBatchOutWay
+    form[this.warehouseMethodField] = loaded.warehouseBatchOutWay
     return true
   }
   getBatchSelectionForSave(): Partial<VoucherHeader> {
     if (!this.isBatchRequired || !this.owner.settingForm.settingBatchOut) return {}
-    const [savedMethodField] = this.methodFields
-    return { ...this.getBatchSelectionFields(), [savedMethodField]: this.getApplicableBatchSelectionMethod() }
+    return { ...this.getBatchSelectionFields(), [this.savedMethodField]: this.getApplicableBatchSelectionMethod() }
   }
 
   // ---- on a line ----

@@ -104,6 +104,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     else if (changed === count) this.recalculateForNewQuantity(fields)
     else if (changed === price) this.recalculateForNewPrice(fields)
   }
+  /** Recalculates the amount. If the user has typed the amount, it stays, and the price is calculated from it. */
   private recalculateForNewQuantity(fields: AmountFields): void {
     const line = this.goodMsg
     const { count, amount } = fields
@@ -115,6 +116,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
       this.setAmountFromPrice(fields)
     }
   }
+  /** Recalculates the amount, even if the user has typed it before: the price that was typed last counts. */
   private recalculateForNewPrice(fields: AmountFields): void {
     const line = this.goodMsg
     const { count, price, amount } = fields

@@ -314,6 +314,7 @@ export class DocumentListMixin extends ReactiveObject {
     back()
   }
 
+  /** Deletes a document or record, if the user confirms it and no colleague has changed it in the meantime. */
   async handleDelete(row: DocumentRow): Promise<void> {
     const { deleteQuestion = '是否删除该条数据？', defUrl = VOUCHERS, voucherType, deleteRow } = this.kind
     await this.confirmAndSend(deleteQuestion, {

@@ -129,6 +129,7 @@ export class WorkState implements StateButton {
     }
   }
 
+  /** Lets the user choose whether the work is in progress or finished. */
   async chooseTaskState(): Promise<void> {
     if (!this.canChangeTaskState) return
     await openDialog(SelectCustomer, {

@@ -27,7 +27,8 @@ export default class DistributionOrder extends DeliveryEdit {
   readonly requestKind = requestKind
   override readonly batches = new Batches(this, {
     chosenMethodField: 'centreBatchOut',
-    methodFields: ['centreBatchOutWay', 'centreWarehouseBatchOutWay'],
+    savedMethodField: 'centreBatchOutWay',
+    warehouseMethodField: 'centreWarehouseBatchOutWay',
     stockLimit: { popupError: '配送数量不能大于批次库存', saveError: '退货量不能大于批次库存量' },
   })
 
