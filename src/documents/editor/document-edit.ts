@@ -612,14 +612,15 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     if (isNewDocument) this.updateDatesOfDraft(draft, loadedForm)
 
     this.tableData = lines
-    // If the draft has other source documents than the loaded document, only the draft's lines contain the agreed prices. Some lines of the
-    // source documents may be missing there, because the user has deleted them.
-    const hasOtherSources = this.sourceFields.some(
-      field => toComparableString(draft[field]) !== toComparableString(loadedForm[field]),
-    )
-    if (hasOtherSources) this.agreedPrices?.setSourceLines(lines, { hasAllLines: false })
-
     this.isCreationUnconfirmed = unconfirmed
+
+    const hasOtherSource = (field: keyof VoucherHeader) =>
+      toComparableString(draft[field]) !== toComparableString(loadedForm[field])
+    if (this.sourceFields.some(hasOtherSource)) {
+      // Only the draft's lines contain the prices of these other documents. Some may be missing, because the user can delete lines.
+      this.agreedPrices?.setSourceLines(lines, { hasAllLines: false })
+    }
+
     const isHeaderIncomplete = this.findFailedCheck(this.headerChecks) !== undefined
     this.isHeaderShown = lines.length === 0 || isHeaderIncomplete
     this.markAsEdited()

@@ -62,8 +62,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
   // ---- warehouses, locations and batches ----
 
   /**
-   * Returns the warehouse in which a line's product is stored, or from which it is taken. If there is no line, this is the document's
-   * warehouse.
+   * Returns the warehouse in which a line's product is stored, or from which it is taken. By default, this is the document's warehouse,
+   * whose fields are in the header. Without a line, it's always the document's warehouse.
    */
   getWarehouse(_line?: GoodsLine): LineWarehouse {
     return this.form
@@ -275,8 +275,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const product = this.tableData[bestMatch]
     if (!product) return false
 
-    const isMatch = (line: GoodsLine) => hasCode(line, code) || isSameProduct(line, product)
-    const firstIncompleteMatch = this.tableData.findIndex(line => this.isMissingQuantity(line) && isMatch(line))
+    const matchesCode = (line: GoodsLine) => hasCode(line, code) || isSameProduct(line, product)
+    const firstIncompleteMatch = this.tableData.findIndex(line => this.isMissingQuantity(line) && matchesCode(line))
     const index = firstIncompleteMatch >= 0 ? firstIncompleteMatch : bestMatch
 
     const item = this.tableData[index]!
@@ -470,6 +470,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     if (this.batches?.isBatchShown(line)) rows.push(this.batches.getBatchNotes(line))
     return rows.filter(row => row.length > 0)
   }
+  /** Returns the line's location in each warehouse that requires one, and its production date. */
   private getLocationNotes(line: GoodsLine): LabelledText[] {
     const notes = this.getWarehousesRequiringLocation(line).map(
       ({ label, fieldPrefix, suggestedFieldPrefix = fieldPrefix }) => {

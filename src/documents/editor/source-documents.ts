@@ -190,7 +190,8 @@ async function loadHeaderIfReadable({ id }: SourceRef, voucherType: string): Pro
   const contentIfUnreadable: { voucher?: DocumentRow } = {}
   const query = { id, voucherType }
   const content = await loadContentOrShowError(address, query, showFailureAndTreatAsEmpty, contentIfUnreadable)
-  return content && (content.voucher ?? {})
+  if (!content) return undefined
+  return content.voucher ?? {}
 }
 
 interface SourcePickerOptions {
