@@ -1,5 +1,6 @@
 import { DateHelper } from '@/common/date-helper'
 import { $http, catchNoResponseError, getContent, loadWithSpinner, type RequestData } from '@/common/http'
+import { isSameId } from '@/common/ids'
 import { countFormat, toNumber } from '@/common/number-format'
 import type { DocumentAction, GoodsLine, VoucherHeader } from '@/common/voucher'
 import { type Check, requireField } from '@/documents/editor/checks'
@@ -24,6 +25,16 @@ import { createQuantityField, LinePopup } from '@/documents/goods/line-popup'
 import { parseSettings } from '@/forms/reply-fields'
 import { parseJson } from '@/platform/storage'
 import { formatStock, toBaseUnits } from '@/rules/amounts'
+
+/** What a distribution centre's delivery scheme says about a store. */
+interface DeliveryScheme {
+  centreId?: string
+  merchantId?: string
+  /** Whether the store can exceed the quantity limit. Undefined if no scheme was loaded. */
+  canExceedLimit?: boolean
+  /** Ends when the response has arrived. Undefined if the app isn't waiting for one. */
+  loading?: Promise<void>
+}
 
 /** Base class of the editors in which a store asks its distribution centre to deliver products or to take them back. */
 export abstract class RequestEdit extends DocumentEditMixin {
@@ -59,55 +70,40 @@ export abstract class RequestEdit extends DocumentEditMixin {
 
   // ---- the centre's delivery scheme ----
 
-  /** Whether the delivery scheme allows quantities above the limit. Undefined if no scheme was loaded for this centre and store. */
-  private canExceedLimit: boolean | undefined
-  /** The centre and the store for which the scheme was last requested. */
-  private schemePartyIds = ''
-  /** The request whose response the app is waiting for. The responses to all other requests are ignored. */
-  private pendingSchemeRequest: Promise<void> | undefined
+  private deliveryScheme: DeliveryScheme = {}
 
-  /**
-   * Starts to load the centre's delivery scheme, which decides whether this store can exceed the quantity limit. `waitForDeliveryScheme`
-   * waits for the response.
-   */
+  /** Starts to load the scheme for the current centre and store. `waitForDeliveryScheme` waits for the response. */
   private startLoadingDeliveryScheme(): void {
-    this.forgetSchemeOfOtherParties()
-    // ignore the responses to earlier requests, because they may be for another store
-    this.pendingSchemeRequest = undefined
-
     const { centreId, merchantId } = this.form
+    // each request gets a new object for its response, so late responses to earlier requests have no effect
+    const scheme: DeliveryScheme = { centreId, merchantId }
+    const earlierScheme = this.deliveryScheme
+    this.deliveryScheme = scheme
+
+    // until the response arrives, and also if it contains no scheme, the earlier response for the same centre and store applies
+    const isForSameCentre = isSameId(centreId, earlierScheme.centreId)
+    const isForSameStore = isSameId(merchantId, earlierScheme.merchantId)
+    if (isForSameCentre && isForSameStore) scheme.canExceedLimit = earlierScheme.canExceedLimit
+
     if (!centreId || !merchantId) return
-
     const query = { voucherType: this.voucherType, centreId, merchantId }
-    const request = fetchCanExceedLimit(query).then(canExceedLimit => {
-      const isResponseExpected = this.pendingSchemeRequest === request
-      if (!isResponseExpected) return
-
-      this.pendingSchemeRequest = undefined
-      // without a scheme, for example after a failed request, keep the rule that was loaded earlier for the same centre and store
-      if (canExceedLimit !== undefined) this.canExceedLimit = canExceedLimit
+    scheme.loading = fetchCanExceedLimit(query).then(canExceedLimit => {
+      scheme.loading = undefined
+      scheme.canExceedLimit = canExceedLimit ?? scheme.canExceedLimit
     })
-    this.pendingSchemeRequest = request
-  }
-  /** Forgets the loaded scheme if the centre or the store has changed since. */
-  private forgetSchemeOfOtherParties(): void {
-    const partyIds = `${this.form.centreId} ${this.form.merchantId}`
-    if (partyIds !== this.schemePartyIds) this.canExceedLimit = undefined
-    this.schemePartyIds = partyIds
   }
 
   /** Waits until the delivery scheme is loaded. Returns false if the user cancels the wait or closes the screen. */
   private async waitForDeliveryScheme(): Promise<boolean> {
-    const request = this.pendingSchemeRequest
-    if (!request) return true
+    const scheme = this.deliveryScheme
+    const { loading } = scheme
+    if (!loading) return true
 
-    const isLoaded = await loadWithSpinner('加载中', () => request.then(() => true))
+    const isLoaded = await loadWithSpinner('加载中', () => loading.then(() => true))
     if (isLoaded) return !this.isScreenClosed
 
-    // The user has cancelled. Don't make them wait for this response again: the next attempt uses the scheme that was loaded earlier for
-    // this centre and store, or `canExceedLimitByDefault`. But if a newer request has replaced this one in the meantime, its response still
-    // counts.
-    if (this.pendingSchemeRequest === request) this.pendingSchemeRequest = undefined
+    // The user has cancelled, so don't make them wait for this response again. It no longer counts, because the copy doesn't receive it.
+    if (this.deliveryScheme === scheme) this.deliveryScheme = { ...scheme, loading: undefined }
     return false
   }
 
@@ -138,7 +134,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
     return limit !== undefined && toNumber(line.count) > limit
   }
   private isQuantityInvalid(line: GoodsLine): boolean {
-    const canExceedLimit = this.canExceedLimit ?? this.canExceedLimitByDefault
+    const canExceedLimit = this.deliveryScheme.canExceedLimit ?? this.canExceedLimitByDefault
     return !canExceedLimit && this.exceedsQuantityLimit(line)
   }
 

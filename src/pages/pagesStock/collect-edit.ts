@@ -23,7 +23,7 @@ import {
 } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { openDialog } from '@/platform/dialogs'
-import { isMissing, sum } from '@/rules/amounts'
+import { isMissing, LINE_AMOUNT_FIELDS, sum } from '@/rules/amounts'
 import { BY_CENTRE, BY_STORE, deliveryModes, findDeliveryMode, getDeliveryModeAndPrice } from '@/rules/delivery-mode'
 import { getPurchasePrice } from '@/rules/price-basis'
 import { SelectCustomer, SelectSupplier } from '@/select-model'
@@ -287,7 +287,8 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     if (!centre) return
 
     const { centreId, centreNo, centreName, deliveryPrice } = centre
-    this.setSupplyingOrganisation({ centreId, centreNo, centreName }, deliveryPrice)
+    Object.assign(this.goodMsg, { centreId, centreNo, centreName })
+    this.setOfferedPrice(deliveryPrice)
   }
 
   private async chooseSupplier(): Promise<void> {
@@ -308,25 +309,23 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     if (!line.supplierName && !hasTypedPrice) line.ownPrice = getPurchasePrice(line)
 
     const { supplierId, supplierName, purchasePrice } = row
-    this.setSupplyingOrganisation({ supplierId, supplierName }, purchasePrice)
+    Object.assign(line, { supplierId, supplierName })
+    this.setOfferedPrice(purchasePrice)
   }
 
-  /** Sets the chosen distribution centre or supplier, and its price. If it has no price, the line gets the `fallbackPrice`. */
-  private setSupplyingOrganisation(organisationFields: Partial<GoodsLine>, offeredPrice: Numeric): void {
+  /** Sets the price that the chosen distribution centre or supplier offers. If it has none, the line gets the `fallbackPrice`. */
+  private setOfferedPrice(offeredPrice: Numeric): void {
     const { goodMsg: line } = this
-    Object.assign(line, organisationFields)
-
     const fallbackPrice = this.fallbackPrice ?? 0
-    const hasOfferedPrice = Boolean(toNumber(offeredPrice))
-    const hasFallbackPrice = toNumber(line.price) === toNumber(fallbackPrice)
-    // don't set the same price again: a recalculation would replace a typed amount
-    if (!hasOfferedPrice && hasFallbackPrice) return
+    const isOffered = toNumber(offeredPrice) !== 0
+    // don't set the same price again, because that would replace an amount that the user has typed
+    if (!isOffered && toNumber(line.price) === toNumber(fallbackPrice)) return
 
-    line.price = hasOfferedPrice ? offeredPrice : fallbackPrice
+    line.price = isOffered ? offeredPrice : fallbackPrice
     if (this.chosenDeliveryMode?.value === BY_CENTRE) line.deliveryPrice = line.price
-    this.recalculateFields('price')
-    // the next centre or supplier may have no price either, so restore what `recalculateFields` has cleared
+    // the user may choose another centre or supplier next, which has no price either
     line.ownPrice = fallbackPrice
+    this.recalculatePriceOrAmount(LINE_AMOUNT_FIELDS, 'price')
   }
 }
 

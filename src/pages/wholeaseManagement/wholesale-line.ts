@@ -78,8 +78,13 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
 
   /** Recalculates the other fields. They depend on the quantity, and on what the user typed last: the price, the discount or the amount. */
   protected override recalculateFields(changed: LineField) {
-    if (changed === 'count') this.recalculateAfterQuantityChange()
-    else if (changed === 'price' || changed === 'discount' || changed === 'amount') {
+    const isReferencePriceMissing = toNumber(this.goodMsg.referPrice) === 0
+    if (changed === 'count') {
+      this.recalculateAfterQuantityChange()
+    } else if (changed === 'discount' && isReferencePriceMissing) {
+      // there is no price from which the discount could be taken, so ignore it
+      this.forgetTypedValue('discount')
+    } else if (changed === 'price' || changed === 'discount' || changed === 'amount') {
       this.recalculateAfterPricingChange(changed)
     }
   }
@@ -95,6 +100,19 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     this.updateDiscount()
   }
 
+  /** Recalculates the other fields after the user has typed a price, a discount or an amount. */
+  private recalculateAfterPricingChange(changed: PricingField) {
+    this.markAsDeterminingPrice(changed)
+    if (!this.changesPrice(changed)) return
+
+    // a quantity that the user hasn't entered was calculated from the old values, so calculate it again
+    if (this.wasQuantityMissingBeforeInput) this.goodMsg.count = 0
+    if (changed === 'discount') this.setPriceFromDiscount()
+    this.recalculatePriceOrAmount(LINE_AMOUNT_FIELDS, changed === 'amount' ? 'amount' : 'price')
+    this.calculateMissingQuantity()
+    this.updateDiscount()
+  }
+
   /** From now on, the price counts as set for the document's current customer, even if it was set for the one before. */
   private markAsPricedForCurrentCustomer() {
     this.goodMsg.pricedFor = undefined
@@ -105,32 +123,10 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     for (const other of otherFields) this.forgetTypedValue(other)
     this.markAsPricedForCurrentCustomer()
   }
-
-  /** Recalculates the other fields after the user has typed a price, a discount or an amount. */
-  private recalculateAfterPricingChange(changed: PricingField) {
-    const line = this.goodMsg
-    // a discount needs a reference price, so ignore it without one
-    if (changed === 'discount' && toNumber(line.referPrice) === 0) {
-      this.forgetTypedValue(changed)
-      return
-    }
-    this.markAsDeterminingPrice(changed)
-
-    // a typed 0 makes the product free, even if the field already contained 0
-    const isFree = toNumber(line[changed]) === 0
-    const isUnchanged = isSameNumber(line[changed], this.lineBeforeInput[changed])
-    if (isUnchanged && !isFree) return
-
-    // a quantity that the user hasn't entered was calculated from the old values, so calculate it again
-    if (this.wasQuantityMissingBeforeInput) line.count = 0
-    if (changed === 'discount') {
-      this.setPriceFromDiscount()
-      this.recalculatePriceOrAmount(LINE_AMOUNT_FIELDS, 'price')
-    } else {
-      this.recalculatePriceOrAmount(LINE_AMOUNT_FIELDS, changed)
-    }
-    this.calculateMissingQuantity()
-    this.updateDiscount()
+  /** Whether a typed value changes the price. A typed 0 always does: it makes the product free, even if the field already contained 0. */
+  private changesPrice(field: PricingField): boolean {
+    const value = this.goodMsg[field]
+    return toNumber(value) === 0 || !isSameNumber(value, this.lineBeforeInput[field])
   }
 
   /** If there is a price but no quantity, calculates the quantity from the amount. */
@@ -152,26 +148,31 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     line.discount = calculateDiscountPercentage(line.price, line.referPrice)
   }
 
-  /**
-   * Sets the price and deduction rate for the current quantity if the price plan has quantity tiers. In each field, the first of these
-   * values applies:
-   * 1. what the user has typed in this popup, and the price 0 of a free product
-   * 2. the value that the line had before the popup opened, if the quantity is still in the same tier
-   * 3. the value from the price plan.
-   */
+  /** Sets the price and the deduction rate for the current quantity, if the price plan has quantity tiers. Typed values stay. */
   private setPricesForQuantityTier() {
-    const { goodMsg: line, typedValues, page } = this
-    const tierPrices = page.getTierPrices(line)
-    // there are no tiers, the price comes from a source document, or the product lacks the kind of price that the plan uses
-    if (!tierPrices.referPrice) return
+    const { goodMsg: line, typedValues } = this
+    const newPrices = this.findPricesForQuantity()
+    if (!newPrices) return
 
-    const oldPrices = this.areOldPricesValid(tierPrices) ? this.operation.item : {}
-    const isFree = isFreeProduct(line)
-    for (const field of Object.keys(tierPrices) as LineField[]) {
-      const shouldKeepValue = field in typedValues || (isFree && field === 'price')
-      if (!shouldKeepValue) Object.assign(line, { [field]: oldPrices[field] ?? tierPrices[field] })
-    }
+    // a free product stays free, whatever its quantity
+    if (isFreeProduct(line)) newPrices.price = line.price
+    Object.assign(line, newPrices, typedValues)
     if ('discount' in typedValues) this.setPriceFromDiscount()
+  }
+
+  /**
+   * Returns the price and the deduction rate for the current quantity: those from before the popup opened if they apply to it, too, and
+   * otherwise those of the price plan. Returns undefined if the price doesn't depend on the quantity.
+   */
+  private findPricesForQuantity(): GoodsLine | undefined {
+    const tierPrices = this.page.getTierPrices(this.goodMsg)
+    // there are no tiers, the price comes from a source document, or the product lacks the kind of price that the plan uses
+    if (!tierPrices.referPrice) return undefined
+    if (!this.areOldPricesValid(tierPrices)) return tierPrices
+
+    const oldLine = this.operation.item
+    const fields = Object.keys(tierPrices) as LineField[]
+    return Object.fromEntries(fields.map(field => [field, oldLine[field] ?? tierPrices[field]]))
   }
 
   /**
