@@ -227,7 +227,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
       }
 
       if (!(await this.askToSaveWithoutPassword())) return
-      if (!(await this.askBeforeSave())) return
+      if (!(await this.ensureReadyToSave())) return
       await this.confirmSave()
     })
   }
@@ -266,8 +266,8 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     if (!isConfirmed) this.askForMissingPassword()
     return isConfirmed
   }
-  /** Once the record is valid, asks the user for any confirmation that is needed before it is saved. Returns false if the user cancels. */
-  protected async askBeforeSave(): Promise<boolean> {
+  /** Once the record is valid, asks for any confirmation that is needed before the save. Returns false if the save must not continue. */
+  protected async ensureReadyToSave(): Promise<boolean> {
     return true
   }
 

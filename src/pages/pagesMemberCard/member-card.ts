@@ -10,7 +10,6 @@ import {
   showFailure,
   successBy200,
   successByContent,
-  successByStatus,
 } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import { type EnumValue, getEnumKey } from '@/common/voucher'
@@ -61,20 +60,26 @@ export interface PayType {
 }
 
 /**
- * Loads data about member cards. Returns the response if it is successful. Otherwise, the user sees the reason, and the result is
- * undefined. By default, any response with content counts as successful, unless its `success` is false.
+ * For requests whose responses may contain neither `status` nor `success`. Such a response is successful if it has content. Otherwise, the
+ * status counts, even if there is content.
+ */
+export const successByStatusOrContent: SuccessRule = async request => {
+  const reply = await successBy200(request)
+  const hasNoResult = !isSuccess(reply) && !isFailure(reply)
+  return hasNoResult && reply.content != null ? { ...reply, success: true } : reply
+}
+
+/**
+ * Loads data about member cards. Returns the response if it is successful by the `successRule`. Otherwise, the user sees the reason, and
+ * the result is undefined.
  */
 export async function fetchMemberCardDataOrShowError<T>(
   path: string,
   query: RequestData = {},
-  applySuccessRule = successByContent,
+  successRule = successByContent,
 ): Promise<ResponseEnvelope<T> | undefined> {
-  const reply = await catchNoResponseError(applySuccessRule(successBy200($http.get<T>(path, query))))
-  if (!reply) return undefined
-
-  // Some responses for member cards contain neither `status` nor `success`. They are successful if they have content.
-  const hasContentWithoutError = reply.content != null && !isFailure(reply)
-  if (isSuccess(reply) || hasContentWithoutError) return reply
+  const reply = await catchNoResponseError(successRule($http.get<T>(path, query)))
+  if (isSuccess(reply)) return reply
   showFailure(reply, '查询失败')
   return undefined
 }
@@ -83,22 +88,20 @@ export async function fetchMemberCardDataOrShowError<T>(
 async function fetchListOrShowError<T>(
   path: string,
   query?: RequestData,
-  applySuccessRule?: SuccessRule,
+  successRule?: SuccessRule,
 ): Promise<readonly T[] | undefined> {
-  const reply = await fetchMemberCardDataOrShowError<T[]>(path, query, applySuccessRule)
+  const reply = await fetchMemberCardDataOrShowError<T[]>(path, query, successRule)
   if (!reply) return undefined
   return Array.isArray(reply.content) ? reply.content : []
 }
 
-/**
- * Finds cards by their number or by the member's phone number. An empty list in a response with an error status counts as a failure.
- * Otherwise, the user would think that the member has no card, and issue another one.
- */
+/** Finds cards by their number or by the member's phone number. */
 export const searchMemberCards = (text: string) =>
   fetchListOrShowError<MemberCard>(
     'member/member/findMemberByCardNo',
     { cardNo: normaliseSearchText(text) },
-    successByStatus,
+    // An empty list with an error status must count as a failure. The user might otherwise issue a second card to the member.
+    successByStatusOrContent,
   )
 export const fetchPayTypes = () => fetchListOrShowError<PayType>('member/member/queryPayList')
 export const fetchCardTypes = () => fetchListOrShowError<NamedRow>('member/member/queryCardType')

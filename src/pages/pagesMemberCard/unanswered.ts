@@ -27,6 +27,7 @@ export class UnansweredRequests {
     // Try twice, because the database sometimes fails to open the first time.
     const reading = runWithSpinner('加载中', () => readTexts().catch(readTexts))
     const texts = await reading.catch(() => new Map<string, string>())
+    // `saveTimestamps` writes to `storage` if the database isn't available.
     return new UnansweredRequests(storageKey, texts.get(storageKey) ?? storage.get(storageKey))
   }
 
@@ -41,7 +42,7 @@ export class UnansweredRequests {
     if (isSaved) return true
 
     const shouldSend = await ask('本机无法存储数据，如果保存时断网，重新打开后不会提醒您核对。是否继续保存?')
-    // Until the app is closed, it remembers the time nevertheless. So forget it if the request isn't sent.
+    // The time is still in memory until the app is closed. So remove it if the request isn't sent.
     if (!shouldSend) this.removeLastRequest()
     return shouldSend
   }
@@ -71,6 +72,7 @@ export class UnansweredRequests {
   /** Removes the request that was added last. `timestamps` still contains only the earlier ones. */
   private removeLastRequest(): void {
     if (this.timestamps) {
+      // If the database wasn't available, the last request is in `storage`.
       storage.remove(this.storageKey)
       void this.saveTimestamps(this.timestamps)
     } else {

@@ -527,7 +527,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return undefined
   }
 
-  protected override async askBeforeSave(): Promise<boolean> {
+  protected override async ensureReadyToSave(): Promise<boolean> {
     if (!(await this.waitForRunningChecks())) return false
     if (!(await this.askToSaveInvalidBarcodes())) return false
 

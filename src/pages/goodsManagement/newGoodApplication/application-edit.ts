@@ -75,7 +75,7 @@ export class ApplicationEdit extends RecordEdit<GoodsApplication> {
 
   // ---- saving ----
 
-  protected override async askBeforeSave(): Promise<boolean> {
+  protected override async ensureReadyToSave(): Promise<boolean> {
     const { code } = this.form
     if (!code || checkEAN13(code)) return true
     return ask(`条码${code}校验失败,是否继续保存`)

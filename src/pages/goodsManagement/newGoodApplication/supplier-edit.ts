@@ -111,7 +111,7 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
   }
 
   /** Loads the product application again, because a colleague may have approved or rejected it. The supplier isn't needed then. */
-  protected override async askBeforeSave(): Promise<boolean> {
+  protected override async ensureReadyToSave(): Promise<boolean> {
     const currentApplication = await loadProductApplication(this.application)
     if (!currentApplication) return false
     return !warnIfProductApplicationProcessed(currentApplication)

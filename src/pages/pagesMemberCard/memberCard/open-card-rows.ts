@@ -11,7 +11,7 @@ const createReadOnlyRow = (label: string, field: string, options?: Partial<Row>)
 
 /**
  * Returns the rows for the card's type and number. If the merchant has cards in stock (`isFrontCreateCard` is false), the user only chooses
- * one of them, which already has both.
+ * one of them, which already has both. Otherwise, `memberGenNo` says whether the user types the number or the app generates it.
  */
 function createMemberCardRows({ isFrontCreateCard, memberGenNo }: NewCardForm): readonly Row[] {
   const number = { label: '卡号', field: 'sn', must: true }
@@ -57,7 +57,7 @@ export function createNewCardTabs(card: NewCardForm): readonly FormTab<NewCardFo
         const store = await chooseStore()
         if (!store) return
         page.setFields(store)
-        await page.loadRuleIfCardIsComplete()
+        await page.loadRuleIfCardIsChosen()
       },
     },
     createTextRow('手机号', 'phone', {

@@ -9,7 +9,6 @@ import {
   type ResponseEnvelope,
   showFailure,
   successBy200,
-  successByStatus,
 } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
@@ -19,7 +18,13 @@ import { ask, openDialog } from '@/platform/dialogs'
 import { runWithSpinner, toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
 import { type NamedRow, SelectCustomer } from '@/select-model'
-import { fetchCardTypes, fetchMemberCardDataOrShowError, getGenderKey, type MemberCard } from '../member-card'
+import {
+  fetchCardTypes,
+  fetchMemberCardDataOrShowError,
+  getGenderKey,
+  type MemberCard,
+  successByStatusOrContent,
+} from '../member-card'
 import { UnansweredRequests } from '../unanswered'
 import { createNewCardTabs } from './open-card-rows'
 import { convertRuleToCardFields, findRechargeAmountError, type RechargeRule } from './recharge-rule'
@@ -195,8 +200,9 @@ export class NewCardForm extends RecordEdit<NewCard> {
    * the user has changed since.
    */
   private undoMemberAutofill(): void {
+    const { found: autofilledFields } = this
     const earlierValues: Partial<MemberFields> = {}
-    for (const [name, [filledValue, valueBefore]] of Object.entries(this.found)) {
+    for (const [name, [filledValue, valueBefore]] of Object.entries(autofilledFields)) {
       const field = name as keyof MemberFields
       const isUnchanged = this.form[field] === filledValue
       if (isUnchanged) earlierValues[field] = valueBefore
@@ -216,7 +222,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
     const formBeforeRequest = { ...this.form }
     const path = `${this.recordsPath}/fetchByPhone`
-    const reply = await fetchMemberCardDataOrShowError<MemberLookupContent>(path, { phone }, successByStatus)
+    const reply = await fetchMemberCardDataOrShowError<MemberLookupContent>(path, { phone }, successByStatusOrContent)
     const hasPhoneChanged = phone !== this.form.phone
     if (!reply || hasPhoneChanged) return
 
@@ -239,7 +245,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
       idCard: member.cardNo,
     }
     const newValues: Partial<MemberFields> = {}
-    const found: AutofilledFields = {}
+    const autofilledFields: AutofilledFields = {}
     for (const field of Object.keys(knownValues) as (keyof MemberFields)[]) {
       const knownValue = knownValues[field]
       const valueBefore = formBeforeRequest[field]
@@ -247,9 +253,9 @@ export class NewCardForm extends RecordEdit<NewCard> {
       if (!knownValue || hasUserChangedField) continue
 
       newValues[field] = knownValue
-      found[field] = [knownValue, valueBefore]
+      autofilledFields[field] = [knownValue, valueBefore]
     }
-    this.found = found
+    this.found = autofilledFields
     this.setFields(newValues)
   }
 
@@ -278,24 +284,30 @@ export class NewCardForm extends RecordEdit<NewCard> {
       cardTypeId,
       cardTypeName,
       currentDeposit: toNumber(deposit),
+      // The recharge rule, which is loaded next, contains the new card's validity.
       startTime: '',
       endTime: '',
     })
   }
 
   /**
-   * Puts the chosen card or card type into the form, and loads its recharge rule. If it replaces another one, the amount that was entered
-   * for that one is replaced with the new minimum.
+   * Puts the chosen card or card type into the form, and loads its recharge rule. The recharge amount becomes the new minimum. If the user
+   * has chosen the same card again, an amount that they have typed stays.
    */
   private async applyCardChoice(card: Partial<NewCard>): Promise<void> {
     const { cardId, cardTypeId, amount } = this.form
     const isSameCard = isSameId(card.cardId, cardId) && isSameId(card.cardTypeId, cardTypeId)
-    const replacesOtherCard = !isSameCard && Boolean(cardTypeId)
-    // Remove the old amount now: if the card has no number yet, the rule with the new minimum isn't loaded until later.
-    this.setFields(replacesOtherCard ? { ...card, amount: 0 } : card)
+    if (isSameCard) {
+      this.setFields(card)
+      const hasNoAmount = toNumber(amount) === 0
+      await this.loadRechargeRule({ shouldSetMinimumAmount: hasNoAmount })
+      return
+    }
 
-    const hadNoAmount = toNumber(amount) === 0
-    await this.loadRechargeRule({ shouldSetMinimumAmount: !isSameCard || hadNoAmount })
+    // Remove the previous card's amount now: if the new card has no number yet, the rule with its minimum isn't loaded until later.
+    const hadOtherCard = Boolean(cardTypeId)
+    this.setFields(hadOtherCard ? { ...card, amount: 0 } : card)
+    await this.loadRechargeRule({ shouldSetMinimumAmount: true })
   }
 
   /** Returns whether another card already has this number, or undefined if the request fails. */
@@ -313,30 +325,34 @@ export class NewCardForm extends RecordEdit<NewCard> {
     const hasNumberChanged = sn !== this.form.sn
     if (hasNumberChanged) return
 
-    if (isTaken) toastFailure('此卡号已被使用，请输入其他卡号')
-    await this.setCardNumber(isTaken ? '' : sn, runInBackground)
+    if (isTaken) {
+      toastFailure('此卡号已被使用，请输入其他卡号')
+      this.setFields({ sn: '' })
+      return
+    }
+    await this.setNumberAndLoadRule(sn, runInBackground)
   }
 
-  /** Gives the card a number that no other card has: the member's phone number or a random one. */
+  /** Gives the card a new number: the member's phone number or a random one, depending on the merchant's settings. */
   async generateCardNumber(): Promise<undefined> {
     if (this.memberGenNo === 'PHONE') {
       await this.usePhoneAsCardNumber()
       return
     }
     const sn = await this.findFreeNumberOrShowError()
-    if (sn !== undefined) await this.setCardNumber(sn)
+    if (sn !== undefined) await this.setNumberAndLoadRule(sn)
   }
 
   /** Sets the card's number, and loads the recharge rule if the type is known. An amount that the user has already typed stays. */
-  private async setCardNumber(sn: string, runRequest = runBlocking): Promise<void> {
+  private async setNumberAndLoadRule(sn: string, runRequest = runBlocking): Promise<void> {
     this.setFields({ sn })
     const hasNoAmount = toNumber(this.form.amount) === 0
-    await this.loadRuleIfCardIsComplete({ shouldSetMinimumAmount: hasNoAmount, runRequest })
+    await this.loadRuleIfCardIsChosen({ shouldSetMinimumAmount: hasNoAmount, runRequest })
   }
 
   /**
    * Makes the member's phone number the card's number. If it is invalid or another card has it, the user sees the reason, and the card gets
-   * no number. If the app can't find out whether another card has it, the number is used nevertheless.
+   * no number.
    */
   private async usePhoneAsCardNumber(): Promise<void> {
     const { phone } = this.form
@@ -352,7 +368,9 @@ export class NewCardForm extends RecordEdit<NewCard> {
       this.setFields({ sn: '' })
       return
     }
-    await this.setCardNumber(phone)
+
+    // `isTaken` is undefined if the check failed. The number is used in this case, too.
+    await this.setNumberAndLoadRule(phone)
   }
 
   /** Returns a random card number that no card has yet. If that fails, the user sees the reason, and the result is undefined. */
@@ -370,25 +388,26 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   // ---- the recharge ----
 
-  /** Removes an invalid recharge amount, and loads the bonus for the amount. */
+  /** Replaces an invalid recharge amount with 0, and loads the recharge rule again, because the bonus depends on the amount. */
   async resetInvalidAmountAndReloadRule(): Promise<void> {
     const isValid = AMOUNT_PATTERN.test(String(this.form.amount))
     if (!isValid) {
       this.setFields({ amount: 0 })
       toast('请输入正确充值金额')
     }
-    await this.loadRuleIfCardIsComplete({ runRequest: runInBackground })
+    await this.loadRuleIfCardIsChosen({ runRequest: runInBackground })
   }
 
   /** Loads the recharge rule if the card's number and type are known. Call this after a change on which the rule depends. */
-  async loadRuleIfCardIsComplete(options?: RuleLoadingOptions): Promise<void> {
+  async loadRuleIfCardIsChosen(options?: RuleLoadingOptions): Promise<void> {
     const { sn, cardTypeId } = this.form
     if (sn && cardTypeId) await this.loadRechargeRule(options)
   }
 
   /**
-   * Loads the recharge rule, and puts its values into the form: bonus, limits, price and validity. Returns false if loading fails, or if a
-   * newer request has replaced this one.
+   * Loads the recharge rule, and puts its values into the form: bonus, limits, price and validity. If this changes the recharge amount, the
+   * rule is loaded a second time, because the bonus depends on the amount. Returns false if loading fails, or if a newer request has
+   * replaced this one.
    */
   async loadRechargeRule(options: RuleLoadingOptions = {}): Promise<boolean> {
     const { shouldSetMinimumAmount = false, runRequest = runBlocking } = options
@@ -406,16 +425,17 @@ export class NewCardForm extends RecordEdit<NewCard> {
       return false
     }
 
-    const newFields: Partial<NewCard> = convertRuleToCardFields(reply.content ?? {})
-    const { minAmount } = newFields
-    // An amount that the user has typed during the request stays.
-    const setsMinimumAmount = shouldSetMinimumAmount && amount === this.form.amount
-    if (setsMinimumAmount) newFields.amount = minAmount
-    this.setFields(newFields)
+    const newFields = convertRuleToCardFields(reply.content ?? {})
+    const hasUserChangedAmount = amount !== this.form.amount
+    if (!shouldSetMinimumAmount || hasUserChangedAmount) {
+      this.setFields(newFields)
+      return true
+    }
 
-    // The bonus is for the amount that was sent. If the amount has just been changed, load the rule again.
-    const isBonusOutdated = setsMinimumAmount && minAmount !== toNumber(amount)
-    return isBonusOutdated ? this.loadRechargeRule({ runRequest }) : true
+    const { minAmount } = newFields
+    this.setFields({ ...newFields, amount: minAmount })
+    const isBonusForOtherAmount = minAmount !== toNumber(amount)
+    return isBonusForOtherAmount ? this.loadRechargeRule({ runRequest }) : true
   }
 
   /** Requests the recharge rule for the form's current values. Returns undefined if there is no response, or a newer request. */
@@ -433,15 +453,15 @@ export class NewCardForm extends RecordEdit<NewCard> {
   // ---- saving ----
 
   /**
-   * Runs the check of a field that the user has left. A save waits for the `runningChecks`, because the tap on the save button may have
-   * started them.
+   * Runs the check of a field that the user has left. A tap on the save button can start such checks, too, so a save waits for them. Until
+   * they are done, `totalBeforeChecks` keeps the total that the user saw when they tapped.
    */
   runFieldCheck(check: () => Promise<unknown>): Promise<unknown> {
     this.totalBeforeChecks = this.totalToPay
     const earlierChecks = this.runningChecks
     const allChecks = Promise.all([earlierChecks, check()]).finally(() => {
-      const isLastCheck = this.runningChecks === allChecks
-      if (isLastCheck) this.totalBeforeChecks = undefined
+      const hasNewerCheckStarted = this.runningChecks !== allChecks
+      if (!hasNewerCheckStarted) this.totalBeforeChecks = undefined
     })
     this.runningChecks = allChecks
     return allChecks
@@ -449,7 +469,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   /** Saves the card after the running checks of its fields. Stops if they have changed something that the user must see first. */
   override async saveGoods(): Promise<void> {
-    // Tapping the save button can start field checks that change the total. The user has seen the total from before these checks.
+    // If the tap on the save button has started field checks, the user saw the total from before these checks.
     const seenTotal = this.totalBeforeChecks ?? this.totalToPay
     const { phone, sn } = this.form
     await runWithSpinner('加载中', () => this.runningChecks)
@@ -481,11 +501,11 @@ export class NewCardForm extends RecordEdit<NewCard> {
   }
 
   /** Loads the recharge rule again before the save, because bonus, limits and price may have changed since the form showed them. */
-  protected override async askBeforeSave(): Promise<boolean> {
+  protected override async ensureReadyToSave(): Promise<boolean> {
     const seenTotal = this.totalToPay
     const isRuleLoaded = await this.loadRechargeRule()
     if (!isRuleLoaded) return false
-    // Another form, which the user has closed in the meantime, is still waiting for its response.
+    // The user may have closed another form while it was issuing a card. Don't issue a second card until that request has ended.
     if (isCardBeingIssued) return false
 
     const error = this.findFormError() ?? this.findErrorIfTotalChanged(seenTotal)
@@ -521,19 +541,20 @@ export class NewCardForm extends RecordEdit<NewCard> {
   }
 
   /**
-   * Returns whether to send the request. Asks the user first if an earlier request got no response, because it may have issued a card. This
-   * applies to requests for the same phone number, and to those that this form sent before the user corrected the phone number.
+   * Returns whether to send the request. Asks the user first if an earlier request got no response, because it may have issued a card.
    */
   protected override async askAboutPossibleDuplicate(): Promise<boolean> {
     this.unansweredRequests = await UnansweredRequests.load(this.requestKey)
     const { timestamps } = this.unansweredRequests
     const question = `上次${this.unknownOutcomeMessage}。\n上次保存：${timestamps}\n是否再次保存?`
+    // Even without a request for this phone number, the form may have sent one for another number, which the user has corrected since.
     const shouldSend = timestamps
       ? await ask(question, { isDestructive: true })
       : await super.askAboutPossibleDuplicate()
     return shouldSend && this.unansweredRequests.addRequestOrAskToContinue()
   }
 
+  /** Issues the card. Until the response arrives, `isCardBeingIssued` prevents all forms from issuing another one. */
   protected override async sendRecord(body: RequestData): Promise<ResponseEnvelope> {
     const { unansweredRequests } = this
     isCardBeingIssued = true

@@ -22,12 +22,13 @@ export interface RechargeRule {
 
 /** Returns the values that a recharge rule sets in the form for a new card. */
 export function convertRuleToCardFields(rule: RechargeRule) {
+  const planPrice = rule.hasPayPlan ? toNumber(rule.amount) : 0
   return {
     giftAmount: toNumber(rule.giftMoney),
     giftPoint: toNumber(rule.giftPoint),
     minAmount: toNumber(rule.minAmount),
     maxAmount: toNumber(rule.maxAmount),
-    typeAmount: rule.hasPayPlan ? toNumber(rule.amount) : 0,
+    typeAmount: planPrice,
     ...getValidityDates(rule),
   }
 }

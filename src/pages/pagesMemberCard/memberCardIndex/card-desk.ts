@@ -77,15 +77,14 @@ export class MemberCardScreen extends ReactiveObject {
   }
 
   /**
-   * Finds a card by its number or by the member's phone number, and shows it.
-   *
-   * A double tap on the search button starts two searches, and the search field is already empty at the second one. So an empty search
-   * keeps the card that is shown.
+   * Finds a card by its number or by the member's phone number, and shows it. An empty search keeps the card that is shown, because it
+   * probably comes from a double tap on the search button: the first search has then already emptied the field.
    */
   async findAndShowCard(): Promise<void> {
     const searchNumber = ++this.searchCount
     const searchText = this.keyword.trim()
-    if (searchText) this.removeShownCard()
+    const isEmptySearch = searchText === ''
+    if (!isEmptySearch) this.removeShownCard()
 
     const foundCards = await loadWithSpinner('正在加载...', () => searchMemberCards(searchText))
     const isLatestSearch = searchNumber === this.searchCount
@@ -95,9 +94,9 @@ export class MemberCardScreen extends ReactiveObject {
     if (!hasUserTypedNextNumber) this.keyword = ''
 
     if (foundCards.length === 0) {
-      // After a double tap, "not found" would look like the result of the first search. So an empty search asks for a number instead.
-      if (searchText) toastFailure('未查询到会员信息')
-      else toast('请输入会员手机号或卡号')
+      // After a double tap, "not found" would look like the result of the first search.
+      if (isEmptySearch) toast('请输入会员手机号或卡号')
+      else toastFailure('未查询到会员信息')
       return
     }
     const card = await chooseCard(foundCards)
@@ -134,31 +133,32 @@ export class MemberCardScreen extends ReactiveObject {
 
   /** Opens the dialog for an operation, and waits until it is closed. If the operation has succeeded, the card is loaded again. */
   private async openOperationDialog(operation: Operation, member: MemberCard): Promise<void> {
-    const page = await this.prepareOperation(operation, member)
-    if (!page) return
+    const dialog = await this.prepareDialog(operation, member)
+    if (!dialog) return
 
-    const closing = openDialog(CardDialog, { page })
-    void operation.loadAfterOpening?.(page)
+    const closing = openDialog(CardDialog, { page: dialog })
+    // Load the remaining data while the user already sees the dialog.
+    void operation.loadAfterOpening?.(dialog)
     const isDone = await closing
 
-    this.rememberKeptValues(operation, page)
-    if (isDone) await this.reloadCardAfterSuccess(page.card.id)
+    this.rememberKeptValues(operation, dialog)
+    if (isDone) await this.reloadCardAfterSuccess(dialog.card.id)
   }
 
   /**
-   * Creates an operation, and loads the data that its dialog needs. Returns undefined if that fails, or if the next member's card was
+   * Creates the dialog for an operation, and loads the data that it needs. Returns undefined if that fails, or if the next member's card was
    * scanned in the meantime.
    */
-  private async prepareOperation(operation: Operation, member: MemberCard): Promise<CardOperation | undefined> {
+  private async prepareDialog(operation: Operation, member: MemberCard): Promise<CardOperation | undefined> {
     const needsReload = this.hasLoadFailed || operation.needsCurrentCard
     const card = needsReload ? await this.getData() : member
     if (!card) return undefined
 
     const reloadCard = () => this.getData(card.id)
-    const page = new CardOperation(operation, card, reloadCard, this.screen, this.getKeptValues(operation, card))
-    const isDataLoaded = operation.loadBeforeOpening ? await operation.loadBeforeOpening(page) : true
+    const dialog = new CardOperation(operation, card, reloadCard, this.screen, this.getKeptValues(operation, card))
+    const isDataLoaded = operation.loadBeforeOpening ? await operation.loadBeforeOpening(dialog) : true
     const isCardStillShown = isSameId(card.id, this.cardId)
-    return isDataLoaded && isCardStillShown ? page : undefined
+    return isDataLoaded && isCardStillShown ? dialog : undefined
   }
 
   private async reloadCardAfterSuccess(cardId: string): Promise<void> {
@@ -174,8 +174,8 @@ export class MemberCardScreen extends ReactiveObject {
     if (keptFields) this.keptValues.set(operation, { cardId: card.id, fields: pickFields(form, keptFields) })
   }
   /**
-   * Returns the values from the last dialog of this operation with which the next dialog opens. For another card, these are only the store
-   * and the payment type.
+   * Returns the values that the next dialog takes over from the last dialog of the same operation. For another card, these are only the
+   * store and the payment type.
    */
   private getKeptValues(operation: Operation, card: MemberCard): DialogValues | undefined {
     const lastDialog = this.keptValues.get(operation)

@@ -210,7 +210,9 @@ export class CardHistory extends ReactiveObject {
       getPage: ({ totalPage = 0, content = [] }: HistoryContent) => {
         // For page numbers after the last page, the server may send the last page again.
         const isAfterLastPage = totalPage > 0 && pageNumber > totalPage
-        return { content: isAfterLastPage ? [] : content, total: totalPage * pageSize }
+        // The server only sends the number of pages. If the last page isn't full, this total is too high.
+        const maximumTotal = totalPage * pageSize
+        return { content: isAfterLastPage ? [] : content, total: maximumTotal }
       },
     })
     if ('errorMessage' in reply) return reply

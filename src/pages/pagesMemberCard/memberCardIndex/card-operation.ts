@@ -91,11 +91,11 @@ export interface Operation {
   isSentAsJson?: boolean
   createRequestBody: (form: DialogValues, card: MemberCard) => RequestData
   /**
-   * Returns the card's values that this operation changes, such as "储值余额：140.00" (balance). They show whether an earlier request was
-   * carried out. Omit this function if it does no harm to carry out the operation twice.
+   * Returns texts with the balance, points or validity that this operation changes, such as "储值余额：140.00". They show whether an earlier
+   * request was carried out. Omit this function if it does no harm to carry out the operation twice.
    */
-  getBookedValues?: (card: MemberCard) => readonly string[]
-  /** New values for the dialog's fields if a value from `getBookedValues` has changed since the user saw it. */
+  getBalanceTexts?: (card: MemberCard) => readonly string[]
+  /** New values for the dialog's fields if a value from `getBalanceTexts` has changed since the user saw it. */
   valuesAfterChange?: DialogValues
   /** Returns a success message that replaces the one from the server. With an empty string, no message is shown. */
   getSuccessMessage?: (form: DialogValues) => string | undefined
@@ -184,8 +184,9 @@ export class CardOperation extends BaseEditor {
 
   /** Returns whether to send the operation. The user must confirm if this could do harm. */
   private async confirmSending(): Promise<boolean> {
-    const { getBookedValues, needsCurrentCard } = this.operation
-    const isBooking = getBookedValues !== undefined
+    const { getBalanceTexts, needsCurrentCard } = this.operation
+    // Only operations that change the card's balance, points or validity have this function.
+    const isBooking = getBalanceTexts !== undefined
     if (isBooking) return this.confirmBooking()
 
     // All other operations can be carried out twice without harm. But some of them could overwrite a colleague's changes.
@@ -204,9 +205,10 @@ export class CardOperation extends BaseEditor {
       if (!isConfirmed) return false
     }
 
-    // The dialog and the question may have been open for minutes, so check whether the card has changed.
-    const mustCheckCard = this.operation.needsCurrentCard || hasUnansweredRequests
-    if (mustCheckCard) {
+    // Most bookings only add to the balance or deduct from it, whatever it is. But the user may have decided by the balance on the screen:
+    // how much to pay back for a cancelled card, or whether an earlier request was carried out. It must then still be correct.
+    const dependsOnSeenBalance = this.operation.needsCurrentCard || hasUnansweredRequests
+    if (dependsOnSeenBalance) {
       const isUnchanged = await this.ensureCardUnchanged()
       if (!isUnchanged) return false
     }
@@ -225,29 +227,29 @@ export class CardOperation extends BaseEditor {
     const question = [
       `上次${UNKNOWN_OUTCOME}。`,
       `上次保存：${unansweredTimestamps}`,
-      ...this.getBookedValues(card),
+      ...this.getBalanceTexts(card),
       '是否再次保存?',
     ].join('\n')
     // The entered values may no longer be valid for the reloaded card.
     return this.validateInputOrShowError() && ask(question, { isDestructive: true })
   }
 
-  /** Returns whether the card's booked values, such as the balance, are the same on the server. If not, the user sees the new ones. */
+  /** Returns whether the card's balance, points or validity are the same on the server. If not, the user sees the new values. */
   private async ensureCardUnchanged(): Promise<boolean> {
     const card = await this.reload()
     if (!card) return false
     const isUnchanged = this.showReloadedCard(card)
-    if (!isUnchanged) toastFailure(`会员卡有变动，${this.getBookedValues(card).join('，')}`, 3000)
+    if (!isUnchanged) toastFailure(`会员卡有变动，${this.getBalanceTexts(card).join('，')}`, 3000)
     return isUnchanged
   }
 
-  private getBookedValues(card: MemberCard): readonly string[] {
-    return this.operation.getBookedValues?.(card) ?? []
+  private getBalanceTexts(card: MemberCard): readonly string[] {
+    return this.operation.getBalanceTexts?.(card) ?? []
   }
 
-  /** Shows the reloaded card. Returns whether its booked values, such as the balance, are the same as before. */
+  /** Shows the reloaded card. Returns whether its balance, points or validity are the same as before. */
   private showReloadedCard(card: MemberCard): boolean {
-    const isUnchanged = this.getBookedValues(card).join() === this.getBookedValues(this.card).join()
+    const isUnchanged = this.getBalanceTexts(card).join() === this.getBalanceTexts(this.card).join()
     this.card = card
     if (!isUnchanged) Object.assign(this.form, this.operation.valuesAfterChange)
     return isUnchanged
@@ -266,7 +268,7 @@ export class CardOperation extends BaseEditor {
     const hasColleagueChanges = this.mergeCurrentValues(seenValues, this.getInitialValues(card))
     if (!hasColleagueChanges) return true
     const isConfirmed = await askToContinueEditing(RECORD_CHANGED)
-    // The question may have been open for minutes, so check for changes again.
+    // The question may have been open for minutes, so repeat this until there are no new changes.
     return isConfirmed && this.mergeColleagueChanges()
   }
 
@@ -290,10 +292,14 @@ export class CardOperation extends BaseEditor {
 
     // If the server has the value that the user has entered, that doesn't count as a colleague's change. The value may come from the user's
     // own earlier request that got no response.
-    return hasColleagueChange(fields, currentTexts, [seenTexts, enteredTexts])
+    const ownTexts = [seenTexts, enteredTexts]
+    return hasColleagueChange(fields, currentTexts, ownTexts)
   }
 
-  /** Sends the operation, and shows the outcome. Returns whether the server has carried it out. */
+  /**
+   * Sends the operation, and shows the outcome. Returns whether the server has carried it out. If the user has left the screen in the
+   * meantime, nothing is shown, and the result is false.
+   */
   private async sendOperationRequest(): Promise<boolean> {
     const { path, isSentAsJson, createRequestBody, getSuccessMessage } = this.operation
     const body = createRequestBody(this.form, this.card)

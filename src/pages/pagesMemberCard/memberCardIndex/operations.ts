@@ -75,8 +75,8 @@ const formatMemberPoints = ({ point }: MemberCard) => `剩余积分：${money(po
 const isBonusReadOnly = ({ isEditZero }: DialogValues): boolean => Boolean(isEditZero)
 
 /**
- * Creates a row for the bonus of a recharge. While the bonus is read-only, the row is empty: the server calculates the bonus, and the field
- * may contain a number that the user has typed for a deduction.
+ * Creates a row for the bonus of a recharge. While the bonus is read-only, the row is empty, because the server calculates the bonus. The
+ * field may still contain a number: deductions use the same field.
  */
 const createBonusRow = (label: string, field: 'giftAmount' | 'giftPoint', options?: Partial<Row>) =>
   createDecimalRow(label, field, {
@@ -106,6 +106,7 @@ const recharge: Operation = {
   loadBeforeOpening: page => page.loadPayTypes(),
   getFormRows({ increaseOrReduceFlag: isIncrease }) {
     const actionName = isIncrease ? '充值' : '冲减'
+    // For a recharge, both bonus fields are read-only until the user taps the button `startZero` in the first one.
     const bonusRows = isIncrease
       ? [createBonusRow('赠送金额', 'giftAmount', { buttons: startZero }), createBonusRow('赠送积分', 'giftPoint')]
       : [createDecimalRow('冲减赠送', 'giftAmount')]
@@ -122,15 +123,15 @@ const recharge: Operation = {
     return payNo ? undefined : { message: '请选择付款方式', field: 'payName' }
   },
   path: 'member/member/recharge',
-  getBookedValues: card => [formatBalance(card), formatMemberPoints(card)],
+  getBalanceTexts: card => [formatBalance(card), formatMemberPoints(card)],
   createRequestBody(form, { id, cardTypeId }) {
     const { merchantId, payNo, remark } = form
     const amount = toNumber(form.amount)
     const giftAmount = toNumber(form.giftAmount)
     const commonFields = { cardId: id, cardTypeId, merchantId, payNo, remark }
 
-    const isDeduction = !form.increaseOrReduceFlag
-    if (isDeduction) return { ...commonFields, amount: -amount, giftAmount: -giftAmount, giftPoint: 0 }
+    const { increaseOrReduceFlag: isIncrease } = form
+    if (!isIncrease) return { ...commonFields, amount: -amount, giftAmount: -giftAmount, giftPoint: 0 }
 
     return {
       ...commonFields,
@@ -145,7 +146,10 @@ const recharge: Operation = {
 
 const getAreaId = ({ areaId }: MemberCard) => (isIdSet(areaId) ? areaId : undefined)
 
-/** Finds the card to which the money is transferred, by its number or by the member's phone number. */
+/**
+ * Finds the card to which the money is transferred (`inCard`). The user has typed the card's number or the member's phone number into the
+ * field `inSn`.
+ */
 async function searchCard(page: CardOperation): Promise<void> {
   const { inSn: searchText = '' } = page.form
   const foundCards = await loadWithSpinner('加载中', () => searchMemberCards(searchText))
@@ -194,7 +198,7 @@ const transfer: Operation = {
   ],
   findInputError: ({ inSn }) => (inSn ? undefined : { message: '请输入转入卡号', field: 'inSn' }),
   path: 'member/member/turnCash',
-  getBookedValues: card => [formatBalance(card)],
+  getBalanceTexts: card => [formatBalance(card)],
   createRequestBody: ({ password, inSn, inAmount, remark }, { id }) => ({
     cardId: id,
     password,
@@ -233,7 +237,7 @@ const pay: Operation = {
     toNumber(buyNum) > 0 ? undefined : { message: '请输入续费周期,续费周期必须大于0', field: 'buyNum' },
   // `changePoint` uses the same path. The server distinguishes the two operations by the fields that are sent.
   path: 'member/member/reducePoint',
-  getBookedValues: ({ endTime }) => [`有效期：${endTime ?? '--'}`],
+  getBalanceTexts: ({ endTime }) => [`有效期：${endTime ?? '--'}`],
   createRequestBody: ({ buyNum, payNo, payName }, { id }) => ({ cardId: id, buyNum: toNumber(buyNum), payNo, payName }),
 }
 
@@ -273,7 +277,7 @@ const changePoint: Operation = {
     return toNumber(amount) > 0 ? undefined : { message: '请输入冲减积分,积分必须大于0', field: 'amount' }
   },
   path: 'member/member/reducePoint',
-  getBookedValues: card => [formatMemberPoints(card)],
+  getBalanceTexts: card => [formatMemberPoints(card)],
   createRequestBody: (form, { id, cardTypeId }) => ({
     cardId: id,
     cardTypeId,
@@ -380,7 +384,7 @@ const backCard: Operation = {
   findInputError: ({ isOutdated, amount }) =>
     isOutdated && !amount ? { message: '储值余额有变动，请重新输入退还余额', field: 'amount' } : undefined,
   path: 'member/member/checkout',
-  getBookedValues: card => [formatBalance(card)],
+  getBalanceTexts: card => [formatBalance(card)],
   valuesAfterChange: { amount: '', isOutdated: true },
   // Send the amounts as strings, because `$http` removes the number 0 from requests. A typed "0" means that nothing is paid back.
   createRequestBody: ({ merchantId, password, amount, payAmount, deposit, remark }, { id }) => ({

@@ -147,7 +147,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
   }
   abstract readonly ratioLabel: string
 
-  protected override async askBeforeSave(): Promise<boolean> {
+  protected override async ensureReadyToSave(): Promise<boolean> {
     const { name, isBind: isExistingProduct } = this.form
     if (name === this.baseProduct.name) {
       const isNameConfirmed = await ask('大包装商品名称和小包装名称一致，确认要提交吗？')
@@ -398,9 +398,9 @@ export class PackageEdit extends PackEdit {
     }
     return this.findBarcodeError()
   }
-  protected override async askBeforeSave(): Promise<boolean> {
+  protected override async ensureReadyToSave(): Promise<boolean> {
     if (!(await this.askToSaveInvalidBarcodes())) return false
-    return super.askBeforeSave()
+    return super.ensureReadyToSave()
   }
   /**
    * The server has two fields for each delivery price, such as `deliveryPrice1` and `deliveryBigPrice1`. If a new package contains both,
