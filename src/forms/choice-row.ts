@@ -1,5 +1,4 @@
-import { openDialog } from '@/platform/dialogs'
-import { type Option, SelectCustomer } from '@/select-model'
+import { chooseOption, type Option } from '@/select-model'
 import type { FormRow } from './form-row'
 
 type Fields = Record<string, unknown>
@@ -30,7 +29,7 @@ export function createChoiceRow<Page extends { form: object }>(
       const options = getOptions(page)
       const areRecords = !options?.some(({ text }) => text)
       // despite its name, this dialog shows any list of options
-      const option = await openDialog(SelectCustomer, {
+      const option = await chooseOption({
         title,
         valueList: options,
         labelProp: areRecords ? 'name' : 'text',

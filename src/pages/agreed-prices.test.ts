@@ -229,7 +229,7 @@ test('in a reopened document, a product that was added again gets the agreed pri
   const page = await openEditor('pagesStock/stockOutOrder', { id })
   await page.init()
   const entered = await enterInPopup(page, page.tableData[0]!, async popup => {
-    const batch = popup.getChoiceFields().find(({ label }) => label === '批次号')!
+    const batch = popup.getLineTexts().find(({ label }) => label === '批次号')!
     await Promise.all([popup.openPicker(batch), answerDialog(SelectBatch, { id: '2', batchNo: 'B2', price: 0 })])
   })
   expect(entered).toMatchObject({ batchNo: 'B2', price: 4, amount: '16.00' })

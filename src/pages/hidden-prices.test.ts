@@ -48,7 +48,7 @@ test.each(families)('%s shows no hidden prices', async folder => {
       const figures = popup.visibleFields.map(field => field.format(popup.goodMsg[field.key]))
       texts.push(
         figures,
-        popup.getChoiceFields(),
+        popup.getLineTexts(),
         page.getColumnTexts(item),
         page.getExtraColumnTexts(item),
         page.getLineNotes(item),
@@ -112,7 +112,7 @@ test.each([
     const item = { ...line, deliveryMode: 3, goodsDeliveryMode: 1, supplierId: '2001', supplierName: '云岭食品' }
     const popup = page.control({ item, type: 'edit', index: 0 })
     popup.setInitialValues()
-    const mode = popup.getChoiceFields().find(({ label }) => label === '本次模式')!
+    const mode = popup.getLineTexts().find(({ label }) => label === '本次模式')!
     await Promise.all([popup.openPicker(mode), answerDialog(SelectCustomer, { value: '1' })])
     expect(popup.visibleFields.map(({ key, format }) => format(popup.goodMsg[key])).slice(1, 3)).toEqual(shown)
     await popup.changeValue('enter')
@@ -128,8 +128,7 @@ test.each([
 
 test('the markup of a centre is hidden together with purchase prices, costs or delivery prices', async () => {
   const page = await openEditor('pagesDistribut/distributionOrders')
-  const added = () =>
-    page.control({ item: { ...line, markupRate: 5 }, type: 'edit', index: 0 }).getChoiceFields()[0]?.text
+  const added = () => page.control({ item: { ...line, markupRate: 5 }, type: 'edit', index: 0 }).getLineTexts()[0]?.text
   expect(added()).toBe('5%')
   for (const kind of ['PURCHASE_PRICE', 'COST_PRICE', 'DELIVERY_PRICE']) {
     hide(kind)

@@ -109,7 +109,7 @@ async function enterQuantity(page: GoodsEntry, operation: LineOperation): Promis
   popup.focusInitialField()
   await popup.changeValue('2')
   for (const none of missingPrices) {
-    for (const { label, openPicker } of popup.getChoiceFields()) {
+    for (const { label, openPicker } of popup.getLineTexts()) {
       const [picker, chosen] = pickerAnswers[label]?.(popup.goodMsg, none) ?? []
       if (picker) await Promise.all([openPicker?.(), answerDialog(picker, chosen)])
     }

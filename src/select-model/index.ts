@@ -1,3 +1,4 @@
+export * from './choose-option'
 export * from './pickers'
 export type * from './rows'
 export { default as SelectCategory } from './SelectCategory.vue'

@@ -2,11 +2,11 @@ import type { RequestData } from '@/common/http'
 import type { SearchField, SearchValues } from '@/lists/search-form'
 import { openDialog } from '@/platform/dialogs'
 import {
+  chooseOption,
   DISTRIBUTION_CENTRE,
   type Option,
   purchaseSupplierOptions,
   SelectCategory,
-  SelectCustomer,
   SelectMerchant,
   SelectSupplier,
   SelectWarehouse,
@@ -184,7 +184,7 @@ export function createOptionField(
     hasClear: true,
     async openPicker(values) {
       // despite its name, this dialog shows any list of options
-      const option = await openDialog(SelectCustomer, { title, valueList, chosen: values[`${keyPrefix}Text`] })
+      const option = await chooseOption({ title, valueList, chosen: values[`${keyPrefix}Text`] })
       return option ? { id: option.value ?? option.key, text: option.text } : undefined
     },
   }

@@ -9,9 +9,9 @@ import { batchMethods } from '@/rules/batches'
 import { getPaymentDate } from '@/rules/pay-date'
 import { getPriceBasisText, getPurchasePriceBasis, priceBases } from '@/rules/price-basis'
 import {
+  chooseOption,
   type Option,
   purchaseSupplierOptions,
-  SelectCustomer,
   SelectPurchase,
   SelectSupplier,
   type SupplierRow,
@@ -77,7 +77,7 @@ export const createOptionRow = (
   field: textField,
   otherChangedFields: valueField && [valueField],
   async openPicker({ form }) {
-    const option = await openDialog(SelectCustomer, { title: label, valueList, chosen: form[textField] })
+    const option = await chooseOption({ title: label, valueList, chosen: form[textField] })
     if (!option) return undefined
 
     const header: Partial<VoucherHeader> = { [textField]: option.text }
@@ -95,7 +95,7 @@ export const batchSelectionMethodRow: HeaderRow = {
   getValue: page => page.batches?.batchSelectionMethodName,
   isShown: page => page.settingForm.settingBatchOut === 'XZ',
   async openPicker(page) {
-    const option = await openDialog(SelectCustomer, {
+    const option = await chooseOption({
       title: '出库方式',
       valueList: batchMethods,
       chosen: page.batches?.batchSelectionMethodName,
@@ -219,7 +219,7 @@ export function createPriceSettingRow(label: string, title = '采购单价'): He
       const chosen = getPriceBasisText(getPurchasePriceBasis(settingForm))
       // Prices that are based on the stock's cost would reveal that cost to users who may not see it.
       const valueList = priceBases.filter(({ key }) => key !== 'STOCK_COST' || !isPriceHidden('COST_PRICE'))
-      const option = await openDialog(SelectCustomer, { title, valueList, chosen })
+      const option = await chooseOption({ title, valueList, chosen })
       if (!option) return undefined
       return { settings: { supPriceSetting: option.key } }
     },

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { GoodsLine, VoucherHeader, VoucherSettings } from '@/common/voucher'
-import type { ChoiceField, LineField, LinePopup } from '@/documents/goods/line-popup'
+import type { LineField, LinePopup, LineText } from '@/documents/goods/line-popup'
 import { priceGroups } from '@/pages/goodsManagement/priceAdjustment/changePrice/price-groups'
 import { dialogs } from '@/platform/dialogs'
 import { editorFolders, openEditor, openLinePopup, useStandInServer } from '@/testing/desk'
@@ -46,7 +46,7 @@ async function openDocument(folder: string, header: VoucherHeader) {
  * Chooses or types another value in a field of the popup. Returns the changed fields of the line. After a choice, these are only the fields
  * that identify what was chosen, such as `supplierId`.
  */
-async function changeChoice(popup: LinePopup, choice: ChoiceField): Promise<LineField[]> {
+async function changeChoice(popup: LinePopup, choice: LineText): Promise<LineField[]> {
   const before = { ...popup.goodMsg }
   choice.setText?.('new text')
   if (choice.openPicker) {
@@ -64,7 +64,7 @@ async function changeChoice(popup: LinePopup, choice: ChoiceField): Promise<Line
 async function findFieldsEditableInPopup(popup: LinePopup): Promise<LineField[]> {
   const fields = popup.visibleFields.filter(({ isEditable }) => isEditable).map(({ key }) => key)
   if (popup.hasProductionDate && !popup.hasFixedProductionDate) fields.push('productTime')
-  for (const choice of popup.getChoiceFields()) fields.push(...(await changeChoice(popup, choice)))
+  for (const choice of popup.getLineTexts()) fields.push(...(await changeChoice(popup, choice)))
   // a change of the quantity in base units also changes `count`, which is compared
   return fields.filter(key => key !== popup.baseUnitField)
 }

@@ -61,7 +61,7 @@ test('batches come from the sending warehouse and are stored in the line fields 
   const line: GoodsLine = { name: '饼干', goodsItemId: '1041', count: '5', price: 1 }
   expect(batches.findBatchErrorInPopup(line)).toBe('请选择批次号')
   const pick = (batchNo: string, price: number) => {
-    const choice = batches.getChoiceFields(line, () => {}).at(-1)
+    const choice = batches.getLineTexts(line, () => {}).at(-1)
     return Promise.all([answerDialog(SelectBatch, { id: '7', batchNo, count: 4, price }), choice?.openPicker?.()])
   }
   await pick('PC6', 2.2)
@@ -82,7 +82,7 @@ test('batches come from the sending warehouse and are stored in the line fields 
 test('the displayed stock of a batch can be typed as the quantity to take all of it', () => {
   const batches = new Batches(holder('BO'), { stockLimit: { popupError: '多了', saveError: '' } })
   const line = { batchNo: 'PC7', batchStockCount: 12.345 }
-  const count = batches.getChoiceFields(line, () => {})[0]?.text
+  const count = batches.getLineTexts(line, () => {})[0]?.text
   expect([count, batches.findBatchErrorInPopup({ ...line, count })]).toEqual(['12.345', undefined])
 })
 
@@ -231,7 +231,7 @@ test('a line that loses its batch also loses the production date and the price o
   // if a quantity was typed before the batch was chosen, the next quantity doesn't bring back the old price
   const popup = openLinePopup(page, page.tableData[4]!)
   await typeIntoField(popup, 'count', '5')
-  const choice = popup.getChoiceFields().find(({ openPicker }) => openPicker)!
+  const choice = popup.getLineTexts().find(({ openPicker }) => openPicker)!
   await Promise.all([
     popup.openPicker(choice),
     answerDialog(SelectBatch, { id: '7', batchNo: 'PC7', count: 9, price: 3 }),
@@ -240,7 +240,7 @@ test('a line that loses its batch also loses the production date and the price o
   expect(popup.goodMsg).toMatchObject({ price: 3, amount: '6.00' })
   // an amount of 0 makes a product with a batch free, even if it is typed before the quantity
   const free = openLinePopup(page, { ...goods, ratio: 1 })
-  const pick = free.getChoiceFields().find(choice => choice.openPicker)!
+  const pick = free.getLineTexts().find(choice => choice.openPicker)!
   await Promise.all([
     free.openPicker(pick),
     answerDialog(SelectBatch, { id: '7', batchNo: 'PC7', count: 99, price: 5 }),
@@ -253,7 +253,7 @@ test('a line that loses its batch also loses the production date and the price o
   // choosing a batch after typing an amount sets the price to the batch's cost
   const later = openLinePopup(page, { ...goods, ratio: 1 })
   await typeIntoField(later, 'amount', '60')
-  const other = later.getChoiceFields().find(choice => choice.openPicker)!
+  const other = later.getLineTexts().find(choice => choice.openPicker)!
   await Promise.all([
     later.openPicker(other),
     answerDialog(SelectBatch, { id: '7', batchNo: 'PC7', count: 99, price: 3 }),
@@ -279,7 +279,7 @@ test('in all features, the popup first asks for the batch, and then for a produc
     expect(popup.isProductionDateRequired, folder).toBe(false)
     await typeIntoField(popup, 'count', '2', 'enter')
     expect(overlay.toast, folder).toBe('请选择批次号')
-    const batch = popup.getChoiceFields().find(({ label }) => label === '批次号')!
+    const batch = popup.getLineTexts().find(({ label }) => label === '批次号')!
     await Promise.all([
       popup.openPicker(batch),
       answerDialog(SelectBatch, { id: '7', batchNo: 'PC7', count: 9, price: 3 }),

@@ -16,7 +16,7 @@ import {
   removeBatch,
 } from '@/rules/batches'
 import { SelectBatch } from '@/select-model'
-import type { ChoiceField, LabelledText } from './line-popup'
+import type { LabelledText, LineText } from './line-popup'
 import { loadWarehouse } from './warehouses'
 
 /** What `Batches` needs from a document, or from another screen with products from a warehouse. */
@@ -263,7 +263,7 @@ export class Batches {
    * Returns the popup's fields for the batch. When the user chooses a batch, its cost becomes the line's price, and `onPriceChange` is
    * called. If the batch has no cost, the line gets back the price from before any batch was chosen.
    */
-  getChoiceFields(line: GoodsLine, onPriceChange: () => void): ChoiceField[] {
+  getLineTexts(line: GoodsLine, onPriceChange: () => void): LineText[] {
     if (!this.canUserChooseBatch(line)) return []
     return [
       { label: '批次库存', text: formatIfKnown(this.getBatchValue(line, 'batchStockCount'), formatTwoToFourDecimals) },

@@ -124,7 +124,7 @@ test('in all features and the product picker, a stock has the same unit as the q
     const popup = openLinePopup(page, { ...line, id: '1', count: 1 })
     const figures = popup.visibleFields.filter(({ isEditable }) => !isEditable)
     const texts = figures.map(({ label, key, format }) => ({ label, text: format(popup.goodMsg[key]) }))
-    for (const { label, text } of [...texts, ...popup.getChoiceFields()]) {
+    for (const { label, text } of [...texts, ...popup.getLineTexts()]) {
       if (/库存(数量)?$/.test(label)) told.push(`${folder} ${label} ${Number(text)}`)
     }
     void page.selectGoods()

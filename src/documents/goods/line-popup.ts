@@ -87,7 +87,7 @@ export const createAmountField = (
  * A text value of a line, such as the supplier, the batch or a remark. Editable texts are shown above the number fields, others below the
  * product's name.
  */
-export interface ChoiceField {
+export interface LineText {
   label: string
   text: string
   placeholder?: string
@@ -212,8 +212,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /** Returns the text fields of the popup. By default, these are only the fields for the batch, if the user can choose one. */
-  getChoiceFields(): ChoiceField[] {
-    return this.page.batches?.getChoiceFields(this.goodMsg, () => this.recalculateFields('price')) ?? []
+  getLineTexts(): LineText[] {
+    return this.page.batches?.getLineTexts(this.goodMsg, () => this.recalculateFields('price')) ?? []
   }
 
   /** Whether the user must enter the production date. False while the line still needs a batch, because the batch may set the date. */
@@ -344,7 +344,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /** Opens the picker of a field, such as the batch. When the user types a number afterwards, the values from the picker are kept. */
-  async openPicker({ openPicker }: ChoiceField): Promise<void> {
+  async openPicker({ openPicker }: LineText): Promise<void> {
     this.commitFieldInput()
     await openPicker?.()
     this.beginInputInFocusedField()

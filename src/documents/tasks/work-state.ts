@@ -6,9 +6,9 @@ import {
   sendWithSpinner,
   showWhyChangeFailed,
 } from '@/common/http'
-import { ask, openDialog } from '@/platform/dialogs'
+import { ask } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
-import { SelectCustomer } from '@/select-model'
+import { chooseOption } from '@/select-model'
 import type { StateButton } from './task'
 
 /** A kind of work, such as sorting, and the requests that report its progress to the server. */
@@ -132,7 +132,7 @@ export class WorkState implements StateButton {
   /** Lets the user choose whether the work is in progress or finished. */
   async chooseTaskState(): Promise<void> {
     if (!this.canChangeTaskState) return
-    await openDialog(SelectCustomer, {
+    await chooseOption({
       title: `${this.work.workName}状态`,
       valueList: ['PICKING', 'FINISH'].map(key => ({ key, text: this.getStateText(key) })),
       chosen: this.label,

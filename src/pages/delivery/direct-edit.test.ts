@@ -135,7 +135,7 @@ test('a scanned product has the stock of the centre and of the store, also when 
     reply: { status: 2000, success: true, content: { content: [{ goodsItemId: '9', name: '新品', code: '77' }] } },
   })
   const unknown = await scanProduct(page, '77')
-  expect(unknown.getChoiceFields().map(({ text }) => text)).toEqual(['--', '--'])
+  expect(unknown.getLineTexts().map(({ text }) => text)).toEqual(['--', '--'])
 })
 
 test('the batch of a line sets its price and limits its quantity; a typed amount changes the price, except for type CODE', async () => {
@@ -145,7 +145,7 @@ test('the batch of a line sets its price and limits its quantity; a typed amount
   expect(popup.goodMsg.price).toBe(2.5)
   await typeIntoField(popup, 'count', '3', 'enter')
   expect(overlay.toast).toBe('请选择批次号')
-  const picked = popup.openPicker(popup.getChoiceFields().find(({ openPicker }) => openPicker)!)
+  const picked = popup.openPicker(popup.getLineTexts().find(({ openPicker }) => openPicker)!)
   const asked = await answerDialog(SelectBatch, {
     id: '7',
     batchNo: 'P7',
@@ -188,7 +188,7 @@ test('the production date comes from the batch; if the batch has none, the user 
   expect(await enterLine(page, popup.goodMsg)).toMatchObject({ stored: true })
   const fixed = [popup.hasFixedProductionDate]
   for (const productTime of ['2026-12-01', '']) {
-    const picked = popup.getChoiceFields().find(({ openPicker }) => openPicker)!.openPicker!()
+    const picked = popup.getLineTexts().find(({ openPicker }) => openPicker)!.openPicker!()
     await answerDialog(SelectBatch, { id: '7', batchNo: 'P7', count: 3, price: 2, productTime })
     await picked
     fixed.push(popup.hasFixedProductionDate)

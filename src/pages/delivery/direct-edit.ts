@@ -194,12 +194,12 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
     ]
   }
 
-  override getChoiceFields() {
+  override getLineTexts() {
     const { ratio, merchantStockCount, stockCount } = this.goodMsg
     return [
       { label: '门店库存', text: formatStock(merchantStockCount, ratio) },
       { label: '配送中心库存', text: formatStock(stockCount, ratio) },
-      ...super.getChoiceFields(),
+      ...super.getLineTexts(),
     ]
   }
 

@@ -251,7 +251,7 @@ test('a product that the buyer adds keeps its price for any quantity', async () 
 test('a container sets the tare, in the unit of the product; a tare above the gross weight is rejected', async () => {
   const page = await openNewTask()
   const pick = (popup: PurchaseTaskPopup, weight: number | null) => {
-    const container = popup.getChoiceFields().find(({ label }) => label === '采购容器')!
+    const container = popup.getLineTexts().find(({ label }) => label === '采购容器')!
     return Promise.all([popup.openPicker(container), answerDialog(SelectContainer, { name: '3号筐', weight })])
   }
   for (const [unit, tare] of Object.entries({ 斤: 3, kg: 1.5, 克: 1500, 盒: 0 })) {
@@ -625,8 +625,8 @@ test('scanner and picker add each product only once; a line is only deleted afte
   })
   popup.setInitialValues()
   expect(popup.operation).toMatchObject({ type: 'add', index: NEW_LINE })
-  expect(popup.getChoiceFields().map(({ label }) => label)).not.toContain('建议采购数量')
-  const pick = popup.getChoiceFields().find(({ label }) => label === '供应商')!.openPicker!
+  expect(popup.getLineTexts().map(({ label }) => label)).not.toContain('建议采购数量')
+  const pick = popup.getLineTexts().find(({ label }) => label === '供应商')!.openPicker!
   await Promise.all([pick(), answerDialog(SelectGoodsSupplier, { supplierId: '2001', supplierName: '海蓝' })])
   await typeIntoField(popup, 'unitCount', '4')
   page.search = 'sdb'

@@ -503,10 +503,10 @@ export abstract class DeliveryLinePopup<Page extends DeliveryEdit = DeliveryEdit
     return createAmountField('配送中心库存数量', 'stockCount', { priceKind: null, format: formatCentreStock })
   }
 
-  override getChoiceFields() {
+  override getLineTexts() {
     // hide the markup if purchase or cost prices are hidden: together with the delivery price, it would reveal what the centre has paid
     const isMarkupHidden = this.isPriceHidden || isPriceHidden('PURCHASE_PRICE') || isPriceHidden('COST_PRICE')
     const markup = isMarkupHidden ? HIDDEN_PRICE : `${toNumber(this.goodMsg.markupRate)}%`
-    return [{ label: '加价率', text: markup }, ...super.getChoiceFields()]
+    return [{ label: '加价率', text: markup }, ...super.getLineTexts()]
   }
 }

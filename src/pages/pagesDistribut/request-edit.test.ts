@@ -196,7 +196,7 @@ test('after a change of the warehouse, the stock is unknown until the product is
   await page.init()
   await page.apply({ header })
   await page.apply({ lines: [{ ...line, ratio: 12, stockCount: 18 }] })
-  const stock = () => page.control({ item: page.tableData[0]!, type: 'edit', index: 0 }).getChoiceFields()[0]?.text
+  const stock = () => page.control({ item: page.tableData[0]!, type: 'edit', index: 0 }).getLineTexts()[0]?.text
   expect(stock()).toBe('1.50')
   const row = page.headerRows.find(({ field }) => field === 'warehouseName')
   await Promise.all([page.selectDkRow(row!), answerDialog(SelectWarehouse, { id: '1112', name: '货架仓' })])

@@ -251,7 +251,7 @@ export class RequestLinePopup extends LinePopup<RequestEdit> {
     if (toNumber(line.count) !== toNumber(operation.item.count)) line.amount = undefined
   }
 
-  override getChoiceFields() {
+  override getLineTexts() {
     const { stockCount, ratio } = this.goodMsg
     return [{ label: '库存数量', text: formatStock(stockCount, ratio) }]
   }

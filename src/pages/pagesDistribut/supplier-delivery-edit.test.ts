@@ -252,7 +252,7 @@ test('a return starts with the received quantities, and can’t exceed the stock
   const popup = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
   await typeIntoField(popup, 'count', '6', 'enter')
   expect(overlay.toast).toBe('请选择批次号')
-  const picked = popup.openPicker(popup.getChoiceFields().find(choice => choice.openPicker)!)
+  const picked = popup.openPicker(popup.getLineTexts().find(choice => choice.openPicker)!)
   await answerDialog(SelectBatch, { id: '1', batchNo: 'P1', count: 5, price: 3.3 })
   await picked
   await popup.changeValue('enter')

@@ -16,7 +16,7 @@ import { type EnumValue, getEnumKey } from '@/common/voucher'
 import SelectDate from '@/components/SelectDate.vue'
 import { openDialog } from '@/platform/dialogs'
 import { normaliseSearchText } from '@/rules/phone-numbers'
-import { type NamedRow, SelectCustomer, SelectMerchant, STORE } from '@/select-model'
+import { chooseOption, type NamedRow, SelectMerchant, STORE } from '@/select-model'
 
 /** The prefix of the permission codes for member cards. */
 export const CARD_PERMISSIONS = 'mobile:members:memberCard:'
@@ -113,7 +113,7 @@ export async function chooseStore() {
 }
 
 export async function choosePayType(types: readonly PayType[], chosen: unknown) {
-  const type = await openDialog(SelectCustomer, { title: '付款方式', valueList: types, labelProp: 'name', chosen })
+  const type = await chooseOption({ title: '付款方式', valueList: types, labelProp: 'name', chosen })
   return type ? { payNo: (type as PayType).no, payName: type.name } : undefined
 }
 
@@ -131,6 +131,6 @@ export const getGenderText = (gender: unknown) => genders.find(({ key }) => key 
 export const getGenderKey = (text: unknown) => genders.find(gender => gender.text === text)?.key
 
 export async function chooseGender(chosen: unknown) {
-  const option = await openDialog(SelectCustomer, { title: '性别', valueList: genders, chosen })
+  const option = await chooseOption({ title: '性别', valueList: genders, chosen })
   return option ? { gender: option.text } : undefined
 }

@@ -37,7 +37,7 @@ async function openPopup(family: keyof typeof families, item: GoodsLine, index =
   const page = await createFilledDocument(family, index === NEW_LINE ? [] : [item])
   const popup = openLinePopup(page, item)
   const type = (key: LineField, ...texts: string[]) => typeIntoField(popup, key, ...texts)
-  const choose = (label: string) => popup.openPicker(popup.getChoiceFields().find(choice => choice.label === label)!)
+  const choose = (label: string) => popup.openPicker(popup.getLineTexts().find(choice => choice.label === label)!)
   return { page, popup, type, choose }
 }
 
@@ -127,13 +127,13 @@ describe('quantity, price and amount of a line', () => {
       )
       for (const at of [0, 1]) {
         const popup = openLinePopup(page, page.tableData[0]!)
-        const choice = popup.getChoiceFields().find(({ label }) => label === '供货机构')!
+        const choice = popup.getLineTexts().find(({ label }) => label === '供货机构')!
         const supplier = { supplierId: '7', supplierName: '金穗', purchasePrice: [50, null][at] }
         await Promise.all([popup.openPicker(choice), answerDialog(SelectSupplier, supplier)])
         await popup.changeValue('enter')
         const other = openLinePopup(page, page.tableData[1]!)
         await Promise.all([
-          other.openPicker(other.getChoiceFields()[2]!),
+          other.openPicker(other.getLineTexts()[2]!),
           answerDialog(SelectCustomer, { value: String(at) }),
         ])
         await other.changeValue('enter')

@@ -15,18 +15,18 @@ import { createDateHeaderRow, createEmployeeRow, createTextHeaderRow, remarkRow 
 import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/organisation-rows'
 import { createStockField } from '@/documents/goods/base-units'
 import {
-  type ChoiceField,
   createAmountField,
   createPriceField,
   createQuantityField,
   type LabelledText,
+  type LineText,
 } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { openDialog } from '@/platform/dialogs'
 import { isMissing, LINE_AMOUNT_FIELDS, sum } from '@/rules/amounts'
 import { BY_CENTRE, BY_STORE, deliveryModes, findDeliveryMode, getDeliveryModeAndPrice } from '@/rules/delivery-mode'
 import { getPurchasePrice } from '@/rules/price-basis'
-import { SelectCustomer, SelectSupplier } from '@/select-model'
+import { chooseOption, SelectSupplier } from '@/select-model'
 
 /**
  * Base class of the editors in which a store lists what it wants to order or return (采集单). Each line goes to a distribution centre or to a
@@ -158,10 +158,10 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     ]
   }
 
-  override getChoiceFields(): ChoiceField[] {
+  override getLineTexts(): LineText[] {
     const { goodMsg: line, chosenDeliveryMode } = this
     const productMode = findDeliveryMode(line.deliveryMode)
-    const choices: ChoiceField[] = [
+    const choices: LineText[] = [
       { label: '供货模式', text: productMode?.text ?? '配送+自采' },
       {
         label: '本次模式',
@@ -337,6 +337,6 @@ async function openItemPicker<T>(
   chosenName: string | undefined,
 ) {
   const valueList = items.map((item, index) => ({ text: getName(item), value: String(index) }))
-  const option = await openDialog(SelectCustomer, { title, valueList, chosen: chosenName })
+  const option = await chooseOption({ title, valueList, chosen: chosenName })
   return option ? items[Number(option.value)] : undefined
 }

@@ -1,8 +1,7 @@
 import { toNumber } from '@/common/number-format'
 import { ReactiveObject } from '@/common/reactive-object'
 import type { FormRow } from '@/forms/form-row'
-import { openDialog } from '@/platform/dialogs'
-import { SelectCustomer } from '@/select-model'
+import { chooseOption } from '@/select-model'
 
 type SettingForm = Record<string, unknown>
 type Row = FormRow<SettingEdit, SettingForm>
@@ -70,7 +69,7 @@ const createPickerRow = (label: string, field: string, title: string, values: re
   field,
   async openPicker({ form }) {
     const valueList = values.map(value => ({ text: String(value) }))
-    const option = await openDialog(SelectCustomer, { title, valueList, chosen: String(form[field]) })
+    const option = await chooseOption({ title, valueList, chosen: String(form[field]) })
     return option ? { [field]: values.find(value => String(value) === option.text) } : undefined
   },
 })

@@ -127,12 +127,12 @@ test('a count does not change the price; choosing a batch sets the price and the
   expect(overlay.toast).toBe('保存成功')
 
   const batch = { id: '7', batchNo: 'PC7', count: 12.5, price: 2.4, productTime: '2026-12-01' }
-  await Promise.all([line.getChoiceFields().at(-1)?.openPicker?.(), answerDialog(SelectBatch, batch)])
+  await Promise.all([line.getLineTexts().at(-1)?.openPicker?.(), answerDialog(SelectBatch, batch)])
   expect([line.goodMsg, line.hasFixedProductionDate]).toMatchObject([{ price: 2.4, productTime: '2026-12-01' }, true])
   await page.saveOrder(SAVE)
   expect(page.state).toBe(SAVED)
   page.settingForm.batchOut = false
-  expect(line.getChoiceFields()).toEqual([])
+  expect(line.getLineTexts()).toEqual([])
 })
 
 test('the value of a quick count is hidden from users who may not see costs', async () => {

@@ -9,10 +9,9 @@ import {
   remarkRow,
 } from '@/documents/editor/header-rows'
 import { createOrganisationRow, createWarehouseRow, type OrganisationRole } from '@/documents/editor/organisation-rows'
-import { openDialog } from '@/platform/dialogs'
 import { compareWithOrderedQuantity } from '@/rules/amounts'
 import { removeLocationAndBatch } from '@/rules/locations'
-import { SelectCustomer } from '@/select-model'
+import { chooseOption } from '@/select-model'
 import { TransferEdit, TransferLinePopup } from './transfer-edit'
 
 type HeaderFields = readonly (keyof VoucherHeader)[]
@@ -52,7 +51,7 @@ const schemeRow: HeaderRow = {
     if (!schemes) return undefined
 
     const valueList = schemes.map(({ id, name }) => ({ value: id, text: name }))
-    const option = await openDialog(SelectCustomer, { title: '调拨分组', valueList, chosen })
+    const option = await chooseOption({ title: '调拨分组', valueList, chosen })
     return option && { header: { schemeId: option.value, schemeName: option.text } }
   },
 }

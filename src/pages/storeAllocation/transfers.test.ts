@@ -217,7 +217,7 @@ test('a delivery uses the batches, locations and stock of the sending store', as
   await page.saveOrder(SAVE)
   expect(overlay.toast).toBe('商品[晨露夹心威化],未选择批次号')
   const popup = openLinePopup(page, page.tableData[0]!)
-  const choosingBatch = popup.getChoiceFields().find(({ label }) => label === '批次号')!.openPicker!()
+  const choosingBatch = popup.getLineTexts().find(({ label }) => label === '批次号')!.openPicker!()
   const batch = { id: 'B', batchNo: 'PC1', count: 2, price: 4 }
   expect(await answerDialog(SelectBatch, batch)).toMatchObject({
     goodsId: '1053',

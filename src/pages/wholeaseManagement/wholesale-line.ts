@@ -3,11 +3,11 @@ import { money, priceFormat, toNumber } from '@/common/number-format'
 import { toComparableString } from '@/common/values'
 import type { GoodsLine } from '@/common/voucher'
 import {
-  type ChoiceField,
   createAmountField,
   createPriceField,
   createQuantityField,
   type LineField,
+  type LineText,
   type NumberField,
 } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
@@ -55,12 +55,12 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     ]
   }
 
-  override getChoiceFields() {
+  override getLineTexts() {
     const { referPrice, pointVal } = this.goodMsg
-    const fields: ChoiceField[] = [{ label: '参考价', text: priceFormat(referPrice, 'WHOLESALE_PRICE') }]
+    const fields: LineText[] = [{ label: '参考价', text: priceFormat(referPrice, 'WHOLESALE_PRICE') }]
     const isDeductionRateReadOnly = this.hasDeductionRate && !this.canEditDeductionRate
     if (isDeductionRateReadOnly) fields.push({ label: '扣点率(%)', text: money(pointVal) })
-    return [...fields, ...super.getChoiceFields()]
+    return [...fields, ...super.getLineTexts()]
   }
 
   /** Calculates the amount if there is none yet, for example because the line is new. */

@@ -250,7 +250,7 @@ describe('what the user types in a line popup', () => {
     storage.setJson('info', { ...getUserInfo(), excludePrices: ['WHOLESALE_PRICE'] })
     const popup = openLinePopup(await createFilledSale([four]), four)
     const shown = [
-      ...popup.getChoiceFields(),
+      ...popup.getLineTexts(),
       ...popup.visibleFields.map(({ label, format }) => ({ label, text: format(9) })),
     ]
     expect(shown.filter(({ text }) => text === '--').map(({ label }) => label)).toEqual(['参考价', '折扣率(%)'])

@@ -1,11 +1,11 @@
 import { $calculate, roundHalfUp } from '@/common/calculate'
 import { formatTwoToFourDecimals, money, toNumber } from '@/common/number-format'
 import {
-  type ChoiceField,
   createAmountField,
   createPriceField,
   createQuantityField,
   type LineField,
+  type LineText,
   type NumberField,
 } from '@/documents/goods/line-popup'
 import { openDialog } from '@/platform/dialogs'
@@ -116,9 +116,9 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     ]
   }
 
-  override getChoiceFields(): ChoiceField[] {
+  override getLineTexts(): LineText[] {
     const { adviceCount, unit = '', supplierName, purchaseUnit = '', remark = '' } = this.goodMsg
-    const fields: ChoiceField[] = []
+    const fields: LineText[] = []
 
     if (!this.isAddingLine) {
       const { item } = this.operation

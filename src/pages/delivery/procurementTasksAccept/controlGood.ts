@@ -3,11 +3,11 @@ import { formatTwoToFourDecimals, type Numeric, toNumber } from '@/common/number
 import { toComparableString } from '@/common/values'
 import type { GoodsLine } from '@/common/voucher'
 import {
-  type ChoiceField,
   createAmountField,
   createPriceField,
   createQuantityField,
   type LineField,
+  type LineText,
   type NumberField,
 } from '@/documents/goods/line-popup'
 import { type AmountFields, calculateEditedAmount, isMissing, isSamePrice, roundToCents } from '@/rules/amounts'
@@ -92,7 +92,7 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     ]
   }
 
-  override getChoiceFields(): ChoiceField[] {
+  override getLineTexts(): LineText[] {
     const { purchaseUnit = '', unitCount } = this.goodMsg
     return [
       { label: '采购容器', text: purchaseUnit },

@@ -186,7 +186,7 @@ class SupplierOrderPopup extends PurchaseLinePopup<SupplierOrder> {
       createAmountField('金额小计', 'amount', { isEditable: true }),
     ]
   }
-  override getChoiceFields() {
+  override getLineTexts() {
     const { stockCount, ratio } = this.goodMsg
     return [
       { label: '库存数量', text: formatStock(stockCount, ratio) },

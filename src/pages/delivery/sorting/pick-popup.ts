@@ -1,10 +1,10 @@
 import { countFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import {
-  type ChoiceField,
   createQuantityField,
   type LineField,
   LinePopup,
+  type LineText,
   type NumberField,
 } from '@/documents/goods/line-popup'
 import { openDialog } from '@/platform/dialogs'
@@ -62,9 +62,9 @@ export class PickPopup extends LinePopup<PickList> {
     return fields
   }
 
-  override getChoiceFields(): ChoiceField[] {
+  override getLineTexts(): LineText[] {
     const { purchaseUnit, adviceCount, unit } = this.line
-    const fields: ChoiceField[] = [
+    const fields: LineText[] = [
       { label: '门店', text: getStoreOrCustomerName(this.line) },
       { label: `要货${getQuantityLabel(purchaseUnit)}`, text: `${countFormat(adviceCount)}${unit ?? ''}` },
     ]
@@ -72,7 +72,7 @@ export class PickPopup extends LinePopup<PickList> {
       fields.push({ label: '分拣单位', text: purchaseUnit ?? '', openPicker: () => this.chooseUnit() })
     }
 
-    const batchFields = super.getChoiceFields()
+    const batchFields = super.getLineTexts()
     const isBatchChosen = Boolean(this.line.batchNo)
     if (isBatchChosen) return [...fields, ...batchFields]
     // without a batch, show only the field that chooses one, but not the stock of the batch

@@ -15,13 +15,12 @@ import {
 } from '@/documents/tasks/task'
 import { WorkState } from '@/documents/tasks/work-state'
 import { flattenEnums, parseSettings } from '@/forms/reply-fields'
-import { openDialog } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
 import { toastFailure } from '@/platform/overlay'
 import { isMissing } from '@/rules/amounts'
 import { batchMethods } from '@/rules/batches'
 import { hasCode } from '@/rules/best-match'
-import { SelectCustomer } from '@/select-model'
+import { chooseOption } from '@/select-model'
 import { getApprovalInfos } from '../task-fields'
 import { PickList } from './pick-list'
 import {
@@ -227,14 +226,14 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
   }
   private async chooseSortingMethod(): Promise<void> {
     const chosen = this.sortingMethodName
-    const option = await openDialog(SelectCustomer, { title: '分拣方式', valueList: methods, chosen })
+    const option = await chooseOption({ title: '分拣方式', valueList: methods, chosen })
     if (!option) return
     const isReloaded = await this.reloadRows(option.key as SummaryMethod)
     if (isReloaded) this.search = ''
   }
   private async chooseBatchSelectionMethod(): Promise<void> {
     const { batchSelectionMethodName: methodName } = this.batches
-    const option = await openDialog(SelectCustomer, { title: '出库方式', valueList: batchMethods, chosen: methodName })
+    const option = await chooseOption({ title: '出库方式', valueList: batchMethods, chosen: methodName })
     if (option) Object.assign(this.form, this.batches.getBatchSelectionFields(option.value))
   }
 

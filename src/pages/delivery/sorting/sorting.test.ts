@@ -166,7 +166,7 @@ test('each pick is saved immediately, and counted in its row when the user retur
   const page = await openTask()
   const list = await openRow(page, 1)
   const popup = await openLine(list)
-  const unit = popup.getChoiceFields().find(({ label }) => label === '分拣单位')!.openPicker!()
+  const unit = popup.getLineTexts().find(({ label }) => label === '分拣单位')!.openPicker!()
   await Promise.all([unit, answerDialog(SelectUnitList, { purchaseUnit: '筐', purchaseRatio: 3, grossWeight: 0 })])
   await typeIntoField(popup, 'unitCount', '2')
   expect(popup.goodMsg.totalCount).toBe(6)
@@ -196,7 +196,7 @@ test('each pick is saved immediately, and counted in its row when the user retur
 test('crates without a weight are rejected, and the gross weight gets the focus', async () => {
   const page = await openTask()
   const popup = await openLine(await openRow(page, 1))
-  const unit = popup.getChoiceFields().find(({ label }) => label === '分拣单位')!.openPicker!()
+  const unit = popup.getLineTexts().find(({ label }) => label === '分拣单位')!.openPicker!()
   await Promise.all([unit, answerDialog(SelectUnitList, { purchaseUnit: '筐' })])
   await typeIntoField(popup, 'unitCount', '2')
   expect([await pressEnter(popup), overlay.toast, await getSentBodies()]).toEqual([false, '皮重不能大于等于毛重', []])
@@ -260,7 +260,7 @@ test.each(['GOODS', 'BRANCH'] as const)(
 test('if another unit hides the focused field, the quantity gets the focus', async () => {
   const popup = await openLine(await openRow(await openTask(), 1))
   const choose = (unit: object) => {
-    const choice = popup.getChoiceFields().find(({ label }) => label === '分拣单位')!
+    const choice = popup.getLineTexts().find(({ label }) => label === '分拣单位')!
     return Promise.all([popup.openPicker(choice), answerDialog(SelectUnitList, unit)])
   }
   await choose({ purchaseUnit: '筐', purchaseRatio: 3, grossWeight: 0 })
@@ -274,13 +274,13 @@ test('a rejected pick shows the reason and keeps the typed values', async () => 
   const page = await openTask({ warehouseId: '1013' })
   const list = await openRow(page, 1)
   const popup = await openLine(list)
-  const unit = popup.getChoiceFields().find(({ label }) => label === '分拣单位')!.openPicker!()
+  const unit = popup.getLineTexts().find(({ label }) => label === '分拣单位')!.openPicker!()
   await Promise.all([unit, answerDialog(SelectUnitList, { purchaseUnit: '斤', purchaseRatio: 2 })])
   await typeIntoField(popup, 'unitCount', '6')
   expect(await pressEnter(popup)).toBe(false)
   expect(overlay.toast).toBe('请选择批次号')
   const batch = (count: number) => ({ id: 'gone', batchNo: 'PC1', count, price: 3 })
-  const pick = () => popup.getChoiceFields().find(({ label }) => label === '批次号')!.openPicker!()
+  const pick = () => popup.getLineTexts().find(({ label }) => label === '批次号')!.openPicker!()
   await Promise.all([pick(), answerDialog(SelectBatch, batch(2))])
   expect(await pressEnter(popup)).toBe(false)
   expect(overlay.toast).toBe('分拣数量不能大于批次库存数量')
@@ -316,7 +316,7 @@ test('another batch method changes the open popup; if the warehouse has changing
   Object.assign(page.form, { warehouseBatchOutWay: 'XJXC', batchOutWay: 'BO' })
   const list = await openRow(page)
   const popup = await openLine(list)
-  const labels = () => popup.getChoiceFields().map(({ label }) => label)
+  const labels = () => popup.getLineTexts().map(({ label }) => label)
   expect(labels()).not.toContain('批次号')
   Object.assign(page.form, page.batches.getBatchSelectionFields('BO'))
   expect(labels()).toContain('批次号')

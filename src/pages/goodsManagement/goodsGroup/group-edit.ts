@@ -45,7 +45,7 @@ class ProductPricesPopup extends PricePopup {
     for (const field of productPriceFields) this.goodMsg[field] = 0
   }
 
-  override getChoiceFields() {
+  override getLineTexts() {
     return []
   }
 

@@ -291,7 +291,7 @@ test('a typed purchase price can only rise as far as the settings allow; a chose
     supplierName: '金穗日化有限公司',
     purchasePrice: 9,
   }
-  const choiceOf = (popup: PricePopup) => popup.getChoiceFields().find(({ label }) => label === '供应商')!
+  const choiceOf = (popup: PricePopup) => popup.getLineTexts().find(({ label }) => label === '供应商')!
   const choice = choiceOf(popup)
   /** Chooses a supplier with a price of 50, then one without a price. */
   const change = async (popup: PricePopup) => {
@@ -679,7 +679,7 @@ test('users who may not see purchase prices see neither these nor margins, but d
   const page = await open('vipPriceAdjust')
   const popup = await priced(page)
   const shown = () => [
-    popup.getChoiceFields().map(({ text }) => text),
+    popup.getLineTexts().map(({ text }) => text),
     popup.visibleFields[0]?.note,
     popup.visibleFields[0]?.format(5),
   ]

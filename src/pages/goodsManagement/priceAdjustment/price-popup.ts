@@ -2,10 +2,10 @@ import { formatExactPrice, formatTwoToFourDecimals, HIDDEN_PRICE, toNumber } fro
 import { isPriceHidden } from '@/common/session'
 import { getEnumKey, type VoucherHeader, type VoucherSettings } from '@/common/voucher'
 import {
-  type ChoiceField,
   type LineField,
   type LineOwner,
   LinePopup,
+  type LineText,
   type NumberField,
 } from '@/documents/goods/line-popup'
 import { type AdjustableField, calculateProfitPercent, getOldField, hasDeductionRate } from './adjustable-fields'
@@ -171,7 +171,7 @@ export class PricePopup extends LinePopup<PricePopupOwner> {
       : `[${this.formatProfitPercent(field, 'markup')}]`
   }
 
-  override getChoiceFields(): ChoiceField[] {
+  override getLineTexts(): LineText[] {
     const { newPurchasePrice, goodsPurchasePrice, stockCost } = this.goodMsg
     return [
       { label: '末次进价', text: formatExactPrice(newPurchasePrice, 'PURCHASE_PRICE') },

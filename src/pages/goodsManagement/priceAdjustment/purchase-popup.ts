@@ -2,7 +2,7 @@ import { $calculate } from '@/common/calculate'
 import { formatTwoToFourDecimals, type Numeric, toNumber } from '@/common/number-format'
 import { isPriceHidden, type PriceKind } from '@/common/session'
 import { type GoodsLine, getEnumKey, type VoucherSettings } from '@/common/voucher'
-import type { ChoiceField, LineField } from '@/documents/goods/line-popup'
+import type { LineField, LineText } from '@/documents/goods/line-popup'
 import { openDialog } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { SelectSupplier, type SupplierRow } from '@/select-model'
@@ -88,12 +88,12 @@ export class PurchasePopup extends PricePopup {
     return `该商品的采购单价高于进货价调整比例${exceededLimit}%`
   }
 
-  override getChoiceFields(): ChoiceField[] {
-    if (!this.page.form.havePurchasePrice) return super.getChoiceFields()
+  override getLineTexts(): LineText[] {
+    if (!this.page.form.havePurchasePrice) return super.getLineTexts()
     const { supplierName, goodsType, sellWay } = this.goodMsg
     const isPurchased = getEnumKey(goodsType) !== 'COMBINATION' && getEnumKey(sellWay) === 'NORMAL'
     const openPicker = isPurchased && !this.isReadOnly ? () => this.pickSupplier() : undefined
-    return [...super.getChoiceFields(), { label: '供应商', text: supplierName ?? '', openPicker }]
+    return [...super.getLineTexts(), { label: '供应商', text: supplierName ?? '', openPicker }]
   }
 
   /** Lets the user choose the line's supplier. The supplier's price for the product becomes the purchase price. */

@@ -1,6 +1,6 @@
 import { countFormat, formatAmount, money, toNumber } from '@/common/number-format'
 import { getEnumKey } from '@/common/voucher'
-import { type ChoiceField, type LineField, LinePopup } from '@/documents/goods/line-popup'
+import { type LineField, LinePopup, type LineText } from '@/documents/goods/line-popup'
 import { getDiscountedPrice } from '../discounted'
 
 /** The popup in which the user enters a product's discount rate and the number of pieces that get a discount code. */
@@ -33,11 +33,11 @@ export class DiscountCodePopup extends LinePopup {
   }
 
   /** Returns the weight and the price of a piece that was weighed on the store's scales, if its barcode contains them. */
-  override getChoiceFields() {
+  override getLineTexts() {
     const { customBar, count, total } = this.goodMsg
     if (!customBar) return []
 
-    const fields: ChoiceField[] = []
+    const fields: LineText[] = []
     if (toNumber(count)) fields.push({ label: '数量', text: countFormat(count) })
     if (toNumber(total)) fields.push({ label: '金额', text: formatAmount(total, null) })
     return fields

@@ -1,10 +1,10 @@
 import { formatTwoToFourDecimals, type Numeric, toNumber } from '@/common/number-format'
 import { type GoodsLine, getEnumKey } from '@/common/voucher'
 import {
-  type ChoiceField,
   createQuantityField,
   type LineField,
   LinePopup,
+  type LineText,
   type NumberField,
 } from '@/documents/goods/line-popup'
 import { getDiscountedPrice } from '../discounted'
@@ -98,7 +98,7 @@ export class DiscountRatePopup extends PromotionLinePopup<RangedPromotion> {
   }
 
   /** Returns the product's price before and after the discounts. Groups of products have no price. */
-  override getChoiceFields(): ChoiceField[] {
+  override getLineTexts(): LineText[] {
     if (!this.page.hasProductLines) return []
     const { oldPrice, discount, vipDiscount } = this.goodMsg
     return [

@@ -6,7 +6,7 @@ import { createTextCardRow, type DocumentCardRow } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
 import { ask, openDialog } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
-import { type OrganisationRow, SelectCustomer } from '@/select-model'
+import { chooseOption, type OrganisationRow } from '@/select-model'
 import { toOrganisationRow } from '@/select-model/rows'
 import { createOptionField, createOrganisationField } from '@/select-model/search-fields'
 import { CHOSEN_MEMBER_TYPES, customerGroups, type MemberType, promotionKinds } from './promotion'
@@ -182,7 +182,7 @@ export default class PromotionList extends DocumentListMixin {
     void this.openNewPromotion()
   }
   private async openNewPromotion(): Promise<void> {
-    const kind = await openDialog(SelectCustomer, { title: '活动类型', valueList: promotionKinds })
+    const kind = await chooseOption({ title: '活动类型', valueList: promotionKinds })
     if (kind) this.openScreen(`${kind.value}/add`, '')
   }
 }

@@ -7,7 +7,7 @@ import type { DocumentChange } from '@/documents/editor/document-edit'
 import { createOptionRow, createTextHeaderRow, type HeaderRow } from '@/documents/editor/header-rows'
 import { formatNumberedList, getAllOrganisationsWarning, yesNoOptions } from '@/forms/form-row'
 import { ask, openDialog } from '@/platform/dialogs'
-import { type OrganisationRow, SelectCustomer, SelectOrganisations } from '@/select-model'
+import { chooseOption, type OrganisationRow, SelectOrganisations } from '@/select-model'
 import { toOrganisationRow } from '@/select-model/rows'
 import { definePickerWithCheckboxes } from '@/select-model/tick-picker'
 import {
@@ -124,7 +124,7 @@ const createPriorityRow = (page: PromotionEditMixin): HeaderRow => ({
   ...lockOnceStarted(page),
   async openPicker({ form }) {
     const chosen = String(form.level)
-    const level = await openDialog(SelectCustomer, { title: '优先级别', valueList: levels, chosen })
+    const level = await chooseOption({ title: '优先级别', valueList: levels, chosen })
     return level && { header: { level: parsePriority(level.value), levelText: level.text } }
   },
 })

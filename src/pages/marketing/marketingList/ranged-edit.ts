@@ -2,7 +2,7 @@ import { loadContentOrShowError, loadWithSpinner, successByContent } from '@/com
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { ask, openDialog } from '@/platform/dialogs'
-import { SelectBrand, SelectCategory, SelectCustomer, SelectDepartment, SelectSupplier } from '@/select-model'
+import { chooseOption, SelectBrand, SelectCategory, SelectDepartment, SelectSupplier } from '@/select-model'
 import { type PromotionRange, type PromotionRules, promotionRanges } from './promotion'
 import { PromotionEditMixin } from './promotion-edit'
 
@@ -41,7 +41,7 @@ export abstract class RangedPromotion extends PromotionEditMixin {
     field: 'rules.range',
     getValue: () => this.promotionRangeName,
     openPicker: async () => {
-      const range = await openDialog(SelectCustomer, {
+      const range = await chooseOption({
         title: '活动范围',
         valueList: promotionRanges,
         chosen: this.promotionRangeName,

@@ -1,7 +1,6 @@
 import type { GoodsLine } from '@/common/voucher'
 import type { HeaderRow } from '@/documents/editor/header-rows'
-import { openDialog } from '@/platform/dialogs'
-import { SelectCustomer } from '@/select-model'
+import { chooseOption } from '@/select-model'
 import { quantityLimitRules } from './promotion'
 import type { PromotionEditMixin } from './promotion-edit'
 
@@ -19,7 +18,7 @@ export const createQuantityLimitRuleRow = (page: PromotionEditMixin): HeaderRow 
   getValue: () => page.rules.orderByText,
   async openPicker() {
     const chosen = page.rules.orderByText
-    const rule = await openDialog(SelectCustomer, { title: '设置规则', valueList: quantityLimitRules, chosen })
+    const rule = await chooseOption({ title: '设置规则', valueList: quantityLimitRules, chosen })
     return rule && { header: page.getHeaderWithRules({ orderBy: rule.value, orderByText: rule.text }) }
   },
 })

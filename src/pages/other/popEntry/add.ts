@@ -18,7 +18,7 @@ class PosterLinePopup extends TagPopup {
       createQuantityField('会员限量', 'vipLimitCount'),
     ]
   }
-  override getChoiceFields() {
+  override getLineTexts() {
     const { price, purchaseCount } = this.goodMsg
     const fields = [{ label: '零售价', text: `${priceFormat(price, null)}元` }]
     if (toNumber(purchaseCount)) fields.push({ label: '订货数量', text: countFormat(purchaseCount) })

@@ -19,7 +19,7 @@ class TagLinePopup extends TagPopup {
   getNumberFields() {
     return [createQuantityField('价签打印数量'), createQuantityField('条码打印数量', 'barCount')]
   }
-  override getChoiceFields() {
+  override getLineTexts() {
     const { price, vipPrice, purchaseCount } = this.goodMsg
     const fields = [
       { label: '零售价', text: `${priceFormat(price, null)}元` },

@@ -11,7 +11,7 @@ import type { ListKind } from '@/documents/list/list-kind'
 import { requestPage } from '@/lists/paged-list'
 import type { SearchField } from '@/lists/search-form'
 import { openDialog } from '@/platform/dialogs'
-import { type NamedRow, type Option, SelectCustomer } from '@/select-model'
+import { chooseOption, type NamedRow, type Option } from '@/select-model'
 import { CARD_PERMISSIONS } from '../member-card'
 import MemberRow from './MemberRow.vue'
 
@@ -50,7 +50,7 @@ const createChoiceField = (
     icon: 'iconleibie',
     hasClear: true,
     async openPicker(values) {
-      const option = await openDialog(SelectCustomer, { title, valueList: options, chosen: values[textKey] })
+      const option = await chooseOption({ title, valueList: options, chosen: values[textKey] })
       return option ? { id: option.key, text: option.text } : undefined
     },
   }) satisfies SearchField

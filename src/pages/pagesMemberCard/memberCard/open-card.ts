@@ -17,7 +17,7 @@ import type { EnumValue } from '@/common/voucher'
 import { ask, openDialog } from '@/platform/dialogs'
 import { runWithSpinner, toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
-import { type NamedRow, SelectCustomer } from '@/select-model'
+import { chooseOption, type NamedRow } from '@/select-model'
 import {
   fetchCardTypes,
   fetchMemberCardDataOrShowError,
@@ -267,7 +267,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     if (!types) return
 
     const chosen = this.form.cardTypeName
-    const type = await openDialog(SelectCustomer, { title: '卡类型', valueList: types, labelProp: 'name', chosen })
+    const type = await chooseOption({ title: '卡类型', valueList: types, labelProp: 'name', chosen })
     if (!type) return
     const { id, name } = type as NamedRow
     await this.applyCardChoice({ cardTypeId: id, cardTypeName: name })

@@ -21,9 +21,9 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
       : { canEdit: settings.improveNormalEnable, maxIncrease: settings.improveNormalOrderPrice }
   }
 
-  override getChoiceFields() {
+  override getLineTexts() {
     const { purchaseCount } = this.goodMsg
-    const choices = super.getChoiceFields()
+    const choices = super.getLineTexts()
     if (!toNumber(purchaseCount)) return choices
     return [...choices, { label: '订货数量', text: countFormat(purchaseCount) }]
   }

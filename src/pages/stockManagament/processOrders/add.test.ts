@@ -111,7 +111,7 @@ test('another warehouse changes the cost of a material, and clears its batch and
   }
   const page = await createFilledDocument([stored])
   const popup = await openPopup(page, stored)
-  const [warehouse] = popup.getChoiceFields()
+  const [warehouse] = popup.getLineTexts()
   // the choice has no effect if the warehouse's stock and cost can't be loaded
   await desk.sendCommand('on', { path: 'selectGoods', refuse: true })
   await Promise.all([warehouse?.openPicker?.(), answerDialog(SelectWarehouse, cold)])
@@ -190,7 +190,7 @@ test('a material can only be entered if its warehouse can be loaded', async () =
   await desk.sendCommand('on', { path: 'base/warehouses', reply: { status: 500, message: '服务器繁忙' } })
   await page.toControl({ item: elsewhere, type: 'add', index: NEW_LINE })
   expect([overlay.toast, dialogs.length]).toEqual(['服务器繁忙', 0])
-  expect((await openPopup(page, elsewhere, NEW_LINE)).getChoiceFields()).toHaveLength(3)
+  expect((await openPopup(page, elsewhere, NEW_LINE)).getLineTexts()).toHaveLength(3)
 })
 
 test('a save requires the finished quantity, and removes materials without a quantity after a question', async () => {

@@ -23,9 +23,9 @@ export class MaterialPopup extends PricedPopup<ProductProcessing> {
     ]
   }
 
-  override getChoiceFields() {
+  override getLineTexts() {
     return [
-      ...super.getChoiceFields(),
+      ...super.getLineTexts(),
       { label: '仓库', text: this.goodMsg.warehouseName ?? '', openPicker: () => this.chooseMaterialWarehouse() },
     ]
   }

@@ -30,7 +30,7 @@ import { ask, openDialog } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { exceedsStock } from '@/rules/amounts'
 import { removeLocationAndBatch } from '@/rules/locations'
-import { type Option, SelectCustomer, SelectWarehouse } from '@/select-model'
+import { chooseOption, type Option, SelectWarehouse } from '@/select-model'
 
 /** A type of adjustment. The server defines these types. A save sends all fields of the chosen type back unchanged. */
 interface AdjustType extends Option {
@@ -97,7 +97,7 @@ export default class StockAdjustment extends DocumentEditMixin {
       must: true,
       openPicker: async () => {
         const options = { title: '调整类型', valueList: this.adjustmentTypes, chosen: this.form.typeName }
-        const chosen: AdjustType | undefined = await openDialog(SelectCustomer, options)
+        const chosen: AdjustType | undefined = await chooseOption(options)
         if (!chosen) return undefined
 
         const { type, text: typeName, orderType, storeType } = chosen
@@ -233,7 +233,7 @@ class AdjustPopup extends PricedPopup {
       createAmountField('金额小计', 'amount', { isEditable: true }),
     ]
   }
-  override getChoiceFields() {
+  override getLineTexts() {
     const { purchaseCount } = this.goodMsg
     return toNumber(purchaseCount) ? [{ label: '订货数量', text: money(purchaseCount) }] : []
   }

@@ -247,8 +247,8 @@ class DeliveryLinePopup extends TransferLinePopup<TransferDelivery> {
   override getNumberFields() {
     return [...this.fieldsFromOtherStore, ...super.getNumberFields()]
   }
-  override getChoiceFields() {
-    return [{ label: '库存数量', text: formatSenderStock(this.goodMsg) }, ...super.getChoiceFields()]
+  override getLineTexts() {
+    return [{ label: '库存数量', text: formatSenderStock(this.goodMsg) }, ...super.getLineTexts()]
   }
 }
 

@@ -2,7 +2,7 @@ import { createChoiceRow } from '@/forms/choice-row'
 import { createNumberRow, createTextRow, type FormRow, formatNumberedList } from '@/forms/form-row'
 import { openDialog } from '@/platform/dialogs'
 import type { FormTab } from '@/records/record-edit'
-import { type Option, SelectCustomer, SelectSalesmans } from '@/select-model'
+import { chooseOption, type Option, SelectSalesmans } from '@/select-model'
 import type { CustomerEdit, CustomerForm, CustomerOptions } from './customer-edit'
 
 type CustomerFormRow = FormRow<CustomerEdit>
@@ -44,7 +44,7 @@ const createKeyOptionRow = (
   async openPicker(page) {
     const valueList = getOptions(page)
     const chosen = valueList?.find(({ key }) => key === String(page.form[field]))?.text
-    const option = await openDialog(SelectCustomer, { title: label, valueList, chosen })
+    const option = await chooseOption({ title: label, valueList, chosen })
     if (!option) return undefined
     return { [field]: option.key, ...getDependentFields?.(option.key ?? '') }
   },

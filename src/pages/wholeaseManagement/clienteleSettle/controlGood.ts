@@ -76,7 +76,7 @@ export class SettlementLinePopup extends LinePopup {
       createAmountField('本次优惠金额', 'currentGiftAmount', { isEditable: true, priceKind: null }),
     ]
   }
-  override getChoiceFields() {
+  override getLineTexts() {
     const { goodMsg: line } = this
     return [
       { label: '客户', text: line.customerName ?? '' },

@@ -4,7 +4,7 @@ import { type GoodsLine, getEnumKey, type LineOperation } from '@/common/voucher
 import type { ColumnTexts } from '@/documents/editor/goods-entry'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { openDialog } from '@/platform/dialogs'
-import { SelectCustomer } from '@/select-model'
+import { chooseOption } from '@/select-model'
 import { type AdjustableField, getLevelFields, getOldField } from '../adjustable-fields'
 import {
   collectionTypes,
@@ -45,7 +45,7 @@ const createCollectionLine = (collection: LadderGroup): LadderGroup => ({
 
 /** The line popup for a collection. It shows no purchase prices, because only products have them. */
 class CollectionPopup extends PricePopup {
-  override getChoiceFields() {
+  override getLineTexts() {
     return []
   }
 }
@@ -90,7 +90,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
         idField: 'ladderGroupType',
         must: true,
         openPicker: async () => {
-          const type = await openDialog(SelectCustomer, {
+          const type = await chooseOption({
             title: '集合类型',
             valueList: collectionTypes,
             chosen: this.form.ladderGroupTypeText,

@@ -22,7 +22,7 @@ class PriceInfoPopup extends PromotionLinePopup<SpendAndReduce> {
   protected getNumberFields(): NumberField[] {
     return []
   }
-  override getChoiceFields() {
+  override getLineTexts() {
     return this.page.getRetailAndMemberPrices(this.goodMsg)
   }
 }

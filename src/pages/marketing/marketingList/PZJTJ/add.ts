@@ -2,7 +2,7 @@ import { successByStatus } from '@/common/http'
 import { formatTwoToFourDecimals, HIDDEN_PRICE, toNumber } from '@/common/number-format'
 import { isPriceHidden, type PriceKind } from '@/common/session'
 import { type GoodsLine, getEnumKey, type LineOperation } from '@/common/voucher'
-import type { ChoiceField, LabelledText, LineField, NumberField } from '@/documents/goods/line-popup'
+import type { LabelledText, LineField, LineText, NumberField } from '@/documents/goods/line-popup'
 import { createPercentField, formatPercent, PromotionLinePopup } from '../discount-popup'
 import { quantityLimitFields } from '../promotion'
 import { PromotionEditMixin } from '../promotion-edit'
@@ -55,7 +55,7 @@ class SpecialPricePopup extends PromotionLinePopup<SpecialPrices> {
     return [...fields, ...this.getQuantityLimitFields()]
   }
 
-  override getChoiceFields(): ChoiceField[] {
+  override getLineTexts(): LineText[] {
     const { oldPurchasePrice, oldPrice, oldPoint } = this.goodMsg
     const fields = [
       { label: '原进货价', text: formatPurchasePrice(oldPurchasePrice) },
