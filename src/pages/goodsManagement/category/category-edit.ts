@@ -68,9 +68,10 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
 
     const { id, name, level } = parent
     const { no1, no2, no3, no4 } = this.categoryNo
-    // The root category has no level. Its subcategories have level 0, so what is below them needs a number of the length `no2`.
-    if (level === undefined) this.nolength = no1
-    else this.nolength = [no2, no3, no4][level] ?? this.nolength
+    // Top-level categories have level 0, and the categories below them need numbers of the length `no2`. The root has no level.
+    const numberLengthsByParentLevel = [no2, no3, no4]
+    const isParentRoot = level === undefined
+    this.nolength = isParentRoot ? no1 : (numberLengthsByParentLevel[level] ?? this.nolength)
     return { parentId: id, parentName: name }
   }
 

@@ -66,6 +66,7 @@ export default class DeductionRateChange extends PriceAdjustment {
         field: 'supplierName',
         idField: 'supplierId',
         must: true,
+        // a document gets its number with the first save, and the supplier can't be changed after that
         isEnabled: ({ form }) => !form.no,
         async openPicker({ form, tableData }) {
           const supplier = await openDialog(SelectSupplier, { types: '' })

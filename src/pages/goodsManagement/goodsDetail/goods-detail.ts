@@ -43,13 +43,12 @@ export class GoodsDetail extends ReactiveObject {
   private lastRequestId = 0
 
   private createSearchFields() {
-    const supplierField = createSupplierField({ types: '' })
-    const warehouseField = createWarehouseField('仓库')
-    const shownWhenCollapsed = { isHiddenWhenCollapsed: false }
+    const supplierField = { ...createSupplierField({ types: '' }), isHiddenWhenCollapsed: false }
+    const warehouseField = createWarehouseField('仓库', { isHiddenWhenCollapsed: false })
     return [
       createOrganisationField('机构', { placeholder: '请选择机构门店' }),
-      { ...supplierField, ...shownWhenCollapsed, isShown: () => this.activeTab.filters.includes('supplierId') },
-      { ...warehouseField, ...shownWhenCollapsed, isShown: () => this.activeTab.filters.includes('warehouseId') },
+      { ...supplierField, isShown: () => this.activeTab.filters.includes('supplierId') },
+      { ...warehouseField, isShown: () => this.activeTab.filters.includes('warehouseId') },
     ]
   }
 
@@ -98,7 +97,9 @@ export class GoodsDetail extends ReactiveObject {
   /** Loads a product and shows it. The previous product stays on the screen until then. */
   private async showProduct(goodsId: string): Promise<ShowResult> {
     const requestId = ++this.lastRequestId
-    const reply = await loadWithSpinner(LOADING_TEXT, () => $http.get<DetailResponse>(detailTabs[0]!.path, { goodsId }))
+    // the response with the rows of the first tab also contains the product itself
+    const { path } = detailTabs[0]!
+    const reply = await loadWithSpinner(LOADING_TEXT, () => $http.get<DetailResponse>(path, { goodsId }))
     const hasRequestedOtherProduct = requestId !== this.lastRequestId
     if (hasRequestedOtherProduct) return 'notShown'
 
@@ -123,7 +124,7 @@ export class GoodsDetail extends ReactiveObject {
     firstTabList.rows = firstTabRows
     firstTabList.status = 'nomore'
 
-    // the rows that have arrived are for all organisations, so load others if the user sees another tab or searches for an organisation
+    // `firstTabRows` contains the rows of all organisations. If the user needs other rows, load them.
     const isOtherTabOpen = this.tabIndex !== 0
     const isSearchingOrganisation = Boolean(this.searchForm.values.orgId)
     if (isOtherTabOpen || isSearchingOrganisation) void this.activeList?.reload()
@@ -166,6 +167,7 @@ export class GoodsDetail extends ReactiveObject {
 
 /** Requests the product with this number or barcode. The response has no content if the server has found none. */
 async function requestProductWithCode(code: string): Promise<ResponseEnvelope<GoodsRow>> {
+  // the server expects the code in both parameters
   const query = { word: code, keyword: code }
   const reply = await successByFlag($http.get<PagedContent<GoodsRow>>('goods/goods/selectGoods', query))
   const products = reply.content?.content ?? []

@@ -17,8 +17,8 @@ import {
   PricePopup,
   type PricePopupOwner,
 } from '../priceAdjustment/price-popup'
-import type { StoreGroup } from '../store-groups'
-import { createProductCollectionTabs } from './group-rows'
+import { STORES_TAB, type StoreGroup } from '../store-groups'
+import { createProductCollectionTabs, PRODUCTS_TAB } from './group-rows'
 import { findTierErrors, type TierError, type TierField, type TierValues } from './levels'
 
 /** A product collection in the server's format. Its quantity tiers define the prices for customers who buy more. */
@@ -197,9 +197,11 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
       return
     }
 
+    const namesByProductNumber = Object.fromEntries(this.tableData.map(({ no, name }) => [no, name]))
     const product = await openDialog(SelectGoods, {
       merchantId: this.form.merchantId,
-      tableMap: Object.fromEntries(this.tableData.map(({ no, name }) => [no, name])),
+      // the picker marks these products, because they are already in the collection
+      tableMap: namesByProductNumber,
       submitChoice: ({ goodsItemId }) => {
         const isInCollection = this.tableData.some(line => isSameId(line.goodsItemId, goodsItemId))
         return !isInCollection || ask('当前商品已存在,您确定要添加吗?')
@@ -221,7 +223,8 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
   async confirmEdit(line: GoodsLine, index: number): Promise<boolean> {
     const lines = [...this.tableData]
     let targetIndex = index
-    // A product can only have one set of own prices in a collection. If the user adds the product again, replace its prices.
+    // A product can only have one set of own prices in a collection. If the user adds the product again, replace its prices. If the
+    // product isn't in the collection yet, `findIndex` returns -1, which is `NEW_LINE`.
     if (index === NEW_LINE && this.hasPricePerProduct) {
       targetIndex = lines.findIndex(other => isSameId(other.goodsItemId, line.goodsItemId))
     }
@@ -252,7 +255,7 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
     if (!form.name) return { message: '请输入集合名称', field: 'name' }
     if (!form.type) return { message: '请选择集合类型', field: 'typeText' }
     if (!form.state) return { message: '请选择集合状态', field: 'stateText' }
-    if (isNew && this.chosenGroups.length === 0) return { message: '请选择该商品适用的门店分组', field: '经营范围' }
+    if (isNew && this.chosenGroups.length === 0) return { message: '请选择该商品适用的门店分组', field: STORES_TAB }
     if (isNew && !this.hasEnabledTier) return { message: '至少选择一条阶梯价格', field: 'hasLadder1' }
     return this.firstProductPriceError
   }
@@ -265,7 +268,7 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
     if (!this.isNew || !this.hasPricePerProduct) return undefined
     for (const line of this.tableData) {
       const error = this.findProductPriceError(line)
-      if (error) return { message: `${line.name}：${error}`, field: '集合明细' }
+      if (error) return { message: `${line.name}：${error}`, field: PRODUCTS_TAB }
     }
     return undefined
   }

@@ -3,8 +3,12 @@ import { createNumberRow, createTextRow, type FormRow, yesNoOptions } from '@/fo
 import type { FormSection, FormTab } from '@/records/record-edit'
 import type { Option } from '@/select-model'
 import type { TierNumber } from '../priceAdjustment/ladder-groups'
+import { STORES_TAB } from '../store-groups'
 import type { ProductCollectionEdit } from './group-edit'
 import { getTierCaptions, type TierField } from './levels'
+
+/** The title of the tab with the products of the collection. The form fills the slot with this name. */
+export const PRODUCTS_TAB = '集合明细'
 
 type Row = FormRow<ProductCollectionEdit>
 
@@ -87,7 +91,7 @@ export function createProductCollectionTabs(page: ProductCollectionEdit): FormTa
     })
   }
 
-  const tabs: FormTab<ProductCollectionEdit>[] = [{ text: '基础信息', sections }, { text: '集合明细' }]
-  if (isNew) tabs.push({ text: '经营范围' })
+  const tabs: FormTab<ProductCollectionEdit>[] = [{ text: '基础信息', sections }, { text: PRODUCTS_TAB }]
+  if (isNew) tabs.push({ text: STORES_TAB })
   return tabs
 }

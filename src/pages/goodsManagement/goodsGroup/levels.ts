@@ -35,6 +35,7 @@ export function getTierCaptions(type?: string): TierCaptions {
   if (type === 'COUNT_LADDER') return { ...discountTierCaptions, minimum: '满足件数' }
   if (type === 'AMOUNT_LADDER') return { ...discountTierCaptions, minimum: '满足金额' }
   if (type === 'SINGLE_LADDER') return priceTierCaptions
+  // "LADDER", or the user hasn't chosen a type yet
   return { ...priceTierCaptions, price: '阶梯价格', deductionRate: '阶梯扣率' }
 }
 

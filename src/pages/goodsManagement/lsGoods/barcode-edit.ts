@@ -103,7 +103,6 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
     const field = getBarcodeFieldName(firstInvalid.index)
     if (this.shouldListInvalidPositions) return { message: `条码${this.invalidBarcodePositions}校验失败`, field }
 
-    // If the first barcode in the form is invalid, the message doesn't contain it.
     const isFirstInForm = firstInvalid.index === this.filledBarcodes[0]?.index
     return { message: isFirstInForm ? '条码校验失败' : `条码${firstInvalid.code}校验失败`, field }
   }
@@ -120,7 +119,7 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
   abstract get isChangePrice(): boolean
   /** The rules for filling in prices that the user hasn't entered. */
   protected abstract get rulesForMissingPrices(): PriceRules
-  /** Returns a copy of the form with the prices that the user hasn't entered. */
+  /** Returns a copy of the form in which missing prices are filled in. */
   protected fillInMissingPrices(form: Form): Form {
     const { rulesForMissingPrices } = this
     if (!isPriceHidden('PURCHASE_PRICE')) return fillInPrices(form, rulesForMissingPrices)
@@ -166,7 +165,8 @@ export const createBarcodeRow = (index: number): Row => ({
   ],
 })
 
-export const newBarcodeRow: Row = {
+/** The row on which the user taps to add a barcode. */
+export const addBarcodeButton: Row = {
   label: '新增条码',
   field: 'codeList',
   placeholder: '',

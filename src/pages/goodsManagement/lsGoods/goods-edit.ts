@@ -91,7 +91,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     this.oldGoods = { ...formData, goodsType: getEnumKey(formData.goodsType), sellWay: getEnumKey(formData.sellWay) }
     this.form = this.convertRecordToForm(formData)
 
-    // Until the user chooses another product type, there are no earlier values to restore.
+    // The product type hasn't overridden any values yet, and the user hasn't filled in any fields.
     this.covered = []
     this.enteredWith = {}
 
@@ -108,6 +108,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
       form[textField] = option?.text ?? ''
       form[field] = getEnumKey(option)
     }
+    // `status` isn't shown, so it needs no text. A save sends it back.
     form.status = getEnumKey(formData.status)
 
     if (this.isNew) Object.assign(form, this.getInitialValues(form))
@@ -192,6 +193,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     const barcodesBefore = this.codeList
     const numberBefore = this.form.no
     const areChecksDone = await loadWithSpinner('加载中', () => this.runningChecks.then(() => true))
+    // every change of a barcode replaces the whole list
     const isUnchanged = this.codeList === barcodesBefore && this.form.no === numberBefore
     return areChecksDone === true && isUnchanged
   }
@@ -279,20 +281,22 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
       this.setFields({ [field]: value ?? '' })
       this.markFieldAsEntered(field)
     }
+    // update the pinyin of the name
     await this.changePy()
   }
   /** Adds missing values to an entry of the cloud catalogue, if the new product was filled in from that entry. */
   private updateCloud(): void {
-    const { cloudGoods, form } = this
+    const { cloudGoods } = this
     const isSameProduct = Boolean(cloudGoods.barcode) && cloudGoods.barcode === this.codeList[0]
     if (!this.isNew || !isSameProduct) return
 
+    const { price, unit, goodsSpec, img } = this.recordToSave
     const goodsCloud = {
       ...cloudGoods,
-      price: cloudGoods.price || this.recordToSave.price,
-      minSalesUnit: cloudGoods.minSalesUnit || form.unit,
-      spec: cloudGoods.spec || form.goodsSpec,
-      image: encodeURIComponent(cloudGoods.image || form.img || ''),
+      price: cloudGoods.price || price,
+      minSalesUnit: cloudGoods.minSalesUnit || unit,
+      spec: cloudGoods.spec || goodsSpec,
+      image: encodeURIComponent(cloudGoods.image || img || ''),
     }
     void catchNoResponseError($http.get('goods/goods/updateGoodsCloud', { goodsCloud }))
   }
@@ -316,7 +320,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
     const convertName = (pattern: 'pinyin' | 'first') =>
       pinyin(name, { pattern, toneType: 'none', nonZh: 'consecutive' }).replace(/\s/g, '')
-    // The name is the same as before. Set it nevertheless, because `userChanges` keeps fields together that were set together.
+    // Set the name together with its pinyin, although it is the same as before. If a colleague has also changed the name, the save then
+    // takes all three fields from this user, even if one of them happens to be unchanged.
     this.setFields({ name, pinyin: convertName('pinyin'), spell: convertName('first') })
     this.isPinyinOutdated = false
   }
@@ -367,15 +372,16 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return getProductNumberFieldRules(this.settings, goodsType, this.oldGoods).isTypedByUser
   }
   /**
-   * Returns all fields that change when the user has chosen another product type or supplier (`choice`). Values that the previous types had
-   * overridden are restored, unless the new types override them as well. Remembers what the new types override, to restore it later.
+   * Returns all fields that change when the user has chosen another product type or supplier (`choice`). Some values depend on the product
+   * type and the supplier type (`sellWay`). Values that the previous types had overridden are restored, unless the new types override them
+   * as well. Remembers what the new types override, to restore it later.
    */
   goodsTypeChange(choice: Partial<GoodsRecord>): Partial<GoodsRecord> {
     const restoredValues = this.overriddenValues
     const restoredForm: GoodsRecord = { ...this.form, ...restoredValues }
     const newForm: GoodsRecord = { ...restoredForm, ...choice }
 
-    // If both types stay the same, the overridden values also stay. One of them may be `sellWay`: products that are made from other
+    // If both types stay the same, the overridden values also stay. `sellWay` itself may be one of them: products that are made from other
     // products have the supplier type "NORMAL", whatever the type of the chosen supplier is. So keep the form's value.
     const areTypesUnchanged = newForm.goodsType === restoredForm.goodsType && newForm.sellWay === restoredForm.sellWay
     if (areTypesUnchanged) return { ...choice, sellWay: this.form.sellWay }
@@ -384,7 +390,10 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     this.rememberOverriddenValues(Object.keys(overridingValues), newForm)
     return { ...restoredValues, ...choice, ...overridingValues }
   }
-  /** Returns the values that the types in `form` prescribe, where they differ from its own. Values that the user entered for them stay. */
+  /**
+   * Returns the values that must replace those in `form`, because its product type or supplier type prescribes them. Leaves out fields that
+   * keep what the user has entered.
+   */
   private getOverridingValues(form: GoodsRecord): GoodsRecord {
     const prescribedValues = getValuesForProductType(form, this.oldGoods)
     if (!this.shouldKeepTypedProductNumber(form.goodsType)) prescribedValues.no = this.oldGoods.no
@@ -425,7 +434,9 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     const { price: retailPrice } = super.fillInMissingPrices(formBeforeTypeChange)
 
     const filledForm = super.fillInMissingPrices({ ...form, price: retailPrice })
-    return isPurchasedFromSupplier(form) ? filledForm : { ...filledForm, ...zeroDeliveryPrices }
+    if (isPurchasedFromSupplier(form)) return filledForm
+    // all other products are never delivered to stores, so they have no delivery prices
+    return { ...filledForm, ...zeroDeliveryPrices }
   }
   /** Clears levels 2 and 3 of a price after level 1 has changed. Empty levels then get the price of level 1. */
   changeOtherPrice(first: PriceField): void {
@@ -540,7 +551,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
   private findPriceOrSupplierError(): ValidationError | undefined {
     const { purchasePrice, price, goodsType, supplierId } = this.recordToSave
-    const isPriceChecked = !this.isChangePrice && this.settings.goodsValidPrice
+    const arePricesReadOnly = this.isChangePrice
+    const isPriceChecked = !arePricesReadOnly && this.settings.goodsValidPrice
     const isBelowPurchasePrice = toNumber(price) < toNumber(purchasePrice)
     if (isPriceChecked && isBelowPurchasePrice) return { message: '零售价不能小于进货价', field: 'price' }
 
@@ -550,14 +562,15 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
 
   /**
-   * Asks for another supplier if a change of the product type has removed the supplier of a stored product. If the product has no other
-   * suppliers, the user must confirm the save without one. Returns whether to continue the save.
+   * Asks for another supplier if a change of the product type has removed the supplier of a stored product, but kept the supplier type. If
+   * the product has no other suppliers, the user must confirm the save without one. Returns whether to continue the save.
    */
   private async askToReplaceRemovedSupplier(): Promise<boolean> {
     const { form, oldGoods } = this
     const isSupplierRemoved = !this.isNew && isIdSet(oldGoods.supplierId) && !isIdSet(form.supplierId)
-    const hasSameSupplierType = form.sellWay === oldGoods.sellWay
-    if (!isSupplierRemoved || !hasSameSupplierType) return true
+    const isSupplierTypeKept = form.sellWay === oldGoods.sellWay
+    const needsReplacement = isSupplierRemoved && isSupplierTypeKept
+    if (!needsReplacement) return true
 
     const address = 'goods/getGoodsMerchantOtherSuppliers'
     const otherSuppliers = await loadWithSpinner('加载中', () =>
@@ -594,7 +607,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
 
   protected override async finishSuccessfulSave(reply: ResponseEnvelope): Promise<void> {
-    // If the response contains a task id instead of an object, the server is still saving the product in the background.
+    // If the response contains a task id instead of an object, the server is still saving the product in the background. The cloud
+    // catalogue isn't updated then.
     const { content } = reply
     const isTaskId = content && typeof content !== 'object'
     if (isTaskId) {

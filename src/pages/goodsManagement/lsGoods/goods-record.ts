@@ -94,6 +94,7 @@ export function getProductNumberFieldRules(
   const minLength = hasFixedLength ? FIXED_NUMBER_LENGTH : 1
   const maxLength = hasFixedLength ? FIXED_NUMBER_LENGTH : toNumber(goodsNo.len) || MAX_NUMBER_LENGTH
 
+  // despite its name, `auto: true` means that the user sets the number
   const mode = goodsNo.auto === true ? numberingModes.byUser : String(goodsNo.auto ?? '')
   const isSetByUserForAllTypes = mode === numberingModes.byUser
   const isSetByUser = isSetByUserForAllTypes || (mode === numberingModes.byUserIfWeighedOrCounted && isWeighedOrCounted)
@@ -152,7 +153,7 @@ export function getTypesDeterminingDefault(field: string, { goodsType, sellWay }
  * differs from the `loaded` record. For example, a stored product keeps its stock fields as long as neither type changes.
  */
 export function getValuesForProductType(form: GoodsRecord, loaded: GoodsRecord): GoodsRecord {
-  const { goodsType = '', sellWay, unit = '', applyGoodsId } = form
+  const { goodsType = '', sellWay } = form
   const isNew = !loaded.id
   const hasTypeChanged = goodsType !== loaded.goodsType
   const hasSellWayChanged = sellWay !== loaded.sellWay
@@ -160,19 +161,21 @@ export function getValuesForProductType(form: GoodsRecord, loaded: GoodsRecord):
 
   const isUsuallyNotFresh = ['NORMAL', 'COMBINATION', 'SPLIT', 'MIXED', 'CODE'].includes(goodsType)
   if (isUsuallyNotFresh && (isNew || hasTypeChanged)) values.hasFresh = false
-
-  if (hasTypeChanged || hasSellWayChanged) {
-    values.hasManageStock = canHaveStock(form)
-    if (!values.hasManageStock) Object.assign(values, { minStock: 0, maxStock: 0 })
-  }
-
+  if (hasTypeChanged || hasSellWayChanged) Object.assign(values, getStockValues(form))
   if (hasSellWayChanged && isSoldByThirdParty(sellWay)) Object.assign(values, zeroPrices)
   if (isMadeFromOtherProducts(goodsType)) values.sellWay = 'NORMAL'
   if (goodsType === 'COMBINATION') Object.assign(values, valuesOfCombinationProducts)
-
-  // If a store has requested the new product (`applyGoodsId`), keep the unit that the store has entered.
-  const needsWeightUnit = goodsType === 'WEIGH' && isNew && !applyGoodsId
-  if (needsWeightUnit && !isWeightUnit(unit.trim().toUpperCase())) values.unit = 'KG'
-
+  if (isNew && needsWeightUnit(form)) values.unit = 'KG'
   return values
+}
+/** Returns the stock fields for the form's types. Products without a stock have no stock limits either. */
+function getStockValues(form: GoodsRecord): Partial<GoodsRecord> {
+  return canHaveStock(form) ? { hasManageStock: true } : { hasManageStock: false, minStock: 0, maxStock: 0 }
+}
+/** Whether a weighed product must get a unit of weight instead of its current unit, such as "box". */
+function needsWeightUnit({ goodsType, unit = '', applyGoodsId }: GoodsRecord): boolean {
+  // keep the unit if a store has entered it in its request for the product
+  const isUnitEnteredByStore = Boolean(applyGoodsId)
+  if (goodsType !== 'WEIGH' || isUnitEnteredByStore) return false
+  return !isWeightUnit(unit.trim().toUpperCase())
 }

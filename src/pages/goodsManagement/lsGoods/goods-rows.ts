@@ -3,7 +3,8 @@ import { createChoiceRow } from '@/forms/choice-row'
 import { createNumberRow, createTextRow, type FormRow, type RowOption, yesNoOptions } from '@/forms/form-row'
 import type { FormSection, FormTab } from '@/records/record-edit'
 import { getPriceKind, type PriceField } from '@/rules/goods-prices'
-import { createBarcodeRow, newBarcodeRow } from './barcode-edit'
+import { STORES_TAB } from '../store-groups'
+import { addBarcodeButton, createBarcodeRow } from './barcode-edit'
 import { type GoodsEdit, isProductTypeExcluded } from './goods-edit'
 import { isPurchasedFromSupplier, isWeighedOrCountedType } from './goods-record'
 
@@ -35,7 +36,10 @@ const isNotCombinationProduct = (page: GoodsEdit) => !isCombinationProduct(page)
 const arePricesEditable = (page: GoodsEdit) => !page.isChangePrice
 const arePurchasePricesEditable = (page: GoodsEdit) => arePricesEditable(page) && isPurchasedFromSupplier(page.form)
 
-/** Creates a row for a price, with the profit in percent after it. Both are hidden from users who may not see this kind of price. */
+/**
+ * Creates a row for a price. The profit in percent and the price's unit are shown after it, such as "(20.00%) 元". All of this is hidden
+ * from users who may not see this kind of price.
+ */
 const createPriceRow = (label: string, field: PriceField, unit = '', properties: Partial<Row> = {}): Row =>
   createDecimalRow(label, field, unit, {
     priceKind: getPriceKind(field),
@@ -200,7 +204,7 @@ function createQuantityTierSections(levelCount: Numeric): FormSection<GoodsEdit>
   const tierNumbers = Array.from({ length: tierCount }, (_, index) => index + 1)
   return [{ title: '阶梯价设置', rows: tierNumbers.flatMap(createQuantityTierRows) }]
 }
-/** Creates the rows for a quantity tier. It can only be switched on or off for a new product. */
+/** Creates the rows for a quantity tier. It can only be switched on or off while the prices are editable. */
 function createQuantityTierRows(tier: number): Row[] {
   const isTierEnabled = ({ form }: GoodsEdit) => Boolean(form[`hasLadder${tier}`])
   const createValueRow = (name: string, field: string, unit = '') =>
@@ -310,7 +314,7 @@ export function createGoodsTabs(page: GoodsEdit): readonly FormTab<GoodsEdit>[] 
     { text: '其他信息', sections: [switchSection, manufacturerSection, taxSection, createDescriptionSection(page)] },
     { text: '商品图片', fields: ['img'] },
   ]
-  if (isNew) tabs.push({ text: '经营范围' })
+  if (isNew) tabs.push({ text: STORES_TAB })
   return tabs
 }
 /** Creates the section with the number, the barcodes, the name, the type and the first prices. Only the first barcode is at the top. */
@@ -323,11 +327,13 @@ function createBasicSection(page: GoodsEdit): FormSection<GoodsEdit> {
       firstBarcodeRow!,
       ...nameAndTypeRows,
       ...firstPriceRows,
-      newBarcodeRow,
+      addBarcodeButton,
       ...otherBarcodeRows,
     ],
   }
 }
+/** The server stores the remark in one of its spare fields. */
+const REMARK_FIELD = 'spare4'
 function createDescriptionSection({ settings, form }: GoodsEdit): FormSection<GoodsEdit> {
   const remarks = settings.goodsAttachRemark ? (form.attachRemark ?? []) : []
   return {
@@ -336,7 +342,7 @@ function createDescriptionSection({ settings, form }: GoodsEdit): FormSection<Go
       ...descriptionRows,
       ...remarks.map(({ key }) => createRemarkRow(key)),
       weightRow,
-      createTextRow('备注', 'spare4', { maxLength: 100, placeholder: '请输入商品备注' }),
+      createTextRow('备注', REMARK_FIELD, { maxLength: 100, placeholder: '请输入商品备注' }),
     ],
   }
 }

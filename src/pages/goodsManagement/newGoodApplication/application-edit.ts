@@ -28,6 +28,7 @@ export class ApplicationEdit extends RecordEdit<GoodsApplication> {
       return
     }
 
+    // leave out `checkStateText`, which the form doesn't need
     const { goodsTypeText, checkStateText, ...form } = flattenEnums({ ...formData }) as GoodsApplication
     const { goodsTypes, supplierType: supplierTypes } = this.options
     // the form's field for the text of the product type is `goodTypeName`, not `goodsTypeText`
@@ -48,6 +49,7 @@ export class ApplicationEdit extends RecordEdit<GoodsApplication> {
     return row && { categoryId: row.id, categoryName: row.name }
   }
   async pickSupplier(): Promise<Partial<GoodsApplication> | undefined> {
+    // "DJ_BUSINESS": suppliers whose business is frozen can't be chosen
     const supplier = await openDialog(SelectSupplier, { errorState: 'DJ_BUSINESS' })
     if (!supplier) return undefined
 

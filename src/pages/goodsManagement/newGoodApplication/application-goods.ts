@@ -68,17 +68,18 @@ export class ApplicationGoods extends GoodsEdit {
     if (!current) return
     this.lastSeenValues = getValuesRequestedByStore(current)
 
-    const { id, supplierId, supplierName, supplierType, askedSupplier } = application
-    // Set `supplierId` even if `current` doesn't contain this field, so that the id of a previous supplier is removed.
-    Object.assign(application, current, { id, supplierId: current.supplierId })
-
     // Keep the new supplier that was created for the application, unless the store has changed the supplier since. Drafts from earlier app
     // versions don't contain `askedSupplier`. The supplier then counts as unchanged.
+    const { id, supplierId, supplierName, supplierType, askedSupplier } = application
     const isNewSupplierRequested = toNumber(current.addSupplierType) !== 0
     const isSupplierUnchanged = askedSupplier === undefined || askedSupplier === current.supplierName
-    if (isNewSupplierRequested && isSupplierUnchanged) {
-      Object.assign(application, { supplierId, supplierName, supplierType })
-    }
+    const shouldKeepSupplier = isNewSupplierRequested && isSupplierUnchanged
+
+    // Set `supplierId` even if `current` doesn't contain this field, so that the id of a previous supplier is removed.
+    const supplier = shouldKeepSupplier
+      ? { supplierId, supplierName, supplierType }
+      : { supplierId: current.supplierId }
+    Object.assign(application, current, { id, ...supplier })
   }
 
   protected override fillForm(content: RecordReply<GoodsRecord>): void {
@@ -91,7 +92,7 @@ export class ApplicationGoods extends GoodsEdit {
     this.selGroup = []
 
     Object.assign(this.form, getRequestedProductFields(application), getRequestedSupplierFields(application))
-    // The fields that depend on the supplier's type also depend on the product type, so set the product type first.
+    // set the product type first, because `fillInSupplierType` uses it
     this.fillInProductType()
     this.fillInSupplierType()
   }
@@ -102,8 +103,8 @@ export class ApplicationGoods extends GoodsEdit {
       form.goodsType = goodsType
       form.goodTypeName = getOptionText(this.options.goodsType, goodsType)
     }
-    // Treat the requested product type as the loaded one. Without this, some fields would not be restored when the user switches to another
-    // type and back.
+    // Treat the requested product type as the loaded one. Otherwise, fields such as `hasManageStock` could change when the user switches to
+    // another type and back.
     this.oldGoods.goodsType = form.goodsType
   }
   /** Sets the fields that depend on the supplier's type. The user can't always do this: for some types, the stock switch is disabled. */
@@ -173,7 +174,7 @@ export class ApplicationGoods extends GoodsEdit {
 
     if (this.settings.goodsCodeValid) await this.correctUnusedBarcode(index, code)
   }
-  /** Offers to correct the last digit of a barcode. Then removes the barcode if it belongs to a deleted product. */
+  /** Offers to correct the last digit of a barcode, and makes sure that the barcode doesn't belong to a deleted product. */
   private async correctUnusedBarcode(index: number, code: string): Promise<void> {
     const hasRightLength = /^\d{13}$/.test(code)
     if (!hasRightLength) {
@@ -182,6 +183,7 @@ export class ApplicationGoods extends GoodsEdit {
     }
 
     await this.offerToCorrectCheckDigit(index, code)
+    // this also removes the barcode if it belongs to a deleted product
     await this.checkHasRecycle(this.codeList[index], '条码')
   }
   /** Asks whether to correct the last digit of a barcode, if it is wrong. */
@@ -198,8 +200,8 @@ export class ApplicationGoods extends GoodsEdit {
   // ---- saving ----
 
   /**
-   * Loads the product application again before a save, because a colleague may have changed, approved or rejected it. An earlier save whose
-   * response was lost may also have approved it. Returns undefined if the product must not be saved.
+   * Loads the product application again before a save, because a colleague may have changed, approved or rejected it. Returns undefined if
+   * the product must not be saved.
    */
   protected override async loadColleagueChanges(): Promise<ColleagueChanges | undefined> {
     const currentApplication = await loadProductApplication(this.application)
@@ -213,20 +215,21 @@ export class ApplicationGoods extends GoodsEdit {
       return undefined
     }
 
-    // Without permission to open product applications, the user only has the data from the list, so there is nothing to compare.
+    // If the user may not open product applications, `loadProductApplication` returns the same object, so there is nothing to compare.
     const wasReloaded = currentApplication !== this.application
     if (!wasReloaded) return {}
 
-    // The product application isn't approved yet, so an earlier save whose response was lost can't have created the product.
+    // The save that creates the product also approves the application. It isn't approved yet, so the product doesn't exist.
     this.isCreationUnconfirmed = false
     return this.compareRequestedValues(currentApplication)
   }
-  /** Returns the store's changes to the requested values since the user last saw them. */
+  /** Checks whether the store has changed the requested values since the user last saw them. The form keeps its values in any case. */
   private compareRequestedValues(currentApplication: GoodsApplication): ColleagueChanges {
     const requestedValues = getValuesRequestedByStore(currentApplication)
     return {
       needsQuestion: hasColleagueChange(Object.keys(requestedValues), requestedValues, [this.lastSeenValues]),
       applyToForm: () => {
+        // the user now knows about the changes, so don't ask again
         this.lastSeenValues = requestedValues
       },
     }

@@ -58,14 +58,16 @@ export const applicationStates: readonly ListState[] = [
  * Loads a product application again, because a colleague may have processed it. If it was deleted or can't be loaded, the user sees the
  * reason, and the result is undefined.
  *
- * Some users may process product applications, but not open them, so the server rejects their request. They continue with `listed`, the
- * row from the list, whatever the reason for the rejection is.
+ * Some users may process product applications, but not open them, so the server rejects their request. For them, the result is
+ * `knownApplication` itself, which contains the values from the list.
  */
-export async function loadProductApplication(listed: GoodsApplication): Promise<GoodsApplication | undefined> {
-  const address = `${APPLICATIONS_PATH}/${encodeURIComponent(String(listed.id))}/update`
+export async function loadProductApplication(
+  knownApplication: GoodsApplication,
+): Promise<GoodsApplication | undefined> {
+  const address = `${APPLICATIONS_PATH}/${encodeURIComponent(String(knownApplication.id))}/update`
   const reply = await loadWithSpinner('加载中', () => $http.get<{ formData?: GoodsApplication }>(address))
   const mayOpenApplications = hasPermission('newGoodApplication:update')
-  if (isFailure(reply) && !mayOpenApplications) return listed
+  if (isFailure(reply) && !mayOpenApplications) return knownApplication
 
   const application = getContent(reply)?.formData
   if (!application) showFailure(reply, '加载失败')

@@ -59,6 +59,7 @@ export async function openFormForRequestedProduct(page: DocumentListMixin, row: 
   const changedSupplierFields = isSupplierNew ? await findSupplierOrAskUser(application) : {}
   if (!changedSupplierFields) return
 
+  // also remember what the store has requested, to notice later whether the store has changed it
   const formData: GoodsApplication = {
     ...application,
     ...changedSupplierFields,
@@ -69,6 +70,7 @@ export async function openFormForRequestedProduct(page: DocumentListMixin, row: 
   await push(`/pages/goodsManagement/newGoodApplication/goodsAdd?obj=${obj}`)
 }
 
+/** Rejects a store's request for a new product, once the user has entered the reason and confirmed. */
 export async function rejectOrder(page: DocumentListMixin, { id }: DocumentRow): Promise<void> {
   await openDialog(AskReason, {
     title: '驳回原因',

@@ -119,8 +119,9 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
 
   protected override async confirmSave(): Promise<void> {
     const name = this.form.name ?? ''
+    // an earlier save got no clear response, so the supplier may already exist
     if (this.isCreationUnconfirmed) {
-      const mustCreate = await this.ensureSupplierIsMissing(name)
+      const mustCreate = await this.ensureNoDuplicateSupplier(name)
       if (!mustCreate) return
     }
 
@@ -131,7 +132,7 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
    * Checks whether an earlier save, whose response was lost, has created the supplier. If so, closes the form with that supplier, to avoid
    * a duplicate. Returns whether the supplier must still be created.
    */
-  private async ensureSupplierIsMissing(name: string): Promise<boolean> {
+  private async ensureNoDuplicateSupplier(name: string): Promise<boolean> {
     const sentName = requestedSuppliers.getStoredSupplier(this.application).name ?? name
     const suppliers = await findSuppliersOrShowError(sentName)
     if (!suppliers) return false

@@ -32,6 +32,8 @@ const priceBasisSection: FormSection<SupplierEdit> = {
 }
 
 const isPaidOnFixedDay = ({ form }: SupplierEdit) => form.balanceMode === 'DATE'
+/** Whether the user enters the period or day of payment. All other modes have a fixed period, such as a week. */
+const isPaymentPeriodEditable = ({ form }: SupplierEdit) => ['OTHER', 'DATE'].includes(form.balanceMode ?? '')
 const createPaymentPeriodRow = (
   label: string,
   placeholder: string,
@@ -42,7 +44,7 @@ const createPaymentPeriodRow = (
     placeholder,
     decimals: 0,
     isShown: page => isPaidOnFixedDay(page) === isForFixedDay,
-    isEnabled: ({ form }) => ['OTHER', 'DATE'].includes(form.balanceMode ?? ''),
+    isEnabled: isPaymentPeriodEditable,
   })
 
 /** Creates the row for the supplier's number. The row is read-only if the server assigns the numbers of suppliers. */

@@ -66,20 +66,23 @@ const STORAGE_KEY = 'applicationSuppliers'
 const getApplicationKeyForUser = ({ id }: GoodsApplication) => `${getCurrentUserKey()}/${id}`
 const getStorageKey = (application: GoodsApplication) => `${STORAGE_KEY}/${getApplicationKeyForUser(application)}`
 /** Returns the entries of earlier app versions, which stored all of them under one key in `storage`. */
-const getSuppliersFromEarlierVersions = () => storage.getJson<Record<string, RequestedSupplier>>(STORAGE_KEY)
-const getSupplierFromEarlierVersions = (application: GoodsApplication) =>
-  getSuppliersFromEarlierVersions()?.[getApplicationKeyForUser(application)]
+const getSuppliersStoredByOlderApp = () => storage.getJson<Record<string, RequestedSupplier>>(STORAGE_KEY)
+const getSupplierStoredByOlderApp = (application: GoodsApplication) =>
+  getSuppliersStoredByOlderApp()?.[getApplicationKeyForUser(application)]
 /** The entries that have been read or changed since the app was started. */
 const loadedSuppliers = new Map<string, RequestedSupplier>()
 
-/** Reads the entry for a product application from the phone. The result is undefined if the phone's storage can't be read. */
+/**
+ * Reads the entry for a product application from the phone. The result is {} if there is none, and undefined if the phone's storage can't be
+ * read.
+ */
 async function readSupplierFromPhone(application: GoodsApplication): Promise<RequestedSupplier | undefined> {
   const storageKey = getStorageKey(application)
   const storedTexts = await runWithSpinner('加载中', () => keptTexts.read(storageKey)).catch(() => undefined)
   if (!storedTexts) return undefined
 
   const storedSupplier = parseJson<RequestedSupplier>(storedTexts.get(storageKey))
-  return storedSupplier ?? getSupplierFromEarlierVersions(application) ?? {}
+  return storedSupplier ?? getSupplierStoredByOlderApp(application) ?? {}
 }
 
 /**
@@ -88,16 +91,16 @@ async function readSupplierFromPhone(application: GoodsApplication): Promise<Req
  */
 export const requestedSuppliers = {
   /**
-   * Reads the entry for a product application from the phone. Must run before the other methods, which use the entry in `loadedSuppliers`.
+   * Reads the supplier that the phone has stored for a product application. Must run before the other methods, which use `loadedSuppliers`.
    */
   async loadStoredSupplier(application: GoodsApplication): Promise<RequestedSupplier> {
     const storageKey = getStorageKey(application)
     const storedSupplier = await readSupplierFromPhone(application)
     if (storedSupplier) loadedSuppliers.set(storageKey, storedSupplier)
 
-    // If the store has changed the supplier's name since then, it needs another supplier.
-    const { asked: nameBefore } = this.getStoredSupplier(application)
-    const hasNameChanged = nameBefore !== undefined && nameBefore !== application.supplierName
+    // If the store has changed the requested name since the supplier was stored, it needs another supplier.
+    const { asked: requestedNameBefore } = this.getStoredSupplier(application)
+    const hasNameChanged = requestedNameBefore !== undefined && requestedNameBefore !== application.supplierName
     if (hasNameChanged) this.removeStoredSupplier(application)
     return this.getStoredSupplier(application)
   },
@@ -114,12 +117,13 @@ export const requestedSuppliers = {
     loadedSuppliers.delete(storageKey)
 
     // an earlier app version may have stored an entry, too
-    const earlierSuppliers = getSuppliersFromEarlierVersions()
+    const earlierSuppliers = getSuppliersStoredByOlderApp()
     if (earlierSuppliers) {
       storage.setJson(STORAGE_KEY, { ...earlierSuppliers, [getApplicationKeyForUser(application)]: undefined })
     }
 
-    void keptTexts.write([], [storageKey]).catch(() => {})
+    const removedKeys = [storageKey]
+    void keptTexts.write([], removedKeys).catch(() => {})
   },
 }
 

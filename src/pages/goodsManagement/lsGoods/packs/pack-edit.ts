@@ -99,6 +99,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     }
 
     const formData = isNew ? ({} as BigPackGoods) : listReply.rows.find(({ id }) => isSameId(id, this.selectId))
+    // `success: false` counts as the server's own answer. If the user has a draft of the missing package, they can then still view it.
     if (!formData) return { success: false, message: '未查询到商品' }
     // Combine the results of both requests, as if they came from a single response.
     return { success: true, content: { formData, settings } }
@@ -155,6 +156,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     }
     if (!isExistingProduct) return true
 
+    // the dialog says which properties of the existing product will change, and what happens to its stock
     const stock = await this.fetchStockForConfirmation()
     const isConfirmed = await openDialog(AlertBigMsg, { bigCount: stock })
     return isConfirmed === true
@@ -168,6 +170,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
   }
 
   protected override createRequestBody(): RequestData {
+    // the server expects the barcodes in both `code` and `bigCodes`
     const barcodes = JSON.stringify(this.codeList)
     return {
       ...this.recordToSave,
@@ -251,7 +254,10 @@ export class PackageEdit extends PackEdit {
     const missingPrices = pickFieldsMissingInForm(form, this.calculatePricesFromBaseProduct(form.ratio))
     return super.fillInMissingPrices({ ...form, ...missingPrices })
   }
-  /** Replaces the prices with the base product's prices, multiplied by the number of units. */
+  /**
+   * Recalculates the prices as the base product's prices × the number of units. The prices of an existing product are replaced at once,
+   * those of a new package are calculated when they are shown or saved.
+   */
   async initBigPice(): Promise<void> {
     const { ratio } = this.form
     if (toNumber(ratio) <= 0) return
@@ -263,7 +269,8 @@ export class PackageEdit extends PackEdit {
       return
     }
 
-    // Only empty the prices of a new package. `fillInMissingPrices` then calculates them, even if the number of units changes later.
+    // Only empty the prices of a new package. Because of `costsUnits`, `fillInMissingPrices` then calculates them from the number of units,
+    // even if that changes later.
     this.costsUnits = true
     this.setFields(Object.fromEntries(Object.keys(prices).map(field => [field, ''])))
   }
@@ -276,6 +283,7 @@ export class PackageEdit extends PackEdit {
       const isConfirmed = await ask('现有价格将按小包装的价格重新计算，是否继续?', { isDestructive: true })
       if (!isConfirmed) return
     }
+    // the server has two fields for each delivery price
     this.setFields({
       ...prices,
       deliveryBigPrice1: prices.deliveryPrice1,
@@ -314,8 +322,8 @@ export class PackageEdit extends PackEdit {
     }
 
     const { code, hasStock, msg, mapList = [] } = reply?.content ?? {}
-    const canBecomePackage = Number(code) !== -1
-    if (canBecomePackage) return true
+    const hasObstacle = Number(code) === -1
+    if (!hasObstacle) return true
     if (hasStock) {
       return ask('绑定的商品在机构中存在库存，绑定后库存会按照大包装比例调整到小单位库存商，是否确认绑定?')
     }
@@ -336,6 +344,7 @@ export class PackageEdit extends PackEdit {
       return undefined
     }
 
+    // `bigCodes` contains the product's own barcodes
     const { bigCodes = [], ...product } = parseDerivedProduct(flattenEnums(record) as Record<string, unknown>)
     return { ...product, codeList: bigCodes.map(({ code }) => code) }
   }
@@ -375,8 +384,9 @@ export class PackageEdit extends PackEdit {
     const currentTexts = convertFieldsToTexts(currentProduct)
     const fields = Object.keys(currentProduct)
     const fieldsChangedByUser = fields.filter(field => formTexts[field] !== loadedTexts[field])
+    const versionsKnownToUser = [loadedTexts, formTexts]
     return {
-      needsQuestion: hasColleagueChange(this.getEditableFields(fields), currentTexts, [loadedTexts, formTexts]),
+      needsQuestion: hasColleagueChange(this.getEditableFields(fields), currentTexts, versionsKnownToUser),
       applyToForm: () => this.updateFromExistingProduct(currentProduct, fieldsChangedByUser),
     }
   }
@@ -402,10 +412,7 @@ export class PackageEdit extends PackEdit {
     if (!(await this.askToSaveInvalidBarcodes())) return false
     return super.ensureReadyToSave()
   }
-  /**
-   * The server has two fields for each delivery price, such as `deliveryPrice1` and `deliveryBigPrice1`. If a new package contains both,
-   * they must be equal.
-   */
+  /** The server has two fields for each delivery price, such as `deliveryPrice1` and `deliveryBigPrice1`. Makes them equal in a new package. */
   protected override createRequestBody(): RequestData {
     const body = super.createRequestBody()
     const arePricesReadOnly = this.isChangePrice
@@ -414,7 +421,7 @@ export class PackageEdit extends PackEdit {
     const arePricesCalculated = this.costsUnits
     for (const level of [1, 2, 3]) {
       const secondField = `deliveryBigPrice${level}`
-      // calculated prices are always sent in both fields
+      // Calculated prices are sent in both fields. Without them, only drafts of earlier app versions contain the second field.
       if (arePricesCalculated || secondField in body) body[secondField] = body[`deliveryPrice${level}`]
     }
     return body

@@ -46,10 +46,12 @@ const packageRows: readonly DocumentCardRow[] = [
   ...salePriceRows,
   ...[1, 2, 3].map(level => createPriceRow(`配送价${level}`, `deliveryPrice${level}`, 'DELIVERY_PRICE')),
 ]
+const gradeRows: readonly DocumentCardRow[] = [numberAndBarcodeRow, ...salePriceRows]
 
 /** Creates the buttons of a row. Only packages can also be separated from the base product (解绑), or become the default (设为默认). */
 function createRowButtons({ permission, bigType }: PackKind): RowButton[] {
-  const edit: RowButton = { ...editButton, permission, isShown: undefined }
+  // `editButton` is only shown for unapproved documents, but packages and grades can always be edited
+  const edit: RowButton = { ...editButton, permission, isShown: () => true }
   const remove: RowButton = {
     text: '删除',
     permission,
@@ -81,7 +83,7 @@ const createDerivedProductListKind = (packKind: PackKind, baseProductId: string)
   fields: [],
   states: [],
   getCardTitle: row => String(row.name ?? ''),
-  rows: packKind === packages ? packageRows : [numberAndBarcodeRow, ...salePriceRows],
+  rows: packKind === packages ? packageRows : gradeRows,
   footerRow: null,
   countLabel: null,
   totals: [],

@@ -1,7 +1,7 @@
 import { createNumberRow, createTextRow, type FormRow } from '@/forms/form-row'
 import type { FormTab } from '@/records/record-edit'
 import { getPriceKind, type PriceField } from '@/rules/goods-prices'
-import { createBarcodeRow, newBarcodeRow } from '../barcode-edit'
+import { addBarcodeButton, createBarcodeRow } from '../barcode-edit'
 import { isSoldByThirdParty } from '../goods-record'
 import type { GradeEdit, PackageEdit, PackEdit } from './pack-edit'
 
@@ -30,14 +30,14 @@ const firstPriceRows: readonly Row[] = [
   createPriceRowWithWarning('会员价', 'vipPrice'),
   createPriceRowWithWarning('批发价', 'wholesalePrice1'),
 ]
-const otherPriceRows: readonly Row[] = [
+const lowestAndLevelPriceRows: readonly Row[] = [
   createPriceRow('最低售价', 'lowestPrice'),
   createPriceRowWithWarning('会员价2', 'vipPrice2'),
   createPriceRowWithWarning('会员价3', 'vipPrice3'),
   createPriceRowWithWarning('批发价2', 'wholesalePrice2'),
   createPriceRowWithWarning('批发价3', 'wholesalePrice3'),
 ]
-const otherDeliveryPriceRows: readonly Row[] = [
+const deliveryPriceLevelRows: readonly Row[] = [
   createPriceRowWithWarning('配送价2', 'deliveryPrice2'),
   createPriceRowWithWarning('配送价3', 'deliveryPrice3'),
 ]
@@ -69,10 +69,17 @@ const packageRows: readonly Row<PackageEdit>[] = [
 
 export function createPackageTabs(page: PackageEdit): readonly FormTab<PackageEdit>[] {
   const [firstBarcodeRow, ...otherBarcodeRows] = page.codeList.map((_, index) => createBarcodeRow(index))
-  const basicRows = [createProductNumberRow(page), firstBarcodeRow!, ...packageRows, newBarcodeRow, ...otherBarcodeRows]
+  const basicRows = [
+    createProductNumberRow(page),
+    firstBarcodeRow!,
+    ...packageRows,
+    addBarcodeButton,
+    ...otherBarcodeRows,
+  ]
 
+  // combination products aren't delivered to stores, so they need no further delivery prices
   const isCombination = page.baseProduct.goodsType === 'COMBINATION'
-  const priceRows = [...otherPriceRows, ...(isCombination ? [] : otherDeliveryPriceRows), mallPriceRow]
+  const priceRows = [...lowestAndLevelPriceRows, ...(isCombination ? [] : deliveryPriceLevelRows), mallPriceRow]
   return [
     { text: '基本信息', sections: [{ title: '基本信息', rows: basicRows }] },
     { text: '价格管理', sections: [{ rows: priceRows }] },
@@ -97,10 +104,11 @@ const gradeRows: readonly Row<GradeEdit>[] = [
 
 export const createGradeTabs = (page: GradeEdit): readonly FormTab<GradeEdit>[] => [
   {
+    // a form with a single tab shows no tab bar, so the tab needs no title
     text: '',
     sections: [
       { title: '基本信息', rows: [createProductNumberRow(page), ...gradeRows] },
-      { title: '价格信息', rows: [...otherPriceRows, mallPriceRow] },
+      { title: '价格信息', rows: [...lowestAndLevelPriceRows, mallPriceRow] },
     ],
   },
 ]
