@@ -22,7 +22,7 @@ export interface BluetoothCentral {
    * Searches for devices and calls `onFound` for each. Returns true if the search goes on until `stopDiscovery` is called, false if it is
    * already over. Browsers only allow access to the given `services` of the device.
    */
-  discoverDevices(services: string[], onFound: (device: BluetoothDevice) => void): Promise<boolean>
+  startDiscovery(services: string[], onFound: (device: BluetoothDevice) => void): Promise<boolean>
   stopDiscovery(): Promise<void>
   connect(deviceId: string): Promise<void>
   disconnect(deviceId: string): Promise<void>
@@ -72,7 +72,7 @@ export const bluetooth: BluetoothCentral = {
     return navigator.bluetooth.getAvailability()
   },
   async closeBluetooth() {},
-  async discoverDevices(services, onFound) {
+  async startDiscovery(services, onFound) {
     if (!navigator.bluetooth) throw new NotAvailableError()
     const device = await navigator.bluetooth.requestDevice({ acceptAllDevices: true, optionalServices: services })
     const isNew = !chosenDevices.has(device.id)

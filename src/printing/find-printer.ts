@@ -47,7 +47,7 @@ export class PrinterFinder extends ReactiveObject {
       }
 
       this.isSearching = true
-      const isStillSearching = await bluetooth.discoverDevices([SERVICE_UUID], device => this.addFoundDevice(device))
+      const isStillSearching = await bluetooth.startDiscovery([SERVICE_UUID], device => this.addFoundDevice(device))
       // the user may have switched the search off in the meantime
       this.isSearching = isStillSearching && this.isSearchOn
     } catch (error) {

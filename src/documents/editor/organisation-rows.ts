@@ -77,8 +77,8 @@ async function ensureCanBeChosen<Row>(row: Row, page: Page, { findChoiceError }:
 interface OrganisationOptions extends ChoiceOptions<OrganisationRow> {
   /** The organisation's role in the document. By default, the organisation is the one that the document belongs to. */
   role?: OrganisationRole
-  /** The header fields that depend on the organisation. Choosing another organisation empties them. */
-  dependentFields?: readonly Field[]
+  /** The header fields that depend on the organisation. They are emptied when the user chooses another one. */
+  fieldsToClear?: readonly Field[]
   question?: string
   /** Whether nothing depends on the organisation. Choosing another one then keeps the lines and all other fields, without a question. */
   isIndependent?: boolean
@@ -86,10 +86,10 @@ interface OrganisationOptions extends ChoiceOptions<OrganisationRow> {
    * When the user is asked before another organisation replaces the chosen one.
    * - "always": In all cases. This is the default.
    * - "ifLines": The document has lines.
-   * - "ifLinesOrDependentValues": The document has lines, or any of the dependent fields is filled in.
+   * - "ifAnythingWouldBeLost": The document has lines, or any of `fieldsToClear` is filled in.
    */
-  asksQuestion?: 'always' | 'ifLines' | 'ifLinesOrDependentValues'
-  /** Whether the dependent fields stay as long as the document has no lines. */
+  asksQuestion?: 'always' | 'ifLines' | 'ifAnythingWouldBeLost'
+  /** Whether `fieldsToClear` stay as long as the document has no lines. */
   keepsFieldsWithoutLines?: boolean
 }
 
@@ -100,7 +100,7 @@ export function createOrganisationRow(
   label: string,
   {
     role = documentOwner,
-    dependentFields = [...warehouseFields, ...employeeFields],
+    fieldsToClear = [...warehouseFields, ...employeeFields],
     question = ASK_ORGANISATION,
     isIndependent = false,
     asksQuestion = 'always',
@@ -129,9 +129,9 @@ export function createOrganisationRow(
       const keepsOtherFields = isFirstChoice || isIndependent || (keepsFieldsWithoutLines && !hasLines)
       if (keepsOtherFields) return { header: addNumbersToHeader(page, newFields, newNumbers) }
 
-      const header = { ...createEmptyFields(...dependentFields), ...newFields }
+      const header = { ...createEmptyFields(...fieldsToClear), ...newFields }
       return {
-        question: shouldAskBeforeReplacement(page, asksQuestion, dependentFields) && question,
+        question: shouldAskBeforeReplacement(page, asksQuestion, fieldsToClear) && question,
         lines: [],
         header: addNumbersToHeader(page, header, newNumbers),
       }
@@ -143,12 +143,12 @@ export function createOrganisationRow(
 function shouldAskBeforeReplacement(
   page: Page,
   rule: NonNullable<OrganisationOptions['asksQuestion']>,
-  dependentFields: readonly Field[],
+  fieldsToClear: readonly Field[],
 ): boolean {
   if (rule === 'always') return true
   const hasLines = page.tableData.length > 0
   if (rule === 'ifLines') return hasLines
-  return hasLines || dependentFields.some(field => page.form[field])
+  return hasLines || fieldsToClear.some(field => page.form[field])
 }
 
 /** An organisation's role in a document, such as distribution centre or store, and the header fields for it. */

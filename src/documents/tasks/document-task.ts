@@ -16,7 +16,7 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
   override readonly saveChecks = []
 
   abstract readonly header: TaskHeader
-  abstract readonly valueLineCount: number
+  abstract readonly textLinesPerRow: number
   abstract describeRow(line: GoodsLine): RowDescription
   abstract openRowByCode(code: string): boolean
 

@@ -27,8 +27,8 @@ export interface Task<Row extends object = object, Line extends object = object>
   goBack(): unknown
   /** The entries of the title bar's menu. */
   getMenuEntries?(): readonly MenuEntry[]
-  /** The row that the user has opened. Its lines are then shown instead of the task's rows. Only for tasks whose rows have lines. */
-  readonly openedRow?: TaskView<Line>
+  /** The lines of the row that the user has opened, if any. The screen then shows them instead of the rows. */
+  readonly openedList?: TaskView<Line>
 }
 
 /** What the screen shows: the rows of a task, or the lines of an open row, with a header, a search field and totals. */
@@ -49,7 +49,7 @@ export interface TaskView<Row extends object = object> {
   /** The index of a row that needs the user's attention. The screen clears the search text, scrolls to the row and highlights it. */
   highlightedLine?: number | undefined
   /** How many lines of text the values of each row take up. Two values fit on one line. */
-  readonly valueLineCount: number
+  readonly textLinesPerRow: number
   describeRow(row: Row): RowDescription
   /** Called when the user taps a row. */
   openOrCompleteRow(row: Row): unknown

@@ -78,14 +78,14 @@ export abstract class DirectEdit extends DocumentEditMixin {
     return {
       centre: createOrganisationRow('配送中心', {
         role: centreRole,
-        dependentFields: [...centreWarehouse, 'merchantId', 'merchantName', ...storeWarehouse],
+        fieldsToClear: [...centreWarehouse, 'merchantId', 'merchantName', ...storeWarehouse],
         question: '切换配送中心会清空单据明细，是否确认切换？',
-        asksQuestion: 'ifLinesOrDependentValues',
+        asksQuestion: 'ifAnythingWouldBeLost',
       }),
       centreWarehouse: createWarehouseRow('配送仓库', { ownerIdField: 'centreId', fields: centreWarehouse }),
       store: createOrganisationRow(`${word}门店`, {
         role: createStoreRoleInDocument(`${word}门店`),
-        dependentFields: storeWarehouse,
+        fieldsToClear: storeWarehouse,
         findChoiceError: ({ id }) => this.findMissingDeliverySchemeError(id),
       }),
       storeWarehouse: createWarehouseRow(`${word}仓库`, { fields: storeWarehouse }),

@@ -17,7 +17,7 @@ import { priceTypes } from './price-types'
 const paperSizes: readonly Option[] = ['A4', 'A5', '其他'].map(text => ({ text }))
 
 const title = createTextHeaderRow('单据标题', 'title', { must: true })
-const organisationRow = createOrganisationRow('组织机构', { dependentFields: employeeFields })
+const organisationRow = createOrganisationRow('组织机构', { fieldsToClear: employeeFields })
 const printRows = [
   createOptionRow('价格类型', priceTypes, { textField: 'priceText', valueField: 'priceType' }),
   createOptionRow('纸张类型', paperSizes, { textField: 'paperSize' }),

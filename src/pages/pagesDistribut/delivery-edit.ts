@@ -406,14 +406,14 @@ export function createDeliveryHeaderRows(labelPrefix: string, requestsRow: Heade
     requestsRow,
     createOrganisationRow('配送中心', {
       role: centreRole,
-      dependentFields: [...centreWarehouseFields, 'merchantId', 'merchantName', ...warehouseFields],
+      fieldsToClear: [...centreWarehouseFields, 'merchantId', 'merchantName', ...warehouseFields],
       question: getResetQuestion('配送中心'),
     }),
     centreWarehouseRow,
     batchSelectionMethodRow,
     createOrganisationRow(`${labelPrefix}门店`, {
       role: createStoreRoleInDocument('配送门店'),
-      dependentFields: warehouseFields,
+      fieldsToClear: warehouseFields,
       question: getResetQuestion(`${labelPrefix}门店`),
     }),
     storeWarehouseRow,

@@ -186,7 +186,7 @@ export function createStoreRequestHeaderRows(
   extraRows: readonly HeaderRow[] = [],
   { keepsStore = false }: { keepsStore?: boolean } = {},
 ): HeaderRow[] {
-  const dependentFields = ['merchantId', 'merchantName', ...warehouseFields] as const
+  const fieldsToClear = ['merchantId', 'merchantName', ...warehouseFields] as const
   // if a store is already chosen, only offer the centres of this store, so that the store is still valid after the centre changes
   const centreOfStore: OrganisationRole = {
     ...centreRole,
@@ -196,14 +196,14 @@ export function createStoreRequestHeaderRows(
   return [
     createOrganisationRow('配送中心', {
       role: centreOfStore,
-      dependentFields,
+      fieldsToClear,
       question: '切换配送中心将清空单据明细,您确定切换吗?',
       asksQuestion: 'ifLines',
       keepsFieldsWithoutLines: keepsStore,
     }),
     createOrganisationRow(`${labelPrefix}门店`, {
       role: createStoreRoleInDocument('组织机构'),
-      dependentFields: warehouseFields,
+      fieldsToClear: warehouseFields,
       question: '切换门店后会清空商品、仓库,确定切换吗?',
       asksQuestion: 'ifLines',
     }),

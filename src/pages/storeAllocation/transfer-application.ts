@@ -76,7 +76,7 @@ export const createTransferApplicationHeaderRows = (receivingStoreRow: HeaderRow
   }),
   createOrganisationRow('调出机构', {
     role: sendingStoreRole,
-    dependentFields: [...sendingWarehouseFields, ...schemeFields],
+    fieldsToClear: [...sendingWarehouseFields, ...schemeFields],
   }),
   createWarehouseRow('调出仓库', {
     ownerIdField: 'outMerchantId',
@@ -98,7 +98,7 @@ export class TransferApplication extends TransferEdit {
   override readonly quantityWord: string = '申请'
   readonly headerRows = createTransferApplicationHeaderRows(
     createOrganisationRow('调入机构', {
-      dependentFields: [...receivingWarehouseFields, ...schemeFields, ...sendingStoreFields],
+      fieldsToClear: [...receivingWarehouseFields, ...schemeFields, ...sendingStoreFields],
     }),
   )
 

@@ -87,20 +87,20 @@ test('if a search finds nothing and location services are off, the user is told'
   vi.useFakeTimers()
   const found = vi.fn()
   plugin.isLocationEnabled.mockReturnValue({ value: false })
-  await bluetooth.discoverDevices([], found)
+  await bluetooth.startDiscovery([], found)
   phone.sendEvent('BluetoothLe.onScanResult', { device: { deviceId: 'P1' }, localName: 'Label' })
   expect(found).toHaveBeenCalledExactlyOnceWith({ deviceId: 'P1', name: 'Label' })
   await vi.advanceTimersByTimeAsync(10_000)
   expect(overlay.toast).toBe('')
 
   await bluetooth.stopDiscovery()
-  await bluetooth.discoverDevices([], found)
+  await bluetooth.startDiscovery([], found)
   await vi.advanceTimersByTimeAsync(6000)
   expect(overlay.toast).toContain('定位')
 })
 
 test('a printer can be connected during a search, which continues until it is stopped', async () => {
-  await bluetooth.discoverDevices([], () => {})
+  await bluetooth.startDiscovery([], () => {})
   await bluetooth.connect('P3')
   await vi.waitFor(() => expect(searches).toBe(true))
   await bluetooth.stopDiscovery()
@@ -109,7 +109,7 @@ test('a printer can be connected during a search, which continues until it is st
   expect(searches).toBe(false)
 
   // a search that starts while connecting isn't started twice, which would stop it
-  plugin.connect.mockImplementationOnce(() => void bluetooth.discoverDevices([], () => {}))
+  plugin.connect.mockImplementationOnce(() => void bluetooth.startDiscovery([], () => {}))
   await bluetooth.connect('P3')
   await bluetooth.disconnect('P3')
   expect(searches).toBe(true)
@@ -163,7 +163,7 @@ test('the plugin still has the field with its connections, which the Android app
 
 test('after iOS has reloaded the page, the app can still connect to the earlier printers and search for others', async () => {
   await bluetooth.connect('P1')
-  await bluetooth.discoverDevices([], () => {})
+  await bluetooth.startDiscovery([], () => {})
   vi.resetModules()
   const { phoneBluetooth } = await import('./bluetooth')
   plugin.isEnabled.mockReturnValueOnce({ value: false })
@@ -172,5 +172,5 @@ test('after iOS has reloaded the page, the app can still connect to the earlier 
     'BluetoothLe.disconnect',
     'BluetoothLe.connect',
   ])
-  expect(await phoneBluetooth.discoverDevices?.([], () => {})).toBe(true)
+  expect(await phoneBluetooth.startDiscovery?.([], () => {})).toBe(true)
 })

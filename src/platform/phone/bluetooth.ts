@@ -60,7 +60,7 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
     await ensureBluetoothStarted()
     return BleClient.isEnabled()
   },
-  async discoverDevices(_services, onFound) {
+  async startDiscovery(_services, onFound) {
     await ensureBluetoothStarted()
     clearTimeout(noResultTimer)
     noResultTimer = setTimeout(warnIfLocationServicesOff, 6000)

@@ -152,7 +152,7 @@ export class PurchaseTask extends DocumentTask {
     return filterRows(this.tableData, this.search, 'spell')
   }
 
-  readonly valueLineCount = 2
+  readonly textLinesPerRow = 2
   describeRow(line: GoodsLine): RowDescription {
     const kind = this.priceKind()
     const weighed = isWeighed(line)

@@ -111,7 +111,7 @@ export default class SupplierOrder extends SupplierDocumentEdit {
     createOrganisationRow('配送中心', { role: centreRole, isIndependent: true }),
     createOrganisationRow('订货机构', {
       role: orderingOrganisation,
-      dependentFields: [...warehouseFields, ...employeeFields, 'supplierId', 'supplierName', 'supplierNo'],
+      fieldsToClear: [...warehouseFields, ...employeeFields, 'supplierId', 'supplierName', 'supplierNo'],
     }),
     createWarehouseRow('订货仓库', {
       fields: ['warehouseId', 'warehouseName'],

@@ -34,7 +34,7 @@ export class RequisitionSorting extends SortingTask {
     ]
   }
 
-  override readonly valueLineCount = 2
+  override readonly textLinesPerRow = 2
   override describeRow(row: PickRow): RowDescription {
     const quantityWord = this.getQuantityWord(row)
     const createRowValue = (label: string, value: unknown) => ({

@@ -81,7 +81,7 @@ const isSamePick = (stored: PickLine, line: PickLine): boolean =>
 export class PickList extends ReactiveObject implements TaskView<PickLine>, LineOwner {
   lines: readonly PickLine[] = shallowField([])
   search = ''
-  valueLineCount = 1
+  textLinesPerRow = 1
 
   constructor(
     private readonly task: SortingTask,
@@ -94,7 +94,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   private setRowAndLines(row: PickRow): void {
     this.row = row
     this.lines = (row.details ?? []).map(line => fillInMissingLineFields(line, row))
-    this.valueLineCount = this.getMaxTextLineCount()
+    this.textLinesPerRow = this.getMaxTextLineCount()
   }
   /** Returns how many lines of text the values of a product or store take up on the screen. The one with the most values counts. */
   private getMaxTextLineCount(): number {
@@ -200,7 +200,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     await this.openPopup(currentLine, index, isRescan)
 
     // if the response to the last pick was lost and the user has closed the popup, show whether the pick was saved
-    const isListStillOpen = this.task.openedRow === this
+    const isListStillOpen = this.task.openedList === this
     if (isListStillOpen) await this.reloadLinesIfOutdated()
   }
   private async openPopup(line: PickLine, index: number, isRescan: boolean): Promise<void> {
@@ -219,7 +219,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   }
 
   private readonly codeQueue = new CodeQueue(async code => {
-    if (this.task.openedRow !== this || !this.task.handling.canWorkOnTask) return false
+    if (this.task.openedList !== this || !this.task.handling.canWorkOnTask) return false
     const line = this.lines[findBestMatchIndex(this.lines, code)]
     if (line) await this.openOrCompleteRow(line, this.codeQueue.isCurrentCodeScanned)
     else this.codeQueue.reportFailure('未查询到商品', code)
@@ -360,7 +360,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     if (isSuccess(reply)) {
       this.lines = this.lines.map((other, otherIndex) => (otherIndex === index ? pickedLine : other))
       // in another unit, the line may have more values than before, and need more lines of text on the screen
-      this.valueLineCount = Math.max(this.valueLineCount, countTextLines(this.getLineValues(pickedLine)))
+      this.textLinesPerRow = Math.max(this.textLinesPerRow, countTextLines(this.getLineValues(pickedLine)))
       return true
     }
 

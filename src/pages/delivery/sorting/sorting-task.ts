@@ -78,7 +78,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
   }
   tableData: readonly PickRow[] = shallowField([])
   search = ''
-  openedRow: PickList | undefined = undefined
+  openedList: PickList | undefined = undefined
   isScreenClosed = false
 
   readonly handling: WorkState
@@ -253,9 +253,9 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
   }
   private readonly codeQueue = new CodeQueue(async code => {
     const row = this.findProductRow(code)
-    if (row && !this.isScreenClosed && !this.openedRow) await this.openOrCompleteRow(row)
+    if (row && !this.isScreenClosed && !this.openedList) await this.openOrCompleteRow(row)
     // return false if this product isn't open now: the queue then stops, and reports this code and the waiting ones as not entered
-    return row !== undefined && this.openedRow?.row.no === row.no
+    return row !== undefined && this.openedList?.row.no === row.no
   })
   openRowByCode(code: string): boolean {
     if (!this.findProductRow(code)) return false
@@ -263,7 +263,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     return true
   }
 
-  readonly valueLineCount: number = 1
+  readonly textLinesPerRow: number = 1
   protected getPickedAndRemainingQuantities({ count, noPickingCount }: PickRow): RowValue[] {
     const colour = toNumber(noPickingCount) > 0 ? 'var(--warning)' : undefined
     return [
@@ -283,7 +283,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
 
   async openOrCompleteRow(row: PickRow): Promise<void> {
     const currentRow = this.mayBeOutdated ? await this.reloadRow(row) : row
-    if (currentRow && !this.isScreenClosed) this.openedRow = new PickList(this, currentRow)
+    if (currentRow && !this.isScreenClosed) this.openedList = new PickList(this, currentRow)
   }
 
   get totals() {
@@ -301,8 +301,8 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
 
   /** Closes the open row or, if there is none, leaves the screen. Doesn't ask for confirmation, because each pick is saved immediately. */
   async goBack(): Promise<void> {
-    if (!this.openedRow) return back()
-    this.openedRow = undefined
+    if (!this.openedList) return back()
+    this.openedList = undefined
     await this.reloadRows()
   }
 }

@@ -118,7 +118,7 @@ async function openTask(voucher: object = {}, query: Record<string, string> = {}
 
 async function openRow(page: SortingTask, at = 0): Promise<PickList> {
   await page.openOrCompleteRow(page.rows[at]!)
-  return page.openedRow!
+  return page.openedList!
 }
 
 /** Taps a line, and returns its popup. */
@@ -157,8 +157,8 @@ test('opening a task starts the work; if the task is only viewed, the work does 
 test('a product that is scanned before the work has started opens afterwards', async () => {
   await desk.sendCommand('on', { path: 'startPicking', delay: 300 })
   const page = await openTask({ handleState: 'NO' })
-  expect([page.openRowByCode('100001'), page.openedRow, overlay.spinners.length]).toEqual([true, undefined, 1])
-  await vi.waitUntil(() => page.openedRow)
+  expect([page.openRowByCode('100001'), page.openedList, overlay.spinners.length]).toEqual([true, undefined, 1])
+  await vi.waitUntil(() => page.openedList)
   expect(page.handling.canWorkOnTask).toBe(true)
 })
 
@@ -410,10 +410,10 @@ test('the search text filters the rows, and the exact code of a product opens it
   await page.goBack()
   expect([overlay.toast, page.rows.length]).toEqual(['加载失败', 2])
   expect([page.rows.length, page.openRowByCode('nothing'), page.openRowByCode('100128')]).toEqual([2, false, true])
-  await vi.waitUntil(() => page.openedRow)
-  expect(page.openedRow!.header.caption).toContain('100128')
+  await vi.waitUntil(() => page.openedList)
+  expect(page.openedList!.header.caption).toContain('100128')
   // in the list of stores, the code of another product is reported and not searched for
-  expect([page.openedRow!.openRowByCode('100001'), overlay.toast, page.openedRow!.openRowByCode('0003')]).toEqual([
+  expect([page.openedList!.openRowByCode('100001'), overlay.toast, page.openedList!.openRowByCode('0003')]).toEqual([
     true,
     '未录入100001',
     false,

@@ -76,7 +76,7 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
   search = ''
   highlightedLine: number | undefined
   readonly searchHint = '请输入商品简码搜索'
-  readonly valueLineCount = 1
+  readonly textLinesPerRow = 1
   get rows(): readonly GoodsLine[] {
     return this.lines
   }

@@ -17,7 +17,7 @@ import { CountEdit, CountPopup } from '../count-edit'
 /** The editor for a stock count without a count plan. */
 export default class QuickCount extends CountEdit {
   readonly headerRows = [
-    createOrganisationRow('盘点机构', { dependentFields: warehouseFields }),
+    createOrganisationRow('盘点机构', { fieldsToClear: warehouseFields }),
     createWarehouseRow('盘点仓库'),
     createDateHeaderRow('盘点日期'),
     createEmployeeRow(),

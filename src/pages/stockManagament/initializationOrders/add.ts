@@ -24,7 +24,7 @@ export default class OpeningStock extends StockInEdit {
   override readonly numericFields = stockNumericFields
 
   readonly headerRows = disablePickersAfterFirstSave([
-    createOrganisationRow('初始机构', { dependentFields: warehouseFields }),
+    createOrganisationRow('初始机构', { fieldsToClear: warehouseFields }),
     createWarehouseRow('初始仓库'),
     stockSourceRow,
     createEmployeeRow(),

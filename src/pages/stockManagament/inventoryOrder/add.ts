@@ -31,7 +31,7 @@ export default class PlannedCount extends CountEdit {
   readonly headerRows = [
     countPlanRow,
     preCountsRow,
-    createOrganisationRow('盘点机构', { dependentFields: [...planFields, ...warehouseFields, ...employeeFields] }),
+    createOrganisationRow('盘点机构', { fieldsToClear: [...planFields, ...warehouseFields, ...employeeFields] }),
     createWarehouseRow('盘点仓库', { fields: [...warehouseFields, ...planFields] }),
     createEmployeeRow(),
     createReadOnlyRow('盘点类型', 'planTypeText'),

@@ -91,7 +91,7 @@ export default class ProductProcessing extends DocumentEditMixin {
 
   readonly headerRows = [
     ...disablePickersAfterFirstSave([
-      createOrganisationRow('组织机构', { dependentFields: warehouseAndLocationFields }),
+      createOrganisationRow('组织机构', { fieldsToClear: warehouseAndLocationFields }),
       createWarehouseRow('成品仓库', { fields: warehouseAndLocationFields }),
       batchSelectionMethodRow,
       finishedProductRow,

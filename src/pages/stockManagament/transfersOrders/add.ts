@@ -51,7 +51,7 @@ export default class WarehouseTransfer extends StockOutEdit {
 
   readonly headerRows = [
     createOrganisationRow('调拨机构', {
-      dependentFields: [...sendingWarehouseFields, ...receivingWarehouseFields, ...employeeFields],
+      fieldsToClear: [...sendingWarehouseFields, ...receivingWarehouseFields, ...employeeFields],
     }),
     createTransferWarehouseRow('调出仓库', sendingWarehouseFields, 'transferInId'),
     batchSelectionMethodRow,

@@ -10,7 +10,7 @@ import {
 } from '../transfer-application'
 
 const [receivingStoreRow] = disablePickersAfterFirstSave([
-  createOrganisationRow('调入机构', { dependentFields: [...receivingWarehouseFields, ...schemeFields] }),
+  createOrganisationRow('调入机构', { fieldsToClear: [...receivingWarehouseFields, ...schemeFields] }),
 ])
 
 /** The editor in which the sending store processes another store's transfer application. The sending store can correct the quantities. */

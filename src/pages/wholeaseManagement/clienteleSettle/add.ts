@@ -130,7 +130,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
   readonly headerRows = [
     createOrganisationRow('组织机构', {
       role: sellerRole,
-      dependentFields: ['customerId', 'customerName', ...employeeFields],
+      fieldsToClear: ['customerId', 'customerName', ...employeeFields],
     }),
     customerRow,
     createDateHeaderRow('开始时间', 'startTime'),

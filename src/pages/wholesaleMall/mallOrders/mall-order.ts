@@ -220,7 +220,7 @@ export class MallOrderTask extends DocumentTask {
   get toolButtons() {
     return [{ icon: 'iconxinzeng', label: '添加商品', run: () => this.selectGoods() }]
   }
-  readonly valueLineCount = 3
+  readonly textLinesPerRow = 3
 
   describeRow(line: GoodsLine): RowDescription {
     const { count, totalCount, shouldAmount, giftAmount, realAmount, avgPrice, hasStockUp } = line
