@@ -274,8 +274,9 @@ export abstract class PriceAdjustment extends TermsEdit {
   }
   /** Whether the organisations change, but lines keep prices that were looked up for another organisation (`pricedFor`). */
   private keepsPricesOfOtherOrganisation({ header, lines = this.tableData }: DocumentChange): boolean {
+    const currentIds = this.getOrganisationIds(this.form)
     const newIds = this.getOrganisationIds({ ...this.form, ...header })
-    const areOrganisationsUnchanged = String(newIds) === String(this.getOrganisationIds(this.form))
+    const areOrganisationsUnchanged = newIds.join() === currentIds.join()
     if (areOrganisationsUnchanged) return false
 
     const isPricedForOther = (line: GoodsLine) => newIds.some(id => id !== line.pricedFor)
@@ -307,8 +308,7 @@ export abstract class PriceAdjustment extends TermsEdit {
     this.completeHeader(isNew)
     this.tableData = this.completeLines(this.tableData, this.getOrganisationIds(this.form))
 
-    // Don't turn `showsMargin` into a getter: the first save can set `selectId` without loading `options`, so the getter would read options
-    // that aren't there yet.
+    // Only set this when a document is opened. After the first save, it is no longer new, but `options` isn't loaded yet.
     const { goodsShowRate } = isNew ? this.settingForm : this.options
     this.showsMargin = goodsShowRate === 'profit'
   }
@@ -326,6 +326,7 @@ export abstract class PriceAdjustment extends TermsEdit {
     const canApplyToAll = !isNew || this.canChooseAllOrganisations
     form.hasAll = Number(form.orgRange) === ALL_ORGANISATIONS && canApplyToAll
 
+    // `priceKindField` is the only kind of price that the document changes
     if (priceKindField) {
       form.havePurchasePrice = false
       form[priceKindField] = true
@@ -341,6 +342,7 @@ export abstract class PriceAdjustment extends TermsEdit {
 
   protected override getExtraHeaderFields() {
     const { headerOrganisations } = this
+    // despite its name, `orderInfos` contains the organisations, not orders
     const orderInfos = headerOrganisations.map(({ id, no }) => ({ id, no }))
     return {
       merchants: headerOrganisations,
@@ -377,6 +379,7 @@ export abstract class PriceAdjustment extends TermsEdit {
 
     const warningText = warnings.map(({ text }) => text).join('，')
     if (warningText) {
+      // the question follows the warnings after a comma, in some documents on a new line
       const isConfirmed = await ask(`${warningText}${this.questionSeparator}是否继续保存？`)
       if (!isConfirmed) return false
     }
@@ -411,7 +414,10 @@ export abstract class PriceAdjustment extends TermsEdit {
   override getExtraColumnTexts(line: GoodsLine): ColumnTexts[] {
     return this.pricesInLineList.map(price => this.formatPriceRow(line, price))
   }
-  /** Returns the caption, the old price and the new price. If a price depends on the quantity, the minimum quantity follows in brackets. */
+  /**
+   * Returns the caption, the old price and the new price. If a price depends on the quantity, the minimum quantity follows in brackets. The
+   * brackets after the new price are empty if its quantity is 0.
+   */
   private formatPriceRow(line: GoodsLine, { caption, field }: PriceInLineList): ColumnTexts {
     const oldPrice = formatTwoToFourDecimals(line[getOldField(field)])
     const newPrice = formatTwoToFourDecimals(line[field])

@@ -13,7 +13,7 @@ import { createTextCardRow } from '@/lists/card-rows'
 import { createDocumentNumberField, createOptionField, createOrganisationField } from '@/select-model/search-fields'
 import { CHOSEN_ORGANISATIONS, effectiveModes } from './adjustable-fields'
 
-/** Creates the options for the list of one kind of price adjustment. `overrides` contains what is different for this kind. */
+/** Describes the screen that lists one kind of price adjustment. `overrides` contains what is different for this kind. */
 export const createPriceAdjustmentList = (
   title: string,
   type: string,

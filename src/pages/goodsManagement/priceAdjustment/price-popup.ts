@@ -40,45 +40,39 @@ export const defineNewValueField =
   (label: string, field: AdjustableField): PriceFieldDefinition =>
   () => ({ key: field, label, format: formatTwoToFourDecimals, isEditable: true })
 
-/**
- * Defines an editable field with the old value in its caption. For example, the caption "现兑换积分1（ 20.00）" has the `labelStart`
- * "现兑换积分1（ ".
- */
+/** Defines an editable field with the old value in its label: "现会员价（{old}）" becomes "现会员价（20.00）". */
 export const defineComparedValueField =
-  (labelStart: string, field: AdjustableField): PriceFieldDefinition =>
+  (label: string, field: AdjustableField): PriceFieldDefinition =>
   popup => {
     const oldValue = formatTwoToFourDecimals(popup.goodMsg[getOldField(field)])
-    return defineNewValueField(`${labelStart}${oldValue}）`, field)(popup)
+    return defineNewValueField(label.replace('{old}', oldValue), field)(popup)
   }
 
-/** Defines an editable field for a price, with the old price in its caption and the margin or markup next to it. */
+/** Defines an editable field for a price, with the old price in its label and the margin or markup next to it. */
 export const defineComparedPriceField =
-  (labelStart: string, field: AdjustableField): PriceFieldDefinition =>
-  popup => ({ ...defineComparedValueField(labelStart, field)(popup), note: popup.getProfitNote(field) })
+  (label: string, field: AdjustableField): PriceFieldDefinition =>
+  popup => ({ ...defineComparedValueField(label, field)(popup), note: popup.getProfitNote(field) })
 
 /** Defines an editable field for a price that is shown exactly as it was typed, without formatting. */
 export const defineUnformattedPriceField =
-  (labelStart: string, field: AdjustableField): PriceFieldDefinition =>
-  popup => ({ ...defineComparedPriceField(labelStart, field)(popup), format: shown => String(shown ?? 0) })
+  (label: string, field: AdjustableField): PriceFieldDefinition =>
+  popup => ({ ...defineComparedPriceField(label, field)(popup), format: shown => String(shown ?? 0) })
 
 export const placeInNewRow =
   (createField: PriceFieldDefinition): PriceFieldDefinition =>
   popup => ({ ...createField(popup), isFirstInRow: true })
 /** Defines an editable field for the minimum quantity or amount of a quantity tier. */
-export const defineTierThresholdField = (labelStart: string, field: AdjustableField): PriceFieldDefinition =>
-  placeInNewRow(defineComparedValueField(labelStart, field))
+export const defineTierThresholdField = (label: string, field: AdjustableField): PriceFieldDefinition =>
+  placeInNewRow(defineComparedValueField(label, field))
 
-/**
- * Defines an editable field for a percentage, with the old percentage in its caption. For example, the caption "现折扣率1（5%）" has the
- * `labelStart` "现折扣率1（".
- */
+/** Defines an editable field for a percentage, with the old one in its label: "现折扣率（{old}）" becomes "现折扣率（5%）". */
 export const definePercentageField =
-  (labelStart: string, field: AdjustableField): PriceFieldDefinition =>
+  (label: string, field: AdjustableField): PriceFieldDefinition =>
   popup => {
     const oldPercentage = popup.goodMsg[getOldField(field)] || 0
     return {
       key: field,
-      label: `${labelStart}${oldPercentage}%）`,
+      label: label.replace('{old}', `${oldPercentage}%`),
       format: percentage => `${percentage || 0}%`,
       isEditable: true,
     }
@@ -86,9 +80,9 @@ export const definePercentageField =
 
 /** Defines an editable field for a deduction rate, the percentage of the sales that the store keeps. Shows "--" if the line has none. */
 export const defineDeductionRateField =
-  (labelStart: string, field: AdjustableField): PriceFieldDefinition =>
+  (label: string, field: AdjustableField): PriceFieldDefinition =>
   popup => {
-    const percentField = definePercentageField(labelStart, field)(popup)
+    const percentField = definePercentageField(label, field)(popup)
     return popup.showsDeductionRates ? percentField : { ...percentField, format: () => '--' }
   }
 
@@ -112,7 +106,10 @@ export class PricePopup extends LinePopup<PricePopupOwner> {
     return this.page.settingForm
   }
 
-  /** Turns a chosen product into a new line, which stores the product's current values as the old values. */
+  /**
+   * Turns a chosen product into a new line, which stores the product's current values as the old values. In an existing line, only a missing
+   * gift count is set.
+   */
   override setInitialValues(): void {
     const { goodMsg: line } = this
     line.giftCount ||= 0

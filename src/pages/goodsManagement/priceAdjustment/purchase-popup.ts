@@ -41,19 +41,19 @@ export function getExceededPriceIncreaseLimit(line: GoodsLine, settings: Voucher
 }
 
 interface PurchasePriceFieldOptions {
-  /** Whether the product is purchased. The price of other products is read-only. By default, all products count as purchased. */
-  isPurchasable?: (line: GoodsLine) => boolean
+  /** Whether the product has a purchase price that can be changed. By default, all products have one. */
+  hasPurchasePrice?: (line: GoodsLine) => boolean
   /** "PURCHASE_PRICE" hides the price from users who may not see purchase prices. By default, everybody sees it. */
   priceKind?: PriceKind | null
 }
 
 /** Defines the popup's field for the purchase price. If users can type in the field, its caption contains the old price. */
 export function definePurchasePriceField(options: PurchasePriceFieldOptions = {}): PriceFieldDefinition {
-  const { isPurchasable = () => true, priceKind = null } = options
+  const { hasPurchasePrice = () => true, priceKind = null } = options
   return ({ goodMsg: line, settings }) => {
     const field = { key: 'purchasePrice', format: formatTwoToFourDecimals, priceKind } as const
     const { isTypingAllowed } = getPurchasePriceRule(line, settings)
-    const isEditable = isTypingAllowed && isPurchasable(line) && !isPriceHidden(priceKind)
+    const isEditable = isTypingAllowed && hasPurchasePrice(line) && !isPriceHidden(priceKind)
     if (!isEditable) return { ...field, label: '现进货价', isEditable }
 
     const oldPrice = formatTwoToFourDecimals(line.oldPurchasePrice)
@@ -100,6 +100,7 @@ export class PurchasePopup extends PricePopup {
   private async pickSupplier(): Promise<void> {
     const { hasAll, merchants = [] } = this.page.form
     const supplier = await openDialog(SelectSupplier, {
+      // lists only the suppliers of this product, with their purchase prices
       type: 'tiaojia',
       goodId: this.goodMsg.goodsId,
       orgRange: hasAll ? ALL_ORGANISATIONS : CHOSEN_ORGANISATIONS,
@@ -123,6 +124,8 @@ export class PurchasePopup extends PricePopup {
     const ownPrice = line.ownPrice ?? line.purchasePrice ?? 0
     const newPrice = supplierPrice ?? ownPrice
     this.lastPriceSetByApp = newPrice
+
+    // in a list of one product's suppliers, the rows have fields such as `supplierId` instead of `id`
     Object.assign(line, {
       supplierId: supplier.supplierId ?? supplier.id,
       supplierNo: supplier.supplierNo ?? supplier.no,

@@ -19,7 +19,7 @@ import { type PriceGroup, priceGroups, SelectPriceGroups } from './price-groups'
 /** The switches in the header that say which kinds of prices the document changes. */
 const priceGroupFields = priceGroups.map(({ value }) => value)
 
-const isPurchasable = ({ goodsType, sellWay }: GoodsLine) =>
+const hasPurchasePrice = ({ goodsType, sellWay }: GoodsLine) =>
   getEnumKey(goodsType) !== 'COMBINATION' && !['JOINT_VENTURE', 'LEASE'].includes(getEnumKey(sellWay))
 
 /** The editor for documents that change several kinds of prices. The user chooses the kinds. All other prices stay as they are. */
@@ -50,7 +50,7 @@ export default class ChangePrice extends PriceAdjustment {
   /** The fields of the popup. Each kind of price starts a new row, so that every price is next to its deduction rate. */
   get popupFields(): readonly PriceFieldDefinition[] {
     const priceKind = this.form.havePurchasePrice ? null : 'PURCHASE_PRICE'
-    const fields = [definePurchasePriceField({ isPurchasable, priceKind })]
+    const fields = [definePurchasePriceField({ hasPurchasePrice, priceKind })]
     for (const { popupFields } of this.chosenGroups) {
       const [firstField, ...otherFields] = popupFields
       if (firstField) fields.push(placeInNewRow(firstField), ...otherFields)
@@ -77,6 +77,7 @@ export default class ChangePrice extends PriceAdjustment {
     return [
       {
         label: '调价范围',
+        // the row stands for all `priceGroupFields`, so it has no value of its own, but lists the chosen kinds of prices below
         field: 'havePurchasePrice',
         otherChangedFields: priceGroupFields,
         must: true,

@@ -9,9 +9,9 @@ export default class DeliveryPriceAdjust extends PriceAdjustment {
   readonly fieldsWithOldValue = [...this.editableLineFields, 'deliveryPrice4', 'purchasePrice'] as const
   readonly popupTitle = '设定配送价'
   readonly popupFields = [
-    defineComparedPriceField('现配送价1 （', 'deliveryPrice1'),
-    defineComparedPriceField('现配送价2（ ', 'deliveryPrice2'),
-    defineComparedPriceField('现配送价3（', 'deliveryPrice3'),
+    defineComparedPriceField('现配送价1 （{old}）', 'deliveryPrice1'),
+    defineComparedPriceField('现配送价2（ {old}）', 'deliveryPrice2'),
+    defineComparedPriceField('现配送价3（{old}）', 'deliveryPrice3'),
   ]
   protected readonly pricesInLineList = [
     { caption: '现配送价1：', field: 'deliveryPrice1' },

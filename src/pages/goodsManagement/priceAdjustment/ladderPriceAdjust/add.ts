@@ -116,15 +116,19 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   }
   private createTierFields(tier: TierNumber): PriceFieldDefinition[] {
     const { thresholdLabel, benefit } = this.productCollectionType
-    const thresholdField = defineTierThresholdField(`现${thresholdLabel}${tier}（`, `ladderCount${tier}`)
+    const thresholdField = defineTierThresholdField(`现${thresholdLabel}${tier}（{old}）`, `ladderCount${tier}`)
     if (this.hasPricePerProduct) return [thresholdField]
 
     // `ladderPrice1` contains the price or the discount of tier 1, depending on the type of the collection
     const priceOrDiscountField =
       benefit === 'price'
-        ? defineComparedValueField(`现阶梯价${tier}（`, `ladderPrice${tier}`)
-        : definePercentageField(`现折扣率${tier}（`, `ladderPrice${tier}`)
-    return [thresholdField, priceOrDiscountField, definePercentageField(`现扣点率${tier}（`, `ladderPoint${tier}`)]
+        ? defineComparedValueField(`现阶梯价${tier}（{old}）`, `ladderPrice${tier}`)
+        : definePercentageField(`现折扣率${tier}（{old}）`, `ladderPrice${tier}`)
+    return [
+      thresholdField,
+      priceOrDiscountField,
+      definePercentageField(`现扣点率${tier}（{old}）`, `ladderPoint${tier}`),
+    ]
   }
   protected get pricesInLineList() {
     return []
@@ -141,14 +145,14 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   }
   /** Returns the rows for a tier in the list of lines. Each row has a caption, the old value and the new value. */
   private formatTierRows(line: GoodsLine, tier: TierNumber): ColumnTexts[] {
-    const { thresholdLabel, listLabel = thresholdLabel, benefit } = this.productCollectionType
+    const { thresholdLabel, listLabel, benefit } = this.productCollectionType
     const createRow = (caption: string, field: AdjustableField, unit = ''): ColumnTexts => {
       const oldValue = formatTwoToFourDecimals(line[getOldField(field)])
       const newValue = formatTwoToFourDecimals(line[field])
       return { left: caption, middle: `${oldValue}${unit}`, right: `${newValue}${unit}` }
     }
 
-    const thresholdRow = createRow(`${listLabel}${tier}`, `ladderCount${tier}`)
+    const thresholdRow = createRow(`${listLabel ?? thresholdLabel}${tier}`, `ladderCount${tier}`)
     if (this.hasPricePerProduct) return [thresholdRow]
 
     const priceOrDiscountRow =
@@ -204,13 +208,14 @@ export default class LadderPriceAdjust extends PriceAdjustment {
    */
   override getLineButton(line: LadderGroup) {
     if (!this.hasPricePerProduct) return undefined
-    const dialogProps = { group: line, levels: this.availableTiers }
-    if (this.readonly) return { text: '查看', run: () => openDialog(SortIndex, dialogProps) }
+    const openProducts = (edited?: (details: readonly GoodsLine[]) => void) =>
+      openDialog(SortIndex, { group: line, levels: this.availableTiers, edited })
+    if (this.readonly) return { text: '查看', run: () => openProducts() }
 
     const index = this.tableData.indexOf(line)
     const storeProducts = (details: readonly GoodsLine[]) =>
       this.editGood(index, { ...this.tableData[index], details } as LadderGroup)
-    return { text: '编辑', run: () => openDialog(SortIndex, { ...dialogProps, edited: storeProducts }) }
+    return { text: '编辑', run: () => openProducts(storeProducts) }
   }
 
   /** Opens the collection that contains the product of a looked-up code. The product itself never becomes a line. */

@@ -8,12 +8,12 @@ export default class PointsAdjust extends PriceAdjustment {
   readonly fieldsWithOldValue = [...this.editableLineFields, 'purchasePrice'] as const
   readonly popupTitle = '设定积分兑换'
   readonly popupFields = [
-    defineComparedPriceField('现会员价1（ ', 'vipPrice'),
-    defineComparedValueField('现兑换积分1（ ', 'vipPoint'),
-    defineComparedPriceField('现会员价2（', 'vipPrice2'),
-    defineComparedValueField('现兑换积分2（ ', 'vipPoint2'),
-    defineComparedPriceField('现会员价3（ ', 'vipPrice3'),
-    defineComparedValueField('现兑换积分3（ ', 'vipPoint3'),
+    defineComparedPriceField('现会员价1（ {old}）', 'vipPrice'),
+    defineComparedValueField('现兑换积分1（ {old}）', 'vipPoint'),
+    defineComparedPriceField('现会员价2（{old}）', 'vipPrice2'),
+    defineComparedValueField('现兑换积分2（ {old}）', 'vipPoint2'),
+    defineComparedPriceField('现会员价3（ {old}）', 'vipPrice3'),
+    defineComparedValueField('现兑换积分3（ {old}）', 'vipPoint3'),
   ]
   protected readonly pricesInLineList = memberPrices
   override get initiallyFocusedField() {

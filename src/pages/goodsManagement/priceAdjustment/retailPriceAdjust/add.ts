@@ -17,8 +17,8 @@ export default class RetailPriceAdjust extends PriceAdjustment {
     defineNewValueField('现零售价', 'price'),
     defineMarginField('price'),
     defineMarkupField('price'),
-    defineDeductionRateField('现扣点率（ ', 'pointVal'),
-    defineDeductionRateField('现活动扣点率（ ', 'specialPointVal'),
+    defineDeductionRateField('现扣点率（ {old}）', 'pointVal'),
+    defineDeductionRateField('现活动扣点率（ {old}）', 'specialPointVal'),
   ]
   override readonly cappedRates = ['pointVal', 'specialPointVal'] as const
   override readonly titleList = ['商品/条码', '原零售价', '现零售价'] as const

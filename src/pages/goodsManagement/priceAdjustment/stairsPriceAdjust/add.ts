@@ -8,9 +8,9 @@ import {
 } from '../price-popup'
 
 const defineTierFields = (tier: 1 | 2 | 3): PriceFieldDefinition[] => [
-  defineTierThresholdField(`现阶梯数量${tier}（`, `ladderCount${tier}`),
-  defineComparedPriceField(`现阶梯价${tier}（`, `ladderPrice${tier}`),
-  defineDeductionRateField(`现扣点率${tier}（`, `ladderPoint${tier}`),
+  defineTierThresholdField(`现阶梯数量${tier}（{old}）`, `ladderCount${tier}`),
+  defineComparedPriceField(`现阶梯价${tier}（{old}）`, `ladderPrice${tier}`),
+  defineDeductionRateField(`现扣点率${tier}（{old}）`, `ladderPoint${tier}`),
 ]
 
 /**

@@ -14,12 +14,12 @@ export default class VipPriceAdjust extends PriceAdjustment {
   ] as const
   readonly popupTitle = '设定会员价'
   readonly popupFields = [
-    defineComparedPriceField('现会员价1（ ', 'vipPrice'),
-    defineDeductionRateField('现扣点率1（ ', 'vipPointVal'),
-    defineComparedPriceField('现会员价2（', 'vipPrice2'),
-    defineDeductionRateField('现扣点率2（ ', 'vipPointVal2'),
-    defineComparedPriceField('现会员价3（ ', 'vipPrice3'),
-    defineDeductionRateField('现扣点率3（ ', 'vipPointVal3'),
+    defineComparedPriceField('现会员价1（ {old}）', 'vipPrice'),
+    defineDeductionRateField('现扣点率1（ {old}）', 'vipPointVal'),
+    defineComparedPriceField('现会员价2（{old}）', 'vipPrice2'),
+    defineDeductionRateField('现扣点率2（ {old}）', 'vipPointVal2'),
+    defineComparedPriceField('现会员价3（ {old}）', 'vipPrice3'),
+    defineDeductionRateField('现扣点率3（ {old}）', 'vipPointVal3'),
   ]
   protected readonly pricesInLineList = memberPrices
 }

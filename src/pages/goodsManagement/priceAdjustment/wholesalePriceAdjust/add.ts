@@ -14,12 +14,12 @@ export default class WholesalePriceAdjust extends PriceAdjustment {
   ] as const
   readonly popupTitle = '设定批发价'
   readonly popupFields = [
-    defineComparedPriceField('现批发价1（ ', 'wholesalePrice1'),
-    defineDeductionRateField('现扣点率1（ ', 'wholesalePointVal1'),
-    defineComparedPriceField('现批发价2（ ', 'wholesalePrice2'),
-    defineDeductionRateField('现扣点率2（ ', 'wholesalePointVal2'),
-    defineComparedPriceField('现批发价3（ ', 'wholesalePrice3'),
-    defineDeductionRateField('现扣点率3（ ', 'wholesalePointVal3'),
+    defineComparedPriceField('现批发价1（ {old}）', 'wholesalePrice1'),
+    defineDeductionRateField('现扣点率1（ {old}）', 'wholesalePointVal1'),
+    defineComparedPriceField('现批发价2（ {old}）', 'wholesalePrice2'),
+    defineDeductionRateField('现扣点率2（ {old}）', 'wholesalePointVal2'),
+    defineComparedPriceField('现批发价3（ {old}）', 'wholesalePrice3'),
+    defineDeductionRateField('现扣点率3（ {old}）', 'wholesalePointVal3'),
   ]
   protected readonly pricesInLineList = [
     { caption: '现批发价1：', field: 'wholesalePrice1' },
