@@ -12,7 +12,7 @@ const element = (type: string, more: Partial<LabelElement> = {}): LabelElement =
   ...more,
 })
 const code = '6901234567892'
-const goods = { fields: { name: '样品炸酱面180g*50', code, discountRate: '90' }, symbol: code }
+const goods = { fields: { name: '样品炸酱面180g*50', code, discountRate: '90' }, barcode: code }
 const lines = (details: LabelElement[], paper = {}, record: Parameters<typeof createLabelCommands>[1] = goods) =>
   createLabelCommands({ paperTemp: { ...defaultPaper, ...paper }, details }, record).split('\r\n')
 
@@ -58,7 +58,7 @@ test.each<{ what: string; one: LabelElement; paper?: object; record?: Partial<ty
   {
     what: 'a barcode without a value',
     one: element('code', { isCode: true }),
-    record: { symbol: '' },
+    record: { barcode: '' },
     part: 'PRINT 1,1',
   },
   {

@@ -52,7 +52,7 @@ export interface LabelTemplate {
 /** The data of one label: the product's fields, and the content of the barcode. */
 export interface LabelRecord {
   fields: Readonly<Record<string, unknown>>
-  symbol: unknown
+  barcode: unknown
 }
 
 /** The scale of the template designer. */
@@ -174,7 +174,7 @@ export function getLabelElementText({ type, title, hasPercent }: LabelElement, f
 export const isBarcode = ({ type, isCode }: LabelElement): boolean => type === 'code' && isCode
 
 /** Returns the printer commands for one label. They place each element of the template where the designer shows it. */
-export function createLabelCommands({ paperTemp, details }: LabelTemplate, { fields, symbol }: LabelRecord): string {
+export function createLabelCommands({ paperTemp, details }: LabelTemplate, { fields, barcode }: LabelRecord): string {
   const { paperWidth, paperHeight, paperGap, dpi } = paperTemp
   const dotsPerMm = Number(dpi) / 25.4
   const margin = Number(paperGap) * dotsPerMm
@@ -189,7 +189,7 @@ export function createLabelCommands({ paperTemp, details }: LabelTemplate, { fie
       const height = (Number(bcHeight) * dotsPerMm).toFixed(2)
       // "1:2" becomes "1,2"
       const barWidths = dwh.replace(':', ',')
-      return createBarcodeCommand({ position, type, height, codes: symbol, angle, barWidths })
+      return createBarcodeCommand({ position, type, height, codes: barcode, angle, barWidths })
     }
 
     const text = getLabelElementText(element, fields)

@@ -98,10 +98,10 @@ export interface RowDescription {
   note?: string
   values: readonly RowValue[]
   tint?: Tint
-  /** Deletes the row, or resets the values that the user has entered in it. If it resets them, also set `removeLabel`. */
-  remove?: () => unknown
-  /** The label of the button that calls `remove`. By default "删除" (delete). */
-  removeLabel?: string
+  /** Deletes the row, or resets the values that the user has entered in it. If it resets them, also set `resetLabel`. */
+  deleteOrReset?: () => unknown
+  /** The label of the button that calls `deleteOrReset`. By default "删除" (delete). */
+  resetLabel?: string
 }
 
 export interface RowValue extends LabelledText {

@@ -340,7 +340,7 @@ test('opening a task starts the work; if the task is only viewed, the work does 
   expect([
     viewed.toolButtons,
     viewed.getFooterButtons(),
-    viewed.describeRow(viewed.rows[0]!).remove,
+    viewed.describeRow(viewed.rows[0]!).deleteOrReset,
     dialogs.length,
   ]).toEqual([[], [], undefined, 0])
   expect(viewed.handling.label).toBe('未采购')
@@ -367,7 +367,7 @@ test('opening a task starts the work; if the task is only viewed, the work does 
     tint: 'complete',
   })
   page.settingForm = {}
-  expect([page.toolButtons, page.describeRow(page.rows[0]!).remove]).toEqual([[], undefined])
+  expect([page.toolButtons, page.describeRow(page.rows[0]!).deleteOrReset]).toEqual([[], undefined])
 })
 
 test('a save sends the old state and all lines, even those that the search hides; without a response, the lines stay unsaved', async () => {
@@ -637,7 +637,7 @@ test('scanner and picker add each product only once; a line is only deleted afte
 
   await save(page)
   expect((await getSaveRequests()).at(-1)!.body.details[2]).toMatchObject({ state: 'NORMAL', goodsType: 'NORMAL' })
-  const gone = page.describeRow(page.tableData[0]!).remove!()
+  const gone = page.describeRow(page.tableData[0]!).deleteOrReset!()
   expect(await answerQuestion(true)).toBe('是否确定要删除当前商品?')
   await gone
   expect([page.tableData.length, page.hasUnsavedChanges]).toEqual([2, true])

@@ -72,6 +72,7 @@ export const createMallOrderListDefinition = (
       createOptionField('单据状态', orderStates),
     ],
     states: [],
+    // null leaves out what other lists show by default
     statePlaceholder: null,
     rows: [
       stateRow,

@@ -38,7 +38,7 @@ declare module '@/common/voucher' {
 }
 
 /** An order from one of the two malls: the one for members, or the one for wholesale customers. */
-interface MallOrder {
+export interface MallOrder {
   order?: VoucherHeader
   details?: GoodsLine[]
 }
@@ -108,6 +108,7 @@ export function createOrderHeader(
 ): TaskHeader {
   const { no, orderTypeText, merchantName = '', userName, userPhone, handleState } = order
   const recipient = [userName, userPhone && `(${userPhone})`].filter(Boolean).join(' ')
+  // "STORE_IN" is the last value of `handleState`, after "PICKING" and "FINISH"
   const isWorkOver = handleState === 'STORE_IN'
   return {
     caption: no ?? '',

@@ -24,7 +24,7 @@ export const testValue: LabelRecord = {
     vipPrice2: '11.00',
     vipPrice3: '11.00',
   },
-  symbol: '6901234567892',
+  barcode: '6901234567892',
 }
 
 export interface Point {
@@ -45,7 +45,7 @@ export function measureElement(element: LabelElement, { dpi }: PaperTemp) {
   const lineHeight = CHARACTER_DOTS * dotSize
   const isCode = isBarcode(element)
 
-  const text = isCode ? String(testValue.symbol) : getLabelElementText(element, testValue.fields)
+  const text = isCode ? String(testValue.barcode) : getLabelElementText(element, testValue.fields)
   const textWidth = getTextWidth(text) * lineHeight
   // The text of a barcode can't be enlarged.
   const { scaleX, scaleY } = isCode ? { scaleX: 1, scaleY: 1 } : element
@@ -125,7 +125,7 @@ function encodeSampleCode(codeType: string): string {
   const barcode: { encodings?: { data: string }[] } = {}
   try {
     // `ean128`: printers print the type CODE_128 as EAN128. `flat`: all bars have the same height
-    JsBarcode(barcode, String(testValue.symbol), { format: codeType.replace('_', ''), ean128: true, flat: true })
+    JsBarcode(barcode, String(testValue.barcode), { format: codeType.replace('_', ''), ean128: true, flat: true })
   } catch {
     return ''
   }

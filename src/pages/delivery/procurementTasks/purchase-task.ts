@@ -168,7 +168,7 @@ export class PurchaseTask extends DocumentTask {
         { label: '采购金额', text: formatAmount(line.amount, kind) },
       ],
       tint: getProgressTint(boughtQuantity, line.adviceCount),
-      remove: canDelete ? () => this.deleteOne(line) : undefined,
+      deleteOrReset: canDelete ? () => this.deleteOne(line) : undefined,
     }
   }
   protected override getDeleteQuestion() {

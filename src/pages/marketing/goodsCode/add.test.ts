@@ -85,7 +85,7 @@ test('the approval creates a discount code for each piece, and each code gets it
   ])
   await Promise.all([viewed.toPrint(), answerDialog(PrintTemplate, parseTemplate(undefined))])
   const codes = page.tableData[0]!.codeItems!.map(({ discountCode }) => discountCode)
-  expect(printed.map(({ symbol, fields }) => [symbol, fields.expireAt, fields.price])).toEqual(
+  expect(printed.map(({ barcode, fields }) => [barcode, fields.expireAt, fields.price])).toEqual(
     codes.map(code => [code, getToday(), '10.63']),
   )
   expect(new Set(codes).size).toBe(2)

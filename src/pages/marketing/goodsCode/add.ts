@@ -102,6 +102,7 @@ export default class GoodsCode extends DocumentEditMixin {
 
     const isNew = !this.selectId
     if (isNew) {
+      // an empty date means that the discount ends on the day on which it is saved
       form.expireAt = ''
       form.foundTime = ['00:00', '23:59']
     } else {
@@ -117,6 +118,7 @@ export default class GoodsCode extends DocumentEditMixin {
   protected override getProductLookupQuery(code: string) {
     return { ...super.getProductLookupQuery(code), code, noState: 'DISABLED,STOPSALE', withWeightCode: 1 }
   }
+  /** Leaves out products that are disabled or can no longer be sold or bought (`noState`), and those without stock management. */
   override getProductPickerFilters() {
     return {
       ...super.getProductPickerFilters(),
@@ -152,9 +154,9 @@ export default class GoodsCode extends DocumentEditMixin {
   }
   override readonly totalLabels = [] as const
 
-  // ---- codes ----
+  // ---- printing the discount codes ----
 
-  /** Adds a print button to read-only documents. It is the main button if no other buttons are left after the approval. */
+  /** Adds a print button to read-only documents. It is the main button of an approved document if there are no other actions. */
   override getFooterButtons(): BarButton[] {
     const actionButtons = this.getActionButtons()
     const canPrint = this.state === READ_ONLY && this.form.no
@@ -177,7 +179,7 @@ export default class GoodsCode extends DocumentEditMixin {
     const labels: LabelRecord[] = []
     for (const line of this.tableData) {
       for (const { discountCode } of line.codeItems ?? []) {
-        labels.push({ fields: { ...line, expireAt }, symbol: discountCode })
+        labels.push({ fields: { ...line, expireAt }, barcode: discountCode })
       }
     }
     if (labels.length === 0) {

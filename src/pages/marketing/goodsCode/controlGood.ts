@@ -1,6 +1,6 @@
-import { countFormat, formatAmount, money, toNumber } from '@/common/number-format'
+import { countFormat, money, toNumber } from '@/common/number-format'
 import { getEnumKey } from '@/common/voucher'
-import { type LineField, LinePopup, type LineText } from '@/documents/goods/line-popup'
+import { type LineField, LinePopup, type LineText, type NumberField } from '@/documents/goods/line-popup'
 import { getDiscountedPrice } from '../discounted'
 
 /** The popup in which the user enters a product's discount rate and the number of pieces that get a discount code. */
@@ -8,7 +8,7 @@ export class DiscountCodePopup extends LinePopup {
   readonly title = '设定折扣率'
   override readonly canClearToZero = false
 
-  /** Sets the initial values of a new line: no discount yet, and one piece. */
+  /** Converts the chosen product to a new line, with no discount yet and one piece. */
   override setInitialValues(): void {
     if (!this.isAddingLine) return
     const line = this.goodMsg
@@ -19,27 +19,27 @@ export class DiscountCodePopup extends LinePopup {
     line.discountCount = 1
   }
 
-  getNumberFields() {
+  getNumberFields(): NumberField[] {
     return [
-      { key: 'discountRate', label: '折扣率', format: (rate: unknown) => `${money(rate)}%`, isEditable: true },
+      { key: 'discountRate', label: '折扣率', format: rate => `${money(rate)}%`, isEditable: true },
       {
         key: 'discountCount',
         label: '折扣码数量',
-        format: (count: unknown) => String(toNumber(count)),
+        format: count => String(toNumber(count)),
         isEditable: true,
         isWholeNumber: true,
       },
-    ] as const satisfies ReturnType<LinePopup['getNumberFields']>
+    ]
   }
 
-  /** Returns the weight and the price of a piece that was weighed on the store's scales, if its barcode contains them. */
+  /** Returns the weight and the price of a piece that was weighed on the store's scales (`customBar`), if its barcode contains them. */
   override getLineTexts() {
     const { customBar, count, total } = this.goodMsg
     if (!customBar) return []
 
     const fields: LineText[] = []
     if (toNumber(count)) fields.push({ label: '数量', text: countFormat(count) })
-    if (toNumber(total)) fields.push({ label: '金额', text: formatAmount(total, null) })
+    if (toNumber(total)) fields.push({ label: '金额', text: money(total) })
     return fields
   }
 
@@ -48,7 +48,7 @@ export class DiscountCodePopup extends LinePopup {
     if (changed === 'discountRate') this.goodMsg.price = getDiscountedPrice(oldPrice, discountRate)
   }
 
-  /** Returns an error if the rate isn't above 0 and at most 100. A higher rate is reset to 100. */
+  /** Returns an error if the discount rate is 0 or more than 100. A rate of more than 100 is also reset to 100. */
   protected override checkAndCorrectLineValues(): string | undefined {
     const rate = toNumber(this.goodMsg.discountRate)
     if (rate <= 0) return '折扣必须大于0'

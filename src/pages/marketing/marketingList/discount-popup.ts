@@ -39,7 +39,7 @@ export abstract class PromotionLinePopup<Page extends PromotionEditMixin> extend
    * Returns additional initial values for a new line. Values that all promotions need, such as the original price, are already set by
    * `setInitialValues`.
    */
-  protected getInitialValues(_goods: GoodsLine): Partial<GoodsLine> {
+  protected getInitialPromotionValues(_goods: GoodsLine): Partial<GoodsLine> {
     return {}
   }
   /** Sets the initial values of a new line for a product. */
@@ -53,7 +53,7 @@ export abstract class PromotionLinePopup<Page extends PromotionEditMixin> extend
       goodsId: line.goodsItemId,
       oldPrice: line.price,
       sellWay: getEnumKey(line.sellWay),
-      ...this.getInitialValues(line),
+      ...this.getInitialPromotionValues(line),
     })
   }
 
@@ -85,7 +85,7 @@ export class DiscountRatePopup extends PromotionLinePopup<RangedPromotion> {
   override readonly title = '设定价格和扣率'
   protected override readonly percentFields = ['discount', 'vipDiscount'] as const
 
-  protected override getInitialValues({ pointVal: oldPoint, directPrice, purchasePrice }: GoodsLine) {
+  protected override getInitialPromotionValues({ pointVal: oldPoint, directPrice, purchasePrice }: GoodsLine) {
     return { oldPoint, purchasePrice: toNumber(directPrice) ? directPrice : purchasePrice }
   }
 

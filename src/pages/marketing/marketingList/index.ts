@@ -32,7 +32,7 @@ function findEditorPath({ type }: DocumentRow): string | undefined {
   return kind && `${kind.value}/add`
 }
 
-/** Creates a button that opens a promotion in the editor for its kind. `query` is the editor's mode, such as `copy`. */
+/** Creates a button that opens a promotion in the editor for its kind. `query` sets the editor's mode, for example `{ copy: 'true' }`. */
 const createOpenButton = (
   text: string,
   isShown: RowButton['isShown'],

@@ -71,9 +71,8 @@ export abstract class PromotionEditMixin extends TermsEdit {
   }
 
   /**
-   * Whether the promotion is read-only: it has ended, or it has started and wasn't opened as a revision. A colleague may start the
-   * promotion while the user is editing it. The user's changes can't be saved then, because the colleague may also have changed the stores
-   * or dates. The user must revise the promotion from the list instead.
+   * Whether the promotion is read-only: it has ended, or it has started and wasn't opened as a revision. This also applies if a colleague
+   * starts it while the user is editing it. The colleague may have changed the stores or dates, so the user must revise it from the list.
    */
   protected override isClosed(header: VoucherHeader): boolean {
     const state = getEnumKey(header.state)
@@ -98,7 +97,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
     if (this.copiedPromotionId) return this.fetchCopy(this.copiedPromotionId)
     const isNew = !this.selectId
     const reply = await (isNew ? this.requestNewPromotion() : this.requestPromotion(this.selectId))
-    return convertLoadedPromotion(reply, isNew)
+    return convertLoadedPromotion(reply, { isNew })
   }
 
   /** Loads the promotion that the user is copying. Some of its values, such as the number, are replaced with those of a new promotion. */
@@ -116,7 +115,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
     if (!newRecord) return { ...newPromotionReply, content: undefined }
 
     const copy = { ...original, ...getChangedFieldsOfCopy(original, newRecord) }
-    return convertLoadedPromotion({ ...reply, content: { ...content, formData: copy } }, false)
+    return convertLoadedPromotion({ ...reply, content: { ...content, formData: copy } }, { isNew: false })
   }
 
   private requestPromotion(id: string) {
@@ -145,21 +144,21 @@ export abstract class PromotionEditMixin extends TermsEdit {
    * - If the end date of a new promotion has passed, the dates are reset, and the screen scrolls to them. The promotion also leaves its
    *   schedule, which had set the dates.
    */
-  override restoreDraft(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
+  override restoreDraft(form: VoucherHeader, lines: readonly GoodsLine[], isCreationUnconfirmed: boolean): void {
     if (this.isRevision) {
       const { rules, merchants, vipTypeList } = form
-      super.restoreDraft({ rules, merchants, vipTypeList }, lines, unconfirmed)
+      super.restoreDraft({ rules, merchants, vipTypeList }, lines, isCreationUnconfirmed)
       return
     }
 
     const isNew = !this.selectId
     const hasEnded = isNew && new DateHelper(form.endTime).isBefore(getToday())
     if (!hasEnded) {
-      super.restoreDraft(form, lines, unconfirmed)
+      super.restoreDraft(form, lines, isCreationUnconfirmed)
       return
     }
 
-    super.restoreDraft(this.replaceDatesOfDraft(form), lines, unconfirmed)
+    super.restoreDraft(this.replaceDatesOfDraft(form), lines, isCreationUnconfirmed)
     // show the header instead of the lines, and scroll to the dates
     this.isHeaderShown = true
     this.fieldToHighlight = 'startTime'
@@ -256,12 +255,12 @@ const isForAllOrganisationsByDefault = ({ orgRange }: { orgRange?: unknown }): b
   Number(orgRange) === 2 && hasAccessToAllOrganisations()
 
 /**
- * Converts the server's response with a promotion to the format of other documents. The result has no content if the promotion can't be
- * opened, because a save would then delete what is missing.
+ * Converts the server's response with a promotion to the format of other documents. If the promotion's rules can't be read or its lines are
+ * missing, the result is an error message instead, because a save would delete them on the server.
  */
 function convertLoadedPromotion(
   reply: ResponseEnvelope<LoadedPromotion>,
-  isNew: boolean,
+  { isNew }: { isNew: boolean },
 ): ResponseEnvelope<VoucherLoadReply> {
   const { formData, ...content } = getContent(reply) ?? {}
   if (!formData) return { ...reply, content: undefined }
@@ -304,7 +303,7 @@ function getChangedFieldsOfCopy(record: RequestData, newRecord: RequestData): Re
     Object.assign(changedFields, { startTime: '', endTime: '', scheduleId: '', scheduleName: '' })
   }
 
-  // a schedule decides whether its promotions are for all organisations; otherwise, that depends on the user
+  // a schedule decides whether its promotions are for all organisations; without one, the same rule applies as for a new promotion
   const isInSchedule = !mustChooseNewDates && isIdSet(record.scheduleId)
   const canBeForAllOrganisations = isInSchedule || isForAllOrganisationsByDefault(newRecord)
   if (!canBeForAllOrganisations) changedFields.hasAllMerchant = false

@@ -63,7 +63,10 @@ interface LoadedSchedule {
   merchants?: readonly Partial<OrganisationRow>[]
 }
 
-/** Loads the schedule that the user has chosen, and returns the changes that it makes to the promotion. */
+/**
+ * Loads the schedule that the user has chosen, and returns the changes that it makes to the promotion. They contain a question for the user
+ * if these changes remove the chosen organisations.
+ */
 async function loadChangesFromSchedule(
   { id, name }: Schedule,
   chosenOrganisations: readonly unknown[],
@@ -85,6 +88,7 @@ async function loadChangesFromSchedule(
 
 /** Returns the dates and the organisations that a schedule sets in its promotions. */
 function getPromotionValuesFromSchedule({ startTime, endTime, hasAll, merchants = [] }: LoadedSchedule): VoucherHeader {
+  // the schedule's dates replace an unlimited period (`hasLongTime`)
   const values: VoucherHeader = { hasLongTime: false, hasAllMerchant: Boolean(hasAll) }
   if (!hasAll) values.merchants = merchants.map(toOrganisationRow)
   if (startTime) {
@@ -252,6 +256,7 @@ function createOrganisationsRow(page: PromotionEditMixin): HeaderRow {
       { text: '部分机构', value: false, isDisabled: isRevision },
     ],
     isEnabled: () => canChangeOrganisations,
+    // runs when the user taps the option that is already chosen
     async openPicker() {
       if (!form.hasAllMerchant) await openOrganisationPicker()
       return undefined

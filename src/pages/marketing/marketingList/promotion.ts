@@ -214,8 +214,10 @@ export function createPromotionBody(form: VoucherHeader): RequestData {
     weeks: weeks.length > 0 ? JSON.stringify(weeks) : '',
     times: JSON.stringify(times),
     vipTypeList: vipTypeList.map(({ id: vipTypeId, no, name }) => ({ vipTypeId, no, name })),
+    // the server expects the chosen organisations in two fields
     merchants: organisations,
     orderInfos: organisations.length > 0 ? organisations.map(({ id, no }) => ({ id, no })) : undefined,
+    // these values are the same for all promotions
     platform: 'XCX',
     sourceType: 'LS',
     hasOnline: false,

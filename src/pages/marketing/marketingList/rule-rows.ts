@@ -4,6 +4,9 @@ import { chooseOption } from '@/select-model'
 import { quantityLimitRules } from './promotion'
 import type { PromotionEditMixin } from './promotion-edit'
 
+/** The properties of a header row in which the user types a number with up to two decimals. */
+export const decimalInput = { type: 'num', hasNum: true, decimals: 2 } as const
+
 const [firstRule] = quantityLimitRules
 export const defaultQuantityLimitRule = { orderBy: firstRule.value, orderByText: firstRule.text }
 
@@ -11,7 +14,7 @@ export const defaultQuantityLimitRule = { orderBy: firstRule.value, orderByText:
 export const findQuantityLimitRule = ({ rules }: PromotionEditMixin) =>
   quantityLimitRules.find(({ value }) => value === rules.orderBy)
 
-/** Creates the row in which the user chooses whether quantities are limited per order, per day or in total. */
+/** Creates the row in which the user chooses whether quantities are limited per order, per day or in total. `orderBy` is this choice. */
 export const createQuantityLimitRuleRow = (page: PromotionEditMixin): HeaderRow => ({
   label: '设置规则',
   field: 'rules.orderBy',
@@ -27,7 +30,7 @@ export const createQuantityLimitRuleRow = (page: PromotionEditMixin): HeaderRow 
  * Returns the lines as they are saved: with the quantity limits of the chosen rule only. Limits that the user has typed for another rule
  * are saved as 0, but stay on the screen.
  */
-export function getLinesWithQuantityLimits(page: PromotionEditMixin): readonly GoodsLine[] {
+export function getLinesWithoutUnusedLimits(page: PromotionEditMixin): readonly GoodsLine[] {
   const rule = findQuantityLimitRule(page)
   // the app can't tell which limits belong to an unknown rule, so it keeps them all
   if (!rule) return page.tableData

@@ -5,6 +5,7 @@ import { yesNoOptions } from '@/forms/form-row'
 import { toast } from '@/platform/overlay'
 import type { DiscountTier, PromotionRules } from './promotion'
 import type { RangedPromotion } from './ranged-edit'
+import { decimalInput } from './rule-rows'
 
 const MAX_TIERS = 5
 const createTier = (): DiscountTier => ({ fullValue: 0, discountValue: 0, maxGiftAmount: 0 })
@@ -55,10 +56,7 @@ export const createCombinationRow = (page: RangedPromotion): HeaderRow =>
 export const createDiscountPerMultipleRow = (page: RangedPromotion): HeaderRow =>
   createYesNoRow(page, '是否累计', 'hasIncrement')
 
-/**
- * Creates the header rows for the tiers: what they depend on, three rows for each tier, and a row that adds a tier. While the discount
- * repeats (`hasIncrement`), tiers can't be added or deleted.
- */
+/** Creates the header rows for the tiers: what they depend on, three rows for each tier, and a row that adds a tier. */
 export function createTierRows(page: RangedPromotion, discountTexts: TierDiscountTexts): HeaderRow[] {
   const { rules } = page
   const { discountList: tiers = [] } = rules
@@ -77,7 +75,10 @@ export function createTierRows(page: RangedPromotion, discountTexts: TierDiscoun
 const setTiers = (page: RangedPromotion, discountList: readonly DiscountTier[]) =>
   page.apply({ header: page.getHeaderWithRules({ discountList }) })
 
-/** Creates the three rows of a tier: what the customer must reach, the discount, and the maximum discount. */
+/**
+ * Creates the three rows of a tier: what the customer must reach, the discount, and the maximum discount. The user can't delete a tier
+ * while the discount repeats (`hasIncrement`).
+ */
 function createRowsOfTier(page: RangedPromotion, index: number, discountTexts: TierDiscountTexts): HeaderRow[] {
   const { rules } = page
   const { discountList: tiers = [], hasIncrement } = rules
@@ -117,9 +118,7 @@ function createTierNumberRow(
   return {
     label,
     field: getTierFieldPath(index, key),
-    type: 'num',
-    hasNum: true,
-    decimals: 2,
+    ...decimalInput,
     must: key !== 'maxGiftAmount',
     getValue: () => tiers[index]?.[key],
     getSuffix: () => unit,
@@ -131,7 +130,7 @@ function createTierNumberRow(
   }
 }
 
-/** Creates the row that adds a tier when the user taps it. */
+/** Creates the row that adds a tier when the user taps it. It is hidden while the discount repeats (`hasIncrement`). */
 function createAddTierRow(page: RangedPromotion): HeaderRow {
   const { discountList: tiers = [], hasIncrement } = page.rules
   return {
@@ -140,6 +139,7 @@ function createAddTierRow(page: RangedPromotion): HeaderRow {
     getValue: () => '',
     placeholder: '点击添加',
     isShown: () => !hasIncrement && !page.readonly,
+    // runs when the user taps the row; there is nothing to choose here
     async openPicker() {
       if (tiers.length >= MAX_TIERS) {
         toast(`最多只能添加${MAX_TIERS}个优惠方式`)

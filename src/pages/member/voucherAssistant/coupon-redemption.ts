@@ -96,8 +96,9 @@ export class CouponRedemption extends ReactiveObject {
   /** Loads the coupon with the code in the scan field. Hides the previous coupon first, so that the user can't redeem the wrong one. */
   private async loadCoupon(): Promise<void> {
     const requestNumber = ++this.requestCount
-    const isSameCode = this.code === this.lastLookedUpCode
-    if (!isSameCode) this.coupon = undefined
+    // After a redemption, the same coupon is loaded again. It stays visible in the meantime.
+    const isOtherCode = this.code !== this.lastLookedUpCode
+    if (isOtherCode) this.coupon = undefined
     this.lastLookedUpCode = this.code
     this.hasLoadFailed = false
     if (!this.code) return
@@ -123,8 +124,8 @@ export class CouponRedemption extends ReactiveObject {
   private clearOutdatedPurchaseFields(): void {
     const { unansweredRedemption, coupon } = this
     if (!unansweredRedemption || !coupon) return
-    const isSameCoupon = isSameId(coupon.id, unansweredRedemption.id)
-    if (isSameCoupon && this.canRedeem) return
+    const canTryAgain = isSameId(coupon.id, unansweredRedemption.id) && this.canRedeem
+    if (canTryAgain) return
 
     this.unansweredRedemption = undefined
     this.clearPurchaseFields(unansweredRedemption.purchase)
@@ -144,15 +145,14 @@ export class CouponRedemption extends ReactiveObject {
   /** Redeems the coupon whose code is in the scan field, if the user may do that. They see an error message if the coupon isn't valid. */
   async redeemCoupon(): Promise<void> {
     await this.lookUpTypedCode()
-    const { coupon, code } = this
+    const { coupon, code: redeemedCode } = this
     if (!coupon || this.isRedeeming || !hasPermission('voucherAssistant:check')) return
     // Coupons without a member have no redeem button. But the user may have typed the code of such a coupon, and then tapped the button
     // while the previous coupon was still shown.
     const hasMember = Boolean(coupon.name)
     if (!hasMember) return
 
-    const isStoreChosen = Boolean(this.form.values.orgId)
-    const errorMessage = isStoreChosen ? errorsByState[String(coupon.state)] : '请选择核券机构!'
+    const errorMessage = this.findRedemptionError(coupon)
     if (errorMessage) return toast(errorMessage)
 
     this.isRedeeming = true
@@ -161,8 +161,14 @@ export class CouponRedemption extends ReactiveObject {
     } finally {
       this.isRedeeming = false
     }
-    const hasNextCode = this.code !== code
+
+    // A code that was scanned during the redemption hasn't been looked up yet.
+    const hasNextCode = this.code !== redeemedCode
     if (hasNextCode) await this.lookUpTypedCode()
+  }
+  private findRedemptionError({ state }: Coupon): string | undefined {
+    const isStoreChosen = Boolean(this.form.values.orgId)
+    return isStoreChosen ? errorsByState[String(state)] : '请选择核券机构!'
   }
 
   /** Asks the user to confirm, and redeems the coupon. The question shows the one-time code that the server creates for the redemption. */
@@ -182,7 +188,8 @@ export class CouponRedemption extends ReactiveObject {
 
     // The next coupon is for another purchase, so clear the fields.
     if (isSuccess(reply)) this.clearPurchaseFields(purchase)
-    else if (!isFailure(reply)) this.unansweredRedemption = { id, purchase }
+    const isOutcomeUnknown = !isSuccess(reply) && !isFailure(reply)
+    if (isOutcomeUnknown) this.unansweredRedemption = { id, purchase }
 
     // Load the coupon again to show its current state. If there was no response, the server may still have redeemed the coupon. If the
     // server refused, a colleague may have redeemed it first.

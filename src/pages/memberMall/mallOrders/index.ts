@@ -8,6 +8,7 @@ import { toastSuccess } from '@/platform/overlay'
 import { createMallOrderListDefinition } from '../mall-list'
 
 const ORDERS_PATH = 'wxmall/wxOrders'
+const CANCEL_ORDER = '取消订单'
 
 /** Whether the whole order was returned. Like a cancelled order, it can't be changed any more. */
 const isCompletelyReturned = ({ refundState }: DocumentRow) => getEnumKey(refundState) === 'ALL'
@@ -33,7 +34,7 @@ async function cancelOrder(page: DocumentListMixin, { id: orderId }: DocumentRow
         onSuccess: () => toastSuccess('取消成功'),
       })
       // If the response was lost, the reloaded list shows the outcome: a cancelled order can't be cancelled again.
-      return isCancelled || !page.isActionStillAvailable(orderId, '取消订单')
+      return isCancelled || !page.isActionStillAvailable(orderId, CANCEL_ORDER)
     },
   })
 }
@@ -72,7 +73,7 @@ const buttons: RowButton[] = [
       }),
   },
   {
-    text: '取消订单',
+    text: CANCEL_ORDER,
     permission: 'return',
     isDestructive: true,
     isShown: row => !isInState(row, 'TIMEOUT', 'CANCELLED') && !isCompletelyReturned(row) && !isUnpaid(row),

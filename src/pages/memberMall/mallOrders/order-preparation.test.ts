@@ -36,7 +36,7 @@ test('sends each prepared line immediately, and reports the order when all lines
     [true, true, false],
   ])
 
-  await Promise.all([page.describeRow(page.lines[0]!).remove?.(), answerQuestion(true)])
+  await Promise.all([page.describeRow(page.lines[0]!).deleteOrReset?.(), answerQuestion(true)])
   expect(await getSentBodies('stockUpDetail')).toEqual([
     { orderId: '7702', detailId: first!.id, stockUp: 'true' },
     { orderId: '7702', detailId: second!.id, stockUp: 'true' },
@@ -128,7 +128,7 @@ test('an order that was opened only for viewing sends nothing', async () => {
   expect([
     page.isViewOnly,
     page.header.stateButton?.canChangeTaskState,
-    page.describeRow(page.lines[0]!).remove,
+    page.describeRow(page.lines[0]!).deleteOrReset,
   ]).toEqual([true, false, undefined])
   expect(
     (await desk.getRequests('')).filter(({ method, path }) => method === 'POST' && path.includes('wxOrders')),

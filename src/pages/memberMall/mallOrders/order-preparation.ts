@@ -15,6 +15,7 @@ import {
   fetchMallOrder,
   formatProductNumberAndSize,
   getFinalStateText,
+  type MallOrder,
   PREPARED_TEXT,
   ProductCodeHandler,
   reportOrderAsPrepared,
@@ -31,10 +32,8 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
   lines: readonly GoodsLine[] = shallowField([])
 
   async init(): Promise<void> {
-    const content = await this.loadContent(
-      () => fetchMallOrder(this.selectId),
-      ({ order, details }) => Boolean(order) && Array.isArray(details),
-    )
+    const isComplete = ({ order, details }: MallOrder) => Boolean(order) && Array.isArray(details)
+    const content = await this.loadContent(() => fetchMallOrder(this.selectId), isComplete)
     if (!content) return
     this.form = content.order ?? {}
     this.lines = content.details ?? []
@@ -51,7 +50,7 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
   get isViewOnly(): boolean {
     const { orderState } = this.form
     const isFinished = orderState && !['WAIT_PAID', 'START_STOCKING'].includes(orderState)
-    return this.show || Boolean(isFinished || getFinalStateText(this.form))
+    return this.isViewingOnly || Boolean(isFinished || getFinalStateText(this.form))
   }
 
   /** The label of the state button. For an order in the state "WAIT_PAID", this is the server's text until the user changes a line. */
@@ -95,7 +94,7 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
         { label: '金额', text: money(line.shouldAmount) },
       ],
       tint: isPrepared ? 'complete' : '',
-      ...(canCancel && { remove: () => this.setLinePrepared(line, false), removeLabel: '取消备货' }),
+      ...(canCancel && { deleteOrReset: () => this.setLinePrepared(line, false), resetLabel: '取消备货' }),
     }
   }
   /** Returns the name of a line's product. Adds the size if another line has the same name. */
@@ -155,8 +154,8 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
       const isReported = await reportOrderAsPrepared(this)
       if (!isReported) return
 
-      // From now on, the order can't be changed any more: `show` makes the screen read-only.
-      this.show = true
+      // From now on, the order can't be changed any more.
+      this.isViewingOnly = true
       // The header shows this text instead of the delivery mode.
       this.form.orderTypeText = PREPARED_TEXT
       showOrderPreparedMessage()

@@ -106,8 +106,8 @@ test('the last line can’t be deleted, and changes stay on the screen if the or
   const page = await opened('8802')
   await page.header.stateButton?.chooseTaskState()
   expect([overlay.toast, page.highlightedLine]).toEqual(['请将订单商品全部备货', 0])
-  await page.describeRow(page.tableData[0]!).remove?.()
-  await page.describeRow(page.tableData[0]!).remove?.()
+  await page.describeRow(page.tableData[0]!).deleteOrReset?.()
+  await page.describeRow(page.tableData[0]!).deleteOrReset?.()
   expect([page.tableData.length, overlay.toast]).toEqual([1, 'SPU不能为空!'])
 
   await desk.sendCommand('on', {
@@ -156,7 +156,7 @@ test('a colleague’s changes are only overwritten after a question, also when t
 
 test('an order can only be returned once and as a whole, also if the response is lost', async () => {
   const page = await opened('8801', { return: '1' })
-  expect([page.isViewOnly, page.describeRow(page.tableData[0]!).remove, bar(page)]).toEqual([
+  expect([page.isViewOnly, page.describeRow(page.tableData[0]!).deleteOrReset, bar(page)]).toEqual([
     true,
     undefined,
     [['整单退货', false]],

@@ -236,7 +236,7 @@ export class MallOrderTask extends DocumentTask {
         { label: '实际单价', text: money(avgPrice) },
       ],
       tint: Number(hasStockUp) ? 'complete' : '',
-      remove: this.isViewOnly ? undefined : () => this.deleteOne(line),
+      deleteOrReset: this.isViewOnly ? undefined : () => this.deleteOne(line),
     }
   }
 

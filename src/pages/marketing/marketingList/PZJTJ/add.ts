@@ -1,12 +1,12 @@
 import { successByStatus } from '@/common/http'
 import { formatTwoToFourDecimals, HIDDEN_PRICE, toNumber } from '@/common/number-format'
-import { isPriceHidden, type PriceKind } from '@/common/session'
+import { isPriceHidden } from '@/common/session'
 import { type GoodsLine, getEnumKey, type LineOperation } from '@/common/voucher'
 import type { LabelledText, LineField, LineText, NumberField } from '@/documents/goods/line-popup'
 import { createPercentField, formatPercent, PromotionLinePopup } from '../discount-popup'
 import { quantityLimitFields } from '../promotion'
 import { PromotionEditMixin } from '../promotion-edit'
-import { createQuantityLimitRuleRow, defaultQuantityLimitRule, getLinesWithQuantityLimits } from '../rule-rows'
+import { createQuantityLimitRuleRow, defaultQuantityLimitRule, getLinesWithoutUnusedLimits } from '../rule-rows'
 
 /** Whether the supplier is paid a purchase price for the product. */
 const hasPurchasePrice = ({ sellWay }: GoodsLine) => ['NORMAL', 'LEASE', 'CONSIGNMENT'].includes(getEnumKey(sellWay))
@@ -19,12 +19,12 @@ const hasDeductionRate = ({ sellWay }: GoodsLine) =>
 const formatPurchasePrice = (value: unknown) =>
   isPriceHidden('PURCHASE_PRICE') ? HIDDEN_PRICE : formatTwoToFourDecimals(value)
 
-const createPriceField = (label: string, key: LineField, priceKind?: PriceKind): NumberField => ({
+const createPriceField = (label: string, key: LineField, options?: Pick<NumberField, 'priceKind'>): NumberField => ({
   key,
   label,
-  priceKind,
   format: formatTwoToFourDecimals,
   isEditable: true,
+  ...options,
 })
 
 /**
@@ -36,7 +36,7 @@ class SpecialPricePopup extends PromotionLinePopup<SpecialPrices> {
   protected override readonly percentFields = ['specialPointVal'] as const
   protected override readonly initialField = 'price'
 
-  protected override getInitialValues({ purchasePrice, directPrice, pointVal, directPoint }: GoodsLine) {
+  protected override getInitialPromotionValues({ purchasePrice, directPrice, pointVal, directPoint }: GoodsLine) {
     return {
       oldPoint: pointVal,
       oldPurchasePrice: purchasePrice,
@@ -48,7 +48,7 @@ class SpecialPricePopup extends PromotionLinePopup<SpecialPrices> {
   protected getNumberFields(): NumberField[] {
     const fields: NumberField[] = []
     if (hasPurchasePrice(this.goodMsg)) {
-      fields.push(createPriceField('活动进价', 'purchasePrice', 'PURCHASE_PRICE'))
+      fields.push(createPriceField('活动进价', 'purchasePrice', { priceKind: 'PURCHASE_PRICE' }))
       fields.push(createPriceField('活动特价', 'price'))
     }
     if (hasDeductionRate(this.goodMsg)) fields.push(createPercentField('活动扣点率', 'specialPointVal'))
@@ -78,13 +78,13 @@ export default class SpecialPrices extends PromotionEditMixin {
     return [createQuantityLimitRuleRow(this)]
   }
   protected override getLinesToSend() {
-    return getLinesWithQuantityLimits(this)
+    return getLinesWithoutUnusedLimits(this)
   }
 
   control(operation: LineOperation) {
     return new SpecialPricePopup(this, operation)
   }
-  /** Returns the values before and after the promotion: the deduction rate, or the purchase price and the retail price. */
+  /** Returns the normal values and those during the promotion: the deduction rates, or the purchase prices and the retail prices. */
   override getExtraColumnTexts(line: GoodsLine) {
     const { oldPurchasePrice, purchasePrice, oldPrice, price, oldPoint, specialPointVal } = line
     if (hasDeductionRate(line)) {
@@ -100,7 +100,7 @@ export default class SpecialPrices extends PromotionEditMixin {
       { left: '活动特价：', middle: formatTwoToFourDecimals(oldPrice), right: formatTwoToFourDecimals(price) },
     ]
   }
-  /** Returns the current prices of a product whose supplier isn't paid a purchase price. The promotion can't change these prices. */
+  /** Returns the product's current prices if the promotion can't change them. Otherwise, `getExtraColumnTexts` shows old and new prices. */
   override getLineNotes(line: GoodsLine): LabelledText[][] {
     if (hasPurchasePrice(line)) return []
     const { oldPurchasePrice, oldPrice } = line

@@ -5,7 +5,12 @@ import type { BarButton } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { LineDiscountEdit } from '../discount-lines'
 import type { PromotionRules } from '../promotion'
-import { createQuantityLimitRuleRow, defaultQuantityLimitRule, getLinesWithQuantityLimits } from '../rule-rows'
+import {
+  createQuantityLimitRuleRow,
+  decimalInput,
+  defaultQuantityLimitRule,
+  getLinesWithoutUnusedLimits,
+} from '../rule-rows'
 
 const hasDiscount = ({ discount, vipDiscount }: PromotionRules | GoodsLine) =>
   toNumber(discount) > 0 || toNumber(vipDiscount) > 0
@@ -29,9 +34,7 @@ export default class DirectDiscount extends LineDiscountEdit {
     return {
       label,
       field: `rules.${key}`,
-      type: 'num',
-      hasNum: true,
-      decimals: 2,
+      ...decimalInput,
       getValue: () => this.rules[key],
       getSuffix: () => '%',
       setValue: (_, text) => {
@@ -57,7 +60,7 @@ export default class DirectDiscount extends LineDiscountEdit {
     return hasDiscount(line) ? undefined : '折扣必须大于0'
   }
   protected override getLinesToSend() {
-    return getLinesWithQuantityLimits(this)
+    return getLinesWithoutUnusedLimits(this)
   }
 
   /** A promotion for the whole store has no lines. Its header has a save button instead of the button that leads to the lines. */
