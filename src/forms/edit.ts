@@ -31,8 +31,9 @@ export abstract class BaseEditor extends ReactiveObject {
   abstract form: object
   /** Id of the document or record on the server; empty for a new one until it has been saved. */
   selectId: string
-  /** Whether the document or record can only be viewed here. */
+  /** The old name of `isViewingOnly`. */
   show: boolean
+  /** Whether the document or record can only be viewed here. */
   get isViewingOnly(): boolean {
     return this.show
   }

@@ -123,8 +123,7 @@ export function startStoringRecordDraft(
   screen: Screen,
   path = getDefaultDraftPath(editor, screen),
 ): void {
-  const isOnlyViewed = editor.show
-  if (!isOnlyViewed && path) new RecordDraftKeeper(editor, screen, path)
+  if (!editor.isViewingOnly && path) new RecordDraftKeeper(editor, screen, path)
 }
 
 /** Returns the editor's `draftAddress`, or else the screen's own path if that ends in "/add". The result is empty if there is neither. */

@@ -79,7 +79,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
 
   constructor(screen: Pick<Screen, 'query' | 'onLeave'>) {
     super(screen)
-    if (screen.query.isEdit) this.show = true
+    if (screen.query.isEdit) this.isViewingOnly = true
   }
 
   get isNew(): boolean {
@@ -133,7 +133,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   showReadOnlyDraft(form: Partial<Form>, valuesOutsideForm: Record<string, unknown>): void {
     this.fillForm({ formData: form as Form })
     Object.assign(this.form, form)
-    Object.assign(this, valuesOutsideForm, { show: true, loading: 'done' })
+    Object.assign(this, valuesOutsideForm, { isViewingOnly: true, loading: 'done' })
   }
 
   // ---- entering values ----
@@ -218,7 +218,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
 
   /** Saves the record. Despite its name, this method saves any kind of record, such as a category or a member card. */
   async saveGoods(): Promise<void> {
-    if (this.show) return
+    if (this.isViewingOnly) return
     await this.submitIfReady(async () => {
       const error = this.findFormError()
       if (error) {
