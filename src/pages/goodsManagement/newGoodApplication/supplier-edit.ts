@@ -48,6 +48,7 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
 
   protected fillForm({ formData, optionData }: RecordReply<SupplierRecord>): void {
     const { application } = this
+    // besides the options of the form's rows, `optionData` contains the setting `autoSupplierNo`
     this.options = parseSettings(optionData)
 
     const form: SupplierRecord = flattenEnums({ ...formData }) as SupplierRecord
@@ -121,8 +122,8 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
     const name = this.form.name ?? ''
     // an earlier save got no clear response, so the supplier may already exist
     if (this.isCreationUnconfirmed) {
-      const mustCreate = await this.ensureNoDuplicateSupplier(name)
-      if (!mustCreate) return
+      const shouldContinue = await this.ensureNoDuplicateSupplier(name)
+      if (!shouldContinue) return
     }
 
     requestedSuppliers.updateStoredSupplier(this.application, { name })
@@ -130,7 +131,7 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
   }
   /**
    * Checks whether an earlier save, whose response was lost, has created the supplier. If so, closes the form with that supplier, to avoid
-   * a duplicate. Returns whether the supplier must still be created.
+   * a duplicate. Returns whether to continue the save.
    */
   private async ensureNoDuplicateSupplier(name: string): Promise<boolean> {
     const sentName = requestedSuppliers.getStoredSupplier(this.application).name ?? name

@@ -308,7 +308,6 @@ export abstract class PriceAdjustment extends TermsEdit {
     this.completeHeader(isNew)
     this.tableData = this.completeLines(this.tableData, this.getOrganisationIds(this.form))
 
-    // Only set this when a document is opened. After the first save, it is no longer new, but `options` isn't loaded yet.
     const { goodsShowRate } = isNew ? this.settingForm : this.options
     this.showsMargin = goodsShowRate === 'profit'
   }
@@ -398,7 +397,10 @@ export abstract class PriceAdjustment extends TermsEdit {
 
   // ---- line popup ----
 
-  /** Whether the popup shows the margin next to each price. Otherwise, it shows the markup. */
+  /**
+   * Whether the popup shows the margin next to each price. Otherwise, it shows the markup. This can't be a getter: after the first save, the
+   * document is no longer new, but `options` isn't loaded yet.
+   */
   showsMargin = false
 
   control(operation: LineOperation): PricePopup {

@@ -36,7 +36,8 @@ export function getExceededPriceIncreaseLimit(line: GoodsLine, settings: Voucher
   const hasRisen = newPrice > oldPrice
   if (!hasLimit || !hasRisen) return undefined
 
-  const highestPrice = $calculate.jia(oldPrice, $calculate.cheng(oldPrice, maxIncrease / 100))
+  const allowedIncrease = $calculate.cheng(oldPrice, maxIncrease / 100)
+  const highestPrice = $calculate.jia(oldPrice, allowedIncrease)
   return newPrice > highestPrice ? maxIncrease : undefined
 }
 
