@@ -50,7 +50,7 @@ function refreshBrowserCache(): void {
   refreshCachedIndexHtml().catch(() => {})
 
   // The browser may have cached a login page or maintenance page in place of a script or stylesheet, and would keep it for weeks. So fetch
-  // files again if they don't work. Leave the others alone, because the host may still return the wrong page.
+  // files again if they don't work. Don't fetch working files again: the host may still return the wrong page in their place.
   findLinkElements('preload').forEach(refetchScriptIfBroken)
   findLinkElements('stylesheet').forEach(refetchStylesheetIfBroken)
 }
@@ -73,7 +73,9 @@ function refetchStylesheetIfBroken(link: HTMLLinkElement): void {
 async function refreshCachedIndexHtml(): Promise<void> {
   const response = await fetch(location.href, { cache: 'no-store', ...noCacheHeader })
   const page = await response.text()
-  if (page.includes('id="app"')) await refetchFile(location.href)
+  const isApp = page.includes('id="app"')
+  // `no-store` has kept the first response out of the cache, so fetch the page again
+  if (isApp) await refetchFile(location.href)
 }
 
 // in a restored window, Chrome ignores the option `cache` of a request, but respects this header
@@ -87,7 +89,7 @@ addEventListener('vite:preloadError', refreshBrowserCache)
 let lastReloadDay = new Date().toDateString()
 /**
  * Reloads the menu and all lists if the app was left open overnight: the user's permissions may have changed, and "今天" (today) is now
- * another date. An open document isn't interrupted, because the lists reload anyway when the user returns to them.
+ * another date. While the user edits a document, nothing is reloaded: each list does that when they return to it.
  */
 function reloadOnNewDay(): void {
   const today = new Date().toDateString()
@@ -114,6 +116,7 @@ async function startApp(): Promise<void> {
     reloadOnNewDay()
   })
 
+  // another app may have opened this one and handed over an account, which the sign-in screen fills in
   await importAccountAndCheckVersion()
   await relaunch(SIGN_IN_PATH)
   // until now, the page has shown the start screen from index.html

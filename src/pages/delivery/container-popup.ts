@@ -117,10 +117,11 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
 
   /** Checks gross weight and tare once the user has left both fields. */
   override bindFocus(field: NumberField): void {
-    const previousKey = this.focusKey
+    const leftField = this.focusKey
     super.bindFocus(field)
+    const focusedField = this.focusKey
 
-    const hasLeftWeights = this.isWeightField(previousKey) && !this.isWeightField(this.focusKey)
+    const hasLeftWeights = this.isWeightField(leftField) && !this.isWeightField(focusedField)
     const hasGrossWeight = this.getFieldAsNumber('grossWeight') !== 0
     if (hasLeftWeights && hasGrossWeight && this.weightError) toast(this.weightError)
   }
@@ -133,7 +134,10 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     return this.isBlockedByWeights ? this.weightError : undefined
   }
 
-  /** Handles a key. If Enter fails because of wrong weights, the gross weight gets the focus, so that the user can correct it. */
+  /**
+   * Handles a key: `text` is the new content of the focused field, or "enter". If Enter fails because of wrong weights, the gross weight
+   * gets the focus, so that the user can correct it.
+   */
   override async changeValue(text: string): Promise<GoodsLine | undefined> {
     const line = await super.changeValue(text)
     const hasEnterFailed = text === 'enter' && this.isBlockedByWeights
@@ -175,11 +179,12 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     const hasTypedPriceOrAmount = priceField in this.typedValues || amountField in this.typedValues
     if (hasTypedPriceOrAmount) return
 
-    const isContentKnown = this.getFieldAsNumber('quantityPerContainer') > 0
+    const quantityPerContainer = this.getRawValue('quantityPerContainer')
+    const isContentKnown = toNumber(quantityPerContainer) > 0
     const isExpectedPriceKnown = toNumber(this.expectedPurchasePrice) !== 0
     if (!isContentKnown || !isExpectedPriceKnown) return
 
-    const containerPrice = $calculate.cheng(this.expectedPurchasePrice, this.getRawValue('quantityPerContainer'))
+    const containerPrice = $calculate.cheng(this.expectedPurchasePrice, quantityPerContainer)
     this.setRoundedValue('containerPrice', containerPrice, this.decimals)
     this.setFieldValue('amount', this.calculateAmount())
   }
@@ -209,8 +214,8 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   }
 
   /**
-   * Calculates the price of one product unit after the user has changed the field `changed`. The price is the container price ÷ the content
-   * of a container. If the amount doesn't match the container price, it is the amount ÷ the total content.
+   * Calculates the price of one product unit after the user has changed the field `changed`: 5.00 per kg if a crate with 20 kg costs
+   * 100.00. If two such crates cost only 190.00 in total, the amount counts, and the price is 190 ÷ 40 = 4.75.
    */
   private calculatePricePerUnit(changed?: LineField): void {
     const hasQuantity = this.getFieldAsNumber('totalQuantity') !== 0

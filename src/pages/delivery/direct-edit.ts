@@ -34,7 +34,7 @@ const isLineFreeOfCharge = ({ goodsType, amount }: GoodsLine) =>
 /** The differences between direct deliveries and direct returns. */
 interface Direction {
   /** "直配" (direct delivery) or "直退" (direct return). */
-  word: string
+  actionName: string
   /**
    * The header fields for the two warehouses. Only the sender's warehouse needs `warehouseBatchOutWay`, which says whether the user or the
    * server chooses the batches.
@@ -74,7 +74,7 @@ export abstract class DirectEdit extends DocumentEditMixin {
 
   /** Creates the header rows for the distribution centre and its warehouse, and for the store and its warehouse. */
   protected createOrganisationAndWarehouseRows() {
-    const { word, centreWarehouse, storeWarehouse } = this.direction
+    const { actionName, centreWarehouse, storeWarehouse } = this.direction
     return {
       centre: createOrganisationRow('配送中心', {
         role: centreRole,
@@ -83,12 +83,12 @@ export abstract class DirectEdit extends DocumentEditMixin {
         asksQuestion: 'ifAnythingWouldBeLost',
       }),
       centreWarehouse: createWarehouseRow('配送仓库', { ownerIdField: 'centreId', fields: centreWarehouse }),
-      store: createOrganisationRow(`${word}门店`, {
-        role: createStoreRoleInDocument(`${word}门店`),
+      store: createOrganisationRow(`${actionName}门店`, {
+        role: createStoreRoleInDocument(`${actionName}门店`),
         fieldsToClear: storeWarehouse,
         findChoiceError: ({ id }) => this.findMissingDeliverySchemeError(id),
       }),
-      storeWarehouse: createWarehouseRow(`${word}仓库`, { fields: storeWarehouse }),
+      storeWarehouse: createWarehouseRow(`${actionName}仓库`, { fields: storeWarehouse }),
     }
   }
 
@@ -99,17 +99,18 @@ export abstract class DirectEdit extends DocumentEditMixin {
     const content = await loadWithSpinner('加载中', () =>
       loadContentOrShowError<{ scheme?: unknown }>(path, query, successByContent, {}),
     )
+    // the user has already seen why the request failed
     if (!content) return ALREADY_REPORTED
     return content.scheme ? undefined : '该门店未设置配送方案'
   }
 
   get headerChecks(): readonly Check[] {
-    const { word } = this.direction
+    const { actionName } = this.direction
     return [
       requireField('centreId', '请选择配送中心'),
       requireField('centreWarehouseId', '请选择配送仓库'),
-      requireField('merchantId', `请选择${word}门店`),
-      requireField('warehouseId', `请选择${word}仓库`),
+      requireField('merchantId', `请选择${actionName}门店`),
+      requireField('warehouseId', `请选择${actionName}仓库`),
     ]
   }
   get saveChecks(): readonly Check[] {
@@ -163,8 +164,8 @@ export abstract class DirectEdit extends DocumentEditMixin {
   protected override findSaveError(line: GoodsLine) {
     const error = super.findSaveError(line)
     if (error || !this.exceedsStock(line)) return error
-    const { word, senderName } = this.direction
-    return `请检查商品${line.name},${word}数量不能大于${senderName}库存数量`
+    const { actionName, senderName } = this.direction
+    return `请检查商品${line.name},${actionName}数量不能大于${senderName}库存数量`
   }
 
   control(operation: LineOperation) {
@@ -173,7 +174,7 @@ export abstract class DirectEdit extends DocumentEditMixin {
 }
 
 class DirectLinePopup extends PricedPopup<DirectEdit> {
-  readonly title = `设定${this.page.direction.word}数量`
+  readonly title = `设定${this.page.direction.actionName}数量`
   override readonly hasProductionDate = true
   override readonly hasCalculatePriceButton = false
 
@@ -182,13 +183,14 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
     if (isLineFreeOfCharge(this.operation.item)) this.goodMsg.amount = 0
   }
 
+  /** Returns the fields for quantity, price and amount. Two settings, one for price and one for amount, decide which the user can edit. */
   getNumberFields() {
     const { direction, settingForm } = this.page
-    const { word, priceLabel, settingPrefix } = direction
+    const { actionName, priceLabel, settingPrefix } = direction
     const canTypePrice = Boolean(settingForm[`${settingPrefix}UpdatePrice`])
     const canTypeAmount = Boolean(settingForm[`${settingPrefix}UpdateAmount`])
     return [
-      createQuantityField(`${word}数量`),
+      createQuantityField(`${actionName}数量`),
       createPriceField(priceLabel, 'price', { isEditable: canTypePrice }),
       createAmountField('金额小计', 'amount', { isEditable: canTypeAmount }),
     ]
@@ -227,15 +229,15 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
     if (this.isCodeProduct && this.focusKey === 'amount') this.resetChangedAmountToZero()
   }
   /**
-   * Sets an amount that the user has changed to 0, whatever they have typed: they can make the line free of charge, but not give it another
-   * amount.
+   * If the user has changed the amount, it becomes 0, whatever they have typed: they can make the line free of charge, but not give it
+   * another amount.
    */
   private resetChangedAmountToZero(): void {
     const hasChanged = !isSameNumber(this.goodMsg.amount, this.lineBeforeInput.amount)
     if (!hasChanged) return
 
     this.goodMsg.amount = 0
-    // without this, the next Enter after a validation error would restore the old amount
+    // a field with 0 counts as empty, so the next Enter after a validation error would otherwise restore the old amount
     this.valueIfLeftEmpty = 0
   }
 }

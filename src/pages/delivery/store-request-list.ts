@@ -37,14 +37,14 @@ function isBeingProcessed(row: DocumentRow, processingField?: keyof DocumentRow)
   return processingField ? isIdSet(row[processingField]) : false
 }
 
-/** Returns the search fields of deliveries, except for the centre's warehouse, and adapts them to requests. */
+/** Returns the fields for searching the stores' requests: those for deliveries with some changes, but without the centre's warehouse. */
 function createRequestSearchFields(word: string): SearchField[] {
   const deliveryFields = createDeliverySearchFields(word, enabledOnlyOptions)
   const requestFields = deliveryFields.filter(({ idKey }) => idKey !== 'centreWarehouseId')
   return requestFields.map(field => {
     // in this list, the collapsed panel shows the centre, too
     if (field.idKey === 'centreId') return { ...field, isHiddenWhenCollapsed: false }
-    // don't clear the store when the user chooses another centre
+    // the field for the store: don't clear it when the user chooses another centre
     if (field.idKey === 'orgId') return { ...field, dependsOn: undefined }
     return field
   })
@@ -64,6 +64,7 @@ export const createStoreRequestList = ({
     voucherType,
     priceKind: 'DELIVERY_PRICE',
     permissionPrefix: 'requireGoodsHandle:',
+    // only stores create requests, so this list has no button for that
     createPermission: null,
     filters: { timeType: 'check', type: 'DELIVERY', state: 'AUDIT' },
     fields: [...createRequestSearchFields(word), createOptionField('配送状态', states, { keyPrefix: 'deliveryState' })],
@@ -77,6 +78,7 @@ export const createStoreRequestList = ({
       ...rows,
     ],
     buttons: [
+      // with `show`, the editor is read-only
       { ...viewButton, run: (page, { id }) => page.openScreen(requestPath, id, { show: '1' }) },
       {
         text: '处理',

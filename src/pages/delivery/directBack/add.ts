@@ -15,7 +15,7 @@ import { DirectEdit } from '../direct-edit'
  */
 export default class DirectReturn extends DirectEdit {
   readonly direction = {
-    word: '直退',
+    actionName: '直退',
     centreWarehouse: ['centreWarehouseId', 'centreWarehouseName', 'centreLocationManage', 'centreHasBatch'],
     storeWarehouse: warehouseFields,
     stockField: 'merchantStockCount',
@@ -44,8 +44,8 @@ export default class DirectReturn extends DirectEdit {
   ])
 
   /**
-   * The server suggests a location in the distribution centre's warehouse, and sends it in the `out…` fields of a line. The location that
-   * the user chooses must be saved in the `centre…` fields.
+   * For the distribution centre's warehouse, a line contains two locations: the server suggests one in `outLocationId`, and the user's
+   * choice is saved in `centreLocationId`.
    */
   protected override getLocationWarehouses() {
     return super.getLocationWarehouses().map(warehouse => {

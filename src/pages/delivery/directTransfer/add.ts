@@ -12,7 +12,7 @@ import { DirectEdit } from '../direct-edit'
 /** The editor for direct deliveries: a distribution centre sends products to a store without a prior request. */
 export default class DirectDelivery extends DirectEdit {
   readonly direction = {
-    word: '直配',
+    actionName: '直配',
     centreWarehouse: [
       'centreWarehouseId',
       'centreWarehouseName',

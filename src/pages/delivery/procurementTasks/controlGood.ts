@@ -17,7 +17,7 @@ import { SelectGoodsSupplier } from './pickers'
 import type { PurchaseTask } from './purchase-task'
 import SelectContainer from './SelectContainer.vue'
 
-const createWeightField = (label: string, key: LineField, { isEditable = true } = {}): NumberField =>
+const createFourDecimalField = (label: string, key: LineField, { isEditable = true } = {}): NumberField =>
   createQuantityField(label, key, { isEditable, format: formatTwoToFourDecimals })
 
 const purchaseFields = {
@@ -44,7 +44,10 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     return purchaseFields
   }
 
-  /** Fills in missing values: first the unit, then how much it holds and weighs, and then its price. */
+  /**
+   * Fills in missing values: first the purchase unit, then how much it holds and weighs, and then its price. `unitPrice` is the price of a
+   * purchase unit, such as a crate, and `price` that of the product's own unit, such as 1 kg.
+   */
   override setInitialValues(): void {
     const line = this.goodMsg
     if (this.isAddingLine) {
@@ -56,6 +59,7 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
 
     line.purchaseUnit ||= line.unit
     if (!toNumber(line.purchaseRatio)) line.purchaseRatio = this.initialQuantityPerContainer
+    // without a container, the gross weight is simply what the purchase unit holds: 0.5 kg for 1 斤
     line.grossWeight = toNumber(line.grossWeight) || this.defaultQuantityPerContainer
     line.tareWeight ||= 0
     if (isMissing(line.totalGrossWeight)) this.calculateTotalWeights()
@@ -68,25 +72,28 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     }
   }
 
-  /** Resets weight and price when the user chooses a container for a product that was bought loose, until the container has been weighed. */
+  /**
+   * Resets the weight when the user chooses a container for a product that was bought loose, until the container has been weighed. Price
+   * and amount are reset, too, unless the buyer has typed or already paid the amount.
+   */
   private resetWeightAndPrice(): void {
-    this.goodMsg.grossWeight = 0
+    const { goodMsg: line } = this
+    line.grossWeight = 0
 
     const hasTypedPrice = 'unitPrice' in this.typedValues
-    const hadAmount = toNumber(this.operation.item.amount) !== 0
+    const hasPaidAmount = toNumber(this.operation.item.amount) !== 0
     if (hasTypedPrice) {
-      // the price of the container will be calculated from the typed price
-      this.expectedPurchasePrice = $calculate.chu(this.getRawValue('containerPrice'), this.defaultQuantityPerContainer)
+      // the typed price was for a loose unit, such as 1 kg: the price of the container will be calculated from it
+      this.expectedPurchasePrice = $calculate.chu(line.unitPrice, this.defaultQuantityPerContainer)
       this.forgetTypedValue('unitPrice')
-    } else if (hadAmount) {
-      // the buyer has already paid this amount, so it stays like a typed one
+    } else if (hasPaidAmount) {
       this.markFieldAsTyped('amount')
     }
 
     const shouldKeepAmount = 'amount' in this.typedValues
     if (shouldKeepAmount) return
-    this.setFieldValue('containerPrice', 0)
-    this.setFieldValue('amount', this.calculateAmount())
+    line.unitPrice = 0
+    line.amount = this.calculateAmount()
   }
 
   protected getNumberFields(): NumberField[] {
@@ -95,21 +102,21 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
       // for example "每（筐）" (per crate)
       const each = `每（${purchaseUnit}）`
       return [
-        createWeightField('采购数', 'unitCount'),
-        createWeightField(`${each}毛重`, 'grossWeight'),
-        createWeightField(`${each}皮重`, 'tareWeight'),
-        createWeightField(`${each}净重`, 'purchaseRatio', { isEditable: false }),
+        createFourDecimalField('采购数', 'unitCount'),
+        createFourDecimalField(`${each}毛重`, 'grossWeight'),
+        createFourDecimalField(`${each}皮重`, 'tareWeight'),
+        createFourDecimalField(`${each}净重`, 'purchaseRatio', { isEditable: false }),
         createPriceField(`${each}单价`, 'unitPrice'),
         createAmountField('采购金额', 'amount', { isEditable: true }),
-        createWeightField('毛重合计', 'totalGrossWeight', { isEditable: false }),
-        createWeightField('净重合计', 'count', { isEditable: false }),
+        createFourDecimalField('毛重合计', 'totalGrossWeight', { isEditable: false }),
+        createFourDecimalField('净重合计', 'count', { isEditable: false }),
       ]
     }
 
     const isOwnUnit = purchaseUnit === unit
     return [
       createQuantityField(isOwnUnit ? '采购数量' : `采购（${purchaseUnit}）数`, 'unitCount'),
-      ...(isOwnUnit ? [] : [createWeightField(`包含（${unit}）数`, 'purchaseRatio')]),
+      ...(isOwnUnit ? [] : [createFourDecimalField(`包含（${unit}）数`, 'purchaseRatio')]),
       createPriceField('采购单价', 'unitPrice'),
       createQuantityField(`采购数量（${unit}）`, 'count', { isEditable: false }),
       createAmountField('采购金额', 'amount', { isEditable: true }),
@@ -163,7 +170,7 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     const kilogramsPerUnit = getKilogramsPerUnit(this.goodMsg.unit)
     const tareWeight = kilogramsPerUnit ? roundHalfUp($calculate.chu(container.weight, kilogramsPerUnit), 4) : 0
 
-    // The default weight is only meant for loose products. A typed weight stays: it is a string, so it never equals the default.
+    // The default weight is only meant for loose products. It is a number, so `===` is never true for a typed weight, which is a string.
     const hasDefaultWeight = this.goodMsg.grossWeight === this.defaultQuantityPerContainer
     if (this.isBoughtLoose && hasDefaultWeight) this.resetWeightAndPrice()
 

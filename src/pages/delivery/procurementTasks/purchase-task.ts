@@ -75,10 +75,12 @@ export class PurchaseTask extends DocumentTask {
   }
 
   /**
-   * Returns whether the user can continue, after the server has sent the task's current `header`. If not, they see why.
-   *
-   * A task that a colleague has finished can be resumed until its products are in the warehouse. So until then, unsaved changes stay in the
-   * task instead of becoming a read-only draft.
+   * Returns whether the user can continue, after the server has sent the task's current `header`. If not, they see why. The answer depends
+   * on the work:
+   * - In progress: yes.
+   * - Not started: only without unsaved changes. The user can then mark the task as finished.
+   * - Finished: no. But the work can be resumed, so unsaved changes stay in the task.
+   * - Closed, because the products are in the warehouse: as in any document, unsaved changes become read-only.
    */
   protected override async ensureStillEditable(header: VoucherHeader): Promise<boolean> {
     const { handleState, handleStateText } = header
@@ -90,7 +92,6 @@ export class PurchaseTask extends DocumentTask {
     const isInProgress = this.handling.canWorkOnTask
     if (isInProgress) return true
 
-    // the user can mark a task as finished even if nobody has started it. But changes can only be saved while the work is in progress
     const isNotStarted = this.handling.taskState === 'NO'
     if (isNotStarted && !this.hasUnsavedChanges) return true
 
@@ -105,8 +106,8 @@ export class PurchaseTask extends DocumentTask {
   }
 
   /**
-   * Runs before the task is marked as finished. Checks whether colleagues have changed the task, and saves the user's changes. Returns
-   * false if the task can't be marked as finished yet.
+   * Runs before the task is marked as finished. `saveUnsavedChanges` checks whether colleagues have changed the task, and saves the user's
+   * changes. Returns false if the task can't be marked as finished yet.
    */
   async prepareToFinish(): Promise<boolean> {
     let isSaved = false
@@ -145,7 +146,7 @@ export class PurchaseTask extends DocumentTask {
 
   override get rows() {
     // in a read-only task, a scanned code becomes the search text. If a line has exactly this code, show only that line
-    if (this.show && this.search) {
+    if (this.isViewingOnly && this.search) {
       const exactMatches = this.tableData.filter(line => hasCode(line, this.search.trim()))
       if (exactMatches.length > 0) return exactMatches
     }
@@ -179,7 +180,7 @@ export class PurchaseTask extends DocumentTask {
 
   override async openOrCompleteRow(line: GoodsLine, isScanned = false) {
     // the user may not know that the work has to be started or resumed first: show its state
-    if (!this.handling.canWorkOnTask && !this.show) toast(this.form.handleStateText)
+    if (!this.handling.canWorkOnTask && !this.isViewingOnly) toast(this.form.handleStateText)
     await super.openOrCompleteRow(line, isScanned)
   }
 
@@ -188,7 +189,8 @@ export class PurchaseTask extends DocumentTask {
    * search text.
    */
   openRowByCode(code: string): boolean {
-    const line = this.show ? undefined : this.tableData.find(line => hasCode(line, code))
+    if (this.isViewingOnly) return false
+    const line = this.tableData.find(line => hasCode(line, code))
     if (!line) return false
 
     // while the start or the end of the work is being reported to the server, codes wait in the queue
@@ -198,9 +200,8 @@ export class PurchaseTask extends DocumentTask {
     return true
   }
   /**
-   * Handles the code of a line while the work hasn't started or is already finished: `openOrCompleteRow` then shows this state. The user may
-   * type a quantity next. So the code is treated like an unknown one: the app then reports the code and the quantity as not entered, instead
-   * of searching for the quantity.
+   * Handles the code of a line while the work hasn't started or is already finished: `openOrCompleteRow` then shows this state. Marks the
+   * code as not found, so that a quantity that the user types next isn't taken for a search text.
    */
   private showWorkStateAfterScan(line: GoodsLine, code: string): void {
     markAsNotFoundIfScanned(code)

@@ -88,6 +88,7 @@ const tasksRow = createSourceDocumentsRow({
     ])
     if (!Array.isArray(lines)) return undefined
 
+    // if the user has already accepted products, they are asked before the new lines replace the old ones
     const hasLinesToLose = tableData.some(hasAcceptedQuantity)
     const { merchantId, merchantName, warehouseId, warehouseName, locationManage } = firstTask
     return {
@@ -133,8 +134,12 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
     if (parsePurchaseTasks(this.form.purchaseTaskVouchers).length === 0) this.form.purchaseTaskVouchers = ''
   }
 
-  /** Returns additional header fields for a save, such as the chosen purchase tasks in the two formats that the server expects. */
+  /**
+   * Returns additional header fields for a save, such as the chosen purchase tasks. The server expects them twice: as the list
+   * `taskVouchers` and as the JSON string `orderInfos`.
+   */
   protected override getExtraHeaderFields(): Partial<VoucherHeader> {
+    // the server's name for this app
     const platform = 'XCX'
     const tasks = parsePurchaseTasks(this.form.purchaseTaskVouchers)
     if (tasks.length === 0) return { platform }
@@ -144,8 +149,8 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
   }
 
   /**
-   * Asks for confirmation before an approval if some products were bought but not accepted. The approval closes the purchase tasks, so
-   * these products can't be accepted later.
+   * Asks for confirmation before an approval if some products were bought but not accepted. Their lines stay in the document, but the
+   * approval closes the purchase tasks, so these products can't be accepted later.
    */
   protected override async confirmSave({ details }: VoucherSaveBody, action: DocumentAction) {
     if (action === SAVE) return true
@@ -163,7 +168,7 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
     const tasks = parsePurchaseTasks(this.form.purchaseTaskVouchers)
     const acceptedTasks = await describeUsedSourceDocuments(tasks, 'SL_PURCHASE_TASK', ({ handleState }) => {
       const isAccepted = getEnumKey(handleState) === 'STORE_IN'
-      return isAccepted && '已验收'
+      return isAccepted ? '已验收' : undefined
     })
     // the user has left the screen, or the tasks couldn't be loaded
     if (this.isScreenClosed || !acceptedTasks) return false

@@ -67,10 +67,10 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     }
     if (isMissing(line.confirmTotalGrossWeight)) this.calculateTotalWeights()
 
-    // a line that was accepted before keeps its price: without an expected price, none is calculated
+    // The price of a container is calculated from the expected price, now and whenever the weights change. A line that was accepted before
+    // keeps its price, so it gets no expected price.
     const isAccepted = toNumber(line.confirmUnitCount) !== 0
     if (!isAccepted) this.copyExpectedPriceFromLine()
-    // calculate a missing container price, if it is already known how much the container holds
     if (!toNumber(line.confirmUnitPrice)) this.calculateContainerPrice()
   }
 
@@ -81,6 +81,8 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
       createAmountField('验收金额', 'confirmAmount', { isEditable: true }),
     ]
     if (!isWeighed(this.goodMsg)) return fields
+
+    // of a weighed product, `confirmPurchaseRatio` is the net weight of one container, and `confirmCount` that of all containers
     return [
       ...fields,
       createQuantityField('验收单位毛重', 'confirmGrossWeight'),
@@ -153,14 +155,13 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
   protected override recalculatePriceOrAmount(fields: AmountFields, changed: LineField): void {
     const isQuantityCalculated = !this.hasEnteredQuantity && toNumber(this.typedValues.confirmAmount) > 0
     const isNewPrice = changed === 'confirmUnitPrice' && this.getFieldAsNumber('containerPrice') > 0
-    if (!isQuantityCalculated || !isNewPrice) {
+    if (isQuantityCalculated && isNewPrice) {
+      this.setQuantityFromAmount()
+      // this happens only once: when the user changes the price or the quantity again, the amount is calculated
+      this.forgetTypedValue('confirmAmount')
+    } else {
       super.recalculatePriceOrAmount(fields, changed)
-      return
     }
-
-    this.setQuantityFromAmount()
-    // when the user changes the quantity next, the amount is calculated
-    this.forgetTypedValue('confirmAmount')
   }
 
   /** Does nothing while the tare is above the gross weight, because the user is probably still typing one of the two. */

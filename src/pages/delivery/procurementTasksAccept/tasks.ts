@@ -20,6 +20,7 @@ export function choosePurchaseTasks(header: VoucherHeader, chosen: readonly Sour
   return openDialog(SelectDocuments, {
     voucherType: 'SL_PURCHASE_TASK',
     priceKind: 'PURCHASE_PRICE',
+    // `hasNoUse`: only tasks that no acceptance uses yet
     query: { merchantId, warehouseId, state: 'AUDIT', hasNoUse: true },
     fields: [createDocumentNumberField(), ...warehouseSearch.fields],
     values: warehouseSearch.values,

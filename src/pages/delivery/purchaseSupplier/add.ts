@@ -49,7 +49,10 @@ const orderingOrganisation: OrganisationRole = {
   getPickerProps: ({ centreId }) => ({ superiorOrg: 2, centreId }),
 }
 
-/** Returns an object with the amount that the centre will charge for the line, or an empty object if the product has no delivery price. */
+/**
+ * Returns an object with the amount that the distribution centre will charge the store for the line: quantity × delivery price. Returns an
+ * empty object if the product has no delivery price.
+ */
 function calculateAmountChargedByCentre(line: GoodsLine, loadedLine: GoodsLine = {}): Partial<GoodsLine> {
   if (isMissing(line.deliveryPrice)) return {}
   return { deliveryAmount: roundToCents(calculateEditedAmount(line, loadedLine, DELIVERY_AMOUNT_FIELDS)) }
@@ -74,13 +77,14 @@ function replaceLinePrice(line: GoodsLine, priceBasis: string): GoodsLine {
 
   const hasQuantity = toNumber(line.count) !== 0
   if (!hasQuantity) return newLine
-  return { ...newLine, amount: calculateAmount(line.count, price), ...calculateAmountChargedByCentre(line) }
+  return { ...newLine, amount: calculateAmount(line.count, price), ...calculateAmountChargedByCentre(newLine) }
 }
 
 const basisRow = createPriceSettingRow('订货单价')
 /** The header row for the price basis. Choosing another basis also changes the prices of all lines, so the user is asked first. */
 const priceBasisRow: HeaderRow = {
   ...basisRow,
+  /** Lets the user choose a basis. Returns the change of the document, which is applied once the user has confirmed its `question`. */
   async openPicker(page) {
     const change = await basisRow.openPicker?.(page)
     const newBasis = change?.settings?.supPriceSetting

@@ -94,10 +94,10 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   private setRowAndLines(row: PickRow): void {
     this.row = row
     this.lines = (row.details ?? []).map(line => fillInMissingLineFields(line, row))
-    this.textLinesPerRow = this.getMaxTextLineCount()
+    this.textLinesPerRow = this.countTextLinesOfTallestRow()
   }
-  /** Returns how many lines of text the values of a product or store take up on the screen. The one with the most values counts. */
-  private getMaxTextLineCount(): number {
+  /** Returns how many lines of text the values of a row take up on the screen. All rows have the height of the tallest one. */
+  private countTextLinesOfTallestRow(): number {
     // the number of values depends only on the three properties below, so count the values once for each combination
     const exampleLines = new Map<string, PickLine>()
     for (const line of this.lines) {
@@ -182,10 +182,10 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
 
   /** Opens a line that the user has tapped or scanned, and waits until its popup is closed. */
   async openOrCompleteRow(line: PickLine, isScanned = false): Promise<void> {
-    const { handling, show, form } = this.task
+    const { handling, show: isViewingOnly, form } = this.task
     if (!handling.canWorkOnTask) {
       // the user may not know that the work has to be started or resumed first: show its state
-      if (!show) toast(form.handleStateText)
+      if (!isViewingOnly) toast(form.handleStateText)
       return
     }
 
@@ -234,15 +234,18 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     return true
   }
   /**
-   * Handles a code while the lines are the stores that need one product. Returns false if the code must become the search text: it matches
-   * a store, or no product of the task. Otherwise, it is the code of a product, and nothing opens.
+   * Handles a code while the list shows the stores that need one product. Returns false if the code must become the search text. The code
+   * can belong to
+   * - a store in the list: it becomes the search text
+   * - the product whose stores are listed: nothing happens
+   * - another product of the task: it is reported as not entered, because the user has to leave this list first
+   * - none of these: it becomes the search text.
    */
   private handleCodeInStoreList(code: string): boolean {
     const isStoreFound = filterRows(this.lines, code, ...receiverFields).length > 0
     const isProductOfTask = this.task.findProductRow(code) !== undefined
     if (isStoreFound || !isProductOfTask) return false
 
-    // if this is the product whose stores are listed, there is nothing to do
     const isListedProduct = hasCode(this.row, code)
     if (!isListedProduct) this.reportCodeAsNotEntered(code)
     return true
@@ -259,6 +262,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     if (!code) return
 
     const hasExactMatch = this.lines.some(line => hasCode(line, code))
+    // `openRowByCode` returns false if the work on the task hasn't started or is finished
     const isHandled = hasExactMatch && this.openRowByCode(code)
     this.search = isHandled ? '' : code
   }
@@ -297,7 +301,8 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
    * isn't saved: the popup then stays open.
    */
   async confirmEdit(entered: PickLine, previousIndex: number): Promise<boolean> {
-    const picked = { ...this.removeHiddenBatch(entered), ...this.chosenLocation }
+    // if an earlier attempt to save this pick has failed, the user has already chosen the location
+    const picked = { ...this.removeBatchIfServerChooses(entered), ...this.chosenLocation }
 
     // the response to the last pick was lost, so this may be another attempt to save the same pick
     const mayBeRetry = this.task.mayBeOutdated
@@ -323,7 +328,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
    * If the user chose a batch and then left the choice to the server, the line still contains the old batch. The popup hides it, but the
    * server would use it, so this removes it.
    */
-  private removeHiddenBatch(line: PickLine): PickLine {
+  private removeBatchIfServerChooses(line: PickLine): PickLine {
     return this.batches.canUserChooseBatch(line) ? line : removeBatch(line)
   }
 
@@ -332,7 +337,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
 
   /** Returns the line with its location. Asks the user if the warehouse requires one. Returns undefined if they cancel. */
   private async askForLocation(line: PickLine): Promise<PickLine | undefined> {
-    // the queue may already contain the location's code. If the lines are stores, codes aren't queued
+    // the user may already have scanned the location, so its code may be in the queue. Only lists of one store's products have a queue
     const codeQueue = this.isForOneStore ? this.codeQueue : undefined
     const lineWithLocation = await confirmLocation(this.lines, line, this.requiredLocations, codeQueue)
     if (!lineWithLocation) return undefined
@@ -359,7 +364,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     const reply = await sendWithSpinner('拣货中', () => this.sendPick(pickedLine))
     if (isSuccess(reply)) {
       this.lines = this.lines.map((other, otherIndex) => (otherIndex === index ? pickedLine : other))
-      // in another unit, the line may have more values than before, and need more lines of text on the screen
+      // picked in another unit, the product may have more values than before, which make its row taller. All rows have the same height
       this.textLinesPerRow = Math.max(this.textLinesPerRow, countTextLines(this.getLineValues(pickedLine)))
       return true
     }
@@ -374,7 +379,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
 
 /** Returns the values that are shown for a weighed product: the weight of each crate and of all crates, if it is picked in crates. */
 function getWeighedLineValues(line: PickLine, batchAndLocation: readonly RowValue[]): RowValue[] {
-  const { unit = '', purchaseUnit = '' } = line
+  const { unit = '', purchaseUnit = '', purchaseRatio: netWeight } = line
   const values = [
     { label: `分拣${getQuantityLabel(purchaseUnit)}`, text: `${toNumber(line.unitCount)}${purchaseUnit}` },
     createQuantityValue(`要货${getQuantityLabel(unit)}`, line.adviceCount, unit),
@@ -383,7 +388,7 @@ function getWeighedLineValues(line: PickLine, batchAndLocation: readonly RowValu
     values.push(
       createQuantityValue('毛重', line.grossWeight, unit),
       createQuantityValue('皮重', line.tareWeight, unit),
-      createQuantityValue('净重', line.purchaseRatio, unit),
+      createQuantityValue('净重', netWeight, unit),
       createQuantityValue('毛重合计', line.totalGrossWeight, unit),
       createQuantityValue('皮重合计', line.totalTareWeight, unit),
     )
@@ -391,7 +396,7 @@ function getWeighedLineValues(line: PickLine, batchAndLocation: readonly RowValu
   return [...values, createQuantityValue('净重合计', line.totalCount, unit), ...batchAndLocation]
 }
 
-/** Returns the values that are shown for a product that isn't weighed. */
+/** Returns the values that are shown for a product that isn't weighed. `money` formats any number with two decimals. */
 function getCountedLineValues(line: PickLine, batchAndLocation: readonly RowValue[]): RowValue[] {
   const { unit = '', purchaseUnit = '' } = line
   const values: RowValue[] = [

@@ -23,7 +23,8 @@ import SelectUnitList from './SelectUnitList.vue'
 const TARE_TOO_HIGH = '皮重不能大于毛重，请重新填写'
 const NO_NET_WEIGHT = '皮重不能大于等于毛重'
 
-const createWeightField = (label: string, key: LineField, { isEditable = true } = {}): NumberField => ({
+/** Creates a field that shows its value with all decimals. */
+const createUnroundedField = (label: string, key: LineField, { isEditable = true } = {}): NumberField => ({
   key,
   label,
   format: value => String(toNumber(value)),
@@ -41,22 +42,23 @@ export class PickPopup extends LinePopup<PickList> {
   }
 
   override setInitialValues(): void {
-    this.correctInconsistentValues()
+    this.recalculateTotals()
   }
 
+  /** Returns the number fields. `purchaseRatio` is the content of a package or, for a weighed product, the net weight of a crate. */
   protected getNumberFields(): NumberField[] {
     const { purchaseUnit, unit } = this.line
     const quantityWord = isWeighed(this.line) ? getQuantityLabel(purchaseUnit) : '数量'
     const fields = [createQuantityField(`分拣${quantityWord}`, 'unitCount', { note: purchaseUnit })]
 
     const isPickedInPackages = !isWeighed(this.line) && purchaseUnit !== unit
-    if (isPickedInPackages) fields.push(createWeightField(`每(${purchaseUnit})含(${unit})的数量`, 'purchaseRatio'))
+    if (isPickedInPackages) fields.push(createUnroundedField(`每(${purchaseUnit})含(${unit})的数量`, 'purchaseRatio'))
 
     if (hasGrossWeightAndTare(this.line)) {
       fields.push(
-        createWeightField(`每（${purchaseUnit}）毛重`, 'grossWeight'),
-        createWeightField(`每（${purchaseUnit}）皮重`, 'tareWeight'),
-        createWeightField(`每（${purchaseUnit}）净重`, 'purchaseRatio', { isEditable: false }),
+        createUnroundedField(`每（${purchaseUnit}）毛重`, 'grossWeight'),
+        createUnroundedField(`每（${purchaseUnit}）皮重`, 'tareWeight'),
+        createUnroundedField(`每（${purchaseUnit}）净重`, 'purchaseRatio', { isEditable: false }),
       )
     }
     return fields
@@ -88,14 +90,17 @@ export class PickPopup extends LinePopup<PickList> {
     const { purchaseUnit, purchaseRatio, grossWeight, tareWeight } = chosen
     Object.assign(this.line, { purchaseUnit, purchaseRatio, grossWeight, tareWeight })
     Object.assign(this.line, calculateMissingWeights(this.line))
-    this.correctInconsistentValues()
+    this.recalculateTotals()
   }
 
+  private recalculateTotals(): void {
+    Object.assign(this.line, calculatePickTotals(this.line))
+  }
   protected override recalculateFields(): void {
-    this.correctInconsistentValues()
+    this.recalculateTotals()
   }
   override correctInconsistentValues(): void {
-    Object.assign(this.line, calculatePickTotals(this.line))
+    this.recalculateTotals()
   }
 
   private get isTareTooHigh(): boolean {
@@ -114,14 +119,18 @@ export class PickPopup extends LinePopup<PickList> {
   /** Reports a tare above the gross weight once the user has left both fields. */
   override bindFocus(field: NumberField): void {
     const isWeightField = (key: string) => key === 'grossWeight' || key === 'tareWeight'
-    const hasLeftWeights = isWeightField(this.focusKey) && !isWeightField(field.key)
+    const leftField = this.focusKey
+    const hasLeftWeights = isWeightField(leftField) && !isWeightField(field.key)
     super.bindFocus(field)
 
     const hasGrossWeight = toNumber(this.line.grossWeight) !== 0
     if (hasLeftWeights && hasGrossWeight && this.isTareTooHigh) toast(TARE_TOO_HIGH)
   }
 
-  /** Handles a key. If Enter fails because the net weight is missing, the gross weight gets the focus. */
+  /**
+   * Handles a key: `text` is the new content of the focused field, or "enter". If Enter fails because the net weight is missing, the gross
+   * weight gets the focus.
+   */
   override async changeValue(text: string): Promise<GoodsLine | undefined> {
     const line = await super.changeValue(text)
     const hasEnterFailed = text === 'enter' && this.isMissingNetWeight

@@ -64,8 +64,8 @@ export function fillInMissingLineFields(line: PickLine, row: PickRow): PickLine 
   if (isWeighed(completeLine)) {
     fillIfMissing('unitCount', 0)
     Object.assign(completeLine, calculateMissingWeights(completeLine))
-    // If both weights are still unknown, the net weight becomes 0. For a product that is picked in crates, the popup then rejects the line
-    // until the user has entered the real weights.
+    // If both weights are still unknown, the net weight becomes 1 − 1 = 0. For a product that is picked in crates, the popup then rejects
+    // the line until the user has entered the real weights.
     fillIfMissing('grossWeight', 1)
     fillIfMissing('tareWeight', 1)
   } else if (!toNumber(completeLine.purchaseRatio)) {
@@ -96,24 +96,29 @@ export function calculateMissingWeights(line: PickLine): Partial<PickLine> {
 
 /** Calculates the total quantity and weights of a picked line, and the `purchaseRatio` of a weighed product. */
 export function calculatePickTotals(line: PickLine): Partial<PickLine> {
-  const { unitCount, unit, purchaseUnit, purchaseRatio, grossWeight, tareWeight } = line
-  const multiplyByCount = (value: unknown) => roundLikeToFixed($calculate.cheng(value, unitCount), 4)
+  if (hasGrossWeightAndTare(line)) return calculateCrateTotals(line)
+  if (isWeighed(line)) return calculateLooseWeight(line)
   // for example, 3 boxes of 12 bottles
-  if (!isWeighed(line)) return { totalCount: multiplyByCount(purchaseRatio) }
+  return { totalCount: multiplyByCount(line, line.purchaseRatio) }
+}
 
-  // For example, 3 斤 of a product in kg. The ratio is reversed here: 1 kg is 2 斤, so the ratio is 2, and the total 3 ÷ 2 = 1.5 kg.
-  const isPickedByWeight = !hasGrossWeightAndTare(line)
-  if (isPickedByWeight) {
-    const ratio = $calculate.chu(getKilogramsPerUnit(unit), getKilogramsPerUnit(purchaseUnit))
-    return { purchaseRatio: ratio, totalCount: roundLikeToFixed($calculate.chu(unitCount, ratio), 4) }
-  }
+const multiplyByCount = ({ unitCount }: PickLine, value: unknown) =>
+  roundLikeToFixed($calculate.cheng(value, unitCount), 4)
 
-  // for example, 3 crates with a net weight of 20 kg each
+/** Calculates the totals of a weighed product in crates, such as 3 crates with a net weight of 20 kg each. */
+function calculateCrateTotals(line: PickLine): Partial<PickLine> {
+  const { grossWeight, tareWeight } = line
   const netWeight = $calculate.jian(grossWeight, tareWeight)
   return {
     purchaseRatio: netWeight,
-    totalCount: multiplyByCount(netWeight),
-    totalGrossWeight: multiplyByCount(grossWeight),
-    totalTareWeight: multiplyByCount(tareWeight),
+    totalCount: multiplyByCount(line, netWeight),
+    totalGrossWeight: multiplyByCount(line, grossWeight),
+    totalTareWeight: multiplyByCount(line, tareWeight),
   }
+}
+
+/** Converts the weight of a product without a crate to its own unit: 3 斤 are 1.5 kg. The ratio is 2, because 1 kg is 2 斤. */
+function calculateLooseWeight({ unitCount, unit, purchaseUnit }: PickLine): Partial<PickLine> {
+  const ratio = $calculate.chu(getKilogramsPerUnit(unit), getKilogramsPerUnit(purchaseUnit))
+  return { purchaseRatio: ratio, totalCount: roundLikeToFixed($calculate.chu(unitCount, ratio), 4) }
 }

@@ -44,7 +44,7 @@ export class PurchaseUnits extends ReactiveObject {
   savedUnits: readonly PurchaseUnit[] | undefined = shallowField(undefined)
 
   /** New units that the server may or may not have saved, because its response was lost. */
-  private unconfirmedUnits: readonly PurchaseUnit[] = []
+  private possiblySavedUnits: readonly PurchaseUnit[] = []
 
   constructor(readonly goods: UnitGoods) {
     super()
@@ -67,8 +67,9 @@ export class PurchaseUnits extends ReactiveObject {
   /** Loads the product's units, and returns them. Returns undefined if that fails. */
   async loadUnits(): Promise<readonly PurchaseUnit[] | undefined> {
     const path = `${PATH}/${encodeURIComponent(this.goods.goodsId ?? '')}/getGoodsUnits`
+    const unitsIfResponseIsEmpty: readonly PurchaseUnit[] = []
     const units = await loadWithSpinner('加载中', () =>
-      loadContentOrShowError<readonly PurchaseUnit[]>(path, {}, successByContent, []),
+      loadContentOrShowError(path, {}, successByContent, unitsIfResponseIsEmpty),
     )
     if (!Array.isArray(units)) return undefined
     this.savedUnits = units
@@ -85,24 +86,25 @@ export class PurchaseUnits extends ReactiveObject {
     const reply = await sendWithSpinner('加载中', () => $http.postJSON(`${PATH}/create`, body))
     if (isSuccess(reply)) {
       toastSuccess('保存成功')
-      this.unconfirmedUnits = this.unconfirmedUnits.filter(({ purchaseUnit }) => purchaseUnit !== unit.purchaseUnit)
+      this.possiblySavedUnits = this.possiblySavedUnits.filter(({ purchaseUnit }) => purchaseUnit !== unit.purchaseUnit)
       return true
     }
 
     showWhyChangeFailed(reply, '保存失败')
+    // without a clear response, the server may have saved the unit
     const mayBeSaved = !isFailure(reply)
-    if (mayBeSaved) this.unconfirmedUnits = [...this.unconfirmedUnits, unit]
+    if (mayBeSaved) this.possiblySavedUnits = [...this.possiblySavedUnits, unit]
     return false
   }
   /**
    * Returns the units on the server that stay in the list when `newUnit` is added. Two kinds of units are left out:
    * - the product's own unit, because `selectableUnits` adds it even if it isn't saved
-   * - an earlier attempt to add `newUnit`, whose response was lost. The new unit replaces it.
+   * - a unit with the same name as `newUnit`, if the user has added it before without getting a response. `newUnit` replaces it.
    */
   private getUnitsToKeep(currentUnits: readonly PurchaseUnit[], newUnit: PurchaseUnit): PurchaseUnit[] {
-    const isEarlierAttempt = (saved: PurchaseUnit) =>
-      saved.purchaseUnit === newUnit.purchaseUnit && this.unconfirmedUnits.some(other => isSameUnit(saved, other))
-    return currentUnits.filter(saved => !this.isProductsOwnUnit(saved) && !isEarlierAttempt(saved))
+    const isReplaced = (saved: PurchaseUnit) =>
+      saved.purchaseUnit === newUnit.purchaseUnit && this.possiblySavedUnits.some(unit => isSameUnit(saved, unit))
+    return currentUnits.filter(saved => !this.isProductsOwnUnit(saved) && !isReplaced(saved))
   }
 }
 
@@ -122,10 +124,11 @@ export class NewUnitForm extends ReactiveObject {
   }
 
   /**
-   * Calculates the net weight after the user has typed the gross weight or the tare. If the tare is too high, the user sees an error, and
-   * the tare becomes 0. But a tare that was typed before the gross weight stays.
+   * Calculates the net weight, which is stored in `purchaseRatio`, after the user has typed the gross weight or the tare. If the tare is
+   * too high, the user sees an error, and the tare becomes 0.
    */
   resetWrongTareAndCalculateNetWeight(): void {
+    // without a gross weight, the user has typed the tare first, and it isn't wrong
     const hasGrossWeight = toNumber(this.grossWeight) > 0
     if (hasGrossWeight && this.isTareTooHigh) {
       toast('皮重不能大于等于毛重')

@@ -146,9 +146,9 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
 
     // The user can change on this screen whether they or the server choose the batches. This choice isn't saved on the server, so keep it
     // when the task is loaded again.
-    const chosenMethod = this.form.batchOut
+    const batchSelectionMethod = this.form.batchOut
     this.form = flattenEnums(header)
-    Object.assign(this.form, this.batches.getBatchSelectionFields(chosenMethod))
+    Object.assign(this.form, this.batches.getBatchSelectionFields(batchSelectionMethod))
 
     this.tableData = getRowsFromReply(reply, this.summaryMethod) ?? []
     void this.handling.reportWorkStart()
@@ -158,19 +158,19 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
   mayBeOutdated = false
 
   /**
-   * Reloads the rows and the state of the work, because colleagues may have picked products or finished the task. Returns false if that
-   * fails. With another `method`, the rows become stores instead of products, or the other way round.
+   * Reloads the rows and the state of the work, because colleagues may have picked products or finished the task. `summaryMethod` says
+   * whether the rows are products or stores. Returns false if the request fails: the rows then stay as they are.
    */
-  private async reloadRows(method = this.summaryMethod): Promise<boolean> {
-    const reply = await this.loadSortingTask(method)
+  private async reloadRows(summaryMethod = this.summaryMethod): Promise<boolean> {
+    const reply = await this.loadSortingTask(summaryMethod)
     this.mayBeOutdated = !reply
     if (!reply) return false
 
     const { handleState, handleStateText } = flattenEnums(reply.voucher ?? {})
     if (handleState) Object.assign(this.form, { handleState, handleStateText })
 
-    this.summaryMethod = method
-    this.tableData = getRowsFromReply(reply, method) ?? []
+    this.summaryMethod = summaryMethod
+    this.tableData = getRowsFromReply(reply, summaryMethod) ?? []
     return true
   }
 
