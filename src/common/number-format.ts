@@ -38,6 +38,9 @@ function formatWithDecimalsSetting(setting: DecimalsSetting, value: unknown): st
   return String(toNumber(formatFixed(value, MAX_DECIMALS)))
 }
 export const countFormat = (value: unknown): string => formatWithDecimalsSetting('ORDER_COUNT_ACCURACY', value)
+/** Formats a price that everybody may see, or another number that has as many decimals as prices. */
+export const formatWithPriceDecimals = (value: unknown): string =>
+  formatWithDecimalsSetting('ORDER_PRICE_ACCURACY', value)
 
 /** Formats a number with two to four decimals, depending on how many it has: 5.425 stays 5.425, and 16.9000 becomes 16.90. */
 export function formatTwoToFourDecimals(value: unknown): string {
@@ -49,7 +52,7 @@ export function formatTwoToFourDecimals(value: unknown): string {
 export const HIDDEN_PRICE = '--'
 /** Formats a price, or returns "--" if the user may not see prices of this kind. If `kind` is null, everybody may see the price. */
 export const priceFormat = (value: unknown, kind: PriceKind | null): string =>
-  isPriceHidden(kind) ? HIDDEN_PRICE : formatWithDecimalsSetting('ORDER_PRICE_ACCURACY', value)
+  isPriceHidden(kind) ? HIDDEN_PRICE : formatWithPriceDecimals(value)
 /** Formats an amount that was calculated from a price of this kind. Returns "--" if the user may not see the price. */
 export const formatAmount = (value: unknown, kind: PriceKind | null): string =>
   isPriceHidden(kind) ? HIDDEN_PRICE : money(value)

@@ -48,19 +48,23 @@ export const roundToCents = (amount: number): string => roundHalfUp(amount, 2).t
 export const calculateAmount = (count: unknown, price: unknown): string => roundToCents($calculate.cheng(count, price))
 
 /** The names of the line fields for a quantity, its price and the resulting amount. A line can have several such groups of fields. */
-export type AmountFields = Readonly<Record<'count' | 'price' | 'amount', keyof GoodsLine>>
-export const LINE_AMOUNT_FIELDS: AmountFields = { count: 'count', price: 'price', amount: 'amount' }
+export type AmountFields = Readonly<Record<'countField' | 'priceField' | 'amountField', keyof GoodsLine>>
+export const LINE_AMOUNT_FIELDS: AmountFields = { countField: 'count', priceField: 'price', amountField: 'amount' }
 /** The fields for the amount that a distribution centre charges a store when a supplier delivers the products. */
-export const DELIVERY_AMOUNT_FIELDS: AmountFields = { count: 'count', price: 'deliveryPrice', amount: 'deliveryAmount' }
+export const DELIVERY_AMOUNT_FIELDS: AmountFields = {
+  countField: 'count',
+  priceField: 'deliveryPrice',
+  amountField: 'deliveryAmount',
+}
 
 /**
  * Returns the price of a line without the server's rounding. For example, 480 pieces for 3700.00 have a stored price of 7.7083, but 480 ×
  * 7.7083 is only 3699.98. So the exact price is 3700.00 ÷ 480.
  */
 export function getExactPrice(line: GoodsLine, fields: AmountFields = LINE_AMOUNT_FIELDS): Numeric {
-  const count = line[fields.count]
-  const price = line[fields.price] as Numeric
-  const amount = line[fields.amount]
+  const count = line[fields.countField]
+  const price = line[fields.priceField] as Numeric
+  const amount = line[fields.amountField]
 
   const isStoredPriceExact = calculateAmount(count, price) === money(amount)
   if (isStoredPriceExact) return price
@@ -82,12 +86,12 @@ export function calculateEditedAmount(
   originalLine: GoodsLine,
   fields: AmountFields = LINE_AMOUNT_FIELDS,
 ): number {
-  const count = toNumber(line[fields.count])
-  const price = line[fields.price]
-  const originalCount = toNumber(originalLine[fields.count])
-  const originalAmount = toNumber(originalLine[fields.amount])
+  const count = toNumber(line[fields.countField])
+  const price = line[fields.priceField]
+  const originalCount = toNumber(originalLine[fields.countField])
+  const originalAmount = toNumber(originalLine[fields.amountField])
 
-  const hasSamePrice = isSamePrice(price, originalLine[fields.price])
+  const hasSamePrice = isSamePrice(price, originalLine[fields.priceField])
   const hasSameCount = originalCount > 0 && count === originalCount
   // an original amount of 0 hasn't been calculated yet
   if (hasSamePrice && hasSameCount && originalAmount !== 0) return originalAmount

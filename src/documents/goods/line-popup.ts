@@ -1,5 +1,12 @@
 import { toRaw } from 'vue'
-import { countFormat, formatAmount, HIDDEN_PRICE, type Numeric, priceFormat, toNumber } from '@/common/number-format'
+import {
+  countFormat,
+  formatWithPriceDecimals,
+  HIDDEN_PRICE,
+  money,
+  type Numeric,
+  toNumber,
+} from '@/common/number-format'
 import { ReactiveObject } from '@/common/reactive-object'
 import { isPriceHidden, type PriceKind } from '@/common/session'
 import { type GoodsLine, getEnumKey, type LineOperation, NEW_LINE, type VoucherSettings } from '@/common/voucher'
@@ -65,7 +72,7 @@ export const createPriceField = (
   isEditable: true,
   priceKind: 'line',
   // `visibleFields` hides the price if the user may not see it
-  format: value => priceFormat(value, null),
+  format: formatWithPriceDecimals,
   ...options,
 })
 
@@ -79,7 +86,7 @@ export const createAmountField = (
   isEditable: false,
   priceKind: 'line',
   // `visibleFields` hides the amount if the user may not see it
-  format: value => formatAmount(value, null),
+  format: value => money(value),
   ...options,
 })
 

@@ -42,25 +42,25 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   /** Prepares the quantity and the amount of a line that the popup has just received. */
   private prepareQuantityAndAmount(fields: AmountFields): void {
     const { goodMsg: line } = this
-    const { count, price, amount } = fields
+    const { countField, priceField, amountField } = fields
 
     // a loaded zero, such as "0.0000", means that nobody has entered a value
-    for (const field of [count, amount]) {
+    for (const field of [countField, amountField]) {
       if (isSameNumber(line[field], 0)) Object.assign(line, { [field]: NOT_ENTERED })
     }
 
     // a new line starts without an amount: the one from the catalogue doesn't apply to this document
     if (this.isAddingLine) {
-      Object.assign(line, { [amount]: undefined })
+      Object.assign(line, { [amountField]: undefined })
       return
     }
 
-    const hasCount = toNumber(line[count]) !== 0
-    const hasPrice = toNumber(line[price]) !== 0
-    const hasAmount = toNumber(line[amount]) !== 0
+    const hasCount = toNumber(line[countField]) !== 0
+    const hasPrice = toNumber(line[priceField]) !== 0
+    const hasAmount = toNumber(line[amountField]) !== 0
     if (!hasAmount && hasCount && hasPrice) this.setAmountFromPrice(fields)
     // an amount without a quantity counts as typed, so that it stays when the user enters the quantity
-    if (hasAmount && !hasCount) this.markFieldAsTyped(amount)
+    if (hasAmount && !hasCount) this.markFieldAsTyped(amountField)
   }
 
   /** Recalculates the quantity in the other unit, the prices and the amounts after a change. */
@@ -99,18 +99,18 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
    * calculated from it. This ends when the user types a price.
    */
   protected recalculatePriceOrAmount(fields: AmountFields, changed: LineField): void {
-    const { count, price, amount } = fields
-    if (changed === amount) this.setPriceFromAmount(fields)
-    else if (changed === count) this.recalculateForNewQuantity(fields)
-    else if (changed === price) this.recalculateForNewPrice(fields)
+    const { countField, priceField, amountField } = fields
+    if (changed === amountField) this.setPriceFromAmount(fields)
+    else if (changed === countField) this.recalculateForNewQuantity(fields)
+    else if (changed === priceField) this.recalculateForNewPrice(fields)
   }
   /** Recalculates the amount. If the user has typed the amount, it stays, and the price is calculated from it. */
   private recalculateForNewQuantity(fields: AmountFields): void {
     const line = this.goodMsg
-    const { count, amount } = fields
-    const shouldKeepTypedAmount = toNumber(line[count]) > 0 && amount in this.typedValues
+    const { countField, amountField } = fields
+    const shouldKeepTypedAmount = toNumber(line[countField]) > 0 && amountField in this.typedValues
     if (shouldKeepTypedAmount) {
-      Object.assign(line, { [amount]: this.typedValues[amount] })
+      Object.assign(line, { [amountField]: this.typedValues[amountField] })
       this.setPriceFromAmount(fields)
     } else {
       this.setAmountFromPrice(fields)
@@ -119,12 +119,12 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   /** Recalculates the amount, even if the user has typed it before: the price that was typed last counts. */
   private recalculateForNewPrice(fields: AmountFields): void {
     const line = this.goodMsg
-    const { count, price, amount } = fields
-    this.forgetTypedValue(amount)
+    const { countField, priceField, amountField } = fields
+    this.forgetTypedValue(amountField)
 
     // if only the quantity is missing, keep the amount: `correctInconsistentValues` will calculate the quantity from amount and price
-    const isCountMissing = this.shouldCalculateMissingCount && !isEntered(line[count])
-    const willCalculateCount = isCountMissing && toNumber(line[price]) > 0
+    const isCountMissing = this.shouldCalculateMissingCount && !isEntered(line[countField])
+    const willCalculateCount = isCountMissing && toNumber(line[priceField]) > 0
     if (!willCalculateCount) this.setAmountFromPrice(fields)
   }
 
@@ -137,21 +137,21 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     return roundToCents(calculateEditedAmount(this.goodMsg, this.originalLine, fields))
   }
   private setAmountFromPrice(fields: AmountFields): void {
-    Object.assign(this.goodMsg, { [fields.amount]: this.calculateAmount(fields) })
+    Object.assign(this.goodMsg, { [fields.amountField]: this.calculateAmount(fields) })
   }
 
   /** Calculates the price from the amount, unless the two already match. An amount of 0 makes the price 0, even without a quantity. */
   protected setPriceFromAmount(fields: AmountFields): void {
     const line = this.goodMsg
-    const { count, price, amount } = fields
-    if (toNumber(line[amount]) === 0) {
-      Object.assign(line, { [price]: 0 })
+    const { countField, priceField, amountField } = fields
+    if (toNumber(line[amountField]) === 0) {
+      Object.assign(line, { [priceField]: 0 })
       return
     }
 
-    const hasCount = toNumber(line[count]) > 0
-    if (hasCount && money(line[amount]) !== this.calculateAmount(fields)) {
-      Object.assign(line, { [price]: calculateUnitPrice(line[amount], line[count], this.decimals) })
+    const hasCount = toNumber(line[countField]) > 0
+    if (hasCount && money(line[amountField]) !== this.calculateAmount(fields)) {
+      Object.assign(line, { [priceField]: calculateUnitPrice(line[amountField], line[countField], this.decimals) })
     }
   }
 
@@ -169,10 +169,10 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   protected restoreUnroundedPrices(): void {
     const { goodMsg: line, originalLine } = this
     for (const fields of this.quantityPriceAmountFields) {
-      const { price } = fields
-      const isUnchanged = isSamePrice(line[price], originalLine[price])
-      if (isUnchanged && toNumber(originalLine[price])) {
-        Object.assign(line, { [price]: getExactPrice(originalLine, fields) })
+      const { priceField } = fields
+      const isUnchanged = isSamePrice(line[priceField], originalLine[priceField])
+      if (isUnchanged && toNumber(originalLine[priceField])) {
+        Object.assign(line, { [priceField]: getExactPrice(originalLine, fields) })
       }
     }
   }

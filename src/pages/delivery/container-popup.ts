@@ -60,7 +60,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   abstract get fieldNames(): Readonly<Record<ContainerField, LineField>>
   protected override get quantityPriceAmountFields(): readonly [AmountFields] {
     const { containerCount, containerPrice, amount } = this.fieldNames
-    return [{ count: containerCount, price: containerPrice, amount }]
+    return [{ countField: containerCount, priceField: containerPrice, amountField: amount }]
   }
   override readonly canClearToZero = false
   override readonly hasCalculatePriceButton = false

@@ -1,4 +1,4 @@
-import { countFormat, formatTwoToFourDecimals, priceFormat, toNumber } from '@/common/number-format'
+import { countFormat, formatTwoToFourDecimals, formatWithPriceDecimals, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { isMissing } from '@/rules/amounts'
@@ -20,7 +20,7 @@ class PosterLinePopup extends TagPopup {
   }
   override getLineTexts() {
     const { price, purchaseCount } = this.goodMsg
-    const fields = [{ label: '零售价', text: `${priceFormat(price, null)}元` }]
+    const fields = [{ label: '零售价', text: `${formatWithPriceDecimals(price)}元` }]
     if (toNumber(purchaseCount)) fields.push({ label: '订货数量', text: countFormat(purchaseCount) })
     return fields
   }
@@ -50,7 +50,7 @@ export default class PopEntry extends TagDocumentEdit {
     }
   }
   override getUnitText(line: GoodsLine) {
-    return `（${priceFormat(line.price, null)}）`
+    return `（${formatWithPriceDecimals(line.price)}）`
   }
   override readonly totalLabels = [] as const
 }

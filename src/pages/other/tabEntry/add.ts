@@ -1,4 +1,4 @@
-import { countFormat, formatTwoToFourDecimals, priceFormat, toNumber } from '@/common/number-format'
+import { countFormat, formatTwoToFourDecimals, formatWithPriceDecimals, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { BarButton } from '@/documents/editor/document-edit'
 import { createQuantityField } from '@/documents/goods/line-popup'
@@ -22,8 +22,8 @@ class TagLinePopup extends TagPopup {
   override getLineTexts() {
     const { price, vipPrice, purchaseCount } = this.goodMsg
     const fields = [
-      { label: '零售价', text: `${priceFormat(price, null)}元` },
-      { label: '会员价', text: `${priceFormat(vipPrice, null)}元` },
+      { label: '零售价', text: `${formatWithPriceDecimals(price)}元` },
+      { label: '会员价', text: `${formatWithPriceDecimals(vipPrice)}元` },
     ]
     if (toNumber(purchaseCount)) fields.push({ label: '订货数量', text: countFormat(purchaseCount) })
     return fields

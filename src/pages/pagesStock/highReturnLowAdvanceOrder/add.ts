@@ -1,4 +1,4 @@
-import { countFormat, money, priceFormat, toNumber } from '@/common/number-format'
+import { countFormat, formatWithPriceDecimals, money, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { type Check, requireField } from '@/documents/editor/checks'
 import {
@@ -72,8 +72,8 @@ export default class HighReturnLowAdvanceOrder extends PurchaseEdit {
   override getColumnTexts(line: GoodsLine) {
     return {
       left: countFormat(line.count),
-      middle: priceFormat(line.outPrice, null),
-      right: priceFormat(line.inPrice, null),
+      middle: formatWithPriceDecimals(line.outPrice),
+      right: formatWithPriceDecimals(line.inPrice),
     }
   }
   override getExtraColumnTexts(line: GoodsLine) {

@@ -13,8 +13,8 @@ export class HighReturnLowAdvancePopup extends PricedPopup<HighReturnLowAdvanceO
   override readonly hasProductionDate = true
   protected override get quantityPriceAmountFields() {
     return [
-      { count: 'count', price: 'outPrice', amount: 'outAmount' },
-      { count: 'count', price: 'inPrice', amount: 'inAmount' },
+      { countField: 'count', priceField: 'outPrice', amountField: 'outAmount' },
+      { countField: 'count', priceField: 'inPrice', amountField: 'inAmount' },
     ] as const
   }
 
@@ -42,10 +42,10 @@ export class HighReturnLowAdvancePopup extends PricedPopup<HighReturnLowAdvanceO
 
     const hasCount = toNumber(line.count) !== 0
     const priceBasis = getPurchasePriceBasis(this.page.settingForm)
-    for (const { price, amount } of this.quantityPriceAmountFields) {
+    for (const { priceField, amountField } of this.quantityPriceAmountFields) {
       // a saved price of 0 isn't missing, so it stays
-      if (isMissing(line[price])) line[price] = getInitialPrice(line, priceBasis)
-      if (hasCount) line[amount] ??= calculateAmount(line.count, line[price])
+      if (isMissing(line[priceField])) line[priceField] = getInitialPrice(line, priceBasis)
+      if (hasCount) line[amountField] ??= calculateAmount(line.count, line[priceField])
     }
   }
 

@@ -1,4 +1,4 @@
-import { countFormat, priceFormat } from '@/common/number-format'
+import { countFormat, formatWithPriceDecimals } from '@/common/number-format'
 import { approvedState, createCountTotal, type ListKind, unapprovedState } from '@/documents/list/list-kind'
 import { createOrganisationCardRow } from '@/lists/card-rows'
 import { createDocumentNumberField, createOrganisationField, createWarehouseField } from '@/select-model/search-fields'
@@ -13,7 +13,7 @@ export default {
     createOrganisationCardRow('组织机构'),
     {
       label: '成品/原料数量',
-      text: row => `${countFormat(row.goodsCount)} / ${priceFormat(row.count, null)}`,
+      text: row => `${countFormat(row.goodsCount)} / ${formatWithPriceDecimals(row.count)}`,
       isBold: true,
     },
   ],

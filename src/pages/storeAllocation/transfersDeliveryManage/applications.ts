@@ -1,5 +1,5 @@
 import { isSameId } from '@/common/ids'
-import { formatAmount, priceFormat } from '@/common/number-format'
+import { formatAmount, formatWithPriceDecimals } from '@/common/number-format'
 import { pickFields } from '@/common/values'
 import type { DocumentRow, GoodsLine, VoucherHeader } from '@/common/voucher'
 import type { DocumentChange, DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -117,7 +117,7 @@ function openTransferApplicationPicker({ form, tableData }: DocumentEditMixin) {
     fields: [createDocumentNumberField()],
     rows: [
       createTextCardRow('调拨申请门店', 'merchantName'),
-      { label: '单据数量', text: row => priceFormat(row.count, null) },
+      { label: '单据数量', text: row => formatWithPriceDecimals(row.count) },
       { label: '单据金额', text: (row, kind) => formatAmount(row.amount, kind) },
       creatorRow,
     ],

@@ -12,7 +12,7 @@ const createCountField = (label: string, key: LineField, { isEditable = true } =
 })
 
 /** The line fields for the quantity, the price and the amount that the customer is charged. */
-const chargedAmountFields = { count: 'count', price: 'avgPrice', amount: 'realAmount' } as const
+const chargedAmountFields = { countField: 'count', priceField: 'avgPrice', amountField: 'realAmount' } as const
 
 /** The popup for a line of an order from the online mall. The user can correct the quantity and the charged amount. */
 export class MallOrderLinePopup extends LinePopup {

@@ -1,5 +1,5 @@
 import { $http, type ResponseEnvelope } from '@/common/http'
-import { priceFormat, toNumber } from '@/common/number-format'
+import { formatWithPriceDecimals, toNumber } from '@/common/number-format'
 import {
   APPROVE,
   type DocumentAction,
@@ -203,10 +203,10 @@ export default class MallSale extends WholesaleEdit {
     return super.getUnitText({ unit: spec ? `${unit}[${spec}]` : unit, giftCount })
   }
   override getColumnTexts(line: GoodsLine) {
-    return { ...super.getColumnTexts(line), left: priceFormat(line.count, null) }
+    return { ...super.getColumnTexts(line), left: formatWithPriceDecimals(line.count) }
   }
   override get totals() {
     const [, ...otherTotals] = super.totals
-    return [{ label: '数量', text: priceFormat(this.totalCount, null) }, ...otherTotals]
+    return [{ label: '数量', text: formatWithPriceDecimals(this.totalCount) }, ...otherTotals]
   }
 }

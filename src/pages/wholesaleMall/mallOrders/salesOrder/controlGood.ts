@@ -1,5 +1,5 @@
 import { $calculate, roundHalfUp } from '@/common/calculate'
-import { priceFormat, toNumber } from '@/common/number-format'
+import { formatWithPriceDecimals, toNumber } from '@/common/number-format'
 import type { LineField } from '@/documents/goods/line-popup'
 import { WholesaleLinePopup } from '@/pages/wholeaseManagement/wholesale-line'
 
@@ -8,8 +8,9 @@ export class MallSaleLinePopup extends WholesaleLinePopup {
   override readonly decimals = 2
 
   override getNumberFields() {
-    const formatCount = (value: unknown) => priceFormat(value, null)
-    return super.getNumberFields().map(field => (field.isQuantity ? { ...field, format: formatCount } : field))
+    return super
+      .getNumberFields()
+      .map(field => (field.isQuantity ? { ...field, format: formatWithPriceDecimals } : field))
   }
 
   protected override recalculateFields(changed: LineField) {
