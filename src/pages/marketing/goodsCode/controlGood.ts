@@ -48,7 +48,7 @@ export class DiscountCodePopup extends LinePopup {
     if (changed === 'discountRate') this.goodMsg.price = getDiscountedPrice(oldPrice, discountRate)
   }
 
-  /** Returns an error if the discount rate is 0 or more than 100. A rate of more than 100 is also reset to 100. */
+  /** Returns an error if the discount rate is 0 or less, or more than 100. If it is more than 100, it is also reset to 100. */
   protected override checkAndCorrectLineValues(): string | undefined {
     const rate = toNumber(this.goodMsg.discountRate)
     if (rate <= 0) return '折扣必须大于0'

@@ -540,9 +540,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     }
   }
 
-  /**
-   * Returns whether to send the request. Asks the user first if an earlier request got no response, because it may have issued a card.
-   */
+  /** Returns whether to send the request. If an earlier one got no response, the user decides, because it may have issued a card. */
   protected override async askAboutPossibleDuplicate(): Promise<boolean> {
     this.unansweredRequests = await UnansweredRequests.load(this.requestKey)
     const { timestamps } = this.unansweredRequests

@@ -125,12 +125,10 @@ const recharge: Operation = {
   path: 'member/member/recharge',
   getBalanceTexts: card => [formatBalance(card), formatMemberPoints(card)],
   createRequestBody(form, { id, cardTypeId }) {
-    const { merchantId, payNo, remark } = form
+    const { increaseOrReduceFlag: isIncrease, merchantId, payNo, remark } = form
     const amount = toNumber(form.amount)
     const giftAmount = toNumber(form.giftAmount)
     const commonFields = { cardId: id, cardTypeId, merchantId, payNo, remark }
-
-    const { increaseOrReduceFlag: isIncrease } = form
     if (!isIncrease) return { ...commonFields, amount: -amount, giftAmount: -giftAmount, giftPoint: 0 }
 
     return {

@@ -55,6 +55,7 @@ class SpecialPricePopup extends PromotionLinePopup<SpecialPrices> {
     return [...fields, ...this.getQuantityLimitFields()]
   }
 
+  /** Returns the values that apply without the promotion. */
   override getLineTexts(): LineText[] {
     const { oldPurchasePrice, oldPrice, oldPoint } = this.goodMsg
     const fields = [
