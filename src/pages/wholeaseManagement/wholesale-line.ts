@@ -148,7 +148,7 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     line.discount = calculateDiscountPercentage(line.price, line.referPrice)
   }
 
-  /** Sets the price and the deduction rate for the current quantity, if the price plan has quantity tiers. Typed values stay. */
+  /** Sets the price and the deduction rate for the current quantity, if the price plan has quantity tiers. */
   private setPricesForQuantityTier() {
     const { goodMsg: line, typedValues } = this
     const newPrices = this.findPricesForQuantity()
@@ -156,6 +156,7 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
 
     // a free product stays free, whatever its quantity
     if (isFreeProduct(line)) newPrices.price = line.price
+    // values that the user has typed in this popup stay, too
     Object.assign(line, newPrices, typedValues)
     if ('discount' in typedValues) this.setPriceFromDiscount()
   }
