@@ -133,13 +133,14 @@ async function loadScreenComponent(path: string): Promise<Component> {
   const loadCustomScreen = customScreens[`.${path}.vue`]
   if (loadCustomScreen) return (await loadCustomScreen()).default
 
-  // an editor also needs the settings of its feature's list
+  // all other screens are lists and editors. An editor also needs the settings of its feature's list
   const folder = `.${path.slice(0, path.lastIndexOf('/'))}`
   const loadList = listModules[`${folder}/index.ts`]
   if (!loadList) throw new Error(`No screen at ${path}`)
 
   const loadEditor = editorModules[`.${path}.ts`]
-  if (!loadEditor) {
+  const isList = !loadEditor
+  if (isList) {
     const [list, { createListScreen }] = await Promise.all([loadList(), import('@/documents/list/screen')])
     return createListScreen(list.default)
   }

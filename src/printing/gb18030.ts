@@ -17,14 +17,18 @@ const FIRST_PLANE_END = 39_420
 
 /**
  * Returns the code at this position in the list of all four-byte GB18030 codes. The bytes count up like the digits of a number: position 0
- * has the code 81 30 81 30, position 9 has 81 30 81 39, and position 10 has 81 30 82 30. The second and fourth byte have 10 possible values,
- * the third has 126.
+ * has the code 81 30 81 30, position 9 has 81 30 81 39, and position 10 has 81 30 82 30. The second and fourth byte have 10 possible
+ * values, the third has 126.
  */
 function computeFourByteGbCode(position: number): number[] {
+  // how many codes there are with the same first byte, the same first two bytes, and the same first three bytes
+  const codesPerThirdByte = 10
+  const codesPerSecondByte = 126 * codesPerThirdByte
+  const codesPerFirstByte = 10 * codesPerSecondByte
   return [
-    0x81 + Math.floor(position / (10 * 126 * 10)),
-    0x30 + (Math.floor(position / (10 * 126)) % 10),
-    0x81 + (Math.floor(position / 10) % 126),
+    0x81 + Math.floor(position / codesPerFirstByte),
+    0x30 + (Math.floor(position / codesPerSecondByte) % 10),
+    0x81 + (Math.floor(position / codesPerThirdByte) % 126),
     0x30 + (position % 10),
   ]
 }

@@ -98,6 +98,7 @@ export function createLabelElement(type: string): LabelElement {
     rotation: 0,
     scaleX: 1,
     scaleY: 1,
+    // a barcode is printed as text until the user chooses bars
     isCode: false,
     dwh: '1:1',
   }
@@ -160,7 +161,7 @@ export function getLabelElementText({ type, title, hasPercent }: LabelElement, f
   const isCustomText = /^custom[1-5]$/.test(type)
   if (isCustomText) return title
 
-  // in document lines, this field is called goodsSpec
+  // `type` is the name of the product's field. In document lines, `spec` is called `goodsSpec`
   const fieldValue = type === 'spec' ? fields.spec || fields.goodsSpec : fields[type]
   if (priceFieldPattern.test(type)) return formatLabelPrice(fieldValue)
 
@@ -185,10 +186,10 @@ export function createLabelCommands({ paperTemp, details }: LabelTemplate, { fie
     const position = `${toDots(element.x)},${toDots(element.y)}`
 
     if (isBarcode(element)) {
-      const { codeType: type, bcHeight, angle, dwh } = element
+      const { codeType: type, bcHeight, angle } = element
       const height = (Number(bcHeight) * dotsPerMm).toFixed(2)
-      // "1:2" becomes "1,2"
-      const barWidths = dwh.replace(':', ',')
+      // the widths of narrow and wide bars: "1:2" becomes "1,2"
+      const barWidths = element.dwh.replace(':', ',')
       return createBarcodeCommand({ position, type, height, codes: barcode, angle, barWidths })
     }
 

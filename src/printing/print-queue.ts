@@ -66,7 +66,7 @@ async function processPrintJobs(): Promise<void> {
     jobs.shift()
     job.onEnded()
 
-    // without a chosen printer, the connection has already ended, and the app may be connecting again right now
+    // If the connection is lost, there is no chosen printer any more. Then don't disconnect: the app may be connecting again right now.
     const hasConnectionEnded = !getChosenPrinter()
     if (!hasConnectionEnded) void releasePrinter(job.device.deviceId)
   }
@@ -87,6 +87,7 @@ async function printJob(job: Job): Promise<void> {
     return
   }
 
+  // an earlier job may have been interrupted in the middle of a command
   await endInterruptedCommand(job)
   const isSent = await sendUntilEndOrStop(job)
   if (!isSent) handleInterruption(job)

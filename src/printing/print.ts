@@ -4,6 +4,20 @@ const ESC = 0x1b
 const GS = 0x1d
 const FS = 0x1c
 
+/** The first two bytes of the printer commands for text settings. The value of the setting follows. */
+const commands = {
+  align: [ESC, 0x61],
+  moveRight: [ESC, 0x24],
+  setSize: [GS, 0x21],
+  setFont: [ESC, 0x4d],
+  setBold: [ESC, 0x45],
+  underlineLatinCharacters: [ESC, 0x2d],
+  underlineChineseCharacters: [FS, 0x2d],
+  turnUpsideDown: [ESC, 0x7b],
+  setWhiteOnBlack: [GS, 0x42],
+  turnBy90Degrees: [ESC, 0x56],
+}
+
 /** Removes quotes and control characters. They would end the printer command that contains the text. */
 export const removeUnprintableCharacters = (text: unknown): string =>
   // biome-ignore lint/suspicious/noControlCharactersInRegex: printers interpret these characters as commands
@@ -36,23 +50,21 @@ export function setString(text: string, position = 0, widthScale = 0, heightScal
   const underline = getBits(style, styleBits.underline, 3)
 
   const settings = [
-    ...[ESC, 0x61, alignment],
-    ...[ESC, 0x24, distance % 256, Math.floor(distance / 256)],
-    // the size of the characters
-    ...[GS, 0x21, heightScale | (widthScale * 16)],
-    ...[ESC, 0x4d, font],
-    ...[ESC, 0x45, getBits(style, styleBits.bold)],
-    // one command for Latin and one for Chinese characters
-    ...[ESC, 0x2d, underline],
-    ...[FS, 0x2d, underline],
-    ...[ESC, 0x7b, getBits(style, styleBits.upsideDown)],
-    ...[GS, 0x42, getBits(style, styleBits.whiteOnBlack)],
-    ...[ESC, 0x56, getBits(style, styleBits.turnedBy90Degrees)],
-    // Chinese characters in the text that follows
-    ...[FS, 0x26],
-    ...[ESC, 0x39, 0],
+    [...commands.align, alignment],
+    [...commands.moveRight, distance % 256, Math.floor(distance / 256)],
+    [...commands.setSize, heightScale | (widthScale * 16)],
+    [...commands.setFont, font],
+    [...commands.setBold, getBits(style, styleBits.bold)],
+    [...commands.underlineLatinCharacters, underline],
+    [...commands.underlineChineseCharacters, underline],
+    [...commands.turnUpsideDown, getBits(style, styleBits.upsideDown)],
+    [...commands.setWhiteOnBlack, getBits(style, styleBits.whiteOnBlack)],
+    [...commands.turnBy90Degrees, getBits(style, styleBits.turnedBy90Degrees)],
+    // these two allow Chinese characters in the text that follows
+    [FS, 0x26],
+    [ESC, 0x39, 0],
   ]
-  return Uint8ArraysToUint8Array([Uint8Array.from(settings), encodeForPrinter(text)])
+  return Uint8ArraysToUint8Array([Uint8Array.from(settings.flat()), encodeForPrinter(text)])
 }
 
 export const print_FeedLine = () => Uint8Array.of(0x0d, 0x0a)

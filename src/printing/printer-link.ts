@@ -42,7 +42,7 @@ export const getKnownPrinters = (): BlueDevice[] => {
 /** Makes a connected device the chosen printer. */
 export function setChosenPrinter(device: BlueDevice): void {
   storage.setJson('blueDevice', device)
-  // this stays stored after the connection has ended, so that the app can connect to the printer again
+  // `blueDevice` is deleted when the connection ends, but `lastPrinter` stays, so that the app can connect to the printer again
   storage.setJson('lastPrinter', device)
 
   const knownPrinters = getKnownPrinters()

@@ -45,6 +45,7 @@ export function createBarcodeCommand({
   angle = 0,
   barWidths = '2,2',
 }: Barcode): string[] {
+  // a product can have several codes, separated by commas: print the first one
   const trimmedCodes = removeUnprintableCharacters(codes)
     .split(',')
     .map(code => code.trim())
@@ -52,7 +53,8 @@ export function createBarcodeCommand({
   if (!firstCode) return []
 
   const printerType = removeUnprintableCharacters(toPrinterBarcodeType(type))
-  return [`BARCODE ${position},"${printerType}",${height},1,${angle},${barWidths},"${firstCode}"`]
+  const showNumberBelowBars = 1
+  return [`BARCODE ${position},"${printerType}",${height},${showNumberBelowBars},${angle},${barWidths},"${firstCode}"`]
 }
 
 type Millimetres = number | string

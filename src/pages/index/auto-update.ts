@@ -39,7 +39,8 @@ export async function autoUpdate(): Promise<void> {
     return
   }
 
-  const isMandatory = isForceUpdate === 1 || isForceUpdate === true || isForceUpdate === '1'
+  // the flag can be a boolean, a number or a text
+  const isMandatory = isForceUpdate === true || isForceUpdate === 1 || isForceUpdate === '1'
   if (!isMandatory) return
 
   // the back key also closes this message, so show it again until the user taps its button

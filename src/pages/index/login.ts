@@ -20,7 +20,7 @@ export const USER_TAB = '2'
 export type LoginTab = typeof ADMINISTRATOR_TAB | typeof USER_TAB
 
 /** Whether a sign-in is running. Not a field of `Login`, because opening the screen again during the sign-in creates a new `Login`. */
-let isSubmitting = false
+let isSigningIn = false
 
 /** Begins the session of a new user, and removes the data of the previous one. */
 function replaceSession(accessToken: string): void {
@@ -58,7 +58,9 @@ export class Login extends ReactiveObject {
     // Stop if the user has begun to sign in with another account or password.
     if (this.username !== account.username || this.password) return
     this.fillInPassword(password)
-    if (account.hasSkip) await this.formSubmit()
+
+    const shouldSignInAtOnce = account.hasSkip
+    if (shouldSignInAtOnce) await this.formSubmit()
   }
 
   changeTab(tab: LoginTab): void {
@@ -92,8 +94,8 @@ export class Login extends ReactiveObject {
   }
 
   /**
-   * Updates `hasStoredPassword` after an input in the password field, because only a password that the user has typed completely can be made
-   * visible. A password manager can fill in a stored password, and an undo can bring one back.
+   * Updates `hasStoredPassword` after an input in the password field. A stored password must never be made visible, and it isn't always the
+   * app that fills one in: a password manager can do so, too, and an undo can bring one back.
    */
   handlePasswordInput({ inputType, data, isTrusted }: Pick<InputEvent, 'inputType' | 'data' | 'isTrusted'>): void {
     // Events from password managers have no `inputType`. Those that Vue creates at the end of an IME composition have none either, but they
@@ -120,14 +122,15 @@ export class Login extends ReactiveObject {
 
   /** Signs in and opens the menu. If that fails, the user sees why. */
   async formSubmit(): Promise<void> {
-    if (isSubmitting) return
+    if (isSigningIn) return
     const error = this.findValidationError()
     if (error) return toast(error)
 
     const merchantNo = this.tab === USER_TAB ? this.merchantNo : ''
     const { username, password, remember } = this
 
-    isSubmitting = true
+    // the form only shows the request (`loading`), but `isSigningIn` stays true until the menu is open, to prevent a second sign-in
+    isSigningIn = true
     this.loading = true
     try {
       // the form is read-only during the request; users who notice that they have entered the wrong account can cancel the request
@@ -142,12 +145,11 @@ export class Login extends ReactiveObject {
       const lastTime = formatCurrentDateTime()
       setSignedInAccount({ merchantNo, username, password, lastTime }, remember)
 
-      // The sign-in itself is done, so the form stops showing it. `isSubmitting` stays true until the menu is open, to prevent a second one.
       this.loading = false
       await redirect('/pages/menu/menu')
     } finally {
       this.loading = false
-      isSubmitting = false
+      isSigningIn = false
     }
   }
 }

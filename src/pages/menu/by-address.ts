@@ -18,12 +18,14 @@ const permissionPrefixes = new Map([
 export async function openScreenByAddress(address: string): Promise<void> {
   const [path = '', query] = address.split('?', 2)
   const requiredPrefix = permissionPrefixes.get(path)
-  if (requiredPrefix === undefined) return
+  const isListed = requiredPrefix !== undefined
+  if (!isListed) return
 
   const id = new URLSearchParams(query).get('id')
   // an editor needs the id of its document
   if (path.endsWith('/add') && !id) return
 
+  // with an empty prefix, only the server checks permissions
   const needsPermission = requiredPrefix !== ''
   const hasPermission = [...getPermissions()].some(code => code.startsWith(requiredPrefix))
   if (needsPermission && !hasPermission) return push('/pages/explain/explain?type=rule')

@@ -46,6 +46,7 @@ export class Menu extends ReactiveObject {
     const permissionCodes = permissions?.map(({ code }) => code) ?? []
     saveUserAndPermissions(user, permissionCodes)
     this.hasLoadedPermissions = true
+    // show the menu, unless a tab is already open
     this.current ||= 'menu'
 
     const { startAddress } = this
@@ -61,6 +62,7 @@ export class Menu extends ReactiveObject {
   async toOtherApp(): Promise<void> {
     const account = getSignedInAccount()
     if (!account) return toast('请重新登录')
+    // with `hasSkip`, the other app signs in at once
     const extraData = { ...account, hasSkip: 1 }
     try {
       await runtime.launchApp({

@@ -23,7 +23,7 @@ import {
   printLabels,
 } from '@/printing/label-template'
 import { RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
-import { getCoveredArea, getDistanceToArea, type Point, testValue } from './drawing'
+import { doAreasOverlap, getCoveredArea, getDistanceToArea, type Point, testValue } from './drawing'
 import SettingSheet from './SettingSheet.vue'
 import { codeSetting, pageSetting, textSetting } from './settings'
 
@@ -52,7 +52,8 @@ const clamp = (least: number, value: number, most: number) => Math.max(least, Ma
 
 /**
  * Limits the horizontal or vertical position of an element. The element may extend beyond an edge of the label, but a part of it must stay
- * on the label. It covers the area from `position + start` to `position + end`.
+ * on the label. It covers the area from `position + start` to `position + end`. `start` is negative if the element is rotated, and extends
+ * to the left of its position or above it.
  */
 function limitPosition(position: number, start: number, end: number, labelSize: number): number {
   const minVisibleSize = Math.min(TOUCH_TOLERANCE, (end - start) / 2)
@@ -65,6 +66,10 @@ function limitPosition(position: number, start: number, end: number, labelSize: 
 
 /** The value of `selectIndex` while no element is selected. */
 const NO_SELECTION = -1
+
+/** The kinds of settings that `editDetail` can open. */
+export const BARCODE_SETTINGS = 0
+export const TEXT_SETTINGS = 1
 
 /** The editor for a label template. The positions of the elements are in pixels (see `PIXELS_PER_MM`), not in printed dots. */
 export class LabelDesigner extends RecordEdit<TemplateForm> {
@@ -104,8 +109,8 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
       return
     }
     await super.getData()
-    const isEmpty = this.loading === 'done' && this.modules.length === 0
-    if (isEmpty) toast('打印模板没有内容')
+    const hasNoElements = this.modules.length === 0
+    if (this.loading === 'done' && hasNoElements) toast('打印模板没有内容')
   }
 
   private async loadDefaultTemplate(): Promise<void> {
@@ -156,8 +161,8 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   /** Returns the element, moved so that at least a part of it is on the label. The user couldn't select an element far outside. */
   private moveOntoLabel(element: LabelElement): LabelElement {
     const { width, height } = this.printableArea
-    // The covered area, relative to the element's position. A rotated element also covers an area to the left of its position or above it, so
-    // `left` and `top` can be negative.
+    // The covered area, relative to the element's position. A rotated element also covers an area to the left of its position or above it,
+    // so `left` and `top` can be negative.
     const { left, right, top, bottom } = getCoveredArea({ ...element, x: 0, y: 0 }, this.paperForm)
     return {
       ...element,
@@ -181,11 +186,9 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     const { right: width, bottom: height } = getCoveredArea(newElement, this.paperForm)
 
     const isFreePosition = (top: number) => {
-      const bottom = top + height
-      const isCovered = usedAreas.some(
-        area => area.left < width && area.right > 0 && area.top < bottom && area.bottom > top,
-      )
-      return !isCovered && bottom <= this.printableArea.height
+      const newArea = { left: 0, right: width, top, bottom: top + height }
+      const coversOther = usedAreas.some(usedArea => doAreasOverlap(usedArea, newArea))
+      return !coversOther && newArea.bottom <= this.printableArea.height
     }
 
     // Try the top edge first, and then the positions one millimetre below each element.
@@ -218,13 +221,14 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     const nearest = this.findNearestElement(point)
     if (!nearest && isOutsideLabel) return false
 
+    // several elements can have the same position: a touch always selects the first of them
     this.selectIndex = nearest ? this.findFirstIndexAtSamePosition(nearest) : NO_SELECTION
     const { x = 0, y = 0 } = this.selectItem ?? {}
     this.startPos = { x: point.x, y: point.y, moduleX: x, moduleY: y }
     return true
   }
 
-  /** Returns the index of the first element at this element's position. Of several elements there, a touch always selects this one. */
+  /** Returns the index of the first element at this element's position. */
   private findFirstIndexAtSamePosition({ x, y }: LabelElement): number {
     return this.modules.findIndex(element => element.x === x && element.y === y)
   }
@@ -253,7 +257,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     const hasMoved = x !== selectItem.x || y !== selectItem.y
     if (!hasMoved) return
 
-    // the element stays where the user puts it: on larger paper, it no longer returns to its original position
+    // If smaller paper has moved the element before, forget its original position. On larger paper, it now stays where the user puts it.
     this.originalPositions = this.originalPositions.map((original, at) =>
       at === this.selectIndex ? undefined : original,
     )
@@ -262,12 +266,12 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
 
   // ---- settings ----
 
-  /** Opens the settings of the selected element: those for barcodes (0), or those for texts (1). */
-  async editDetail(settingKind: 0 | 1): Promise<void> {
+  /** Opens the settings of the selected element: those for barcodes or those for texts. */
+  async editDetail(settingKind: typeof BARCODE_SETTINGS | typeof TEXT_SETTINGS): Promise<void> {
     const { selectItem } = this
     if (!selectItem) return
 
-    const isForBarcode = settingKind === 0
+    const isForBarcode = settingKind === BARCODE_SETTINGS
     if (isForBarcode && selectItem.type !== 'code') return
 
     const setting = isForBarcode ? codeSetting : textSetting
@@ -282,6 +286,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     const edited = await openDialog(SettingSheet, { setting: pageSetting, value: this.paperForm })
     if (!edited) return
 
+    // an element without an original position is still where the user has put it
     const originalPositions = this.modules.map(({ x, y }, at) => this.originalPositions[at] ?? { x, y })
     this.originalPositions = originalPositions
     this.setFields({ paperTemp: edited as unknown as PaperTemp })
@@ -317,12 +322,12 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   }
 
   /**
-   * Keeps the designer open, because a test print may show that the template needs another change. But closes it if the id of a new
-   * template wasn't found, because another save would create a duplicate.
+   * Keeps the designer open, because a test print may show that the template needs another change. But closes it if `sendRecord` hasn't
+   * found out the id that the server has given to a new template: another save would create a duplicate.
    */
   protected override async finishSuccessfulSave(): Promise<void> {
     this.hasUnsavedChanges = false
-    // a new template gets its id in `sendRecord`. If it still counts as new, the id wasn't found
+    // without an id, the template still counts as new
     const hasId = !this.isNew
     if (hasId) await this.reloadAndKeepOriginalPositions()
 

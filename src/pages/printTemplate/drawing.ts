@@ -63,6 +63,7 @@ export function measureElement(element: LabelElement, { dpi }: PaperTemp) {
     dotSize,
     bars: bars?.path,
     barHeight,
+    // even an empty text is as wide as one character, so that the user can select it
     width: Math.max(textWidth * scaleX, barsWidth, lineHeight),
     height: barHeight + lineHeight * scaleY,
   }
@@ -88,6 +89,9 @@ export function getCoveredArea(element: LabelElement, paper: PaperTemp) {
 
 type CoveredArea = ReturnType<typeof getCoveredArea>
 
+export const doAreasOverlap = (one: CoveredArea, other: CoveredArea): boolean =>
+  one.left < other.right && one.right > other.left && one.top < other.bottom && one.bottom > other.top
+
 /** Returns the distance from a point to the area that an element covers, or 0 if the point is inside. */
 export function getDistanceToArea({ left, right, top, bottom }: CoveredArea, { x, y }: Point): number {
   const horizontalDistance = Math.max(left - x, 0, x - right)
@@ -103,6 +107,7 @@ export function createBarcodeSvgPath({ codeType = '', dwh }: LabelElement): { pa
   const barsAndGaps = encodeSampleCode(codeType)
   if (!barsAndGaps) return undefined
 
+  // with "1:2", narrow bars and gaps are one dot wide, and wide ones two dots
   const [narrow = 1, wide = 1] = dwh.split(':').map(Number)
   let path = ''
   let dots = 0
@@ -122,6 +127,7 @@ export function createBarcodeSvgPath({ codeType = '', dwh }: LabelElement): { pa
 
 /** Returns the bars (1) and gaps (0) of the sample barcode, such as "1101". Empty if this type of barcode can't contain the code. */
 function encodeSampleCode(codeType: string): string {
+  // JsBarcode writes its result into this object
   const barcode: { encodings?: { data: string }[] } = {}
   try {
     // `ean128`: printers print the type CODE_128 as EAN128. `flat`: all bars have the same height

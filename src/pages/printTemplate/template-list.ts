@@ -50,6 +50,7 @@ const createTemplateListDefinition = (type?: string): ListKind => ({
       isShown: row => !row.hasDef,
       run: (page, row) => (page as TemplateList).setDef(row),
     },
+    // with an id, `addInventory` opens an existing template
     { text: '编辑', permission: '', run: (page, row) => page.addInventory(row.id) },
     { ...deleteButton, permission: '', isShown: undefined },
   ],
