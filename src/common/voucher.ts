@@ -286,7 +286,10 @@ export interface GoodsLine
   adjustCount?: Numeric
   totalCount?: Numeric
   price?: Numeric
-  /** The original price of a line whose price now comes from a batch or supplier. Null once the user has typed a price. */
+  /**
+   * The price that the line had before the price of a batch, supplier or distribution centre replaced it. Null once the user has typed a
+   * price. Drafts contain this name.
+   */
   ownPrice?: Numeric
   /**
    * The id of the organisation or customer for which the line's price is valid:

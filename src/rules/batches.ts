@@ -37,12 +37,15 @@ export const getBatchFieldName = (fieldPrefix: FieldPrefix = '', field: BatchFie
 /**
  * The value of a line's `ownPrice` if its price isn't the cost of its batch: the user has typed the price, or the batch has no cost. The
  * other possible values are:
- * - A price: The line's price is the cost of its batch. `ownPrice` is the price from before the batch was chosen.
+ * - A price: The line's price is the cost of its batch, and `ownPrice` is the price from before the batch was chosen.
  * - `undefined`: It isn't known where the price comes from, as in all loaded lines.
  */
 export const PRICE_NOT_FROM_BATCH = null
 
-/** Returns the line without its batch. The fields that were set with the batch are also removed: the production date and `ownPrice`. */
+/**
+ * Returns the line without its batch. Also removes what was stored when the batch was chosen: the production date, and the price from
+ * before (`ownPrice`).
+ */
 export function removeBatch(line: GoodsLine, fieldPrefix?: FieldPrefix): GoodsLine {
   const changedLine = { ...line }
   const hasBatch = Boolean(line[getBatchFieldName(fieldPrefix, 'batchNo')])

@@ -32,9 +32,9 @@ interface BatchOwner {
 interface BatchOptions {
   /** The header field for the batch selection method that the user has chosen for this document. See `Batches` for the methods. */
   chosenMethodField?: BatchMethodField
-  /** The header field for the selection method that applies to the document. It is sent when saving. */
+  /** The header field for the batch selection method that applies to the document. It is sent when saving. */
   savedMethodField?: 'batchOutWay' | 'centreBatchOutWay'
-  /** The header field for the selection method that is set for the warehouse. */
+  /** The header field for the batch selection method that is set for the warehouse. */
   warehouseMethodField?: 'warehouseBatchOutWay' | 'centreWarehouseBatchOutWay'
   /** The validation errors for a line that takes more than its batch contains. Without them, the quantity has no limit, as in returns. */
   stockLimit?: {
@@ -47,27 +47,27 @@ interface BatchOptions {
   shouldKeepPrice?: boolean
 }
 
-/** The selection method with which the user chooses the batch of each line. */
-const CHOSEN_BY_USER = 'BO'
-/** The selection method that stands for the one set for the warehouse. */
-const SET_BY_WAREHOUSE = 'CK'
+/** The batch selection method with which the user chooses the batch of each line. */
+const USER_PICKS_BATCHES = 'BO'
+/** The batch selection method that stands for the one set for the warehouse. */
+const FOLLOW_WAREHOUSE = 'CK'
 
 /**
- * Maps lines without a batch to the original lines. If a change of the selection method has removed the batches, and the user changes the
- * method back, the original lines are restored.
+ * Maps lines without a batch to the original lines. If a change of the batch selection method has removed the batches, and the user changes
+ * the method back, the original lines are restored.
  */
 const linesBeforeBatchRemoval = new WeakMap<GoodsLine, GoodsLine>()
 
 /**
  * Handles the batches of a document's lines. A batch is a part of a product's stock with its own cost and production date.
  *
- * The selection method decides who chooses the batch of a line:
- * - "BO": The user does.
- * - "CK": The method set for the warehouse applies.
+ * The batch selection method decides who chooses the batch of a line:
+ * - `USER_PICKS_BATCHES`: The user does.
+ * - `FOLLOW_WAREHOUSE`: The method set for the warehouse applies.
  * - Any other method, such as "XJXC" (first in, first out): The server does.
  */
 export class Batches {
-  /** Whether a line must have a batch if the user can choose one. If false, the selection method isn't sent when saving. */
+  /** Whether a line must have a batch if the user can choose one. If false, the batch selection method isn't sent when saving. */
   protected readonly isBatchRequired: boolean = true
 
   private readonly chosenMethodField: BatchMethodField
@@ -83,25 +83,25 @@ export class Batches {
     this.warehouseMethodField = options.warehouseMethodField ?? 'warehouseBatchOutWay'
   }
 
-  /** The selection method from the settings or, if these leave it open, from the document. */
+  /** The batch selection method from the settings or, if these leave it open, from the document. */
   private get configuredBatchSelectionMethod(): string {
     return getBatchSelectionMethod(this.owner.settingForm.settingBatchOut, this.owner.form[this.chosenMethodField])
   }
-  /** Returns the selection method that applies to a line: for "CK", the one set for its warehouse. */
+  /** Returns the batch selection method that applies to a line: for `FOLLOW_WAREHOUSE`, the one set for its warehouse. */
   private getApplicableBatchSelectionMethod(line?: GoodsLine, choice = this.configuredBatchSelectionMethod): string {
-    if (choice !== SET_BY_WAREHOUSE) return choice
+    if (choice !== FOLLOW_WAREHOUSE) return choice
     return this.owner.getWarehouse(line).warehouseBatchOutWay ?? ''
   }
 
   /** Whether the user, rather than the server, chooses a line's batch. If there is no `line`, the document's warehouse decides. */
   canUserChooseBatch(line?: GoodsLine, choice?: string): boolean {
     if (!this.owner.getWarehouse(line).hasBatch) return false
-    return this.getApplicableBatchSelectionMethod(line, choice) === CHOSEN_BY_USER
+    return this.getApplicableBatchSelectionMethod(line, choice) === USER_PICKS_BATCHES
   }
 
   /**
-   * Returns the header fields for selection methods that the server hasn't sent. The header has room for three methods:
-   * - the chosen one, which can be "CK": the document then follows its warehouse
+   * Infers batch selection methods that the server hasn't sent, and returns the header fields for them. The header has three methods:
+   * - the chosen one, which can be `FOLLOW_WAREHOUSE`
    * - the one set for the warehouse
    * - the saved one, which applied when the document was saved. The other two are inferred from it.
    */
@@ -112,14 +112,14 @@ export class Batches {
     const chosenMethod = form[this.chosenMethodField]
 
     if (!chosenMethod && warehouseMethod) {
-      // if "BO" was saved although the warehouse has another method, the user must have chosen "BO" for this document
-      const hasUserChosen = savedMethod === CHOSEN_BY_USER && warehouseMethod !== CHOSEN_BY_USER
-      if (hasUserChosen) return this.getBatchSelectionFields(CHOSEN_BY_USER)
+      // the document was saved with `USER_PICKS_BATCHES`, but its warehouse has another method: so this one was chosen for the document
+      const isOwnMethod = savedMethod === USER_PICKS_BATCHES && warehouseMethod !== USER_PICKS_BATCHES
+      if (isOwnMethod) return this.getBatchSelectionFields(USER_PICKS_BATCHES)
     }
 
     if (!warehouseMethod) {
       // if the document follows its warehouse, the saved method is that of the warehouse
-      const followsWarehouse = (chosenMethod || this.configuredBatchSelectionMethod) === SET_BY_WAREHOUSE
+      const followsWarehouse = (chosenMethod || this.configuredBatchSelectionMethod) === FOLLOW_WAREHOUSE
       if (followsWarehouse) return { [this.warehouseMethodField]: savedMethod }
     }
 
@@ -131,7 +131,7 @@ export class Batches {
   get batchSelectionMethodName(): string | undefined {
     return batchMethods.find(({ value }) => value === this.configuredBatchSelectionMethod)?.text
   }
-  /** Returns the header fields for a selection method: its key and its name. */
+  /** Returns the header fields for a batch selection method: its key and its name. */
   getBatchSelectionFields(choice = this.configuredBatchSelectionMethod): Partial<VoucherHeader> {
     const { chosenMethodField } = this
     return {
@@ -139,19 +139,25 @@ export class Batches {
       [`${chosenMethodField}Text`]: batchMethods.find(({ value }) => value === choice)?.text ?? '',
     }
   }
-  /** Returns the header fields and lines for a new selection method, or undefined if the warehouse's method can't be loaded. */
+  /**
+   * Returns the header fields for a new batch selection method, and the new `lines` if the method changes any of them. Returns undefined if
+   * the warehouse's method can't be loaded.
+   */
   async prepareBatchSelectionMethodChange(choice: string, lines: readonly GoodsLine[]) {
     const isMethodKnown = await this.loadMissingBatchSelectionMethod(choice)
     if (!isMethodKnown) return undefined
 
     const header = this.getBatchSelectionFields(choice)
-    const newLines = lines.map(line => this.adaptLineToSelectionMethod(line, choice))
+    const newLines = lines.map(line => this.removeOrRestoreBatch(line, choice))
     const hasChangedLines = newLines.some((line, index) => line !== lines[index])
     return hasChangedLines ? { header, lines: newLines } : { header }
   }
-  /** Returns the line without its batch if the user can't choose batches with this method. If they can, its earlier batch is restored. */
-  private adaptLineToSelectionMethod(line: GoodsLine, method: string): GoodsLine {
-    if (this.canUserChooseBatch(line, method)) return linesBeforeBatchRemoval.get(line) ?? line
+  /**
+   * Returns the line as it must be with a new batch selection method: with its earlier batch if the user can choose batches, otherwise
+   * without a batch.
+   */
+  private removeOrRestoreBatch(line: GoodsLine, batchSelectionMethod: string): GoodsLine {
+    if (this.canUserChooseBatch(line, batchSelectionMethod)) return linesBeforeBatchRemoval.get(line) ?? line
     if (!this.getBatchValue(line, 'batchNo')) return line
 
     // The server now chooses the batches. Remove the user's batch: the server would still use it, but the user can no longer see it.
@@ -161,30 +167,31 @@ export class Batches {
     return newLine
   }
   /**
-   * Returns `newLine`, which may have lost the batch of `oldLine`. If the price was the lost batch's cost, the line gets back its price
-   * from before the batch was chosen.
+   * Call this after a change that can remove the batch of a line. If the price of `oldLine` was the cost of a batch that `newLine` no longer
+   * has, returns `newLine` with the price from before that batch was chosen. Otherwise, returns `newLine` unchanged.
    */
   restorePriceAfterBatchRemoval(newLine: GoodsLine, oldLine: GoodsLine): GoodsLine {
     const hasLostBatchPrice = !this.getBatchValue(newLine, 'batchNo') && this.hasBatchPrice(oldLine)
     if (!hasLostBatchPrice) return newLine
 
-    // Lines that were loaded from the server don't contain the earlier price, so they get the price of a new line.
-    const earlierPrice = oldLine.ownPrice ?? this.owner.calculateInitialPrice?.(newLine)
+    // lines that were loaded from the server don't contain the price before the batch, so they get the price of a new line
+    const priceBeforeBatch = oldLine.ownPrice ?? this.owner.calculateInitialPrice?.(newLine)
     // without another price, keep the batch's cost
-    if (toNumber(earlierPrice) === 0 || earlierPrice === newLine.price) return newLine
-    return { ...newLine, price: earlierPrice, amount: calculateAmount(newLine.count, earlierPrice) }
+    if (toNumber(priceBeforeBatch) === 0 || priceBeforeBatch === newLine.price) return newLine
+    return { ...newLine, price: priceBeforeBatch, amount: calculateAmount(newLine.count, priceBeforeBatch) }
   }
 
   /** Whether the line has a batch, and its price is the cost of that batch. */
   private hasBatchPrice(line: GoodsLine): boolean {
     if (this.options.shouldKeepPrice || !this.getBatchValue(line, 'batchNo')) return false
-    if (line.ownPrice === PRICE_NOT_FROM_BATCH) return false
+    const { ownPrice: priceBeforeBatch } = line
+    if (priceBeforeBatch === PRICE_NOT_FROM_BATCH) return false
 
-    // the app sets `ownPrice` when the user chooses a batch, and its cost replaces the price
-    const wasPriceReplaced = line.ownPrice !== undefined
-    if (wasPriceReplaced && toNumber(line.price) > 0) return true
+    const hasBatchReplacedPrice = priceBeforeBatch !== undefined
+    if (hasBatchReplacedPrice && toNumber(line.price) > 0) return true
 
-    // Loaded lines have no `ownPrice`, and a price of 0 may mean that the user gives the product away. So compare the price with the cost.
+    // Loaded lines don't tell where their price comes from, and a price of 0 may mean that the user gives the product away. So compare the
+    // price with the cost.
     return isPriceFromBatch(line, this.owner.getWarehouse(line).fieldPrefix)
   }
   /** Returns the cost of the line's batch if it is the line's price, otherwise undefined. */
@@ -192,11 +199,11 @@ export class Batches {
     return this.hasBatchPrice(line) ? getBatchCost(line, this.owner.getWarehouse(line).fieldPrefix) : undefined
   }
 
-  /** Loads the selection method set for the warehouse, if it is needed and missing. Returns false if that fails or the user cancels. */
+  /** Loads the batch selection method set for the warehouse if it is needed and missing. Returns false if that fails or the user cancels. */
   async loadMissingBatchSelectionMethod(choice = this.configuredBatchSelectionMethod): Promise<boolean> {
-    if (choice !== SET_BY_WAREHOUSE) return true
-    const { warehouseBatchOutWay: knownMethod, ...warehouse } = this.owner.getWarehouse()
-    const isMethodMissing = warehouse.hasBatch && isMissing(knownMethod)
+    if (choice !== FOLLOW_WAREHOUSE) return true
+    const { warehouseBatchOutWay: batchSelectionMethod, ...warehouse } = this.owner.getWarehouse()
+    const isMethodMissing = warehouse.hasBatch && isMissing(batchSelectionMethod)
     if (!isMethodMissing) return true
 
     const { form } = this.owner
@@ -278,8 +285,8 @@ export class Batches {
   }
 
   /**
-   * Lets the user choose a batch. Its cost becomes the line's price, and `ownPrice` remembers the price from before any batch was chosen.
-   * If the batch has no cost, the line gets that earlier price back.
+   * Lets the user choose a batch, whose cost becomes the line's price. If the batch has no cost, the line gets back the price from before
+   * any batch was chosen.
    */
   private async chooseBatchAndUpdatePrice(line: GoodsLine, onPriceChange: () => void): Promise<void> {
     const { fieldPrefix } = this.owner.getWarehouse(line)
@@ -290,25 +297,26 @@ export class Batches {
     if (!isBatchChosen || this.options.shouldKeepPrice) return
 
     const cost = getBatchCost(line, fieldPrefix)
-    if (cost) {
-      line.price = cost
-      onPriceChange()
-      // Set `ownPrice` last, because `onPriceChange` treats the new price like a typed one, and changes `ownPrice`. A missing price becomes
-      // undefined here, because null means that the price isn't from the batch.
-      line.ownPrice = priceWithoutBatch ?? undefined
+    if (!cost) {
+      if (line.price !== priceWithoutBatch) {
+        line.price = priceWithoutBatch
+        onPriceChange()
+      }
+      line.ownPrice = PRICE_NOT_FROM_BATCH
       return
     }
 
-    if (line.price !== priceWithoutBatch) {
-      line.price = priceWithoutBatch
-      onPriceChange()
-    }
-    line.ownPrice = PRICE_NOT_FROM_BATCH
+    line.price = cost
+    onPriceChange()
+    // `onPriceChange` marks every new price as typed, so store only now that a batch has replaced the earlier price. If that price is missing,
+    // store undefined, because null is the mark for typed prices.
+    line.ownPrice = priceWithoutBatch ?? undefined
   }
 
   /** Lets the user choose a batch, and puts it into the line. Returns false if they cancel. */
   private async chooseBatch(line: GoodsLine): Promise<boolean> {
     const { merchantId = this.owner.form.merchantId, warehouseId, fieldPrefix } = this.owner.getWarehouse(line)
+    // the server expects the line's `goodsItemId` here, although it calls the parameter `goodsId`
     const row = await openDialog(SelectBatch, { goodsId: line.goodsItemId, merchantId, warehouseId })
     if (!row) return false
 

@@ -230,6 +230,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     this.typedValues = earlierValues?.typedValues ?? {}
 
     const amount = this.typedValues.amount ?? 0
+    // `ownPrice` belongs to the old mode, so remove it if the new mode has none
     Object.assign(this.goodMsg, { ownPrice: undefined, ...supplierAndPrice, amount })
   }
 
@@ -242,7 +243,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     const { deliveryPrice } = this.goodMsg
     if (deliveryMode === BY_CENTRE) {
       const hasDeliveryPrice = Boolean(toNumber(deliveryPrice))
-      return { price: hasDeliveryPrice ? deliveryPrice : this.fallbackPrice }
+      return { price: hasDeliveryPrice ? deliveryPrice : this.priceWithoutOffer }
     }
 
     const noSupplier = { supplierId: '', supplierName: '' }
@@ -253,12 +254,12 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   // ---- distribution centre or supplier ----
 
   /**
-   * The price for a distribution centre or supplier without a price of its own. This is the line's price from before the user chose any of
-   * them (`ownPrice`), or the one that the user has typed since.
+   * The price that applies if the distribution centre or supplier offers none: the line's price from before the first offer, or the one that
+   * the user has typed since.
    */
-  private get fallbackPrice(): Numeric {
-    const { ownPrice, price } = this.goodMsg
-    return ownPrice ?? price
+  private get priceWithoutOffer(): Numeric {
+    const { ownPrice: priceBeforeOffer, price } = this.goodMsg
+    return priceBeforeOffer ?? price
   }
 
   private get distributionCentreQuery(): RequestData {
@@ -302,8 +303,8 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     })
     if (!row) return
 
-    // Before the first choice of a supplier, the line's price may be missing or come from a distribution centre. So make the purchase price
-    // the `fallbackPrice`, unless the user has typed a price or an amount.
+    // Before the first choice of a supplier, the line's price may be missing or come from a distribution centre. So `priceWithoutOffer` becomes
+    // the purchase price, unless the user has typed a price or an amount.
     const { goodMsg: line, typedValues } = this
     const hasTypedPrice = !isMissing(typedValues.price ?? typedValues.amount)
     if (!line.supplierName && !hasTypedPrice) line.ownPrice = getPurchasePrice(line)
@@ -313,18 +314,18 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     this.setOfferedPrice(purchasePrice)
   }
 
-  /** Sets the price that the chosen distribution centre or supplier offers. If it has none, the line gets the `fallbackPrice`. */
+  /** Sets the price that the chosen distribution centre or supplier offers. If it offers none, the line gets `priceWithoutOffer`. */
   private setOfferedPrice(offeredPrice: Numeric): void {
     const { goodMsg: line } = this
-    const fallbackPrice = this.fallbackPrice ?? 0
-    const isOffered = toNumber(offeredPrice) !== 0
+    const priceWithoutOffer = this.priceWithoutOffer ?? 0
+    const hasOffer = toNumber(offeredPrice) !== 0
     // don't set the same price again, because that would replace an amount that the user has typed
-    if (!isOffered && toNumber(line.price) === toNumber(fallbackPrice)) return
+    if (!hasOffer && toNumber(line.price) === toNumber(priceWithoutOffer)) return
 
-    line.price = isOffered ? offeredPrice : fallbackPrice
+    line.price = hasOffer ? offeredPrice : priceWithoutOffer
     if (this.chosenDeliveryMode?.value === BY_CENTRE) line.deliveryPrice = line.price
-    // the user may choose another centre or supplier next, which has no price either
-    line.ownPrice = fallbackPrice
+    // remember this price, because the centre or supplier that the user chooses next may offer none
+    line.ownPrice = priceWithoutOffer
     this.recalculatePriceOrAmount(LINE_AMOUNT_FIELDS, 'price')
   }
 }
