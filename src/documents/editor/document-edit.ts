@@ -22,6 +22,7 @@ import { findRowForField, isSameOptionChosen, pickFieldsMissingInForm } from '@/
 import { ask, isScreenCoveredByDialog, openDialog } from '@/platform/dialogs'
 import { back, getFeatureFolder } from '@/platform/navigation'
 import { toast, toastFailure } from '@/platform/overlay'
+import { isMissing } from '@/rules/amounts'
 import type { Check } from './checks'
 import { ProductExceptions } from './exceptions'
 import { GoodsEntry } from './goods-entry'
@@ -109,9 +110,9 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   async selectDkRow(row: HeaderRow): Promise<void> {
     if (this.readonly || !row.openPicker) return
 
-    const choice = ++this.choiceCount
+    const choiceNumber = ++this.choiceCount
     const change = await row.openPicker(this)
-    const isLatestChoice = choice === this.choiceCount
+    const isLatestChoice = choiceNumber === this.choiceCount
     if (change && isLatestChoice) await this.apply({ ...change, idField: row.idField })
   }
 
@@ -122,13 +123,13 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   async apply(choice: DocumentChange): Promise<boolean> {
     const change = this.getChangesToApply(choice)
     // an empty id turns the editor's content into a new document; the saved one stays on the server
-    const isNewDocument = this.selectId !== '' && change.header?.id === ''
+    const startsNewDocument = this.selectId !== '' && change.header?.id === ''
 
-    const question = isNewDocument
+    const question = startsNewDocument
       ? `单据${this.form.no}会保留上次保存的内容，并另建新单据，是否继续?`
       : change.question
     if (question) {
-      const isConfirmed = await ask(question, { isDestructive: this.losesEnteredData(change, isNewDocument) })
+      const isConfirmed = await ask(question, { isDestructive: this.losesEnteredData(change, startsNewDocument) })
       if (!isConfirmed) return false
     }
 
@@ -138,7 +139,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     if (change.settings) Object.assign(this.settingForm, change.settings)
 
     if (change.header?.orderTime) this.keepChosenDate()
-    if (isNewDocument) this.startNewDocument()
+    if (startsNewDocument) this.startNewDocument()
 
     // settings belong to the screen, not to the document, so a change of settings alone isn't an edit
     if (change.header || change.lines) this.markAsEdited()
@@ -151,16 +152,16 @@ export abstract class DocumentEditMixin extends GoodsEntry {
    */
   private getChangesToApply(choice: DocumentChange): DocumentChange {
     const { form, settingForm } = this
-    const { header, settings } = choice
-    if (!isSameOptionChosen(choice, form, header)) return choice
+    const { idField, header, settings } = choice
+    if (!isSameOptionChosen({ idField }, form, header)) return choice
     return { header: pickFieldsMissingInForm(form, header), settings: pickFieldsMissingInForm(settingForm, settings) }
   }
 
-  /** Whether the user would lose lines or unsaved changes. The question is asked in any case, but only then is its confirm button red. */
-  private losesEnteredData({ losesData, lines }: DocumentChange, isNewDocument: boolean): boolean {
+  /** Whether the change would delete lines or unsaved changes. This only decides whether the question's confirm button is red. */
+  private losesEnteredData({ losesData, lines }: DocumentChange, startsNewDocument: boolean): boolean {
     const hasLines = this.tableData.length > 0
     if (!hasLines) return false
-    if (isNewDocument) return this.hasUnsavedChanges
+    if (startsNewDocument) return this.hasUnsavedChanges
 
     const deletesAllLines = lines?.length === 0
     return losesData ?? deletesAllLines
@@ -171,8 +172,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     this.tableData = lines
     if (lines.length === 0) Object.assign(this.form, this.createEmptySourceDocumentFields())
 
-    // a field without source documents contains an empty text or an empty list, and String([]) is '', too
-    const comeFromSourceDocuments = this.sourceFields.some(field => String(newHeaderFields[field] ?? '') !== '')
+    const comeFromSourceDocuments = this.sourceFields.some(field => hasSourceDocuments(newHeaderFields[field]))
     if (comeFromSourceDocuments) this.agreedPrices?.setSourceLines(lines)
   }
 
@@ -188,10 +188,11 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   /**
    * Turns the editor's content into a new document, without the id and creation time of the saved one. The new document is dated today,
-   * unless the user has chosen a date.
+   * unless the user has chosen a date. `form.id` is already empty.
    */
   private startNewDocument(): void {
     this.selectId = ''
+    // the creation time
     delete this.form.operatorTime
     this.setDefaultDateToToday()
   }
@@ -263,7 +264,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     if (isNew) return true
 
     const hasAgreedPrice = agreedPrices.findPrices(item) !== undefined
-    return !hasAgreedPrice && this.isAgreedPriceNeeded(item)
+    return !hasAgreedPrice && this.canEditingChangePrice(item)
   }
   /**
    * Loads the agreed prices from the source documents. If that fails, asks whether to add a new product with its current price. Returns
@@ -271,19 +272,20 @@ export abstract class DocumentEditMixin extends GoodsEntry {
    */
   private async loadAgreedPriceOrAsk({ item, index }: LineOperation): Promise<boolean> {
     const { agreedPrices, sourceDocumentsRow } = this
-    const hadAgreedPrice = agreedPrices?.findPrices(item) !== undefined
+    // load the prices even if one is known: it may come from another line, where the user has changed it
+    const hasKnownPrice = agreedPrices?.findPrices(item) !== undefined
     const isLoaded = await agreedPrices?.loadSourceLinesOnce(async () => sourceDocumentsRow?.loadSourceLines?.(this))
     if (this.isScreenClosed) return false
 
     const isNew = index === NEW_LINE
-    if (!isNew || isLoaded || hadAgreedPrice) return true
+    if (!isNew || isLoaded || hasKnownPrice) return true
     return ask('未查询到原单据的价格，是否按当前价格录入?')
   }
   /**
    * Whether the line popup needs the price from the source document for a saved line. This is the case if editing the line can change its
    * price, for example because the user chooses its batch.
    */
-  protected isAgreedPriceNeeded(line: GoodsLine): boolean {
+  protected canEditingChangePrice(line: GoodsLine): boolean {
     return this.batches?.canUserChooseBatch(line) ?? false
   }
 
@@ -364,7 +366,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   private getReadOnlyDocumentButtons(): BarButton[] {
     if (this.loading !== 'done' || this.serverTask) return []
 
-    // during a multi-step approval, every approver can open the audit log to see the progress
+    // During a multi-step approval, the approve button stays for every approver. It opens the audit log, which shows the progress.
     const hasAuditLog = this.isUsersTurnToApprove || this.form.state === 'REVIEW'
     if (hasAuditLog && this.hasPermissionFor(this.approvalPermission)) {
       const [, approveLabel] = this.saveAndApproveLabels
@@ -475,8 +477,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     })
   }
   /**
-   * Asks the questions that also precede the approval of an editable document. Lines without a quantity stay in this document, because it's
-   * read-only.
+   * Asks the questions that also precede the approval of an editable document. One differs: because this document is read-only, it keeps its
+   * lines without a quantity, so the user is only asked whether to continue with them.
    */
   private async askQuestionsBeforeApproval(body: VoucherSaveBody): Promise<boolean> {
     if (!(await this.askToApproveIfExpired())) return false
@@ -487,8 +489,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   // ---- lines without a quantity ----
 
   /**
-   * Whether a line counts as one without a quantity, so that the user is asked about it. In a receipt, for example, an ordered product
-   * doesn't, even if nothing has arrived.
+   * Whether a line counts as one without a quantity, so that the user is asked about it. Features can make exceptions: in a receipt, an
+   * ordered product never counts as one, even if nothing has arrived.
    */
   hasZeroQuantity(line: GoodsLine): boolean {
     return this.getLineQuantity(line) <= 0
@@ -511,8 +513,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return Boolean(await openDialog(GoodsNoCount, { tableData: zero, title: this.quantityWord }))
   }
   /**
-   * Asks whether to approve the document without these lines, which have no quantity. Returns false if the user cancels, or after
-   * `messageIfNoneLeft` if the document has no other lines.
+   * Asks whether to approve the document without these lines, which have no quantity. If no other lines would be left, shows
+   * `messageIfNoneLeft` and returns false.
    */
   protected async askToApproveWithoutZeroLines(
     zeroLines: readonly GoodsLine[],
@@ -541,18 +543,22 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const removedLines = new Set(zeroLines)
     const details = body.details.filter(line => !removedLines.has(line))
     const bodyWithoutZeroLines = { ...body, details }
-    // an approval deletes them later, because the user can still cancel it
+    // before an approval, the lines stay on the screen, because the user can still cancel
     if (action === SAVE) this.deleteZeroLines()
 
     if (details.length === 0) {
       toast('清除后商品明细为空')
-    } else if (action === SAVE) {
-      await this.mulitiAudit(bodyWithoutZeroLines, action)
-    } else {
-      // The server approves the version that was saved last. So after the last question, save the document without these lines. It is then
-      // reloaded, and the lines disappear from the screen.
-      await this.mulitiAudit(bodyWithoutZeroLines, action, () => this.saveBeforeApproval(bodyWithoutZeroLines))
+      return
     }
+    if (action === SAVE) {
+      await this.mulitiAudit(bodyWithoutZeroLines, SAVE)
+      return
+    }
+
+    // The server approves the version that was saved last. So once the user has confirmed the approval, save the document without these
+    // lines. It is then reloaded, and the lines disappear from the screen.
+    const saveFirst = () => this.saveBeforeApproval(bodyWithoutZeroLines)
+    await this.mulitiAudit(bodyWithoutZeroLines, APPROVE, saveFirst)
   }
   /** Deletes the lines without a quantity from the document. */
   private deleteZeroLines(): void {
@@ -563,7 +569,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   // ---- request body ----
 
-  /** Returns the request body for a save. An approval uses it for its checks, and to save the document first if lines were removed. */
+  /** Returns the request body for a save. */
   protected createSaveBody(): VoucherSaveBody {
     const voucher: VoucherHeader = { ...this.form }
     const { costList } = this.settingForm
@@ -586,13 +592,16 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** The line fields that the server expects as numbers. All other fields are sent as typed or calculated, often as strings. */
   readonly numericFields: readonly NumericField[] = []
   /** Returns a copy of the line in the format that the server expects. Removes `ownPrice` and `pricedFor`, which only the app needs. */
-  private convertLineForSave({ ownPrice, pricedFor, ...line }: GoodsLine): GoodsLine {
-    const sent: GoodsLine = line
-    if (sent.goodsType) sent.goodsType = getEnumKey(sent.goodsType)
+  private convertLineForSave(line: GoodsLine): GoodsLine {
+    const copy = { ...line }
+    delete copy.ownPrice
+    delete copy.pricedFor
+
+    if (copy.goodsType) copy.goodsType = getEnumKey(copy.goodsType)
     for (const field of this.numericFields) {
-      if (sent[field]) sent[field] = toNumber(sent[field])
+      if (copy[field]) copy[field] = toNumber(copy[field])
     }
-    return sent
+    return copy
   }
 
   // ---- drafts ----
@@ -609,33 +618,37 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const loadedForm = this.form
     this.form = { ...loadedForm, ...this.addDocumentStateToDraft(draft) }
     const isNewDocument = !this.selectId
-    if (isNewDocument) this.updateDatesOfDraft(draft, loadedForm)
+    if (isNewDocument) this.updateOutdatedDates(loadedForm)
 
     this.tableData = lines
     this.isCreationUnconfirmed = unconfirmed
-
-    const hasOtherSource = (field: keyof VoucherHeader) =>
-      toComparableString(draft[field]) !== toComparableString(loadedForm[field])
-    if (this.sourceFields.some(hasOtherSource)) {
-      // Only the draft's lines contain the prices of these other documents. Some may be missing, because the user can delete lines.
-      this.agreedPrices?.setSourceLines(lines, { hasAllLines: false })
-    }
+    this.restoreAgreedPrices(draft, lines, loadedForm)
 
     const isHeaderIncomplete = this.findFailedCheck(this.headerChecks) !== undefined
     this.isHeaderShown = lines.length === 0 || isHeaderIncomplete
     this.markAsEdited()
   }
   /**
-   * Replaces two dates of a new document that can be out of date in its draft. `newForm` contains the current defaults:
+   * If the draft has other source documents than the loaded document, takes the agreed prices from the draft's lines. Some prices may be
+   * missing there, because the user can delete lines.
+   */
+  private restoreAgreedPrices(draft: VoucherHeader, lines: readonly GoodsLine[], loadedForm: VoucherHeader): void {
+    const hasOtherSources = this.sourceFields.some(
+      field => toComparableString(draft[field]) !== toComparableString(loadedForm[field]),
+    )
+    if (hasOtherSources) this.agreedPrices?.setSourceLines(lines, { hasAllLines: false })
+  }
+  /**
+   * Replaces two dates of a new document that can be out of date after its draft was restored. `newForm` contains the current defaults:
    * - The document's date becomes today, unless the user has chosen it.
    * - A past expiry date is replaced by the default one.
    */
-  private updateDatesOfDraft(draft: VoucherHeader, newForm: VoucherHeader): void {
-    if (this.hasDefaultDate) this.form.orderTime = newForm.orderTime
+  private updateOutdatedDates(newForm: VoucherHeader): void {
+    const { form, expiryField } = this
+    if (this.hasDefaultDate) form.orderTime = newForm.orderTime
 
-    const { expiryField } = this
-    const hasExpired = expiryField && new DateHelper(draft[expiryField]).isBefore(getToday())
-    if (hasExpired) this.form[expiryField] = newForm[expiryField]
+    const hasExpired = expiryField && new DateHelper(form[expiryField]).isBefore(getToday())
+    if (hasExpired) form[expiryField] = newForm[expiryField]
   }
   /** Returns the header of a draft with the current state of the document, which may have changed since the draft was created. */
   private addDocumentStateToDraft(draft: VoucherHeader): VoucherHeader {
@@ -655,6 +668,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     this.loading = 'done'
 
     this.state = READ_ONLY
+    // without this, a later event could make the state editable again
     this.isViewingOnly = true
     this.showsReadOnlyDraft = true
     this.isHeaderShown = lines.length === 0
@@ -688,3 +702,6 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return change(this.tableData)
   }
 }
+
+/** Whether a header field refers to source documents. Depending on the field, it contains a text or a list. */
+const hasSourceDocuments = (value: unknown): boolean => (Array.isArray(value) ? value.length > 0 : !isMissing(value))

@@ -231,14 +231,16 @@ export abstract class VoucherProtocol extends BaseEditor {
    * Loads the document, and returns whether that succeeded. `event` is the reason for the load, and decides the editor's state afterwards.
    * By default, a saved document keeps the state "saved".
    */
-  async init(event: EditorEvent = this.state === SAVED ? 'saved' : 'opened'): Promise<boolean> {
+  async init(event?: EditorEvent): Promise<boolean> {
+    const defaultEvent = this.state === SAVED ? 'saved' : 'opened'
+
     // a response without lines counts as failed, because the next save would delete the lines on the server
     const isComplete = ({ details }: VoucherLoadReply) => !this.selectId || Array.isArray(details)
     const content = await this.loadContent(() => this.fetchVoucher(), isComplete)
     if (!content) return false
 
     try {
-      this.applyLoadedDocument(content, event)
+      this.applyLoadedDocument(content, event ?? defaultEvent)
     } catch (error) {
       this.loading = 'failed'
       throw error
@@ -260,9 +262,9 @@ export abstract class VoucherProtocol extends BaseEditor {
     if (taskId) {
       // a user who only views the document probably hasn't started the task
       const isOwnTask = !this.isViewingOnly
-      // The task may be a save, but handle it as an approval: after a failed save, the document would count as unsaved, although the user
-      // hasn't changed anything since the load.
-      void this.waitAndShowTaskResult(taskId, APPROVE, isOwnTask)
+      // The server doesn't tell whether the task saves or approves. Assume an approval: if it fails, the loaded document still counts as saved.
+      const assumedAction = APPROVE
+      void this.waitAndShowTaskResult(taskId, assumedAction, isOwnTask)
       return
     }
 
@@ -270,7 +272,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     if (exceptions && !this.readonly) void this.exceptions.showChangedProducts(exceptions)
   }
 
-  /** Fills in the settings, the header and the lines of a loaded document. */
+  /** Fills in the settings, the header and the lines of a loaded document. Then `initFormTable` does what only this feature needs. */
   private fillInLoadedContent(content: VoucherLoadReply): void {
     // these come first, because `setHeader` uses the settings, and whether it's this user's turn to approve
     this.orderPrefix = content.orderPrefix ?? ''
@@ -297,6 +299,7 @@ export abstract class VoucherProtocol extends BaseEditor {
    */
   private findRunningTaskId({ taskId, asyncTaskId }: VoucherLoadReply): string | undefined {
     if (!this.selectId) return undefined
+    // the server may send the id in either field
     const id = taskId || asyncTaskId
     return id && !isSameId(id, this.lastEndedTaskId) ? id : undefined
   }
@@ -315,7 +318,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     this.defaultDateSetOn = ''
   }
   /** Whether this user has sent an approval whose result hasn't been loaded yet, for example because the connection was lost. */
-  private hasUnconfirmedApproval = false
+  private isApprovalResultUnknown = false
 
   /** Replaces the header with one from the server. The new header can also confirm that the server has carried out this user's approval. */
   setHeader(header: VoucherHeader): void {
@@ -323,19 +326,22 @@ export abstract class VoucherProtocol extends BaseEditor {
     this.defaultDateSetOn = getToday()
     this.isEmployeeMissing = !header.purchaseId
 
-    if (this.hasUnconfirmedApproval) this.confirmApprovalIfCarriedOut(header)
+    if (this.isApprovalResultUnknown) this.finishApprovalIfCarriedOut(header)
   }
 
-  /** Runs `auditConfirm` if this user's approval was the last one that the document needed. */
-  private confirmApprovalIfCarriedOut(header: VoucherHeader): void {
+  /**
+   * Checks in a new header whether the server has carried out this user's approval. If so, and if nobody else has to approve the document,
+   * runs `auditConfirm`, with the feature's last steps.
+   */
+  private finishApprovalIfCarriedOut(header: VoucherHeader): void {
     // After an approval, the document is locked: it is closed, or waits for the next approval. If it's still this user's turn, the server
     // hasn't carried out their approval yet.
     const isCarriedOut = this.isLockedState(header) && !this.isUsersTurnToApprove
     if (!isCarriedOut) return
 
-    this.hasUnconfirmedApproval = false
-    const wasLastApproval = this.isClosed(header)
-    if (wasLastApproval) this.auditConfirm()
+    this.isApprovalResultUnknown = false
+    const needsNoFurtherApproval = this.isClosed(header)
+    if (needsNoFurtherApproval) this.auditConfirm()
   }
 
   // ---- changes by colleagues ----
@@ -347,8 +353,8 @@ export abstract class VoucherProtocol extends BaseEditor {
    * document can no longer be edited. The changes then become read-only.
    */
   protected async ensureStillEditable(currentHeader: VoucherHeader): Promise<boolean> {
-    const canContinue = !this.hasUnsavedChanges || !this.isLockedState(currentHeader)
-    if (canContinue) return true
+    const isTooLateToSave = this.hasUnsavedChanges && this.isLockedState(currentHeader)
+    if (!isTooLateToSave) return true
 
     // `setHeader` replaces the form, so remember the user's version first
     const { form, tableData } = this
@@ -358,8 +364,8 @@ export abstract class VoucherProtocol extends BaseEditor {
   }
 
   /**
-   * Loads the server's current version for a comparison. Waits first if a server task is still changing the document. Returns undefined if
-   * the user can't continue, and tells them why.
+   * Loads the server's current version for a comparison, and updates whose turn it is to approve. Waits first if a server task is still
+   * changing the document. Returns undefined if the user can't continue, and tells them why.
    */
   protected async loadCurrentVersionOrShowError(): Promise<VoucherLoadReply | undefined> {
     const reply = await loadWithSpinner('加载中', () => this.fetchVoucher())
@@ -374,7 +380,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     }
 
     if (!content?.details || !content.voucher) {
-      await this.showWhyDocumentCannotBeOpened(reply)
+      await this.showFailedVersionCheck(reply)
       return undefined
     }
 
@@ -385,11 +391,12 @@ export abstract class VoucherProtocol extends BaseEditor {
     this.updateAuditState(content)
     return content
   }
-  private async showWhyDocumentCannotBeOpened(reply: ResponseEnvelope | undefined): Promise<void> {
+  /** Tells the user that a save or an approval can't continue, because the server's current version couldn't be loaded. */
+  private async showFailedVersionCheck(reply: ResponseEnvelope | undefined): Promise<void> {
     showFailure(reply, '保存失败', 3000)
 
-    // If the server refuses to open the document, for example because it was deleted, the user's changes can no longer be saved. After
-    // anything else, such as a lost connection, they can try again.
+    // If the server refuses to open the document, for example because it was deleted, the user's changes can no longer be saved, and become
+    // read-only. After anything else, such as a lost connection, the user can try again.
     if (isFailure(reply) && this.hasUnsavedChanges) {
       this.loading = 'failed'
       await this.showDraftAsReadOnly(this.form, this.tableData)
@@ -408,8 +415,8 @@ export abstract class VoucherProtocol extends BaseEditor {
     if (!currentVersion) return false
 
     const isUnchanged = this.serverCopy.isRememberedVersion(currentVersion)
-    // Set this only after the comparison, which can take a while on a slow phone. With an earlier time, the check would already seem
-    // outdated.
+    // Set this only after the comparison, which can take a while on a slow phone. With an earlier time, `isChangeCheckOutdated` could already
+    // return true.
     this.lastCheckedAt = Date.now()
     if (isUnchanged) return true
 
@@ -421,6 +428,7 @@ export abstract class VoucherProtocol extends BaseEditor {
    * Repeats `ensureNoUnseenChanges` if the user took a while to answer a question, because colleagues may have saved changes in that time.
    */
   protected async ensureNoNewChangesAfterQuestion(): Promise<boolean> {
+    // a loop, because the check can ask a question, too
     while (this.selectId && this.isChangeCheckOutdated()) {
       const canContinue = await this.ensureNoUnseenChanges()
       if (!canContinue) return false
@@ -480,7 +488,8 @@ export abstract class VoucherProtocol extends BaseEditor {
    * chosen to approve, and can still stop the approval by returning false.
    */
   async showAuditLog(body: VoucherSaveBody, beforeApproval = async () => true): Promise<void> {
-    const decision = await openDialog(AuditLogs, { auditLogs: this.auditLogs, hasAudit: this.isNextAudit })
+    const { auditLogs, isNextAudit: canDecide } = this
+    const decision = await openDialog(AuditLogs, { auditLogs, hasAudit: canDecide })
     if (!decision) return
 
     const canSend = isRejection(decision) || (await beforeApproval())
@@ -501,6 +510,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     const isApproval = action === APPROVE && !isRejection(decision)
     this.rememberOutcome(reply, isApproval)
 
+    // without an id in the response, even a successful save may not have created the document
     const isConfirmedSuccess = reply && isSuccess(reply) && this.isSaveConfirmedByServer(reply, action)
     if (!isConfirmedSuccess) {
       await this.showErrorOrUnknownOutcome(reply, action)
@@ -514,25 +524,22 @@ export abstract class VoucherProtocol extends BaseEditor {
   private async handleSuccess(reply: SaveReply, action: DocumentAction): Promise<boolean> {
     const { voucher, asyncTaskId } = reply.content ?? {}
     this.setIdAndNumber(voucher)
-    if (!asyncTaskId) {
-      this.isCreationUnconfirmed = false
-      return this.finishSaveOrApproval(reply, action)
-    }
+    // if the server continues in the background, a new document without an id may not exist yet
+    this.isCreationUnconfirmed = Boolean(asyncTaskId) && !this.selectId
 
-    // the server continues in the background, so without an id, it's still unknown whether the document was created
-    this.isCreationUnconfirmed = !this.selectId
-    return this.waitAndShowTaskResult(asyncTaskId, action)
+    if (asyncTaskId) return this.waitAndShowTaskResult(asyncTaskId, action)
+    return this.finishSaveOrApproval(reply, action)
   }
 
   /** Remembers what later checks need to know about a save, an approval or a rejection that was just sent. */
   private rememberOutcome(reply: SaveReply | undefined, isApproval: boolean): void {
     // without a clear response, the server may still have approved the document, so only a reported failure rules that out
-    if (isApproval && !isFailure(reply)) this.hasUnconfirmedApproval = true
+    if (isApproval && !isFailure(reply)) this.isApprovalResultUnknown = true
     // no new check is needed right after a save, because the user knows what they have saved
     if (isSuccess(reply)) this.lastCheckedAt = Date.now()
   }
 
-  /** Sends the request for a save or an approval. Only a save contains the document: an approval applies to the version saved last. */
+  /** Sends a save, an approval or a rejection. Only a save contains the document: the others apply to the version that was saved last. */
   protected sendSaveOrApprovalRequest(
     action: DocumentAction,
     body: VoucherSaveBody,
@@ -569,7 +576,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     this.isCreationUnconfirmed = false
     this.selectId = String(voucher.id)
     this.form.id = this.selectId
-    // from the first save on, the user can't change the employee in charge, but can still add a missing one
+    // From the first save on, the user can't change the employee in charge (`purchaseId`), but can still add a missing one.
     this.isEmployeeMissing = !this.form.purchaseId
     if (voucher.no) this.form.no = voucher.no
   }
@@ -585,6 +592,7 @@ export abstract class VoucherProtocol extends BaseEditor {
       return false
     }
 
+    // even if the reload below fails, the document counts as saved
     this.updateEditorState('saved')
     if (exceptions) void this.exceptions.showChangedProducts(exceptions)
     const isLoaded = await this.init('saved')
@@ -606,6 +614,7 @@ export abstract class VoucherProtocol extends BaseEditor {
       // another save could create a duplicate
       toastFailure(this.unknownOutcomeMessage, 3000)
     } else {
+      // the document has an id, so another save can't create a duplicate
       showFailure(reply, '未收到保存结果', 3000)
     }
   }
@@ -615,8 +624,8 @@ export abstract class VoucherProtocol extends BaseEditor {
     const { checksums: checksumsBeforeReload } = this.serverCopy
     await this.reloadAndShowDocumentState()
 
-    // The reloaded version can contain changes by a colleague, which the user hasn't noticed yet. So compare with the version before the
-    // reload again: the user is then told about these changes before the next approval.
+    // The reloaded version can contain a colleague's changes that the user hasn't noticed. Remember the version before the reload instead, so
+    // that the next approval finds these changes and tells the user.
     const canApproveAgain = !this.isLockedState(this.form)
     if (checksumsBeforeReload && canApproveAgain) this.serverCopy.checksums = checksumsBeforeReload
   }
@@ -651,17 +660,15 @@ export abstract class VoucherProtocol extends BaseEditor {
       return
     }
 
-    // a recalled document can be edited, even if the user has opened it only to view
+    // A recalled document can be edited, even if the user has opened it only to view. Set this before the reload, which updates the editor's
+    // state.
     const wasOpenedToView = this.isViewingOnly
     this.isViewingOnly = false
     await this.reloadAndShowDocumentState('recalled')
 
-    // if the response was lost, the state of the reloaded document tells whether it was recalled
+    // if the request was lost, the document is still rejected, and stays read-only
     const isStillRejected = this.form.state === 'REJECT'
-    if (isStillRejected) {
-      this.isViewingOnly = wasOpenedToView
-      this.updateEditorState('saved')
-    }
+    if (isStillRejected) this.isViewingOnly = wasOpenedToView
   }
 
   /**
@@ -675,7 +682,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     return rejections.pop()?.refuseReason
   }
 
-  /** Reloads the document after an approval or a recall, and tells the user in which state it is now. */
+  /** Reloads the document after an approval or a recall. Tells the user in which state it is now, or that the request was lost. */
   private async reloadAndShowDocumentState(event?: EditorEvent): Promise<void> {
     const decisionCount = this.auditLogs.length
     const isLoaded = await this.init(event)
@@ -695,14 +702,16 @@ export abstract class VoucherProtocol extends BaseEditor {
    * then probably a colleague's, so `onServerTaskSuccess` doesn't run.
    */
   private async waitAndShowTaskResult(taskId: string, action: DocumentAction, isOwnTask = true): Promise<boolean> {
-    // `auditConfirm` is only for approvals without a server task: `onServerTaskSuccess` runs instead. Without this line, the header from
-    // the task's result would trigger both.
-    this.hasUnconfirmedApproval = false
+    // prevents `setHeader` from running `auditConfirm`: after a server task, `onServerTaskSuccess` runs instead
+    this.isApprovalResultUnknown = false
     const progress = await this.waitForServerTask(taskId)
     return !this.isScreenClosed && this.auditClose(progress, action, isOwnTask)
   }
 
-  /** Handles the end of a server task. Returns true if the task has saved or approved the document and the screen shows the result. */
+  /**
+   * Handles the result of a server task. Returns true if the task has saved or approved the document, and the screen now shows that version.
+   * Some results close the screen instead.
+   */
   protected async auditClose(
     progress: TaskProgress | undefined,
     action: DocumentAction,
@@ -716,9 +725,9 @@ export abstract class VoucherProtocol extends BaseEditor {
       return false
     }
 
-    const order = flattenEnums(progress?.order ?? {})
-    this.setIdAndNumber(order)
-    if (hasSucceeded && this.selectId) return this.showSuccessfulTask(progress, order, action, isOwnTask)
+    const returnedHeader = flattenEnums(progress?.order ?? {})
+    this.setIdAndNumber(returnedHeader)
+    if (hasSucceeded && this.selectId) return this.showSuccessfulTask(progress, returnedHeader, action, isOwnTask)
 
     if (progress?.code === TASK_FAILED) {
       this.prepareNextAttempt(action)
@@ -738,6 +747,7 @@ export abstract class VoucherProtocol extends BaseEditor {
   /** Runs if it's unknown whether a server task has saved or approved the document, or if a new document has no id afterwards. */
   private async handleUnknownTaskResult(action: DocumentAction): Promise<void> {
     if (!this.selectId) {
+      // the next save then asks first, because it could create a duplicate
       this.isCreationUnconfirmed = true
     } else if (action === SAVE) {
       // the save may have failed, so keep the changes as unsaved: the user can then save again
@@ -749,18 +759,19 @@ export abstract class VoucherProtocol extends BaseEditor {
   }
 
   /**
-   * Shows the document that a server task has saved or approved. `order` is the header from the task's result. Returns false if the
-   * document can't be reloaded.
+   * Shows the document that a server task has saved or approved. `returnedHeader` comes from the task's result. Returns false if the document
+   * can't be reloaded.
    */
   private async showSuccessfulTask(
     progress: TaskProgress,
-    order: VoucherHeader,
+    returnedHeader: VoucherHeader,
     action: DocumentAction,
     isOwnTask: boolean,
   ): Promise<boolean> {
     // fields that are missing in the task's result keep their values
-    const returnedFields = Object.entries(order).filter(([, value]) => value != null)
+    const returnedFields = Object.entries(returnedHeader).filter(([, value]) => value != null)
     this.setHeader({ ...this.form, ...Object.fromEntries(returnedFields) })
+    // even if the reload below fails, the document counts as saved
     this.updateEditorState('taskEnded')
 
     // Who approves next isn't part of the task's result, so reload the document. A closed document needs no reload, because nobody has to

@@ -191,7 +191,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     const prices = { price: getExactPrice(line), referPrice, discount }
     return isMissing(pointVal) ? prices : { ...prices, pointType, pointVal }
   })
-  protected override isAgreedPriceNeeded() {
+  protected override canEditingChangePrice() {
     return this.currentPricePlan?.type === 'LADDER'
   }
   /** Makes all lines keep their prices if the server doesn't say which lines come from the source documents. */
