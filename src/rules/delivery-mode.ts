@@ -4,10 +4,10 @@ import { getPurchasePrice } from './price-basis'
 
 /** The delivery modes: a store gets or returns products through a distribution centre, or deals with the supplier itself. */
 export const BY_CENTRE = 1
-export const BY_STORE = 2
+export const BY_SUPPLIER = 2
 export const deliveryModes = [
   { value: BY_CENTRE, text: '统一配送' },
-  { value: BY_STORE, text: '门店自采' },
+  { value: BY_SUPPLIER, text: '门店自采' },
 ] as const
 
 /** Returns the delivery mode with this value. Returns undefined for 3, which means that both modes are possible. */

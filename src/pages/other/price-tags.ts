@@ -37,15 +37,15 @@ const priceFieldPattern = /^(price[1-5]?|vipPrice|specialPrice|count[1-5])$/
 
 /** Returns the commands that print one element of a label: a barcode, a price or another text. */
 function createElementPrintCommands(element: TagElement, line: GoodsLine): string[] {
-  const { code: field, pleft, ptop } = element
+  const { code: field, isCode: isBarcode, codeType: barcodeType, codeHeight: barcodeHeight, pleft, ptop } = element
   const value = line[field as keyof GoodsLine]
   // positions are rounded to 0.01 mm
   const position = `${toDots(pleft, 2)},${toDots(ptop, 2)}`
 
-  if (element.isCode) {
+  if (isBarcode) {
     // the height of a barcode is rounded to whole millimetres
-    const height = toDots(element.codeHeight, 0)
-    return createBarcodeCommand({ position, type: element.codeType, height, codes: value })
+    const height = toDots(barcodeHeight, 0)
+    return createBarcodeCommand({ position, type: barcodeType, height, codes: value })
   }
 
   const isPrice = priceFieldPattern.test(field)

@@ -175,7 +175,8 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
   override async toControl(operation: LineOperation): Promise<void> {
     const { item: product, index } = operation
     // if the document already has a line for this product, a second line doesn't get the requested quantity again
-    const isFirstLineOfProduct = index === NEW_LINE && !this.isReport(product)
+    const hasLineForProduct = this.isReport(product)
+    const isFirstLineOfProduct = index === NEW_LINE && !hasLineForProduct
     const requestedLine = isFirstLineOfProduct ? await this.findRequestedLine(product) : undefined
     if (this.isScreenClosed) return
     if (!requestedLine) return super.toControl(operation)
@@ -204,7 +205,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
 
   /** Whether the user would lose changes if the lines were loaded from the requests again. */
   get wouldReloadLoseChanges(): boolean {
-    return !unchangedLists.has(this.tableData)
+    return !listsWithoutUserChanges.has(this.tableData)
   }
 
   override getLineColourClass(line: GoodsLine) {
@@ -221,9 +222,8 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
   }
 
   /**
-   * Returns whether to go on with a save. Before the first one, the user must confirm if products could be delivered twice:
-   * - One of the requests already has a delivery or return. It may be this document, if the response to an earlier save was lost.
-   * - Colleagues have started to process a request since the user chose it.
+   * Returns whether to go on with a save. Before the first one, asks the user if colleagues have processed one of the requests in the
+   * meantime, because the same products could then be delivered twice.
    */
   protected override async askAboutPossibleDuplicate() {
     const isFirstSave = !this.selectId
@@ -231,7 +231,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
 
     const { label, voucherType } = this.requestKind
     const descriptions = await describeUsedSourceDocuments(this.chosenRequests, voucherType, (request, { id }) =>
-      this.describeNewUsage(request, id),
+      this.describeProcessingSinceChoice(request, id),
     )
     if (this.isScreenClosed || !descriptions) return false
     if (descriptions.length === 0) return super.askAboutPossibleDuplicate()
@@ -249,8 +249,9 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
       this.processingStatusWhenChosen.set(idToString(request.id), getProcessingStatus(request))
     }
   }
-  /** Returns how a request has been used since the user chose it, or an empty string if it hasn't. */
-  private describeNewUsage(request: Partial<DocumentRow>, requestId: string): string {
+  /** Returns how far colleagues have processed a request since the user chose it, or an empty string if they haven't. */
+  private describeProcessingSinceChoice(request: Partial<DocumentRow>, requestId: string): string {
+    // this can be the user's own document, if the response to an earlier save was lost
     if (hasDeliveryOrReturn(request)) return `已有${this.title}`
 
     const status = getProcessingStatus(request)
@@ -263,16 +264,16 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
  * The lists of lines that the user hasn't changed since they were loaded from requests. Every change creates a new list, which isn't in
  * this set.
  */
-const unchangedLists = new WeakSet<readonly GoodsLine[]>()
+const listsWithoutUserChanges = new WeakSet<readonly GoodsLine[]>()
 
-/** Creates the document's lines from the lines of its requests, and adds them to `unchangedLists`. */
-function createUnchangedLines(
+/** Creates the document's lines from the lines of its requests. Remembers the new list, to notice later whether the user has changed it. */
+function createLinesFromRequests(
   requestLines: readonly GoodsLine[],
   { getLineFields }: StoreRequestKind,
   origin: DocumentOrigin,
 ): readonly GoodsLine[] {
   const lines = requestLines.map(line => ({ ...line, ...getLineFields(line, origin) }))
-  unchangedLists.add(lines)
+  listsWithoutUserChanges.add(lines)
   return lines
 }
 
@@ -301,7 +302,7 @@ async function createChangeFromStoreRequests(
   if (origin.isFromRequestList) Object.assign(header, pickFields(firstRequest, extraHeaderFields))
   header.applyVouchers = stringifySourceDocuments(requests)
 
-  return { header, lines: createUnchangedLines(requestLines, requestKind, origin) }
+  return { header, lines: createLinesFromRequests(requestLines, requestKind, origin) }
 }
 
 /** The header fields for the centre, the store and the store's warehouse. A delivery takes them over from its requests. */
@@ -341,6 +342,7 @@ export const createStoreRequestsRow = (requestKind: StoreRequestKind): HeaderRow
     getSources: ({ applyVouchers }) => parseSourceDocuments(applyVouchers),
     async chooseSourceDocuments(page) {
       const requests = await openStoreRequestPicker(page.form, requestKind)
+      // remember how far the requests are processed, so that a save only asks about later changes
       if (requests && page instanceof DeliveryEdit) page.rememberProcessingStatus(requests)
       return requests
     },
@@ -444,8 +446,8 @@ const centreWarehouseRow: HeaderRow = {
 }
 
 /**
- * Adds lines to the change that replaces the centre's warehouse. They are loaded from the requests again, because they contain the stock in
- * that warehouse. Returns undefined if the old warehouse has to stay, because loading fails.
+ * Adds lines to the change that replaces the centre's warehouse. They are loaded from the requests again, because each line contains the
+ * product's stock in that warehouse. Returns undefined if the old warehouse has to stay, because loading fails.
  */
 async function addLinesForNewWarehouse(
   change: DocumentChange,
@@ -464,7 +466,9 @@ async function addLinesForNewWarehouse(
     ...change,
     question: page.wouldReloadLoseChanges && '切换仓库会重新获取获取,并清除已选择库位,是否确认切换？',
     losesData: true,
-    lines: createUnchangedLines(requestLines, page.requestKind, { isFromRequestList: wasCreatedFromRequestList(page) }),
+    lines: createLinesFromRequests(requestLines, page.requestKind, {
+      isFromRequestList: wasCreatedFromRequestList(page),
+    }),
   }
 }
 

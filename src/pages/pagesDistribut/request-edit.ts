@@ -99,11 +99,12 @@ export abstract class RequestEdit extends DocumentEditMixin {
     const { loading } = scheme
     if (!loading) return true
 
-    const isLoaded = await loadWithSpinner('加载中', () => loading.then(() => true))
-    if (isLoaded) return !this.isScreenClosed
+    const hasArrived = await loadWithSpinner('加载中', () => loading.then(() => true))
+    if (hasArrived) return !this.isScreenClosed
 
-    // The user has cancelled, so don't make them wait for this response again. It no longer counts, because the copy doesn't receive it.
-    if (this.deliveryScheme === scheme) this.deliveryScheme = { ...scheme, loading: undefined }
+    // the user has cancelled, so don't make them wait for this response again, and ignore it if it still arrives
+    const isNewestRequest = this.deliveryScheme === scheme
+    if (isNewestRequest) this.deliveryScheme = { ...scheme, loading: undefined }
     return false
   }
 
@@ -173,7 +174,9 @@ async function fetchCanExceedLimit(query: RequestData): Promise<boolean | undefi
   const reply = await catchNoResponseError($http.get<{ scheme?: { settings?: string } }>(path, query))
   const settings = parseJson<Record<string, unknown>>(getContent(reply)?.scheme?.settings)
   if (!settings) return undefined
-  return Boolean(parseSettings(settings).validStockCountSubmitRequireOrder)
+  // despite its name, this setting doesn't limit the quantity: if it's on, the store can exceed the limit
+  const { validStockCountSubmitRequireOrder: canExceedLimit } = parseSettings(settings)
+  return Boolean(canExceedLimit)
 }
 
 /**

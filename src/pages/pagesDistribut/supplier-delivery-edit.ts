@@ -76,6 +76,7 @@ export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
     return {
       ...super.createLineForFetchedProduct(goods),
       price: findNonZeroPrice(goods.price, getPurchasePrice(goods)),
+      // the line has no quantity yet
       deliveryAmount: 0,
     }
   }

@@ -24,7 +24,7 @@ import {
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { openDialog } from '@/platform/dialogs'
 import { isMissing, LINE_AMOUNT_FIELDS, sum } from '@/rules/amounts'
-import { BY_CENTRE, BY_STORE, deliveryModes, findDeliveryMode, getDeliveryModeAndPrice } from '@/rules/delivery-mode'
+import { BY_CENTRE, BY_SUPPLIER, deliveryModes, findDeliveryMode, getDeliveryModeAndPrice } from '@/rules/delivery-mode'
 import { getPurchasePrice } from '@/rules/price-basis'
 import { chooseOption, SelectSupplier } from '@/select-model'
 
@@ -64,10 +64,9 @@ export abstract class CollectEdit extends DocumentEditMixin {
     const supplierPriceKind = super.priceKind(line)
     if (!line || !isForCentre(line)) return supplierPriceKind
 
-    // If a supplier can also deliver the product, the line may still contain the supplier's price. So hide it from users who may not see
-    // such prices.
-    const hasPrescribedMode = findDeliveryMode(line.deliveryMode) !== undefined
-    const canSupplierDeliver = !hasPrescribedMode
+    // If a supplier can deliver the product, too, the line may still contain the supplier's price. So if the user may not see such prices,
+    // return their kind, which hides the price.
+    const canSupplierDeliver = findDeliveryMode(line.deliveryMode) === undefined
     if (canSupplierDeliver && isPriceHidden(supplierPriceKind)) return supplierPriceKind
 
     return 'DELIVERY_PRICE'
@@ -123,7 +122,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   readonly title = '设定采集商品'
   override readonly shouldCalculateMissingCount = true
 
-  /** Sets the delivery mode and the price of a new line. An existing line gets the mode that its product prescribes, if there is one. */
+  /** Sets the delivery mode and the price of a new line. If the product prescribes a mode, every line gets that one. */
   override setInitialValues() {
     this.startLoadingDistributionCentres()
 
@@ -140,7 +139,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
 
   getNumberFields() {
     const { page, chosenDeliveryMode } = this
-    const isFromSupplier = chosenDeliveryMode?.value === BY_STORE
+    const isFromSupplier = chosenDeliveryMode?.value === BY_SUPPLIER
     const canEditPrice = isFromSupplier && Boolean(page.getSetting('UpdatePrice'))
     const canEditAmount = isFromSupplier && Boolean(page.getSetting('UpdateAmount'))
 
@@ -162,6 +161,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     const { goodMsg: line, chosenDeliveryMode } = this
     const productMode = findDeliveryMode(line.deliveryMode)
     const choices: LineText[] = [
+      // without a prescribed mode, both are possible
       { label: '供货模式', text: productMode?.text ?? '配送+自采' },
       {
         label: '本次模式',
@@ -184,7 +184,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
 
   protected override checkAndCorrectLineValues(): string | undefined {
     if (!this.chosenDeliveryMode) return '请选择采集配送模式'
-    const isMissingSupplier = this.chosenDeliveryMode.value === BY_STORE && !this.goodMsg.supplierName
+    const isMissingSupplier = this.chosenDeliveryMode.value === BY_SUPPLIER && !this.goodMsg.supplierName
     return isMissingSupplier ? '请选择供应商' : undefined
   }
 
@@ -205,8 +205,8 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   /** Changes the delivery mode. If the line had the new mode before, it gets back the supplier, price and typed values from that time. */
   private changeDeliveryMode(newMode: number): void {
     const { goodMsg: line } = this
-    // a new line without a delivery mode has the supplier's price, as in the mode `BY_STORE` (see `getDeliveryModeAndPrice`)
-    const oldMode = this.chosenDeliveryMode?.value ?? BY_STORE
+    // a new line without a delivery mode has the supplier's price (see `getDeliveryModeAndPrice`)
+    const oldMode = this.chosenDeliveryMode?.value ?? BY_SUPPLIER
     line.goodsDeliveryMode = newMode
     if (newMode === oldMode) return
 
@@ -237,7 +237,8 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   /**
    * Returns the fields for supplier and price that change when the line gets a delivery mode for the first time:
    * - A distribution centre charges the delivery price, if there is one. The supplier stays in the line.
-   * - For a supplier, the old price stays until the user chooses the supplier. It becomes 0 if the user may not be allowed to see it.
+   * - For a supplier, the old price stays until the user chooses the supplier. It can be a delivery price or a supplier's price, so it
+   *   becomes 0 if either kind is hidden from the user.
    */
   private getInitialSupplierAndPrice(deliveryMode: number): GoodsLine {
     const { deliveryPrice } = this.goodMsg

@@ -95,8 +95,8 @@ export const transferSaveChecks: readonly Check[] = [
 ]
 
 /**
- * Creates the read-only rows for the values from the transfer application: stores, warehouses and scheme. Only the warehouse of the user's
- * own store shows whether its locations are fixed or changing.
+ * Creates the rows for the values from the transfer application: stores, warehouses and scheme. `createRow` is `createReadOnlyRow` or a
+ * variant of it. Only the warehouse of the user's own store shows whether its locations are fixed or changing.
  */
 export const createStoreAndWarehouseRows = (createRow: typeof createReadOnlyRow, userSide: 'in' | 'out') => [
   createRow('调入机构', 'merchantName'),

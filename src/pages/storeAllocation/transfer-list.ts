@@ -35,21 +35,21 @@ const createStoreSearchFields = (first: StoreSide, second: StoreSide): SearchFie
   createStoreWarehouseField(second),
 ]
 
-/** Creates the search field for the second store. It offers the stores that trade with the one in the search value `firstStoreId`. */
-function createTradingPartnerField({ labelPrefix, storeKey }: StoreSide, firstStoreId: string): SearchField {
+/** Creates the search field for the second store. It offers the stores that trade with the first one, whose id is in `firstStoreIdKey`. */
+function createTradingPartnerField({ labelPrefix, storeKey }: StoreSide, firstStoreIdKey: string): SearchField {
   return createOrganisationField(
     `${labelPrefix}机构`,
-    { keyPrefix: storeKey, isHiddenWhenCollapsed: true, isEnabled: values => Boolean(values[firstStoreId]) },
+    { keyPrefix: storeKey, isHiddenWhenCollapsed: true, isEnabled: values => Boolean(values[firstStoreIdKey]) },
     // all pickers for organisations send `superiorOrg: 2`, but this query replaces the usual one
-    values => ({ superiorOrg: 2, searchable: { orgId: values[firstStoreId], hasTransfer: true } }),
+    values => ({ superiorOrg: 2, searchable: { orgId: values[firstStoreIdKey], hasTransfer: true } }),
   )
 }
 
 /** Creates the search field for a store's warehouse. The user chooses the store first. */
 function createStoreWarehouseField({ labelPrefix, storeKey, warehouseKey }: StoreSide): SearchField {
   const label = `${labelPrefix}仓库`
-  const storeId = `${storeKey}Id`
-  return createWarehouseField(label, { title: label, keyPrefix: warehouseKey }, storeId)
+  const storeIdKey = `${storeKey}Id`
+  return createWarehouseField(label, { title: label, keyPrefix: warehouseKey }, storeIdKey)
 }
 
 export const incomingTransferSearchFields = createStoreSearchFields(receivingSide, sendingSide)

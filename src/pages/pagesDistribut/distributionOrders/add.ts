@@ -64,6 +64,7 @@ export default class DistributionOrder extends DeliveryEdit {
       merchantId: form.centreId,
       warehouseId: form.centreWarehouseId,
       locationManage: form.centreLocationManage,
+      // a loaded delivery has this setting of the centre's warehouse in `hasBatch`
       hasBatch: form.centreHasBatch ?? form.hasBatch,
       warehouseBatchOutWay: form.centreWarehouseBatchOutWay,
     }

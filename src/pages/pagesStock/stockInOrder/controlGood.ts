@@ -36,6 +36,7 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
       createQuantityField('赠送数量', 'giftCount'),
       createPriceField('采购单价', 'price', { isEditable: Boolean(canEdit && storeInOrderUpdatePrice) }),
       createAmountField('金额小计', 'amount', { isEditable: Boolean(canEdit && storeInOrderUpdateAmount) }),
+      // retail prices have two decimals, like amounts
       createAmountField('原零售价', 'salePrice', { priceKind: null }),
       createAmountField('现零售价', 'salePrice2', { isEditable: true, priceKind: null }),
     ]
@@ -86,7 +87,7 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
     const { goodMsg: line } = this
     line.price = line.oldPrice
 
-    // if the user has typed the amount before the price, only `earlierTypedValues` contains it
+    // typing the price has removed the typed amount from `typedValues`, but `earlierTypedValues` still contains it
     const { amount: typedAmount } = { ...this.earlierTypedValues, ...this.typedValues }
     if (toNumber(typedAmount) > 0) {
       line.amount = typedAmount

@@ -1,7 +1,7 @@
 import { isIdSet } from '@/common/ids'
 import type { GoodsLine } from '@/common/voucher'
 import { type Check, requireField } from '@/documents/editor/checks'
-import { BY_STORE, findDeliveryMode } from '@/rules/delivery-mode'
+import { BY_SUPPLIER, findDeliveryMode } from '@/rules/delivery-mode'
 import { CollectEdit, createCommonHeaderRows } from '../collect-edit'
 
 /** The editor in which an organisation lists the products that it wants to return from one of its warehouses. */
@@ -26,7 +26,7 @@ export default class StockOutSumOrder extends CollectEdit {
   }
 
   protected override validateLine(line: GoodsLine) {
-    const isForSupplier = findDeliveryMode(line.goodsDeliveryMode)?.value === BY_STORE
+    const isForSupplier = findDeliveryMode(line.goodsDeliveryMode)?.value === BY_SUPPLIER
     const isMissingSupplier = isForSupplier && !isIdSet(line.supplierId)
     return isMissingSupplier ? '当前商品未选择供应商' : undefined
   }

@@ -98,7 +98,8 @@ export default class SalePickUp extends DocumentEditMixin {
     const isOtherCode = !isSameId(pickUpCode, previousCode)
     if (isOtherCode) {
       // if the user typed a remark before looking up the first code, the remark is about this sale, so keep it
-      const typedRemark = previousCode ? '' : remark
+      const isFirstCode = !previousCode
+      const typedRemark = isFirstCode ? remark : ''
       Object.assign(header, { id: '', no: '', state: 'NOAUDIT', remark: typedRemark || sale.order.remark })
     }
 
@@ -186,7 +187,9 @@ async function loadSale(merchantId: string | undefined, pickUpCode: string): Pro
 
   const { order, details } = found
   if (order && details?.length) return { order, details }
-  toastFailure(details ? `未查询到商品：${pickUpCode}` : '查询失败')
+
+  const isResponseIncomplete = !details
+  toastFailure(isResponseIncomplete ? '查询失败' : `未查询到商品：${pickUpCode}`)
   return undefined
 }
 

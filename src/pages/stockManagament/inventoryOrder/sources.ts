@@ -60,7 +60,7 @@ export const countPlanRow = createSourceDocumentsRow({
       isDisabled: row => !canChooseCountPlan(row),
     }),
   /**
-   * Returns the change that assigns the count to the plan. The lines stay, but if the plan is for another warehouse, they lose their
+   * Returns the change that assigns the document to the plan. The lines stay, but if the plan is for another warehouse, they lose their
    * locations.
    */
   async loadContentFromSourceDocuments([plan], page) {
@@ -69,7 +69,7 @@ export const countPlanRow = createSourceDocumentsRow({
     const lines = removeLocationsInOldWarehouse(page, oldWarehouseId, warehouseId)
     const lostValues = describeLostLocationsAndBatches(page, lines)
 
-    // ask whether the lines that the user has already entered should count for the plan's warehouse
+    // ask whether the lines that the user has already entered belong to the plan's warehouse
     const isOtherWarehouse = Boolean(oldWarehouseId) && !isSameId(oldWarehouseId, warehouseId)
     const shouldAsk = isOtherWarehouse && lines.length > 0
     const lossWarning = lostValues && `，已选择的${lostValues}会清除`
@@ -82,7 +82,7 @@ export const countPlanRow = createSourceDocumentsRow({
   },
 })
 
-/** Returns the header fields that a count gets from its plan. */
+/** Returns the header fields that a document gets from its count plan. */
 function createHeaderFromCountPlan(plan: DocumentRow): Partial<VoucherHeader> {
   const { planType, planRange, warehouseId = '', warehouseName = '', locationManage, hasBatch, batchOutWay } = plan
   return {

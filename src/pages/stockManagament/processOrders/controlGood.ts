@@ -69,6 +69,7 @@ export class MaterialPopup extends PricedPopup<ProductProcessing> {
       stockCount,
       stockCost,
       price: stockCost,
+      // the amount for the new price is calculated when the user confirms the line
       amount: undefined,
     })
   }

@@ -140,6 +140,7 @@ export default class StockAdjustment extends DocumentEditMixin {
         details: content.detailList?.map(convertFromServerLine),
         optionData: { storeOrderTypes },
         orderPrefix: content.orderPrefix,
+        // products that have changed in the catalogue
         exceptionDetails: content.changeData,
         taskId: content.taskId,
       },

@@ -95,8 +95,8 @@ export default class WarehouseTransfer extends StockOutEdit {
   }
 
   /**
-   * Renames the location fields. In a product from the catalogue, `locationId` is the location in the receiving warehouse. In a line, that
-   * is `inLocationId`.
+   * Creates the line for a product. The location fields get other names: in a product from the catalogue, `locationId` is the location in
+   * the receiving warehouse, but in a line, it's the one in the sending warehouse.
    */
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
     const { locationId, locationName, locationNo, outLocationId, outLocationName, outLocationNo } = item

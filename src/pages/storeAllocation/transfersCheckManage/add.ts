@@ -43,11 +43,14 @@ export default class TransferAcceptance extends AcceptanceEdit {
   readonly headerChecks = transferHeaderChecks.filter(({ field }) => field !== 'schemeId')
   readonly saveChecks = transferSaveChecks.filter(({ field }) => field !== 'schemeId')
 
-  /** Fills in the accepted quantities and amounts that the loaded lines don't contain yet. */
+  /** Prepares the loaded document for the acceptance. */
   protected override initFormTable({ settings }: VoucherLoadReply) {
     // if the settings no longer have any kinds of expense, ignore those that were saved with the document
     if (settings && !parseSettings(settings).costList?.length) this.settingForm.costList = undefined
-
+    this.fillInAcceptedQuantities()
+  }
+  /** Fills in the accepted quantities and amounts that the loaded lines don't contain yet. */
+  private fillInAcceptedQuantities() {
     const { hasAcceptedQuantities } = this
     this.tableData = this.tableData.map(line => {
       // a new acceptance starts with the sent quantities, because usually everything has arrived
@@ -81,8 +84,9 @@ export default class TransferAcceptance extends AcceptanceEdit {
   }
 
   /**
-   * Asks for confirmation before an approval if some products haven't arrived. Their lines stay, because they are part of the sender's
-   * document. If nothing has arrived, the document can't be saved, because the sent quantities would reappear when it is opened again.
+   * Asks for confirmation before an approval if some products haven't arrived. Although the question speaks of filtering, their lines stay,
+   * because they are part of the sender's document. If nothing has arrived, the document can't be saved, because the sent quantities would
+   * reappear when it is opened again.
    */
   protected override async confirmSave({ details }: VoucherSaveBody, action: DocumentAction) {
     const arrivedLines = details.filter(line => getAcceptedCount(line) > 0)
@@ -137,15 +141,15 @@ function distributeExpenses(lines: readonly GoodsLine[], expenses: number): Good
   const expensePerUnit = totalCount > 0 ? $calculate.chu(expenses, totalCount) : 0
 
   return lines.map(line => {
-    const confirmCount = getAcceptedCount(line)
-    const payPrice = confirmCount > 0 ? expensePerUnit : 0
-    const payTotalAmount = $calculate.cheng(payPrice, confirmCount)
+    const acceptedCount = getAcceptedCount(line)
+    const lineExpensePerUnit = acceptedCount > 0 ? expensePerUnit : 0
+    const lineExpense = $calculate.cheng(lineExpensePerUnit, acceptedCount)
     return {
       ...line,
-      payPrice,
-      payTotalAmount,
-      costPrice: $calculate.jia(payPrice, line.price),
-      costTotalAmount: $calculate.jia(payTotalAmount, getAcceptedAmount(line)),
+      payPrice: lineExpensePerUnit,
+      payTotalAmount: lineExpense,
+      costPrice: $calculate.jia(lineExpensePerUnit, line.price),
+      costTotalAmount: $calculate.jia(lineExpense, getAcceptedAmount(line)),
     }
   })
 }
@@ -168,6 +172,7 @@ class AcceptedQuantityPopup extends AcceptancePopup<TransferAcceptance> {
       createQuantityField('申请数量', 'applyCount', { isEditable: false }),
       createQuantityField('配送数量', 'count', { isEditable: false }),
       createQuantityField('验收数量', 'confirmCount', { isEditable: Boolean(branchTransferAcceptUpdateConfirmCount) }),
+      // the fields called 合计 contain quantities in base units
       createQuantityField('要货数量合计', 'applyTotalCount', { isEditable: false }),
       createQuantityField('配送数量合计', 'totalCount', {
         isEditable: false,

@@ -67,6 +67,7 @@ function getPriceInTransferApplication({ applyCount: count, applyAmount: amount,
   const isUnchanged = calculateAmount(count, price) === money(amount)
   if (isUnchanged) return price
 
+  // a price with four decimals, or with eight if quantity × price would otherwise differ from the amount
   const roundedPrice = calculateUnitPrice(amount, count)
   return getExactPrice({ count, amount, price: roundedPrice })
 }
@@ -123,7 +124,7 @@ export default class TransferDelivery extends TransferEdit {
     return super.draftName || this.form.applyVoucherNo
   }
 
-  /** Loads the delivery. If the user has opened the editor from a transfer application, a new delivery is filled in from it. */
+  /** Loads the delivery. If the user has opened the editor from a transfer application, shows the delivery for it, new or existing. */
   override async init(event?: EditorEvent): Promise<boolean> {
     const loaded = await super.init(event)
 
@@ -145,6 +146,7 @@ export default class TransferDelivery extends TransferEdit {
     const hasDelivery = warnAboutExistingDelivery(application)
     if (!hasDelivery) return this.apply(getChangesForTransferApplication(application))
 
+    // load the existing delivery as if the user had opened it from the list
     this.selectId = String(application.header.deliverVoucherId)
     return super.init('opened')
   }
@@ -161,7 +163,8 @@ export default class TransferDelivery extends TransferEdit {
 
     // if the response to an earlier save was lost, the existing delivery can be the user's own
     if (this.isCreationUnconfirmed) return this.askToUpdateExistingDelivery(application, voucher)
-    return !warnAboutExistingDelivery(application)
+    const hasDelivery = warnAboutExistingDelivery(application)
+    return !hasDelivery
   }
   /**
    * If the transfer application already has a delivery, asks whether the save should update that one instead of creating another. Returns
@@ -173,7 +176,7 @@ export default class TransferDelivery extends TransferEdit {
     const isConfirmed = await askToContinueEditing(message)
     if (!isConfirmed) return false
 
-    // both the editor and the request now refer to the existing delivery
+    // from now on, both the editor and the data to send refer to the existing delivery
     const { deliverVoucherId: id, deliverVoucherNo: no } = application.header
     this.setIdAndNumber({ id, no })
     Object.assign(voucher, { id, no })
@@ -322,6 +325,7 @@ class DeliveryReview extends TransferDelivery {
     return {
       state,
       orderTime: new DateHelper(orderTime).format('YYYY-MM-DD 00:00:00'),
+      // this field is only for deliveries from a distribution centre
       applyVouchers: [],
       confirmAmount: sum(this.tableData, getAcceptedAmount),
     }

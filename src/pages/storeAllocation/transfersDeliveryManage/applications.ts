@@ -79,7 +79,7 @@ export function getChangesForTransferApplication(application: LoadedTransferAppl
       index,
       applyCount: line.count,
       applyAmount: line.amount,
-      // in a delivery, `stockCount` is the quantity in base units; in a transfer application, it can be the stock, so don't copy it
+      // in a delivery, `stockCount` isn't the stock, but the quantity in base units
       stockCount: toBaseUnits(line.count, line.ratio),
       outStockCount: line.realOutStockCount,
       outStockCost: line.realStockCost,
@@ -100,7 +100,10 @@ export const createTransferApplicationRow = (isEnabled: HeaderRow['isEnabled']):
     chooseSourceDocuments: openTransferApplicationPicker,
     async loadContentFromSourceDocuments([row], { selectId }) {
       const application = await loadTransferApplication(row)
-      if (!application || warnAboutExistingDelivery(application, selectId)) return undefined
+      if (!application) return undefined
+      const hasOtherDelivery = warnAboutExistingDelivery(application, selectId)
+      if (hasOtherDelivery) return undefined
+
       // the user has already confirmed the choice in the picker
       return { question: false, ...getChangesForTransferApplication(application) }
     },
@@ -136,9 +139,10 @@ async function confirmTransferApplication(
   { applyVoucherId }: VoucherHeader,
   hasLines: boolean,
 ): Promise<boolean> {
-  // Choosing the same application again changes nothing, so don't ask. But if the delivery has no lines, this loads the application again.
+  // Choosing the same application again only replaces the content if there are no lines: it is then loaded again.
   const isCurrentChoice = application !== undefined && isSameId(application.id, applyVoucherId)
-  if (isCurrentChoice && hasLines) return true
+  const changesNothing = isCurrentChoice && hasLines
+  if (changesNothing) return true
 
   return ask('切换调拨申请单会切换当前单据信息，是否确定切换？', { isDestructive: hasLines })
 }
