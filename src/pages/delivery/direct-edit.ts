@@ -183,10 +183,10 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
     if (isLineFreeOfCharge(this.operation.item)) this.goodMsg.amount = 0
   }
 
-  /** Returns the fields for quantity, price and amount. Two settings, one for price and one for amount, decide which the user can edit. */
   getNumberFields() {
     const { direction, settingForm } = this.page
     const { actionName, priceLabel, settingPrefix } = direction
+    // the settings are called `directRefundUpdatePrice`, for example
     const canTypePrice = Boolean(settingForm[`${settingPrefix}UpdatePrice`])
     const canTypeAmount = Boolean(settingForm[`${settingPrefix}UpdateAmount`])
     return [

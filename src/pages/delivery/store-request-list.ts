@@ -20,7 +20,7 @@ const states: readonly ListState[] = [
 
 interface RequestKind {
   /** "要货" (request for a delivery) or "退货" (request for a return). */
-  word: string
+  actionName: string
   voucherType: string
   /** The path of the editor in which the store created its request. The distribution centre can only view the request there. */
   requestPath: string
@@ -38,8 +38,8 @@ function isBeingProcessed(row: DocumentRow, processingField?: keyof DocumentRow)
 }
 
 /** Returns the fields for searching the stores' requests: those for deliveries with some changes, but without the centre's warehouse. */
-function createRequestSearchFields(word: string): SearchField[] {
-  const deliveryFields = createDeliverySearchFields(word, enabledOnlyOptions)
+function createRequestSearchFields(actionName: string): SearchField[] {
+  const deliveryFields = createDeliverySearchFields(actionName, enabledOnlyOptions)
   const requestFields = deliveryFields.filter(({ idKey }) => idKey !== 'centreWarehouseId')
   return requestFields.map(field => {
     // in this list, the collapsed panel shows the centre, too
@@ -52,7 +52,7 @@ function createRequestSearchFields(word: string): SearchField[] {
 
 /** Creates the list in which a distribution centre processes the approved requests of stores. Each request can be processed only once. */
 export const createStoreRequestList = ({
-  word,
+  actionName,
   voucherType,
   requestPath,
   answerPath,
@@ -60,20 +60,23 @@ export const createStoreRequestList = ({
   processingField,
 }: RequestKind) =>
   ({
-    title: `${word}申请处理`,
+    title: `${actionName}申请处理`,
     voucherType,
     priceKind: 'DELIVERY_PRICE',
     permissionPrefix: 'requireGoodsHandle:',
     // only stores create requests, so this list has no button for that
     createPermission: null,
     filters: { timeType: 'check', type: 'DELIVERY', state: 'AUDIT' },
-    fields: [...createRequestSearchFields(word), createOptionField('配送状态', states, { keyPrefix: 'deliveryState' })],
+    fields: [
+      ...createRequestSearchFields(actionName),
+      createOptionField('配送状态', states, { keyPrefix: 'deliveryState' }),
+    ],
     states,
     stateKey: 'deliveryState',
     statePlaceholder: null,
     rows: [
       createTextCardRow('配送中心', 'centreName'),
-      createOrganisationCardRow(`${word}门店`),
+      createOrganisationCardRow(`${actionName}门店`),
       createQuantityAmountCardRow(),
       ...rows,
     ],

@@ -94,8 +94,8 @@ export class Login extends ReactiveObject {
   }
 
   /**
-   * Updates `hasStoredPassword` after an input in the password field. A stored password must never be made visible, and it isn't always the
-   * app that fills one in: a password manager can do so, too, and an undo can bring one back.
+   * Updates `hasStoredPassword` after an input in the password field. A stored password must never be made visible, whether the app, a
+   * password manager or an undo has put it into the field.
    */
   handlePasswordInput({ inputType, data, isTrusted }: Pick<InputEvent, 'inputType' | 'data' | 'isTrusted'>): void {
     // Events from password managers have no `inputType`. Those that Vue creates at the end of an IME composition have none either, but they

@@ -52,8 +52,8 @@ const clamp = (least: number, value: number, most: number) => Math.max(least, Ma
 
 /**
  * Limits the horizontal or vertical position of an element. The element may extend beyond an edge of the label, but a part of it must stay
- * on the label. It covers the area from `position + start` to `position + end`. `start` is negative if the element is rotated, and extends
- * to the left of its position or above it.
+ * on the label. It covers the area from `position + start` to `position + end`. `start` is negative if a rotated element extends to the
+ * left of its position or above it.
  */
 function limitPosition(position: number, start: number, end: number, labelSize: number): number {
   const minVisibleSize = Math.min(TOUCH_TOLERANCE, (end - start) / 2)

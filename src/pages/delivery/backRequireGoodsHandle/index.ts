@@ -1,7 +1,7 @@
 import { createStoreRequestList } from '../store-request-list'
 
 export default createStoreRequestList({
-  word: '退货',
+  actionName: '退货',
   voucherType: 'SL_REFUND_APPLY',
   requestPath: '/pages/pagesDistribut/backRequireGood/add',
   answerPath: '/pages/pagesDistribut/backDistributionOrders/add',

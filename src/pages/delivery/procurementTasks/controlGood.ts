@@ -170,7 +170,7 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     const kilogramsPerUnit = getKilogramsPerUnit(this.goodMsg.unit)
     const tareWeight = kilogramsPerUnit ? roundHalfUp($calculate.chu(container.weight, kilogramsPerUnit), 4) : 0
 
-    // The default weight is only meant for loose products. It is a number, so `===` is never true for a typed weight, which is a string.
+    // The default weight only applies to loose products. A typed weight is a string, so it never equals the default, which is a number.
     const hasDefaultWeight = this.goodMsg.grossWeight === this.defaultQuantityPerContainer
     if (this.isBoughtLoose && hasDefaultWeight) this.resetWeightAndPrice()
 

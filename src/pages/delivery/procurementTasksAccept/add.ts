@@ -78,6 +78,7 @@ const tasksRow = createSourceDocumentsRow({
   getSources: ({ purchaseTaskVouchers }) => parsePurchaseTasks(purchaseTaskVouchers),
   isEnabled: page => !page.selectId,
   chooseSourceDocuments: ({ form }) => choosePurchaseTasks(form, parsePurchaseTasks(form.purchaseTaskVouchers)),
+  /** Loads the products of the chosen tasks. They replace the document's lines, once the user has confirmed `question`. */
   async loadContentFromSourceDocuments(tasks, { tableData }): Promise<DocumentChange | undefined> {
     // all tasks have the same organisation and warehouse, so take them from the first one
     const [firstTask] = tasks
@@ -88,7 +89,6 @@ const tasksRow = createSourceDocumentsRow({
     ])
     if (!Array.isArray(lines)) return undefined
 
-    // if the user has already accepted products, they are asked before the new lines replace the old ones
     const hasLinesToLose = tableData.some(hasAcceptedQuantity)
     const { merchantId, merchantName, warehouseId, warehouseName, locationManage } = firstTask
     return {

@@ -2,7 +2,7 @@ import { pickingStateRow } from '../picking-progress'
 import { createStoreRequestList } from '../store-request-list'
 
 export default createStoreRequestList({
-  word: '要货',
+  actionName: '要货',
   voucherType: 'SL_REQUIRE_APPLY',
   requestPath: '/pages/pagesDistribut/LSrequireGood/add',
   answerPath: '/pages/pagesDistribut/distributionOrders/add',
