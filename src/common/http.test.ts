@@ -12,9 +12,9 @@ import {
   loadWithSpinner,
   NoResponseError,
   showFailure,
-  successBy200,
-  successByContent,
-  successByFlag,
+  treatContentAsSuccess,
+  treatStatus200AsSuccess,
+  trustSuccessField,
 } from './http'
 
 const server = vi.fn<typeof fetch>()
@@ -242,16 +242,16 @@ test.each([
 })
 
 test.each([
-  { reply: { status: 200, success: true }, judged: successBy200, done: true },
-  { reply: { status: 2000, success: true }, judged: successBy200, done: true },
-  { reply: { status: 200, success: true }, judged: successByFlag, done: true },
-  { reply: { status: 2000 }, judged: successByFlag, done: true },
-  { reply: { status: 2000, success: false, content: 'A1' }, judged: successByFlag, done: false },
-  { reply: { status: 500, content: 'A1' }, judged: successByFlag, done: false },
-  { reply: { status: 500, content: 'A1' }, judged: successByContent, done: true },
-  { reply: { status: 2000, success: false, content: 'A1' }, judged: successByContent, done: false },
-  { reply: { status: 500, success: true }, judged: successByContent, done: false },
-  { reply: { status: 200, success: true }, judged: successByContent, done: true },
+  { reply: { status: 200, success: true }, judged: treatStatus200AsSuccess, done: true },
+  { reply: { status: 2000, success: true }, judged: treatStatus200AsSuccess, done: true },
+  { reply: { status: 200, success: true }, judged: trustSuccessField, done: true },
+  { reply: { status: 2000 }, judged: trustSuccessField, done: true },
+  { reply: { status: 2000, success: false, content: 'A1' }, judged: trustSuccessField, done: false },
+  { reply: { status: 500, content: 'A1' }, judged: trustSuccessField, done: false },
+  { reply: { status: 500, content: 'A1' }, judged: treatContentAsSuccess, done: true },
+  { reply: { status: 2000, success: false, content: 'A1' }, judged: treatContentAsSuccess, done: false },
+  { reply: { status: 500, success: true }, judged: treatContentAsSuccess, done: false },
+  { reply: { status: 200, success: true }, judged: treatContentAsSuccess, done: true },
 ])('$reply is a success according to $judged.name: $done', async ({ reply, judged, done }) => {
   answer(JSON.stringify(reply))
   expect(isSuccess(await judged($http.get('x')))).toBe(done)

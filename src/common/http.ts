@@ -61,27 +61,29 @@ function createSessionHeaders() {
   }
 }
 
-/** Ends the session of `token`, because the server has reported that it has expired. Opens the sign-in screen, unless it's already open. */
+/**
+ * Ends the session of `token`, because the server has reported that it has expired:
+ * - Usually, the sign-in screen opens, and a message tells the user why. The caller's message about its failed request is hidden.
+ * - If the session has already ended, the user knows that, so only the caller's message is hidden.
+ * - If the user is signing in, the screen keeps what they have typed, and the caller shows why the sign-in failed.
+ */
 function endExpiredSession(token: string): void {
   const isSigningIn = currentScreen()?.path === SIGN_IN_PATH
-  // Without a token, there is no session to end: the server has rejected the sign-in, and the caller shows the reason.
-  if (isSigningIn && token === '') return
+  const hasNoSession = isSigningIn && token === ''
+  if (hasNoSession) return
 
   const hasAlreadyEnded = storage.get('token') !== token
   if (hasAlreadyEnded) {
-    // The user already knows that, so hide the caller's message about its failed request.
     suppressToasts()
     return
   }
 
   clearSession()
-  // The expired token is left over from the last time the app was open, and the user is already signing in again. So keep what they have
-  // typed, and let the caller show why the sign-in failed.
+  // the expired token was left over from the last time the app was open
   if (isSigningIn) return
 
   void relaunch(SIGN_IN_PATH)
   toast('登录已失效，请重新登录', 3000)
-  // The message above explains why the request has failed, so hide the caller's own message.
   suppressToasts()
 }
 
@@ -102,8 +104,8 @@ const pendingAddresses = new Set<string>()
 
 /** Sends a request and returns the text of the response. Rejects if no response arrives in time. */
 async function fetchText(address: string, init: RequestInit): Promise<string> {
-  // While the same request is pending, the browser can hold back this one for up to 20 seconds, to answer both with one response. That
-  // response may be lost, so this request bypasses the cache. For a server on another host, this costs a CORS preflight request.
+  // Bypass the cache while the same request is pending. Otherwise, the browser can hold back this one for up to 20 seconds to answer both
+  // with one response, which may be lost. For a server on another host, bypassing the cache costs a CORS preflight request.
   const isSameRequestPending = pendingAddresses.has(address)
   const cache = isSameRequestPending ? 'no-store' : 'default'
 
@@ -125,11 +127,10 @@ export const HttpClient = {
 
   /**
    * Sends a request and returns the server's response. In other cases:
-   * - If no response arrives, the user sees a message, and a `NoResponseError` is thrown.
-   * - If the response doesn't come from the server, the result only contains an error message, which the caller shows.
+   * - If no response arrives, a `NoResponseError` is thrown. The user sees a message, unless they have cancelled the wait.
+   * - If the response doesn't come from the server, the result only contains an error message, which the caller shows. If the user has
+   *   cancelled the wait, a `NoResponseError` is thrown instead.
    * - If another window has signed in or out, nothing is sent, and a `NoResponseError` is thrown.
-   *
-   * If the user has cancelled the wait, the first two cases both throw the error without a message.
    */
   async sendRequest<T>(address: string, init: RequestInit): Promise<ResponseEnvelope<T>> {
     if (!ensureSessionIsCurrent()) throw new NoResponseError()
@@ -214,27 +215,28 @@ export function isFailure(reply: ResponseEnvelope | undefined): boolean {
 
 /** Converts a response so that `isSuccess` recognises success. The server reports success in different ways for different requests. */
 export type SuccessRule = <T>(request: Promise<ResponseEnvelope<T>>) => Promise<ResponseEnvelope<T>>
-export const successByStatus: SuccessRule = request => request
+/** For requests that report success as `isSuccess` expects it, so that their responses stay as they are. */
+export const standardSuccessRule: SuccessRule = request => request
 /** For requests that can also report success with status 200 instead of 2000. */
-export const successBy200: SuccessRule = async request => {
+export const treatStatus200AsSuccess: SuccessRule = async request => {
   const reply = await request
   return Number(reply.status) === 200 ? { ...reply, status: SUCCESS } : reply
 }
 /** For requests that are successful whenever `success` is true, whatever the status. */
-export const successByFlag: SuccessRule = async request => {
+export const trustSuccessField: SuccessRule = async request => {
   const reply = await request
   return reply.success ? { ...reply, status: undefined } : reply
 }
 /** For requests that are successful if they return content, unless `success` is false. The status only counts if there is no content. */
-export const successByContent: SuccessRule = async request => {
-  const reply = await successBy200(request)
+export const treatContentAsSuccess: SuccessRule = async request => {
+  const reply = await treatStatus200AsSuccess(request)
   if (reply.content == null || reply.success === false) return reply
   return { ...reply, status: undefined, success: true }
 }
 
 /**
- * For data that the user may not be allowed to see. A failure counts as a successful response without content, and the user sees the
- * server's reason.
+ * For requests of data that the user may not be allowed to see. A failure counts as a successful response without content, and the user
+ * sees the server's reason.
  */
 export const showFailureAndTreatAsEmpty: SuccessRule = async request => {
   const reply = await request
@@ -257,8 +259,11 @@ export function showFailure(reply: ResponseEnvelope | undefined, fallbackText: s
 }
 
 /**
- * Shows why a change failed. If the response reports neither success nor failure, the server may have made the change all the same, so the
- * user only learns that the request failed. Nothing appears if there was no response, because the user has already seen a message.
+ * Shows why a change failed:
+ * - If the response reports a failure, the user sees the server's message, or else `fallbackText`.
+ * - If it reports neither success nor failure, the server may have made the change all the same. So the user only learns that the request
+ *   failed.
+ * - Nothing appears if there was no response, because the user has already seen a message.
  */
 export function showWhyChangeFailed(
   reply: ResponseEnvelope | undefined,
@@ -280,27 +285,33 @@ export const sendWithSpinner = <T>(text: string, request: () => Promise<T>): Pro
  */
 export function loadWithSpinner<T>(text: string, request: () => Promise<T>): Promise<T | undefined> {
   return new Promise((resolve, reject) => {
-    const stopWaiting = () => {
+    const hideSpinner = showSpinner(text, () => {
+      // the user has cancelled the wait
       hideSpinner()
       resolve(undefined)
-    }
-    const hideSpinner = showSpinner(text, stopWaiting)
+    })
     catchNoResponseError(request()).then(resolve, reject).finally(hideSpinner)
   })
 }
 
+interface ContentOptions<T> {
+  /** How to recognise a successful response. */
+  successRule?: SuccessRule
+  /** What to return if a successful response has no content. Without it, such a response counts as an error. */
+  defaultContent?: T
+}
+
 /**
- * Requests data and returns the content of the response. If a successful response has no content, returns `defaultContent`. Otherwise, the
- * result is undefined, and the user sees the reason, unless they cancelled the wait.
+ * Requests data and returns the content of the response. If there is none, the result is undefined, and the user sees the reason, unless
+ * they cancelled the wait.
  */
 export async function loadContentOrShowError<T>(
   path: string,
   query?: RequestData,
-  successRule = successByStatus,
-  defaultContent?: T,
+  { successRule: applySuccessRule = standardSuccessRule, defaultContent }: ContentOptions<T> = {},
 ): Promise<T | undefined> {
   const spinner = getCurrentSpinner()
-  const reply = await catchNoResponseError(successRule($http.get<T>(path, query)))
+  const reply = await catchNoResponseError(applySuccessRule($http.get<T>(path, query)))
   if (spinner?.isCancelled) return undefined
 
   const content = getContent(reply, defaultContent)

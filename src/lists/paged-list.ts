@@ -6,8 +6,8 @@ import {
   type PagedContent,
   type RequestData,
   type SuccessRule,
-  successBy200,
-  successByStatus,
+  standardSuccessRule,
+  treatStatus200AsSuccess,
 } from '@/common/http'
 import { ReactiveObject, shallowField } from '@/common/reactive-object'
 import { ignoreStaleTaps, prepareToRepeatSuccessToast } from '@/platform/overlay'
@@ -39,9 +39,9 @@ export async function requestPage<Row, Content = Page<Row>>(
   query: RequestData,
   options: PageOptions<Row, Content> = {},
 ): Promise<PageReply<Row>> {
-  const { getPage = content => content as Page<Row>, successRule = successByStatus } = options
+  const { getPage = content => content as Page<Row>, successRule = standardSuccessRule } = options
   // any list may report success with status 200, and some lists have another rule besides
-  const request = successRule(successBy200($http.get<Content>(path, query)))
+  const request = successRule(treatStatus200AsSuccess($http.get<Content>(path, query)))
   const reply = await catchNoResponseError(request)
   if (!isSuccess(reply)) return { errorMessage: reply?.message || '请求失败' }
   if (reply?.content == null) return { rows: [] }

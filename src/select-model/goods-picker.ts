@@ -1,4 +1,4 @@
-import { type RequestData, successByContent } from '@/common/http'
+import { type RequestData, treatContentAsSuccess } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { ReactiveObject } from '@/common/reactive-object'
 import { getPageRows, PagedList, requestPage, reuseSearchForAllPages } from '@/lists/paged-list'
@@ -60,7 +60,7 @@ export class GoodsPicker extends ReactiveObject {
   }
 
   async loadCategoriesAndProducts(): Promise<void> {
-    const loadingCategories = fetchCategories({ orgId: this.props.merchantId }, successByContent)
+    const loadingCategories = fetchCategories({ orgId: this.props.merchantId }, treatContentAsSuccess)
     void this.chooseCategory('')
     this.topCategories = getPageRows(await loadingCategories)
   }

@@ -1,5 +1,5 @@
 import { defineComponent, h } from 'vue'
-import { type RequestData, type SuccessRule, successByContent } from '@/common/http'
+import { type RequestData, type SuccessRule, treatContentAsSuccess } from '@/common/http'
 import { ReactiveObject } from '@/common/reactive-object'
 import { getEnumKey } from '@/common/voucher'
 import { PagedList, type PageReply, requestPage, reuseSearchForAllPages } from '@/lists/paged-list'
@@ -58,7 +58,7 @@ export class Picker<Row> extends ReactiveObject {
   }
 
   private requestRows(page: number, size: number, keyword: string): Promise<PageReply<Row>> {
-    const { url, isUnpaged, createQuery, successRule = successByContent } = this.options
+    const { url, isUnpaged, createQuery, successRule = treatContentAsSuccess } = this.options
     const paging = isUnpaged ? {} : { 'page.pn': page, 'page.size': size }
     return requestPage<Row>(url, { ...paging, ...createQuery(keyword) }, { successRule })
   }

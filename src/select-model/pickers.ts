@@ -1,4 +1,4 @@
-import { type RequestData, successByContent, successByStatus } from '@/common/http'
+import { type RequestData, standardSuccessRule, treatContentAsSuccess } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { formatExactPrice, formatTwoToFourDecimals } from '@/common/number-format'
 import { getEnumKey } from '@/common/voucher'
@@ -226,7 +226,7 @@ export const SelectSupplier = definePicker(
     title: '供应商',
     placeholder: '请输入供应商编号/名称',
     url: supplierUrls[type],
-    successRule: type === 'tiaojia' ? successByContent : successByStatus,
+    successRule: type === 'tiaojia' ? treatContentAsSuccess : standardSuccessRule,
     createQuery: keyword => ({ keyword, type: types, orgId, orgRange, goodsId: goodId, warehouseId }),
     isDisabled: (row: SupplierRow) => hasOneOfStates(row, 'DISABLED', ...getFrozenStates(errorState)),
     getRowContent: (row: SupplierRow, index) => ({

@@ -1,5 +1,5 @@
 import { defineComponent, h } from 'vue'
-import { type RequestData, type SuccessRule, successByContent } from '@/common/http'
+import { type RequestData, type SuccessRule, treatContentAsSuccess } from '@/common/http'
 import { idToString } from '@/common/ids'
 import { ReactiveObject, shallowField } from '@/common/reactive-object'
 import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
@@ -98,7 +98,7 @@ export class TickPicker<Row> extends ReactiveObject {
   }
 
   private requestRows(page: number, size: number): Promise<PageReply<Row>> {
-    const { rows, url = '', successRule = successByContent, pageNames = DEFAULT_PAGE_NAMES } = this.options
+    const { rows, url = '', successRule = treatContentAsSuccess, pageNames = DEFAULT_PAGE_NAMES } = this.options
     if (rows) return Promise.resolve({ rows, isLast: true, total: rows.length })
 
     const query: RequestData = { [pageNames.page]: page, [pageNames.size]: size }

@@ -6,7 +6,7 @@ import {
   loadWithSpinner,
   type RequestData,
   type SuccessRule,
-  successByFlag,
+  trustSuccessField,
 } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { countFormat, formatAmount, type Numeric, priceFormat, toNumber } from '@/common/number-format'
@@ -236,7 +236,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   /** The server path for looking up a code. */
   readonly goodsUrl: string = 'goods/goods/selectGoods'
-  protected readonly lookupSuccessRule: SuccessRule = successByFlag
+  protected readonly lookupSuccessRule: SuccessRule = trustSuccessField
   protected getProductLookupQuery(code: string): RequestData {
     return { word: code, keyword: code, 'page.pn': 1, ...this.getProductLookupFilters() }
   }

@@ -3,7 +3,7 @@ import {
   loadWithSpinner,
   type RequestData,
   showFailureAndTreatAsEmpty,
-  successByStatus,
+  standardSuccessRule,
 } from '@/common/http'
 import { idToString } from '@/common/ids'
 import type { PriceKind } from '@/common/session'
@@ -189,7 +189,10 @@ async function loadHeaderIfReadable({ id }: SourceRef, voucherType: string): Pro
   const address = `voucher/vouchers/${id}/update`
   const contentIfUnreadable: { voucher?: DocumentRow } = {}
   const query = { id, voucherType }
-  const content = await loadContentOrShowError(address, query, showFailureAndTreatAsEmpty, contentIfUnreadable)
+  const content = await loadContentOrShowError(address, query, {
+    successRule: showFailureAndTreatAsEmpty,
+    defaultContent: contentIfUnreadable,
+  })
   if (!content) return undefined
   return content.voucher ?? {}
 }
@@ -269,8 +272,10 @@ export function openSourceDocumentPicker(
  * Loads a source document with its lines, and calculates missing amounts. If loading fails, the user sees a message, and the result is
  * undefined.
  */
-export async function loadSourceDocument(id: string, query: RequestData, successRule = successByStatus) {
-  const content = await loadContentOrShowError<VoucherLoadReply>(`voucher/vouchers/${id}/update`, query, successRule)
+export async function loadSourceDocument(id: string, query: RequestData, successRule = standardSuccessRule) {
+  const content = await loadContentOrShowError<VoucherLoadReply>(`voucher/vouchers/${id}/update`, query, {
+    successRule,
+  })
   const { voucher, details } = content ?? {}
   if (!voucher || !details) {
     // if there is no content at all, the user has already seen a message

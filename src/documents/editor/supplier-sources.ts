@@ -1,4 +1,9 @@
-import { loadContentOrShowError, showFailureAndTreatAsEmpty, successByContent, successByFlag } from '@/common/http'
+import {
+  loadContentOrShowError,
+  showFailureAndTreatAsEmpty,
+  treatContentAsSuccess,
+  trustSuccessField,
+} from '@/common/http'
 import { isIdSet } from '@/common/ids'
 import type { DocumentRow, GoodsLine, VoucherHeader, WarehouseFields } from '@/common/voucher'
 import { loadWarehouse } from '@/documents/goods/warehouses'
@@ -20,7 +25,11 @@ async function loadSourceDocumentSupplier(source: Source, terms: SupplierTerms):
 
   const contentIfRefused: { formData?: SupplierRow } = {}
   const address = `base/suppliers/${supplierId}/update`
-  const content = await loadContentOrShowError(address, {}, showFailureAndTreatAsEmpty, contentIfRefused)
+  const content = await loadContentOrShowError(
+    address,
+    {},
+    { successRule: showFailureAndTreatAsEmpty, defaultContent: contentIfRefused },
+  )
   if (!content) return undefined
 
   const supplier = content.formData
@@ -88,7 +97,9 @@ export async function loadReceiptContentFromOrders(
 function loadOrderLines(orders: readonly [DocumentRow, ...DocumentRow[]]): Promise<GoodsLine[] | undefined> {
   const { supplierId, merchantId: orgId, warehouseId } = orders[0]
   const query = { supplierId, orgId, warehouseId, orderIds: orders.map(order => order.id).join(',') }
-  return loadContentOrShowError('voucher/purchaseVouchers/getPurchaseDetailByIds', query, successByContent)
+  return loadContentOrShowError('voucher/purchaseVouchers/getPurchaseDetailByIds', query, {
+    successRule: treatContentAsSuccess,
+  })
 }
 
 /** Returns a list with the receipt whose products are returned to the supplier. The list is empty if the user hasn't chosen a receipt. */
@@ -105,7 +116,7 @@ export async function loadReturnContentFromReceipt(
   terms: SupplierTerms,
   getExtraFields: (line: GoodsLine) => Partial<GoodsLine>,
 ): Promise<DocumentChange | undefined> {
-  const receipt = await loadSourceDocument(id, { voucherType }, successByFlag)
+  const receipt = await loadSourceDocument(id, { voucherType }, trustSuccessField)
   if (!receipt) return undefined
 
   const change = await loadHeaderFromSourceDocument(receipt.header, terms)

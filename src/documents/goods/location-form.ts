@@ -5,7 +5,7 @@ import {
   loadWithSpinner,
   type PagedContent,
   showFailure,
-  successByFlag,
+  trustSuccessField,
 } from '@/common/http'
 import { ReactiveObject } from '@/common/reactive-object'
 import type { FieldPrefix, GoodsLine, LocationWarehouse } from '@/common/voucher'
@@ -145,7 +145,7 @@ export class LocationForm extends ReactiveObject {
     const address = 'base/warehouseStorageSpaces/getGoodsStorageSpaces'
     const { goodsId } = this.line
     const query = { code, keyword: code, 'page.size': 100, warehouseId, goodsId, 'page.pn': page }
-    return loadWithSpinner('加载中', () => successByFlag($http.get<PagedContent<StorageLocation>>(address, query)))
+    return loadWithSpinner('加载中', () => trustSuccessField($http.get<PagedContent<StorageLocation>>(address, query)))
   }
 
   /** Looks up the text of an entry, unless the entry already has a valid location. Returns whether it has one now. */

@@ -1,4 +1,4 @@
-import { loadContentOrShowError, type PagedContent, successByContent } from '@/common/http'
+import { loadContentOrShowError, type PagedContent, treatContentAsSuccess } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { type DocumentRow, type GoodsLine, getEnumKey, type WarehouseFields } from '@/common/voucher'
 import type { WarehouseRow } from '@/select-model'
@@ -21,7 +21,9 @@ export async function loadWarehouse(
 ): Promise<WarehouseFields | undefined> {
   const { warehouseId = '', warehouseName = '', locationManage, hasBatch } = source
   const query = { orgId: source.merchantId, keyword: warehouseName, 'page.pn': 1, 'page.size': 50 }
-  const page = await loadContentOrShowError<PagedContent<WarehouseRow>>('base/warehouses', query, successByContent)
+  const page = await loadContentOrShowError<PagedContent<WarehouseRow>>('base/warehouses', query, {
+    successRule: treatContentAsSuccess,
+  })
   if (!page) return undefined
 
   const row = page.content?.find(row => isSameId(row.id, warehouseId))

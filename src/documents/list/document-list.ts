@@ -7,7 +7,7 @@ import {
   type ResponseEnvelope,
   sendWithSpinner,
   showWhyChangeFailed,
-  successBy200,
+  treatStatus200AsSuccess,
 } from '@/common/http'
 import { idToString, isSameId } from '@/common/ids'
 import { HIDDEN_PRICE, toNumber } from '@/common/number-format'
@@ -139,7 +139,11 @@ export class DocumentListMixin extends ReactiveObject {
   private hasOptions = false
   /** Loads the options of the search fields, at the same time as the first page. If that fails, the next reload tries again. */
   private async loadOptions(): Promise<void> {
-    const { optionLists, optionUrl = 'voucher/vouchers/optionData', optionSuccessRule = successBy200 } = this.kind
+    const {
+      optionLists,
+      optionUrl = 'voucher/vouchers/optionData',
+      optionSuccessRule = treatStatus200AsSuccess,
+    } = this.kind
     if (!optionLists || this.hasOptions) return
 
     // set this before the request, so that a reload in the meantime doesn't send a second one

@@ -1,4 +1,4 @@
-import { $http, catchNoResponseError, getContent, successByContent } from '@/common/http'
+import { $http, catchNoResponseError, getContent, treatContentAsSuccess } from '@/common/http'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { pollTask } from '@/common/poll-task'
 import { ReactiveObject } from '@/common/reactive-object'
@@ -158,7 +158,7 @@ export class SyncTask extends ReactiveObject {
     const path = 'voucher/goodsAdjustPriceVouchers/fetchOrderProcess'
     return pollTask<SyncProgress>({
       beforePoll: () => this.isRunning,
-      requestProgress: () => successByContent($http.get<SyncProgress>(path, { taskId })),
+      requestProgress: () => treatContentAsSuccess($http.get<SyncProgress>(path, { taskId })),
       hasEnded: progress => this.updateProgress(progress),
     })
   }

@@ -1,4 +1,4 @@
-import { loadContentOrShowError, loadWithSpinner, type RequestData, successByContent } from '@/common/http'
+import { loadContentOrShowError, loadWithSpinner, type RequestData, treatContentAsSuccess } from '@/common/http'
 import {
   type GoodsLine,
   getEnumKey,
@@ -97,7 +97,10 @@ export abstract class DirectEdit extends DocumentEditMixin {
     const query = { voucherType: this.voucherType, merchantId, centreId: this.form.centreId }
     const path = 'delivery/deliverySchemes/getMerchantCanRequire'
     const content = await loadWithSpinner('加载中', () =>
-      loadContentOrShowError<{ scheme?: unknown }>(path, query, successByContent, {}),
+      loadContentOrShowError<{ scheme?: unknown }>(path, query, {
+        successRule: treatContentAsSuccess,
+        defaultContent: {},
+      }),
     )
     // the user has already seen why the request failed
     if (!content) return ALREADY_REPORTED

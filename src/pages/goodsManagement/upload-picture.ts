@@ -1,4 +1,4 @@
-import { $http, getContent, sendWithSpinner, successByFlag } from '@/common/http'
+import { $http, getContent, sendWithSpinner, trustSuccessField } from '@/common/http'
 import { getErrorMessage } from '@/platform/not-available'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
 import { choosePicture } from '@/platform/pictures'
@@ -20,7 +20,7 @@ export async function chooseAndUploadPicture<T>(path: string, maxBytes: number):
   }
 
   const reply = await sendWithSpinner('上传中...', () =>
-    successByFlag($http.uploadFile<T>(path, picture, picture.name)),
+    trustSuccessField($http.uploadFile<T>(path, picture, picture.name)),
   )
   const stored = getContent(reply)
   if (stored) toastSuccess('上传成功!', 3000)

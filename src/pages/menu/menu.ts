@@ -1,5 +1,5 @@
 import { getSignedInAccount } from '@/common/accounts'
-import { $http, getContent, loadWithSpinner, showFailure, successByFlag } from '@/common/http'
+import { $http, getContent, loadWithSpinner, showFailure, trustSuccessField } from '@/common/http'
 import { ReactiveObject } from '@/common/reactive-object'
 import { getSessionId, saveUserAndPermissions } from '@/common/session'
 import { settings } from '@/common/settings'
@@ -33,7 +33,9 @@ export class Menu extends ReactiveObject {
     void reloadDrafts()
 
     const session = getSessionId()
-    const reply = await loadWithSpinner('加载中', () => successByFlag($http.get<Authorization>('authorizationInfo')))
+    const reply = await loadWithSpinner('加载中', () =>
+      trustSuccessField($http.get<Authorization>('authorizationInfo')),
+    )
     this.hasFinishedLoading = true
     // the user has cancelled, or another user has signed in since the request
     if (!reply || getSessionId() !== session) return

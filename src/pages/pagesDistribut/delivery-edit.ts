@@ -1,4 +1,4 @@
-import { loadContentOrShowError, loadWithSpinner, type RequestData, successByFlag } from '@/common/http'
+import { loadContentOrShowError, loadWithSpinner, type RequestData, trustSuccessField } from '@/common/http'
 import { idToString, isIdSet, isSameId } from '@/common/ids'
 import { formatAmount, HIDDEN_PRICE, money, toNumber } from '@/common/number-format'
 import { isPriceHidden } from '@/common/session'
@@ -328,7 +328,7 @@ async function loadStoreRequestLines(
   const lines = await loadContentOrShowError<GoodsLine[]>(
     'voucher/branchApplyVouchers/getSummaryGoodsByRequireIds',
     { centreId, merchantId, centreWarehouseId, warehouseId, voucherIds: requests.map(({ id }) => id).join(',') },
-    successByFlag,
+    { successRule: trustSuccessField },
   )
   return lines?.map(line => ({ ...line, amount: getAmountOfLoadedLine(line) }))
 }

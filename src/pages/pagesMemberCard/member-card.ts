@@ -8,8 +8,8 @@ import {
   type ResponseEnvelope,
   type SuccessRule,
   showFailure,
-  successBy200,
-  successByContent,
+  treatContentAsSuccess,
+  treatStatus200AsSuccess,
 } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import { type EnumValue, getEnumKey } from '@/common/voucher'
@@ -63,8 +63,8 @@ export interface PayType {
  * For requests whose responses may contain neither `status` nor `success`. Such a response is successful if it has content. Otherwise, the
  * status counts, even if there is content.
  */
-export const successByStatusOrContent: SuccessRule = async request => {
-  const reply = await successBy200(request)
+export const treatContentWithoutStatusAsSuccess: SuccessRule = async request => {
+  const reply = await treatStatus200AsSuccess(request)
   const hasNoResult = !isSuccess(reply) && !isFailure(reply)
   return hasNoResult && reply.content != null ? { ...reply, success: true } : reply
 }
@@ -76,7 +76,7 @@ export const successByStatusOrContent: SuccessRule = async request => {
 export async function fetchMemberCardDataOrShowError<T>(
   path: string,
   query: RequestData = {},
-  successRule = successByContent,
+  successRule = treatContentAsSuccess,
 ): Promise<ResponseEnvelope<T> | undefined> {
   const reply = await catchNoResponseError(successRule($http.get<T>(path, query)))
   if (isSuccess(reply)) return reply
@@ -101,7 +101,7 @@ export const searchMemberCards = (text: string) =>
     'member/member/findMemberByCardNo',
     { cardNo: normaliseSearchText(text) },
     // An empty list with an error status must count as a failure. The user might otherwise issue a second card to the member.
-    successByStatusOrContent,
+    treatContentWithoutStatusAsSuccess,
   )
 export const fetchPayTypes = () => fetchListOrShowError<PayType>('member/member/queryPayList')
 export const fetchCardTypes = () => fetchListOrShowError<NamedRow>('member/member/queryCardType')

@@ -5,7 +5,6 @@ import {
   loadContentOrShowError,
   loadWithSpinner,
   type RequestData,
-  successByStatus,
 } from '@/common/http'
 import { HIDDEN_PRICE, type Numeric, toNumber } from '@/common/number-format'
 import { isPriceHidden } from '@/common/session'
@@ -277,7 +276,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   private async waitForDistributionCentres(): Promise<readonly DistributionCentre[] | undefined> {
     const centres = await this.distributionCentres
     if (centres) return centres
-    return loadContentOrShowError(CENTRES_PATH, this.distributionCentreQuery, successByStatus, [])
+    return loadContentOrShowError(CENTRES_PATH, this.distributionCentreQuery, { defaultContent: [] })
   }
 
   private async chooseDistributionCentre(): Promise<void> {

@@ -6,7 +6,7 @@ import {
   loadWithSpinner,
   type RequestData,
   type ResponseEnvelope,
-  successByContent,
+  treatContentAsSuccess,
 } from '@/common/http'
 import { idToString } from '@/common/ids'
 import { openDialog } from '@/platform/dialogs'
@@ -116,7 +116,8 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   private async loadDefaultTemplate(): Promise<void> {
     this.loading = 'running'
     const query = { type: this.form.type }
-    const request = () => successByContent($http.get<StoredTemplate>(`${this.recordsPath}/getDefaultTemplate`, query))
+    const request = () =>
+      treatContentAsSuccess($http.get<StoredTemplate>(`${this.recordsPath}/getDefaultTemplate`, query))
     const reply = await loadWithSpinner('加载中', request)
     this.applyTemplate(getContent(reply) ?? {})
     this.rememberLoadedValues()
@@ -317,7 +318,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     return reply
   }
   private async loadTemplateIds(): Promise<string[] | undefined> {
-    const reply = await catchNoResponseError(successByContent($http.get<{ id: string }[]>('app/print/queryList')))
+    const reply = await catchNoResponseError(treatContentAsSuccess($http.get<{ id: string }[]>('app/print/queryList')))
     return getContent(reply, [])?.map(({ id }) => idToString(id))
   }
 

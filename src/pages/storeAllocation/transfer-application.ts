@@ -1,4 +1,4 @@
-import { loadContentOrShowError, loadWithSpinner, successByStatus } from '@/common/http'
+import { loadContentOrShowError, loadWithSpinner } from '@/common/http'
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import {
   attachmentsRow,
@@ -61,8 +61,7 @@ const loadTransferSchemes = (receivingStoreId: string, sendingStoreId: string) =
     loadContentOrShowError<TransferScheme[]>(
       'delivery/deliveryTransferSchemes/getMerchantSchemes',
       { inOrgId: receivingStoreId, outOrgId: sendingStoreId },
-      successByStatus,
-      [],
+      { defaultContent: [] },
     ),
   )
 

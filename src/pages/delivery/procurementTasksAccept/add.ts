@@ -1,5 +1,5 @@
 import { $calculate } from '@/common/calculate'
-import { loadContentOrShowError, successByContent } from '@/common/http'
+import { loadContentOrShowError, treatContentAsSuccess } from '@/common/http'
 import { countFormat, formatAmount, priceFormat, toNumber } from '@/common/number-format'
 import {
   type DocumentAction,
@@ -84,7 +84,7 @@ const tasksRow = createSourceDocumentsRow({
     const [firstTask] = tasks
     const query = { orgId: firstTask.merchantId, voucherIds: tasks.map(({ id }) => id).join(',') }
     const [lines, loadedWarehouse] = await Promise.all([
-      loadContentOrShowError<GoodsLine[]>(summaryAddress, query, successByContent),
+      loadContentOrShowError<GoodsLine[]>(summaryAddress, query, { successRule: treatContentAsSuccess }),
       loadWarehouse(firstTask),
     ])
     if (!Array.isArray(lines)) return undefined

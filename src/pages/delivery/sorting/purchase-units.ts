@@ -7,7 +7,7 @@ import {
   loadWithSpinner,
   sendWithSpinner,
   showWhyChangeFailed,
-  successByContent,
+  treatContentAsSuccess,
 } from '@/common/http'
 import { formatTwoToFourDecimals, type Numeric, toNumber } from '@/common/number-format'
 import { ReactiveObject, shallowField } from '@/common/reactive-object'
@@ -69,7 +69,7 @@ export class PurchaseUnits extends ReactiveObject {
     const path = `${PATH}/${encodeURIComponent(this.goods.goodsId ?? '')}/getGoodsUnits`
     const unitsIfResponseIsEmpty: readonly PurchaseUnit[] = []
     const units = await loadWithSpinner('加载中', () =>
-      loadContentOrShowError(path, {}, successByContent, unitsIfResponseIsEmpty),
+      loadContentOrShowError(path, {}, { successRule: treatContentAsSuccess, defaultContent: unitsIfResponseIsEmpty }),
     )
     if (!Array.isArray(units)) return undefined
     this.savedUnits = units

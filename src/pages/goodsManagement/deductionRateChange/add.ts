@@ -1,4 +1,4 @@
-import { successByStatus } from '@/common/http'
+import { standardSuccessRule } from '@/common/http'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { openDialog } from '@/platform/dialogs'
@@ -24,7 +24,7 @@ const deductionRates: readonly { field: AdjustableField; caption: string }[] = [
 export default class DeductionRateChange extends PriceAdjustment {
   readonly editableLineFields = deductionRates.map(({ field }) => field)
   readonly fieldsWithOldValue = [...this.editableLineFields, 'purchasePrice'] as const
-  protected override readonly lookupSuccessRule = successByStatus
+  protected override readonly lookupSuccessRule = standardSuccessRule
   readonly popupTitle = '设定商品扣率'
   readonly popupFields = deductionRates.flatMap(({ field, caption }): PriceFieldDefinition[] => [
     defineOldValueField(`原${caption}`, field),

@@ -6,7 +6,7 @@ import {
   type PagedContent,
   type ResponseEnvelope,
   showFailure,
-  successByFlag,
+  trustSuccessField,
 } from '@/common/http'
 import { ReactiveObject } from '@/common/reactive-object'
 import { PagedList, type PageReply } from '@/lists/paged-list'
@@ -169,7 +169,7 @@ export class GoodsDetail extends ReactiveObject {
 async function requestProductWithCode(code: string): Promise<ResponseEnvelope<GoodsRow>> {
   // the server expects the code in both parameters
   const query = { word: code, keyword: code }
-  const reply = await successByFlag($http.get<PagedContent<GoodsRow>>('goods/goods/selectGoods', query))
+  const reply = await trustSuccessField($http.get<PagedContent<GoodsRow>>('goods/goods/selectGoods', query))
   const products = reply.content?.content ?? []
   // If no number or barcode matches, the index is -1. Then take the first product that the server has found.
   const product = products[findBestMatchIndex(products, code)] ?? products[0]

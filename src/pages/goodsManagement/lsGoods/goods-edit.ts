@@ -7,7 +7,6 @@ import {
   type RequestData,
   type ResponseEnvelope,
   showFailure,
-  successByStatus,
 } from '@/common/http'
 import { idToString, isIdSet } from '@/common/ids'
 import { money, toNumber } from '@/common/number-format'
@@ -574,7 +573,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
     const address = 'goods/getGoodsMerchantOtherSuppliers'
     const otherSuppliers = await loadWithSpinner('加载中', () =>
-      loadContentOrShowError<OtherSupplier[]>(address, { goodsId: form.id }, successByStatus, []),
+      loadContentOrShowError<OtherSupplier[]>(address, { goodsId: form.id }, { defaultContent: [] }),
     )
     if (!otherSuppliers) return false
     if (otherSuppliers.length === 0) return ask('当前供应商为此商品最后供应商，您确定删除吗?')

@@ -5,7 +5,7 @@ import {
   type RequestData,
   type ResponseEnvelope,
   showFailure,
-  successByFlag,
+  trustSuccessField,
 } from '@/common/http'
 import { isIdSet } from '@/common/ids'
 import { toNumber } from '@/common/number-format'
@@ -59,7 +59,7 @@ export class ApplicationGoods extends GoodsEdit {
     this.lastSeenValues = this.application.asked ?? {}
     // The store may have changed its product application since the draft was stored.
     if (this.hasDraftToRestore) await this.reloadApplication()
-    return successByFlag(super.fetchRecord())
+    return trustSuccessField(super.fetchRecord())
   }
   /** Loads the store's current values into `application`. */
   private async reloadApplication(): Promise<void> {

@@ -1,4 +1,4 @@
-import { $http, type RequestData, type ResponseEnvelope, successByFlag } from '@/common/http'
+import { $http, type RequestData, type ResponseEnvelope, trustSuccessField } from '@/common/http'
 import { getEnumKey } from '@/common/voucher'
 import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import { toastSuccess } from '@/platform/overlay'
@@ -151,7 +151,7 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
   }
 
   protected override sendRecord(body: RequestData): Promise<ResponseEnvelope> {
-    return successByFlag($http.post(this.requestPath, body))
+    return trustSuccessField($http.post(this.requestPath, body))
   }
 
   protected override async finishSuccessfulSave({ message, content }: ResponseEnvelope): Promise<void> {

@@ -1,5 +1,5 @@
 import { DateHelper, getToday } from '@/common/date-helper'
-import { $http, getContent, loadWithSpinner, showFailure, successByContent } from '@/common/http'
+import { $http, getContent, loadWithSpinner, showFailure, treatContentAsSuccess } from '@/common/http'
 import { hasAccessToAllOrganisations } from '@/common/session'
 import type { VoucherHeader } from '@/common/voucher'
 import SelectTimes from '@/components/SelectTimes.vue'
@@ -72,7 +72,7 @@ async function loadChangesFromSchedule(
   chosenOrganisations: readonly unknown[],
 ): Promise<DocumentChange | undefined> {
   const reply = await loadWithSpinner('加载中', () =>
-    successByContent($http.get<{ formData?: LoadedSchedule }>(`${SCHEDULES_PATH}/${id}/update`)),
+    treatContentAsSuccess($http.get<{ formData?: LoadedSchedule }>(`${SCHEDULES_PATH}/${id}/update`)),
   )
   const schedule = getContent(reply)?.formData
   if (!schedule) {

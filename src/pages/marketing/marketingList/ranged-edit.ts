@@ -1,4 +1,4 @@
-import { loadContentOrShowError, loadWithSpinner, successByContent } from '@/common/http'
+import { loadContentOrShowError, loadWithSpinner, treatContentAsSuccess } from '@/common/http'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { ask, openDialog } from '@/platform/dialogs'
@@ -114,7 +114,7 @@ export abstract class RangedPromotion extends PromotionEditMixin {
     const query = { orderId: this.selectId, scheduleId: this.form.scheduleId, goodsIds: goodsItemId }
     const path = `${this.httpPrefix}/validGoodsRepeat`
     const result = await loadWithSpinner('加载中', () =>
-      loadContentOrShowError<{ repeat?: boolean }>(path, query, successByContent),
+      loadContentOrShowError<{ repeat?: boolean }>(path, query, { successRule: treatContentAsSuccess }),
     )
     if (result === undefined) return false
     const isInOtherPromotion = Boolean(result.repeat)

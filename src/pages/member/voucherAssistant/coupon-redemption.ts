@@ -7,7 +7,7 @@ import {
   type ResponseEnvelope,
   sendWithSpinner,
   showFailure,
-  successByFlag,
+  trustSuccessField,
 } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { ReactiveObject } from '@/common/reactive-object'
@@ -105,7 +105,7 @@ export class CouponRedemption extends ReactiveObject {
 
     const query = { no: this.code }
     const reply = await loadWithSpinner('加载中...', () =>
-      successByFlag($http.get<Coupon>(`${COUPONS_PATH}/getScanCouponRecord`, query)),
+      trustSuccessField($http.get<Coupon>(`${COUPONS_PATH}/getScanCouponRecord`, query)),
     )
     const isLatestRequest = requestNumber === this.requestCount
     if (!isLatestRequest) return
@@ -183,7 +183,7 @@ export class CouponRedemption extends ReactiveObject {
     const purchase = { orderNo, orderAmount, goodsNo }
     const body = { dynamicCode, id, orgId, ...purchase }
     const reply = await sendWithSpinner('加载中...', () =>
-      successByFlag($http.postJSON(`${COUPONS_PATH}/writeOffCoupon`, body)),
+      trustSuccessField($http.postJSON(`${COUPONS_PATH}/writeOffCoupon`, body)),
     )
 
     // The next coupon is for another purchase, so clear the fields.
@@ -203,7 +203,7 @@ export class CouponRedemption extends ReactiveObject {
 /** Lets the server create the one-time code for a redemption. If that fails, an error message appears and the result is undefined. */
 async function createDynamicCode(): Promise<string | undefined> {
   const reply = await loadWithSpinner('加载中...', () =>
-    successByFlag($http.post<string>(`${COUPONS_PATH}/getDynamicCode`)),
+    trustSuccessField($http.post<string>(`${COUPONS_PATH}/getDynamicCode`)),
   )
   const dynamicCode = getContent(reply)
   if (!dynamicCode) showFailure(reply, '操作失败')

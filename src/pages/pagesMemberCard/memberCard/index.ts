@@ -1,7 +1,7 @@
 import { shallowReactive } from 'vue'
 import { $calculate } from '@/common/calculate'
 import type { DateValue } from '@/common/date-helper'
-import { successByContent } from '@/common/http'
+import { treatContentAsSuccess } from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import { getPresetDateRange, TODAY } from '@/common/time-preset'
 import type { DocumentRow } from '@/common/voucher'
@@ -86,7 +86,7 @@ const kind: ListKind = {
   states: [],
   optionLists: { types: cardTypes },
   optionUrl: 'member/member/queryCardType',
-  optionSuccessRule: successByContent,
+  optionSuccessRule: treatContentAsSuccess,
   rows: [],
   cardComponent: MemberRow,
   countLabel: null,

@@ -8,7 +8,7 @@ import {
   type RequestData,
   type ResponseEnvelope,
   showFailure,
-  successBy200,
+  treatStatus200AsSuccess,
 } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
@@ -23,7 +23,7 @@ import {
   fetchMemberCardDataOrShowError,
   getGenderKey,
   type MemberCard,
-  successByStatusOrContent,
+  treatContentWithoutStatusAsSuccess,
 } from '../member-card'
 import { UnansweredRequests } from '../unanswered'
 import { createNewCardTabs } from './open-card-rows'
@@ -176,7 +176,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
   }
 
   protected override fetchRecord(): Promise<ResponseEnvelope<RecordReply<NewCard>>> {
-    return successBy200($http.get(`${this.recordsPath}/initOpenCard`))
+    return treatStatus200AsSuccess($http.get(`${this.recordsPath}/initOpenCard`))
   }
 
   /** Applies the merchant's settings for new cards, and empties the form. The user's own store is preselected. */
@@ -222,7 +222,11 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
     const formBeforeRequest = { ...this.form }
     const path = `${this.recordsPath}/fetchByPhone`
-    const reply = await fetchMemberCardDataOrShowError<MemberLookupContent>(path, { phone }, successByStatusOrContent)
+    const reply = await fetchMemberCardDataOrShowError<MemberLookupContent>(
+      path,
+      { phone },
+      treatContentWithoutStatusAsSuccess,
+    )
     const hasPhoneChanged = phone !== this.form.phone
     if (!reply || hasPhoneChanged) return
 
@@ -312,7 +316,9 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   /** Returns whether another card already has this number, or undefined if the request fails. */
   private async isNumberTakenOrShowError(no: string, runRequest = runBlocking): Promise<boolean | undefined> {
-    const reply = await runRequest(() => successBy200($http.get(`${this.recordsPath}/fetchCardBySn`, { no })))
+    const reply = await runRequest(() =>
+      treatStatus200AsSuccess($http.get(`${this.recordsPath}/fetchCardBySn`, { no })),
+    )
     if (isSuccess(reply)) return reply?.content != null
     showFailure(reply, '查询失败')
     return undefined
@@ -444,7 +450,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     const { merchantId, cardId, cardTypeId, amount } = this.form
     const query = { merchantId, cardId, cardTypeId, amount: toNumber(amount) }
     const reply = await runRequest(() =>
-      successBy200($http.get<RechargeRule>(`${this.recordsPath}/getRechargeRule`, query)),
+      treatStatus200AsSuccess($http.get<RechargeRule>(`${this.recordsPath}/getRechargeRule`, query)),
     )
     const isLatestRequest = requestNumber === this.ruleRequestCount
     return isLatestRequest ? reply : undefined
@@ -557,7 +563,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     const { unansweredRequests } = this
     isCardBeingIssued = true
     try {
-      const reply = await successBy200($http.postJSON(`${this.recordsPath}/openCard`, body))
+      const reply = await treatStatus200AsSuccess($http.postJSON(`${this.recordsPath}/openCard`, body))
       unansweredRequests?.updateAfterResponse(reply)
       return reply
     } finally {

@@ -1,4 +1,4 @@
-import { successByContent } from '@/common/http'
+import { treatContentAsSuccess } from '@/common/http'
 import { ReactiveObject } from '@/common/reactive-object'
 import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
 import { toast } from '@/platform/overlay'
@@ -206,7 +206,7 @@ export class CardHistory extends ReactiveObject {
     const { startTime, endTime } = this
     const query = { vipNo: this.card.sn, startTime, endTime, pageNumber, pageSize }
     const reply = await requestPage('member/member/queryVipDetails', query, {
-      successRule: successByContent,
+      successRule: treatContentAsSuccess,
       getPage: ({ totalPage = 0, content = [] }: HistoryContent) => {
         // For page numbers after the last page, the server may send the last page again.
         const isAfterLastPage = totalPage > 0 && pageNumber > totalPage

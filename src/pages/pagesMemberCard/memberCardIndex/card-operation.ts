@@ -6,7 +6,7 @@ import {
   type RequestData,
   sendWithSpinner,
   showFailure,
-  successBy200,
+  treatStatus200AsSuccess,
 } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import type { Numeric } from '@/common/number-format'
@@ -304,7 +304,7 @@ export class CardOperation extends BaseEditor {
     const { path, isSentAsJson, createRequestBody, getSuccessMessage } = this.operation
     const body = createRequestBody(this.form, this.card)
     const reply = await sendWithSpinner('处理中,请稍候...', () =>
-      successBy200(isSentAsJson ? $http.postJSON(path, body) : $http.post(path, body)),
+      treatStatus200AsSuccess(isSentAsJson ? $http.postJSON(path, body) : $http.post(path, body)),
     )
     this.unansweredRequests?.updateAfterResponse(reply)
     if (this.isScreenClosed) return false

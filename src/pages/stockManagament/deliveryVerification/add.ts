@@ -1,5 +1,5 @@
 import { DateHelper, type DateValue } from '@/common/date-helper'
-import { loadContentOrShowError, loadWithSpinner, successByFlag } from '@/common/http'
+import { loadContentOrShowError, loadWithSpinner, trustSuccessField } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { countFormat, toNumber } from '@/common/number-format'
 import { type EnumValue, type GoodsLine, getEnumKey, type LineOperation, type VoucherHeader } from '@/common/voucher'
@@ -182,7 +182,11 @@ const createPickUpLine = (soldProduct: Sale['details'][number]): GoodsLine => ({
 /** Loads the sale for a pick-up code. If there is none or it has no products, the user sees a message, and the result is undefined. */
 async function loadSale(merchantId: string | undefined, pickUpCode: string): Promise<Sale | undefined> {
   const path = 'report/order/queryOrderByTakeCode'
-  const found = await loadContentOrShowError<Partial<Sale>>(path, { merchantId, takeCode: pickUpCode }, successByFlag)
+  const found = await loadContentOrShowError<Partial<Sale>>(
+    path,
+    { merchantId, takeCode: pickUpCode },
+    { successRule: trustSuccessField },
+  )
   if (!found) return undefined
 
   const { order, details } = found

@@ -1,4 +1,4 @@
-import { successByStatus } from '@/common/http'
+import { standardSuccessRule } from '@/common/http'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { type Check, requireField } from '@/documents/editor/checks'
 import { isSameProduct } from '@/documents/editor/goods-entry'
@@ -38,7 +38,7 @@ export default class QuickCount extends CountEdit {
   ]
 
   override readonly pickerDocumentType = ''
-  protected override readonly lookupSuccessRule = successByStatus
+  protected override readonly lookupSuccessRule = standardSuccessRule
 
   /** Opens the line that has exactly this code, so that the user can continue its count. Any other code is looked up in the catalogue. */
   override async getScanGoods(code: string) {

@@ -1,4 +1,4 @@
-import { loadContentOrShowError, successByFlag } from '@/common/http'
+import { loadContentOrShowError, trustSuccessField } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { type DocumentRow, type GoodsLine, getEnumKey, type VoucherHeader } from '@/common/voucher'
 import { describeLostLocationsAndBatches, removeLocationsInOldWarehouse } from '@/documents/editor/organisation-rows'
@@ -53,7 +53,7 @@ export const countPlanRow = createSourceDocumentsRow({
       title: '请选择盘点批号',
       voucherType: 'SL_CHECK_PLAN',
       priceKind: null,
-      successRule: successByFlag,
+      successRule: trustSuccessField,
       ...createCountPlanSearchOptions(form),
       rows: [...commonCardRows, { label: '盘点类型', text: ({ planType }) => (planType as { text?: string })?.text }],
       closesOnTap: true,
@@ -105,7 +105,7 @@ export const preCountsRow = createSourceDocumentsRow({
       title: '点击选择预盘单',
       voucherType: 'SL_CHECK_PRE',
       priceKind: null,
-      successRule: successByFlag,
+      successRule: trustSuccessField,
       query: { noCheckVoucher: true, checkVoucherId: form.checkVoucherId, state: 'AUDIT' },
       ...createCountPlanSearchOptions(form, { isWarehouseFixed: true }),
       // no search by date: a plan has only a few pre-counts, and older ones are still relevant

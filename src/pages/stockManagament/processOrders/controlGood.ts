@@ -1,4 +1,4 @@
-import { loadContentOrShowError, loadWithSpinner, successByFlag } from '@/common/http'
+import { loadContentOrShowError, loadWithSpinner, trustSuccessField } from '@/common/http'
 import { idToString, isSameId } from '@/common/ids'
 import type { GoodsLine } from '@/common/voucher'
 import { chooseWarehouse } from '@/documents/editor/organisation-rows'
@@ -48,7 +48,7 @@ export class MaterialPopup extends PricedPopup<ProductProcessing> {
 
     const query = { orgId: merchantId, warehouseId: warehouse.id, goodsIdStr: this.goodMsg.goodsId }
     const products = await loadWithSpinner('加载中', () =>
-      loadContentOrShowError<GoodsLine[]>('goods/goods/selectGoods', query, successByFlag),
+      loadContentOrShowError<GoodsLine[]>('goods/goods/selectGoods', query, { successRule: trustSuccessField }),
     )
     const hasChosenAnother = !isSameId(this.lastChosenWarehouseId, warehouse.id)
     if (!products || hasChosenAnother) return

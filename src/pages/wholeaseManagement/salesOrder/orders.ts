@@ -1,4 +1,4 @@
-import { loadContentOrShowError, successByContent } from '@/common/http'
+import { loadContentOrShowError, treatContentAsSuccess } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import type { DocumentRow, GoodsLine, VoucherHeader, WarehouseFields } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -107,7 +107,7 @@ async function loadMergedOrders(
 ): Promise<MergedOrders | undefined> {
   const query = { orderIds: orders.map(({ id }) => id).join(','), warehouseId, merchantId }
   const path = 'voucher/wholesaleVouchers/getPurchaseDetailByIds'
-  const reply = await loadContentOrShowError<MergedOrdersReply>(path, query, successByContent)
+  const reply = await loadContentOrShowError<MergedOrdersReply>(path, query, { successRule: treatContentAsSuccess })
   if (!reply) return undefined
 
   const { content: lines, customer, merchant, warehouse, plan } = reply

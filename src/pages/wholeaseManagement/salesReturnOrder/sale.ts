@@ -1,4 +1,4 @@
-import { successByContent } from '@/common/http'
+import { treatContentAsSuccess } from '@/common/http'
 import { pickFields } from '@/common/values'
 import {
   createSourceDocumentList,
@@ -38,7 +38,7 @@ export const saleRow = createSourceDocumentsRow({
   chooseSourceDocuments: ({ form }) => chooseUnusedSourceDocuments(form, SALE, { closesOnTap: true }),
   /** Returns the change that creates a new return from the sale, or undefined if something can't be loaded. */
   async loadContentFromSourceDocuments([{ id }], page) {
-    const found = await loadSourceDocument(id, { voucherType: SALE }, successByContent)
+    const found = await loadSourceDocument(id, { voucherType: SALE }, treatContentAsSuccess)
     if (!found) return undefined
     const { header: sale, lines } = found
     const warehouseFields = await loadWarehouse(sale)

@@ -6,8 +6,8 @@ import {
   type RequestData,
   type ResponseEnvelope,
   showFailure,
-  successBy200,
-  successByFlag,
+  treatStatus200AsSuccess,
+  trustSuccessField,
 } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
@@ -85,7 +85,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     if (!baseProductId) return { message: '未查询到商品' }
 
     const [baseProductReply, listReply] = await Promise.all([
-      successByFlag($http.get<RecordReply<GoodsRecord>>(this.getProductRequestPath(baseProductId))),
+      trustSuccessField($http.get<RecordReply<GoodsRecord>>(this.getProductRequestPath(baseProductId))),
       isNew ? { rows: [] } : fetchDerivedProducts(kind, baseProductId),
     ])
     const { formData: baseProduct, settings } = baseProductReply.content ?? {}
@@ -314,7 +314,7 @@ export class PackageEdit extends PackEdit {
   private async ensureCanBecomePackage(goodsId: string): Promise<boolean> {
     const query = { goodsId, smallGoodsId: this.baseProductId }
     const reply = await loadWithSpinner('加载中', () =>
-      successByFlag($http.get<BindCheckReply>('goods/goods/bindGoodsValid', query)),
+      trustSuccessField($http.get<BindCheckReply>('goods/goods/bindGoodsValid', query)),
     )
     if (!isSuccess(reply)) {
       showFailure(reply, '操作失败', 3000)
@@ -466,7 +466,7 @@ export class GradeEdit extends PackEdit {
   protected override async fetchStockForConfirmation(): Promise<number> {
     const query = { goodsId: this.form.id }
     const reply = await loadWithSpinner('加载中', () =>
-      successBy200($http.get('goods/goods/getGoodsHasStockCount', query)),
+      treatStatus200AsSuccess($http.get('goods/goods/getGoodsHasStockCount', query)),
     )
     return toNumber(getContent(reply))
   }

@@ -1,4 +1,4 @@
-import { successByStatus } from '@/common/http'
+import { standardSuccessRule } from '@/common/http'
 import { type GoodsLine, getEnumKey, type LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/checks'
 import type { HeaderRow } from '@/documents/editor/header-rows'
@@ -41,7 +41,7 @@ export default class ChangePrice extends PriceAdjustment {
     ...(['vipPrice4', 'vipPointVal4', 'wholesalePrice4', 'wholesalePointVal4', 'deliveryPrice4'] as const),
     ...(['ladderPrice4', 'ladderPrice5', 'ladderPoint4', 'ladderPoint5'] as const),
   ]
-  protected override readonly lookupSuccessRule = successByStatus
+  protected override readonly lookupSuccessRule = standardSuccessRule
   readonly popupTitle = '设定价格'
 
   private get chosenGroups(): readonly PriceGroup[] {

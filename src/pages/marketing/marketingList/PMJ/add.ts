@@ -1,4 +1,4 @@
-import { successByStatus } from '@/common/http'
+import { standardSuccessRule } from '@/common/http'
 import { formatTwoToFourDecimals } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { NumberField } from '@/documents/goods/line-popup'
@@ -30,7 +30,7 @@ class PriceInfoPopup extends PromotionLinePopup<SpendAndReduce> {
 /** Editor for promotions such as "10 off if you spend 100". */
 export default class SpendAndReduce extends RangedPromotion {
   override readonly type = 'PMJ'
-  protected override readonly lookupSuccessRule = successByStatus
+  protected override readonly lookupSuccessRule = standardSuccessRule
   protected override readonly defaultRules = { ...createDefaultTierRules(), hasIncrement: false }
   protected override readonly shouldAlwaysConfirmRangeChange = true
   protected override getPromotionRuleRows() {

@@ -1,4 +1,4 @@
-import { successByStatus } from '@/common/http'
+import { standardSuccessRule } from '@/common/http'
 import { formatTwoToFourDecimals, HIDDEN_PRICE, toNumber } from '@/common/number-format'
 import { isPriceHidden } from '@/common/session'
 import { type GoodsLine, getEnumKey, type LineOperation } from '@/common/voucher'
@@ -71,7 +71,7 @@ class SpecialPricePopup extends PromotionLinePopup<SpecialPrices> {
 export default class SpecialPrices extends PromotionEditMixin {
   override readonly type = 'PZJTJ'
   readonly editableLineFields = ['purchasePrice', 'price', 'specialPointVal', ...quantityLimitFields] as const
-  protected override readonly lookupSuccessRule = successByStatus
+  protected override readonly lookupSuccessRule = standardSuccessRule
   override readonly saveAndApproveLabels = ['保存', ''] as const
   override readonly shouldReturnToHeader = true
   protected override readonly defaultRules = defaultQuantityLimitRule
