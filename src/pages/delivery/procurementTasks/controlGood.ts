@@ -123,13 +123,15 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     ]
   }
 
+  /** Returns the suggested quantity, the supplier, the container of a weighed product, and the remark. */
   override getLineTexts(): LineText[] {
-    const { adviceCount, unit = '', supplierName, purchaseUnit = '', remark = '' } = this.goodMsg
+    const { goodMsg: line, operation } = this
+    const { adviceCount, unit = '', supplierName, purchaseUnit = '', remark = '' } = line
     const fields: LineText[] = []
 
     if (!this.isAddingLine) {
-      const { item } = this.operation
-      const label = `建议采购${getQuantityLabel(item.purchaseUnit || item.unit)}`
+      const { item: originalLine } = operation
+      const label = `建议采购${getQuantityLabel(originalLine.purchaseUnit || originalLine.unit)}`
       fields.push({ label, text: `${money(adviceCount)}${unit}` })
     }
 
@@ -139,18 +141,17 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
       placeholder: '请选择供应商',
       openPicker: () => this.chooseSupplier(),
     })
-    if (isWeighed(this.goodMsg)) {
+    if (isWeighed(line)) {
       fields.push({ label: '采购容器', text: purchaseUnit, openPicker: () => this.chooseContainer() })
     }
 
-    const setRemark = (text: string) => {
-      this.goodMsg.remark = text
-    }
     fields.push({
       label: '备注',
       text: remark,
       placeholder: '请输入备注',
-      setText: setRemark,
+      setText: text => {
+        this.goodMsg.remark = text
+      },
       isBelowNumbers: true,
     })
     return fields
