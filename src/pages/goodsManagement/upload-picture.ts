@@ -4,17 +4,14 @@ import { toastFailure, toastSuccess } from '@/platform/overlay'
 import { choosePicture } from '@/platform/pictures'
 import { shrinkPicture } from '@/platform/shrink-picture'
 
-/**
- * Lets the user choose a picture, and uploads it. The picture is shrunk first if it is larger than `maxBytes`. The result is the content of
- * the response, which says where the picture is stored. If a step fails, an error message appears and the result is undefined.
- */
+/** Uploads a picture that the user chooses. Returns the response, which says where it is stored, or undefined after an error message. */
 export async function chooseAndUploadPicture<T>(path: string, maxBytes: number): Promise<T | undefined> {
   const chosen = await choosePictureOrShowError()
   if (!chosen) return undefined
 
   const picture = await shrinkPicture(chosen, maxBytes)
   if (picture.size > maxBytes) {
-    // All callers set `maxBytes` to about 500 KB.
+    // all callers set `maxBytes` to about 500 KB
     toastFailure('上传图片大小不能大于500KB', 3000)
     return undefined
   }

@@ -66,13 +66,14 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
     const parent = await openDialog(SelectCategory, { top: rootCategory, excludedId: this.selectId })
     if (!parent) return undefined
 
-    const { id, name, level } = parent
+    this.nolength = this.getNumberLengthBelow(parent.level)
+    return { parentId: parent.id, parentName: parent.name }
+  }
+  /** Returns the required length of numbers below a parent category. Top-level categories have level 0, the root has none. */
+  private getNumberLengthBelow(parentLevel: number | undefined): number | undefined {
     const { no1, no2, no3, no4 } = this.categoryNo
-    // Top-level categories have level 0, and the categories below them need numbers of the length `no2`. The root has no level.
-    const numberLengthsByParentLevel = [no2, no3, no4]
-    const isParentRoot = level === undefined
-    this.nolength = isParentRoot ? no1 : (numberLengthsByParentLevel[level] ?? this.nolength)
-    return { parentId: id, parentName: name }
+    if (parentLevel === undefined) return no1
+    return [no2, no3, no4][parentLevel] ?? this.nolength
   }
 
   protected override sendRecord(body: RequestData): Promise<ResponseEnvelope> {

@@ -103,7 +103,7 @@ export class GoodsDetail extends ReactiveObject {
     const hasRequestedOtherProduct = requestId !== this.lastRequestId
     if (hasRequestedOtherProduct) return 'notShown'
 
-    // no message is needed here: the user has already seen one, or has cancelled the wait
+    // the user has already seen a message, or has cancelled the wait
     if (!reply) return 'noResponse'
     const { goods, extendList: firstTabRows = [] } = reply.content ?? {}
     if (!isSuccess(reply) || !goods) {
@@ -171,7 +171,7 @@ async function requestProductWithCode(code: string): Promise<ResponseEnvelope<Go
   const query = { word: code, keyword: code }
   const reply = await trustSuccessField($http.get<PagedContent<GoodsRow>>('goods/goods/selectGoods', query))
   const products = reply.content?.content ?? []
-  // If no number or barcode matches, the index is -1. Then take the first product that the server has found.
+  // without an exact match, the index is -1
   const product = products[findBestMatchIndex(products, code)] ?? products[0]
   return { ...reply, content: product }
 }

@@ -37,6 +37,10 @@ const allTiers = getTierNumbers(3)
 /** The fields for a product's own prices and deduction rates in the quantity tiers. */
 const productPriceFields = [...getLevelFields('ladderPrice', 3), ...getLevelFields('ladderPoint', 3)]
 
+const emptyTierValues: TierValues = Object.fromEntries(
+  allTiers.flatMap(tier => [`ladderCount${tier}`, `ladderPrice${tier}`, `ladderPoint${tier}`]).map(field => [field, 0]),
+)
+
 /** The popup for the prices of a single product in a collection. */
 class ProductPricesPopup extends PricePopup {
   /** Sets the prices of a newly added product to 0. The product's `id` stays in the line, unlike in the base class. */
@@ -130,7 +134,7 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
 
   /** Removes the products and the prices if the user chooses another type, because each type has other prices. */
   async changeType({ key, text }: Option): Promise<Partial<CollectionForm> | undefined> {
-    // A form without a type already shows the fields for "LADDER", so choosing that type changes nothing else.
+    // a form without a type already shows the fields for "LADDER"
     const currentType = this.form.type || 'LADDER'
     if (key === currentType) return { type: key, typeText: text }
 
@@ -142,13 +146,7 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
     // hide validation errors until the user enters the new prices
     this.visitedFields = []
 
-    const changes: Partial<CollectionForm> = { type: key, typeText: text, minCount: 0 }
-    for (const tier of allTiers) {
-      changes[`ladderCount${tier}`] = 0
-      changes[`ladderPrice${tier}`] = 0
-      changes[`ladderPoint${tier}`] = 0
-    }
-    return changes
+    return { type: key, typeText: text, minCount: 0, ...emptyTierValues }
   }
 
   toggleStoreGroupSelection(id: string): void {
@@ -219,21 +217,21 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
     })
   }
 
-  /** Stores a product in the collection: a new one at the end, an edited one in its old place. The result is true, so the popup closes. */
+  /** Stores a product in the collection. Returns true to close the popup. */
   async confirmEdit(line: GoodsLine, index: number): Promise<boolean> {
     const lines = [...this.tableData]
-    let targetIndex = index
-    // A product can only have one set of own prices in a collection. If the user adds the product again, replace its prices. If the
-    // product isn't in the collection yet, `findIndex` returns -1, which is `NEW_LINE`.
-    if (index === NEW_LINE && this.hasPricePerProduct) {
-      targetIndex = lines.findIndex(other => isSameId(other.goodsItemId, line.goodsItemId))
-    }
-
-    if (targetIndex === NEW_LINE) lines.push(line)
-    else lines[targetIndex] = line
+    const replacedIndex = index === NEW_LINE ? this.findIndexToReplace(line) : index
+    if (replacedIndex === undefined) lines.push(line)
+    else lines[replacedIndex] = line
     this.tableData = lines
     this.hasUnsavedChanges = true
     return true
+  }
+  /** Returns the index of the line that an added product replaces, because a product can have only one set of own prices. */
+  private findIndexToReplace(addedLine: GoodsLine): number | undefined {
+    if (!this.hasPricePerProduct) return undefined
+    const index = this.tableData.findIndex(line => isSameId(line.goodsItemId, addedLine.goodsItemId))
+    return index === -1 ? undefined : index
   }
 
   deleteOne(line: GoodsLine): void {

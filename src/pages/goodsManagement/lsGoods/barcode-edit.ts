@@ -121,15 +121,11 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
   protected abstract get rulesForMissingPrices(): PriceRules
   /** Returns a copy of the form in which missing prices are filled in. */
   protected fillInMissingPrices(form: Form): Form {
-    const { rulesForMissingPrices } = this
-    if (!isPriceHidden('PURCHASE_PRICE')) return fillInPrices(form, rulesForMissingPrices)
+    const { rulesForMissingPrices: rules } = this
+    if (!isPriceHidden('PURCHASE_PRICE')) return fillInPrices(form, rules)
 
-    // The user may not see the purchase price, so skip rules that copy it unchanged (without a markup) to a price that they see. A later
-    // rule may copy the retail price instead.
-    const safeRules = rulesForMissingPrices.filter(({ field, sourceField, markupPercent }) => {
-      const copiesPurchasePrice = sourceField === 'purchasePrice' && !markupPercent
-      return !copiesPurchasePrice || isPriceHidden(getPriceKind(field))
-    })
+    // the next rule for the same price may copy the retail price instead
+    const safeRules = rules.filter(rule => !copiesPurchasePriceToVisibleField(rule))
     return fillInPrices(form, safeRules)
   }
   /** The record to save, with the missing prices filled in. `form` itself doesn't contain these calculated prices. */
@@ -142,6 +138,10 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
     return isTyping ? this.form[field] : this.recordToSave[field]
   }
 }
+
+/** Whether the rule copies the purchase price, without a markup, to a price that the user may see. */
+const copiesPurchasePriceToVisibleField = ({ field, sourceField, markupPercent }: PriceRules[number]): boolean =>
+  sourceField === 'purchasePrice' && !markupPercent && !isPriceHidden(getPriceKind(field))
 
 type Row = FormRow<BarcodeEdit<ProductPrices>>
 

@@ -57,6 +57,14 @@ interface CloudGoods {
   price?: string | number
   brand?: string
 }
+const convertCloudEntryToFields = (entry: CloudGoods) => ({
+  name: entry.goodsName,
+  goodsSpec: entry.spec,
+  img: entry.image,
+  unit: entry.minSalesUnit,
+  price: entry.price,
+  brand: entry.brand,
+})
 
 /**
  * The editor for a product. Most prices and deduction rates can only be entered for a new product. Later, documents such as price
@@ -259,28 +267,19 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     toastSuccess('查询成功')
     await this.selectCloud(normaliseMissingPrices(reply.content, ['price']))
   }
-  /** Fills in the form from an entry of the cloud catalogue. */
+  /** Fills in the form from an entry of the cloud catalogue, and updates the pinyin of the name. */
   private async selectCloud(entry: CloudGoods): Promise<void> {
-    const wasFilledInBefore = Boolean(this.cloudGoods.barcode)
+    const { cloudGoods: previousEntry } = this
     this.cloudGoods = entry
     this.fillInBarcode(0, entry.barcode ?? '')
 
-    const entryValues = {
-      name: entry.goodsName,
-      goodsSpec: entry.spec,
-      img: entry.image,
-      unit: entry.minSalesUnit,
-      price: entry.price,
-      brand: entry.brand,
-    }
-    for (const [field, value] of Object.entries(entryValues)) {
-      // If the entry has no value for a field, keep the user's value. But if the form was filled in from another entry before, clear the
-      // field, because its value may come from that entry.
-      if (!value && !wasFilledInBefore) continue
+    // a missing value only clears its field if the field may contain a value of the previous entry
+    const shouldClearFields = Boolean(previousEntry.barcode)
+    for (const [field, value] of Object.entries(convertCloudEntryToFields(entry))) {
+      if (!value && !shouldClearFields) continue
       this.setFields({ [field]: value ?? '' })
       this.markFieldAsEntered(field)
     }
-    // update the pinyin of the name
     await this.changePy()
   }
   /** Adds missing values to an entry of the cloud catalogue, if the new product was filled in from that entry. */
@@ -309,8 +308,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   async changePy(): Promise<void> {
     const { name = '' } = this.form
     this.isPinyinOutdated = true
-    // If the form has filled in the name (see `prefilledFields`), this method would run again when the user first leaves the name's field,
-    // and overwrite a short code that they have typed in the meantime. So stop treating the name as prefilled.
+    // Otherwise, this method would run again when the user leaves a prefilled name, and overwrite a short code that they have typed since.
     this.prefilledFields.delete('name')
 
     const { pinyin } = await import('pinyin-pro').catch(() => ({ pinyin: undefined }))
@@ -319,8 +317,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
     const convertName = (pattern: 'pinyin' | 'first') =>
       pinyin(name, { pattern, toneType: 'none', nonZh: 'consecutive' }).replace(/\s/g, '')
-    // Set the name together with its pinyin, although it is the same as before. If a colleague has also changed the name, the save then
-    // takes all three fields from this user, even if one of them happens to be unchanged.
+    // Include the unchanged name: if a colleague has changed it, too, the save then takes all three fields from this user.
     this.setFields({ name, pinyin: convertName('pinyin'), spell: convertName('first') })
     this.isPinyinOutdated = false
   }
@@ -371,18 +368,16 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return getProductNumberFieldRules(this.settings, goodsType, this.oldGoods).isTypedByUser
   }
   /**
-   * Returns all fields that change when the user has chosen another product type or supplier (`choice`). Some values depend on the product
-   * type and the supplier type (`sellWay`). Values that the previous types had overridden are restored, unless the new types override them
-   * as well. Remembers what the new types override, to restore it later.
+   * Returns all fields that change when the user chooses another product type or supplier. Restores what the previous types have overridden,
+   * and remembers what the new types override (see `covered`).
    */
   goodsTypeChange(choice: Partial<GoodsRecord>): Partial<GoodsRecord> {
     const restoredValues = this.overriddenValues
     const restoredForm: GoodsRecord = { ...this.form, ...restoredValues }
     const newForm: GoodsRecord = { ...restoredForm, ...choice }
 
-    // If both types stay the same, the overridden values also stay. `sellWay` itself may be one of them: products that are made from other
-    // products have the supplier type "NORMAL", whatever the type of the chosen supplier is. So keep the form's value.
     const areTypesUnchanged = newForm.goodsType === restoredForm.goodsType && newForm.sellWay === restoredForm.sellWay
+    // keep the form's `sellWay`, because the product type may have overridden that of the supplier
     if (areTypesUnchanged) return { ...choice, sellWay: this.form.sellWay }
 
     const overridingValues = this.getOverridingValues(newForm)
@@ -427,15 +422,13 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return createPriceRules(this.settings, this.shouldFillPricesWithoutMarkup)
   }
   protected override fillInMissingPrices(form: GoodsRecord): GoodsRecord {
-    // The user may have chosen a supplier type without purchase prices, which has set the purchase price to 0. Calculate the retail price
-    // from the earlier purchase price, so that the retail price stays the same.
+    // The retail price stays the same, even if the supplier type has set the purchase price to 0.
     const formBeforeTypeChange = { ...form, ...this.overriddenValues }
     const { price: retailPrice } = super.fillInMissingPrices(formBeforeTypeChange)
-
     const filledForm = super.fillInMissingPrices({ ...form, price: retailPrice })
-    if (isPurchasedFromSupplier(form)) return filledForm
-    // all other products are never delivered to stores, so they have no delivery prices
-    return { ...filledForm, ...zeroDeliveryPrices }
+
+    const isDeliveredToStores = isPurchasedFromSupplier(form)
+    return isDeliveredToStores ? filledForm : { ...filledForm, ...zeroDeliveryPrices }
   }
   /** Clears levels 2 and 3 of a price after level 1 has changed. Empty levels then get the price of level 1. */
   changeOtherPrice(first: PriceField): void {
@@ -448,13 +441,11 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
       await ask(`检测到${label}大于零售价,建议小于零售价！`, { noCancel: true })
     }
   }
-  /**
-   * Returns the profit in percent: of the price, such as "(20.00%)", if the setting `goodsShowRate` is "profit", otherwise of the purchase
-   * price, such as "[25.00%]". The text is empty for users who may not see the purchase price, because they could calculate it.
-   */
+  /** Returns the profit in percent of the price, such as "(20.00%)", or of the purchase price, such as "[25.00%]". */
   getLiRun(field: PriceField): string {
     const { sellWay = '', purchasePrice } = this.form
     const hasFixedPurchasePrice = ['NORMAL', 'CONSIGNMENT'].includes(sellWay)
+    // with the profit, users could calculate a hidden purchase price
     if (!hasFixedPurchasePrice || isPriceHidden('PURCHASE_PRICE')) return ''
 
     const isPercentOfPrice = this.settings.goodsShowRate === 'profit'
@@ -560,20 +551,19 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return undefined
   }
 
-  /**
-   * Asks for another supplier if a change of the product type has removed the supplier of a stored product, but kept the supplier type. If
-   * the product has no other suppliers, the user must confirm the save without one. Returns whether to continue the save.
-   */
+  /** Whether a change of the product type has removed the supplier of a stored product, but kept the supplier type. */
+  private get needsNewSupplier(): boolean {
+    const { isNew, form, oldGoods } = this
+    const isSupplierRemoved = !isNew && isIdSet(oldGoods.supplierId) && !isIdSet(form.supplierId)
+    return isSupplierRemoved && form.sellWay === oldGoods.sellWay
+  }
+  /** Asks for another supplier if the product has lost the one that it needs. Returns whether to continue the save. */
   private async askToReplaceRemovedSupplier(): Promise<boolean> {
-    const { form, oldGoods } = this
-    const isSupplierRemoved = !this.isNew && isIdSet(oldGoods.supplierId) && !isIdSet(form.supplierId)
-    const isSupplierTypeKept = form.sellWay === oldGoods.sellWay
-    const needsReplacement = isSupplierRemoved && isSupplierTypeKept
-    if (!needsReplacement) return true
+    if (!this.needsNewSupplier) return true
 
     const address = 'goods/getGoodsMerchantOtherSuppliers'
     const otherSuppliers = await loadWithSpinner('加载中', () =>
-      loadContentOrShowError<OtherSupplier[]>(address, { goodsId: form.id }, { defaultContent: [] }),
+      loadContentOrShowError<OtherSupplier[]>(address, { goodsId: this.form.id }, { defaultContent: [] }),
     )
     if (!otherSuppliers) return false
     if (otherSuppliers.length === 0) return ask('当前供应商为此商品最后供应商，您确定删除吗?')

@@ -81,40 +81,53 @@ export const MAX_NUMBER_LENGTH = 16
 /** Length of the numbers of weighed, counted and split products if the setting `goodsNo.weight` is on. */
 export const FIXED_NUMBER_LENGTH = 5
 
-/**
- * Determines whether the user or the server sets the product number (`no`), and how long it may be. `loaded` is the record from the server.
- */
+/** Returns who sets the product number (`no`), and its allowed length. `loaded` is the record from the server. */
 export function getProductNumberFieldRules(
   { goodsNo = {} }: GoodsSettings,
   goodsType: string | undefined,
   loaded: GoodsRecord,
 ) {
-  const isWeighedOrCounted = isWeighedOrCountedType(goodsType)
-  const hasFixedLength = goodsNo.weight && isWeighedOrCounted
-  const minLength = hasFixedLength ? FIXED_NUMBER_LENGTH : 1
-  const maxLength = hasFixedLength ? FIXED_NUMBER_LENGTH : toNumber(goodsNo.len) || MAX_NUMBER_LENGTH
+  const lengths = getProductNumberLengths(goodsNo, goodsType)
+  const mode = getNumberingMode(goodsNo)
+  const isShown = Object.values(numberingModes).includes(mode)
 
-  // despite its name, `auto: true` means that the user sets the number
-  const mode = goodsNo.auto === true ? numberingModes.byUser : String(goodsNo.auto ?? '')
-  const isSetByUserForAllTypes = mode === numberingModes.byUser
-  const isSetByUser = isSetByUserForAllTypes || (mode === numberingModes.byUserIfWeighedOrCounted && isWeighedOrCounted)
-  const isLoadedNumberKept = isSetByUserForAllTypes && isLoadedNumberFinal(loaded, goodsNo.auto, minLength, maxLength)
-
-  return {
-    isShown: Object.values(numberingModes).includes(mode),
-    isValidated: isSetByUser,
-    isTypedByUser: isSetByUser && !isLoadedNumberKept,
-    minLength,
-    maxLength,
+  if (mode === numberingModes.byUser) {
+    const isTypedByUser = !isLoadedNumberFinal(loaded, goodsNo, lengths)
+    return { isShown, isValidated: true, isTypedByUser, ...lengths }
   }
+
+  const isSetByUser = mode === numberingModes.byUserIfWeighedOrCounted && isWeighedOrCountedType(goodsType)
+  return { isShown, isValidated: isSetByUser, isTypedByUser: isSetByUser, ...lengths }
+}
+
+type NumberSettings = NonNullable<GoodsSettings['goodsNo']>
+interface NumberLengths {
+  minLength: number
+  maxLength: number
+}
+
+/** Returns one of the `numberingModes`, or another text if the setting is missing or unknown. */
+function getNumberingMode({ auto }: NumberSettings): string {
+  // despite its name, `auto: true` means that the user sets the number
+  return auto === true ? numberingModes.byUser : String(auto ?? '')
+}
+
+function getProductNumberLengths({ len, weight }: NumberSettings, goodsType: string | undefined): NumberLengths {
+  const hasFixedLength = weight && isWeighedOrCountedType(goodsType)
+  if (hasFixedLength) return { minLength: FIXED_NUMBER_LENGTH, maxLength: FIXED_NUMBER_LENGTH }
+  return { minLength: 1, maxLength: toNumber(len) || MAX_NUMBER_LENGTH }
 }
 
 /** Whether the user can't change the number that the server has sent: that of a stored product, or its suggestion for a new one. */
-function isLoadedNumberFinal({ id, no }: GoodsRecord, auto: unknown, minLength: number, maxLength: number): boolean {
+function isLoadedNumberFinal(
+  { id, no }: GoodsRecord,
+  { auto }: NumberSettings,
+  { minLength, maxLength }: NumberLengths,
+): boolean {
   const { length } = String(no ?? '')
   if (id) return length > 0
 
-  // Users can change a suggestion if the setting `goodsNo.auto` is "1" or true. Only the number 1 makes it final.
+  // a suggestion is only final with the number 1, not with "1" or true
   return auto === 1 && length >= minLength && length <= maxLength
 }
 
@@ -149,8 +162,8 @@ export function getTypesDeterminingDefault(field: string, { goodsType, sellWay }
 }
 
 /**
- * Returns the field values that the product type and the supplier type (`sellWay`) prescribe. Most of them only apply if one of the types
- * differs from the `loaded` record. For example, a stored product keeps its stock fields as long as neither type changes.
+ * Returns the values that the product type and the supplier type (`sellWay`) prescribe. Most of them only apply if one of the types differs
+ * from the `loaded` record.
  */
 export function getValuesForProductType(form: GoodsRecord, loaded: GoodsRecord): GoodsRecord {
   const { goodsType = '', sellWay } = form

@@ -9,7 +9,7 @@ import { checkEAN13 } from '@/rules/barcodes'
 import { type Option, SelectCategory, SelectSupplier } from '@/select-model'
 import { chooseAndUploadPicture } from '../upload-picture'
 import { applicationTabs } from './application-rows'
-import { APPLICATIONS_PATH, type GoodsApplication } from './applications'
+import { APPLICATIONS_PATH, EXISTING_SUPPLIER, type GoodsApplication } from './applications'
 import { getOptionText } from './suppliers'
 
 const MAX_BYTES = 500 * 1024
@@ -23,18 +23,16 @@ export class ApplicationEdit extends RecordEdit<GoodsApplication> {
 
   protected fillForm({ formData, optionData }: RecordReply<GoodsApplication>): void {
     this.options = (optionData ?? {}) as typeof this.options
-    if (this.isNew) {
-      this.form = { addSupplierType: 0 }
-      return
-    }
-
+    this.form = this.isNew ? { addSupplierType: EXISTING_SUPPLIER } : this.convertRecordToForm(formData)
+  }
+  /** Splits choices, such as the product type, into a field for the key and one for the text. */
+  private convertRecordToForm(record: GoodsApplication | undefined): GoodsApplication {
     // leave out `checkStateText`, which the form doesn't need
-    const { goodsTypeText, checkStateText, ...form } = flattenEnums({ ...formData }) as GoodsApplication
+    const { goodsTypeText, checkStateText, ...form } = flattenEnums({ ...record }) as GoodsApplication
     const { goodsTypes, supplierType: supplierTypes } = this.options
-    // the form's field for the text of the product type is `goodTypeName`, not `goodsTypeText`
     form.goodTypeName = getOptionText(goodsTypes, form.goodsType) || goodsTypeText
     form.supplierTypeText = getOptionText(supplierTypes, form.supplierType) || form.supplierTypeText
-    this.form = form
+    return form
   }
 
   // ---- values that are scanned or chosen ----

@@ -8,7 +8,6 @@ import {
   trustSuccessField,
 } from '@/common/http'
 import { isIdSet } from '@/common/ids'
-import { toNumber } from '@/common/number-format'
 import { getEnumKey } from '@/common/voucher'
 import { type FieldTexts, hasColleagueChange } from '@/forms/colleague-changes'
 import { ask } from '@/platform/dialogs'
@@ -25,6 +24,7 @@ import { chooseAndUploadPicture } from '../upload-picture'
 import {
   type GoodsApplication,
   getValuesRequestedByStore,
+  isNewSupplierRequested,
   loadProductApplication,
   warnIfProductApplicationProcessed,
 } from './applications'
@@ -68,14 +68,12 @@ export class ApplicationGoods extends GoodsEdit {
     if (!current) return
     this.lastSeenValues = getValuesRequestedByStore(current)
 
-    // Keep the new supplier that was created for the application, unless the store has changed the supplier since. Drafts from earlier app
-    // versions don't contain `askedSupplier`. The supplier then counts as unchanged.
+    // keep the supplier that was created for the application, unless the store has requested another one since
     const { id, supplierId, supplierName, supplierType, askedSupplier } = application
-    const isNewSupplierRequested = toNumber(current.addSupplierType) !== 0
     const isSupplierUnchanged = askedSupplier === undefined || askedSupplier === current.supplierName
-    const shouldKeepSupplier = isNewSupplierRequested && isSupplierUnchanged
+    const shouldKeepSupplier = isNewSupplierRequested(current) && isSupplierUnchanged
 
-    // Set `supplierId` even if `current` doesn't contain this field, so that the id of a previous supplier is removed.
+    // set `supplierId` even if it is undefined, to remove the id of a previous supplier
     const supplier = shouldKeepSupplier
       ? { supplierId, supplierName, supplierType }
       : { supplierId: current.supplierId }
@@ -199,27 +197,24 @@ export class ApplicationGoods extends GoodsEdit {
 
   // ---- saving ----
 
-  /**
-   * Loads the product application again before a save, because a colleague may have changed, approved or rejected it. Returns undefined if
-   * the product must not be saved.
-   */
+  /** Looks for changes to the product application. Returns undefined if a colleague has processed it, so the product must not be saved. */
   protected override async loadColleagueChanges(): Promise<ColleagueChanges | undefined> {
     const currentApplication = await loadProductApplication(this.application)
     if (!currentApplication) return undefined
 
     const isProcessed = warnIfProductApplicationProcessed(currentApplication)
     if (isProcessed) {
-      // If the product application is approved, its product already exists, so the draft is no longer needed.
+      // after an approval, the product exists, so the draft is no longer needed
       const isApproved = getEnumKey(currentApplication.checkState) === 'SUCCESS'
       if (isApproved) this.hasUnsavedChanges = false
       return undefined
     }
 
-    // If the user may not open product applications, `loadProductApplication` returns the same object, so there is nothing to compare.
+    // the same object is returned if the user may not open product applications
     const wasReloaded = currentApplication !== this.application
     if (!wasReloaded) return {}
 
-    // The save that creates the product also approves the application. It isn't approved yet, so the product doesn't exist.
+    // without an approval, the product doesn't exist yet, because the same save does both
     this.isCreationUnconfirmed = false
     return this.compareRequestedValues(currentApplication)
   }

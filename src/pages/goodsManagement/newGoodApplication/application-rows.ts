@@ -4,12 +4,12 @@ import { createNumberRow, createTextRow, type FormRow } from '@/forms/form-row'
 import type { FormTab } from '@/records/record-edit'
 import { isProductTypeExcluded } from '../lsGoods/goods-edit'
 import type { ApplicationEdit } from './application-edit'
+import { EXISTING_SUPPLIER, isNewSupplierRequested, NEW_SUPPLIER } from './applications'
 import { isPaidBySalesShare } from './suppliers'
 
 type Row = FormRow<ApplicationEdit>
 
-const isNewSupplierRequested = ({ form }: ApplicationEdit) => toNumber(form.addSupplierType) !== 0
-const isExistingSupplierChosen = (page: ApplicationEdit) => !isNewSupplierRequested(page)
+const isExistingSupplierChosen = ({ form }: ApplicationEdit) => !isNewSupplierRequested(form)
 
 const productRows: readonly Row[] = [
   createTextRow('条码', 'code', {
@@ -36,8 +36,8 @@ const supplierRows: readonly Row[] = [
     field: 'addSupplierType',
     getValue: ({ form }) => toNumber(form.addSupplierType),
     options: [
-      { text: '已有供应商', value: 0 },
-      { text: '新建供应商', value: 1 },
+      { text: '已有供应商', value: EXISTING_SUPPLIER },
+      { text: '新建供应商', value: NEW_SUPPLIER },
     ],
   },
   {
@@ -51,7 +51,7 @@ const supplierRows: readonly Row[] = [
     openPicker: page => page.pickSupplier(),
   },
   createTextRow('供应商名称', 'supplierName', {
-    isShown: isNewSupplierRequested,
+    isShown: ({ form }) => isNewSupplierRequested(form),
     setValue: (page, name) => page.setFields({ supplierName: String(name), supplierId: '' }),
   }),
   createChoiceRow('供应商类型', ['supplierType', 'supplierTypeText'], page => page.options.supplierType),

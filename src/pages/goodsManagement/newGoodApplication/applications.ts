@@ -1,5 +1,5 @@
 import { $http, getContent, isFailure, loadWithSpinner, showFailure } from '@/common/http'
-import type { Numeric } from '@/common/number-format'
+import { type Numeric, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import { type EnumValue, getEnumKey } from '@/common/voucher'
 import type { ListState } from '@/documents/list/list-kind'
@@ -22,7 +22,7 @@ export interface GoodsApplication {
   qualityPeriod?: Numeric
   purchasePrice?: Numeric
   price?: Numeric
-  /** 0 if the supplier exists, 1 if it must still be created. */
+  /** `EXISTING_SUPPLIER` or `NEW_SUPPLIER`. */
   addSupplierType?: Numeric
   supplierId?: string
   supplierName?: string
@@ -33,7 +33,7 @@ export interface GoodsApplication {
   supplierAddress?: string
   /**
    * The supplier name that the product application contained when the product form was opened. If the application now contains another
-   * name, the supplier that was created for the old name isn't used.
+   * name, the supplier that was created for the old name isn't used. Missing in drafts from earlier app versions.
    */
   askedSupplier?: string
   /**
@@ -48,6 +48,12 @@ export interface GoodsApplication {
 
 export const APPLICATIONS_PATH = 'goods/applyGoods'
 
+export const EXISTING_SUPPLIER = 0
+export const NEW_SUPPLIER = 1
+/** Whether the store wants a supplier that must still be created. */
+export const isNewSupplierRequested = ({ addSupplierType }: GoodsApplication): boolean =>
+  toNumber(addSupplierType) !== EXISTING_SUPPLIER
+
 export const applicationStates: readonly ListState[] = [
   { value: 'NO', text: '未处理', tone: 'faint' },
   { value: 'SUCCESS', text: '已通过', tone: 'good' },
@@ -55,17 +61,15 @@ export const applicationStates: readonly ListState[] = [
 ]
 
 /**
- * Loads a product application again, because a colleague may have processed it. If it was deleted or can't be loaded, the user sees the
- * reason, and the result is undefined.
- *
- * Some users may process product applications, but not open them, so the server rejects their request. For them, the result is
- * `knownApplication` itself, which contains the values from the list.
+ * Loads a product application again, because a colleague may have processed it. If that fails, the user sees the reason, and the result is
+ * undefined.
  */
 export async function loadProductApplication(
   knownApplication: GoodsApplication,
 ): Promise<GoodsApplication | undefined> {
   const address = `${APPLICATIONS_PATH}/${encodeURIComponent(String(knownApplication.id))}/update`
   const reply = await loadWithSpinner('加载中', () => $http.get<{ formData?: GoodsApplication }>(address))
+  // some users may process product applications, but not open them, so use the values from the list
   const mayOpenApplications = hasPermission('newGoodApplication:update')
   if (isFailure(reply) && !mayOpenApplications) return knownApplication
 

@@ -1,6 +1,5 @@
 import { $http } from '@/common/http'
 import { isSameId } from '@/common/ids'
-import { toNumber } from '@/common/number-format'
 import type { DocumentRow } from '@/common/voucher'
 import type { DocumentListMixin } from '@/documents/list/document-list'
 import AskReason from '@/forms/AskReason.vue'
@@ -11,6 +10,7 @@ import {
   APPLICATIONS_PATH,
   type GoodsApplication,
   getValuesRequestedByStore,
+  isNewSupplierRequested,
   loadProductApplication,
   warnIfProductApplicationProcessed,
 } from './applications'
@@ -23,12 +23,7 @@ import {
   toChosenSupplier,
 } from './suppliers'
 
-/**
- * Returns the supplier for a product application in which the store has named a new one:
- * - the supplier that an earlier attempt has created
- * - otherwise, an existing supplier with the same name, if the user agrees
- * - otherwise, a supplier that the user creates in a form
- */
+/** Finds the new supplier that a store has requested, if it was created in the meantime. Otherwise, the user creates it in a form. */
 async function findSupplierOrAskUser(application: GoodsApplication): Promise<ChosenSupplier | undefined> {
   const storedSupplier = await requestedSuppliers.loadStoredSupplier(application)
   const name = storedSupplier.name ?? application.supplierName
@@ -46,7 +41,7 @@ async function findSupplierOrAskUser(application: GoodsApplication): Promise<Cho
   return openDialog(SupplierAdd, { application })
 }
 
-/** Opens the form to create the product that a store has requested. If the supplier is new as well, the user creates the supplier first. */
+/** Opens the form to create the product that a store has requested. A new supplier is created first. */
 export async function openFormForRequestedProduct(page: DocumentListMixin, row: DocumentRow): Promise<void> {
   const currentApplication = await loadProductApplication(row)
   if (!currentApplication || warnIfProductApplicationProcessed(currentApplication)) {
@@ -55,11 +50,10 @@ export async function openFormForRequestedProduct(page: DocumentListMixin, row: 
   }
 
   const application: GoodsApplication = { ...row, ...currentApplication, id: row.id }
-  const isSupplierNew = toNumber(application.addSupplierType) !== 0
-  const changedSupplierFields = isSupplierNew ? await findSupplierOrAskUser(application) : {}
+  const changedSupplierFields = isNewSupplierRequested(application) ? await findSupplierOrAskUser(application) : {}
   if (!changedSupplierFields) return
 
-  // also remember what the store has requested, to notice later whether the store has changed it
+  // `askedSupplier` and `asked` show later whether the store has changed its request
   const formData: GoodsApplication = {
     ...application,
     ...changedSupplierFields,

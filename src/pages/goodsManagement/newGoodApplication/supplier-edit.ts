@@ -47,11 +47,18 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
   }
 
   protected fillForm({ formData, optionData }: RecordReply<SupplierRecord>): void {
-    const { application } = this
     // besides the options of the form's rows, `optionData` contains the setting `autoSupplierNo`
     this.options = parseSettings(optionData)
+    this.form = this.createForm({ ...formData })
 
-    const form: SupplierRecord = flattenEnums({ ...formData }) as SupplierRecord
+    // restore what the user has typed before; `this.setFields` would store it on the phone again
+    const { typed } = requestedSuppliers.getStoredSupplier(this.application)
+    if (typed) super.setFields(typed)
+  }
+  /** Returns the server's values for a new supplier, combined with what the store has requested. */
+  private createForm(record: SupplierRecord): SupplierRecord {
+    const { application } = this
+    const form = flattenEnums(record) as SupplierRecord
     Object.assign(form, {
       spell: '',
       state: 'NORMAL',
@@ -62,7 +69,7 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
       address: application.supplierAddress,
     })
 
-    // These fields don't contain prices. They say which price applies, such as the one of the last purchase.
+    // despite their names, these fields say which price applies, such as that of the last purchase
     for (const field of ['purchasePrice', 'storeInPrice', 'storeOutPrice']) {
       form[`${field}Text`] = getOptionText(priceBases, form[field])
     }
@@ -70,11 +77,7 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
     form.balanceModeName = getOptionText(settleTypes, form.balanceMode)
     form.typeText = getOptionText(types, form.type)
     form.stateText = getOptionText(states, form.state)
-    this.form = form
-
-    // Restore what the user has typed before. Unlike `this.setFields`, `super.setFields` doesn't store it on the phone again.
-    const { typed } = requestedSuppliers.getStoredSupplier(application)
-    if (typed) super.setFields(typed)
+    return form
   }
 
   /** Also stores the values on the phone, so that the user can continue with them even if the app is closed. */
@@ -129,16 +132,13 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
     requestedSuppliers.updateStoredSupplier(this.application, { name })
     await super.confirmSave()
   }
-  /**
-   * Checks whether an earlier save, whose response was lost, has created the supplier. If so, closes the form with that supplier, to avoid
-   * a duplicate. Returns whether to continue the save.
-   */
+  /** Closes the form if an earlier save, whose response was lost, has created the supplier. Returns whether to continue the save. */
   private async ensureNoDuplicateSupplier(name: string): Promise<boolean> {
     const sentName = requestedSuppliers.getStoredSupplier(this.application).name ?? name
     const suppliers = await findSuppliersOrShowError(sentName)
     if (!suppliers) return false
 
-    // If the user has changed the name since that save, they may want another supplier.
+    // after a change of the name, the user may want another supplier
     const [createdSupplier] = suppliers
     const isNameUnchanged = sentName === name
     if (createdSupplier && (isNameUnchanged || (await askToUseExistingSupplier(sentName)))) {

@@ -69,6 +69,10 @@ const getStorageKey = (application: GoodsApplication) => `${STORAGE_KEY}/${getAp
 const getSuppliersStoredByOlderApp = () => storage.getJson<Record<string, RequestedSupplier>>(STORAGE_KEY)
 const getSupplierStoredByOlderApp = (application: GoodsApplication) =>
   getSuppliersStoredByOlderApp()?.[getApplicationKeyForUser(application)]
+function removeSupplierStoredByOlderApp(application: GoodsApplication): void {
+  const suppliers = getSuppliersStoredByOlderApp()
+  if (suppliers) storage.setJson(STORAGE_KEY, { ...suppliers, [getApplicationKeyForUser(application)]: undefined })
+}
 /** The entries that have been read or changed since the app was started. */
 const loadedSuppliers = new Map<string, RequestedSupplier>()
 
@@ -90,18 +94,14 @@ async function readSupplierFromPhone(application: GoodsApplication): Promise<Req
  * suppliers with the applications. An entry is deleted once the requested product has been created. Every user has their own entries.
  */
 export const requestedSuppliers = {
-  /**
-   * Reads the supplier that the phone has stored for a product application. Must run before the other methods, which use `loadedSuppliers`.
-   */
+  /** Reads the entry for a product application from the phone. Must run before the other methods, which use `loadedSuppliers`. */
   async loadStoredSupplier(application: GoodsApplication): Promise<RequestedSupplier> {
-    const storageKey = getStorageKey(application)
     const storedSupplier = await readSupplierFromPhone(application)
-    if (storedSupplier) loadedSuppliers.set(storageKey, storedSupplier)
+    if (storedSupplier) loadedSuppliers.set(getStorageKey(application), storedSupplier)
 
-    // If the store has changed the requested name since the supplier was stored, it needs another supplier.
     const { asked: requestedNameBefore } = this.getStoredSupplier(application)
-    const hasNameChanged = requestedNameBefore !== undefined && requestedNameBefore !== application.supplierName
-    if (hasNameChanged) this.removeStoredSupplier(application)
+    const isOutdated = requestedNameBefore !== undefined && requestedNameBefore !== application.supplierName
+    if (isOutdated) this.removeStoredSupplier(application)
     return this.getStoredSupplier(application)
   },
   getStoredSupplier: (application: GoodsApplication): RequestedSupplier =>
@@ -115,15 +115,8 @@ export const requestedSuppliers = {
   removeStoredSupplier(application: GoodsApplication): void {
     const storageKey = getStorageKey(application)
     loadedSuppliers.delete(storageKey)
-
-    // an earlier app version may have stored an entry, too
-    const earlierSuppliers = getSuppliersStoredByOlderApp()
-    if (earlierSuppliers) {
-      storage.setJson(STORAGE_KEY, { ...earlierSuppliers, [getApplicationKeyForUser(application)]: undefined })
-    }
-
-    const removedKeys = [storageKey]
-    void keptTexts.write([], removedKeys).catch(() => {})
+    removeSupplierStoredByOlderApp(application)
+    void keptTexts.write([], [storageKey]).catch(() => {})
   },
 }
 

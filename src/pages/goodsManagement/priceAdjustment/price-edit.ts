@@ -93,6 +93,9 @@ function describeLinesWithMistake(lines: readonly GoodsLine[], { matches, text }
   }
   return lineNumbers.length > 0 ? `第${lineNumbers.join('、')}行商品${text}` : ''
 }
+/** Returns a warning for each check that finds lines. */
+const describeMistakes = (lines: readonly GoodsLine[], checks: readonly MistakeCheck[]): string[] =>
+  checks.map(check => describeLinesWithMistake(lines, check)).filter(warning => warning !== '')
 
 const checkTexts = [missingPurchasePriceCheck, missingRetailPriceCheck, lowRetailPriceCheck]
   .map(({ text }) => text)
@@ -357,34 +360,31 @@ export abstract class PriceAdjustment extends TermsEdit {
     return []
   }
 
-  /**
-   * Asks whether to save lines that probably contain a mistake, and puts the warnings before the document's remark. If the settings forbid
-   * retail prices below the purchase price, such lines can't be saved.
-   */
+  /** Asks whether to save lines that probably contain a mistake, and puts the warnings before the document's remark. */
   protected override async confirmSave(
     { voucher, details }: VoucherSaveBody,
     action: DocumentAction,
   ): Promise<boolean> {
     if (action === APPROVE) return true
 
-    const warnings = this.mistakeChecks
-      .map(check => ({ text: describeLinesWithMistake(details, check), canPreventSave: check.canPreventSave }))
-      .filter(({ text }) => text !== '')
-    const seriousWarning = warnings.find(({ canPreventSave }) => canPreventSave)
-    if (seriousWarning && this.settingForm.goodsValidPrice) {
-      toastFailure(seriousWarning.text, 3000)
+    const forbiddenMistakes = this.mistakeChecks.filter(
+      check => check.canPreventSave && this.settingForm.goodsValidPrice,
+    )
+    const [error] = describeMistakes(details, forbiddenMistakes)
+    if (error) {
+      toastFailure(error, 3000)
       return false
     }
 
-    const warningText = warnings.map(({ text }) => text).join('，')
-    if (warningText) {
-      // the question follows the warnings after a comma, in some documents on a new line
-      const isConfirmed = await ask(`${warningText}${this.questionSeparator}是否继续保存？`)
+    const warnings = describeMistakes(details, this.mistakeChecks).join('，')
+    if (warnings) {
+      const isConfirmed = await ask(`${warnings}${this.questionSeparator}是否继续保存？`)
       if (!isConfirmed) return false
     }
-    voucher.remark = addWarningsToRemark(voucher.remark, warningText)
+    voucher.remark = addWarningsToRemark(voucher.remark, warnings)
     return true
   }
+  /** Separates the warnings from the question whether to save: a comma, or a line break in some documents. */
   protected readonly questionSeparator: string = '，'
 
   /** Whether an approval can send the new prices to the stores' electronic shelf labels and scales. The settings decide whether it does. */
@@ -416,17 +416,14 @@ export abstract class PriceAdjustment extends TermsEdit {
   override getExtraColumnTexts(line: GoodsLine): ColumnTexts[] {
     return this.pricesInLineList.map(price => this.formatPriceRow(line, price))
   }
-  /**
-   * Returns the caption, the old price and the new price. If a price depends on the quantity, the minimum quantity follows in brackets. The
-   * brackets after the new price are empty if its quantity is 0.
-   */
+  /** Returns the caption, the old price and the new price. For a quantity tier, the minimum quantity follows in brackets. */
   private formatPriceRow(line: GoodsLine, { caption, field }: PriceInLineList): ColumnTexts {
     const oldPrice = formatTwoToFourDecimals(line[getOldField(field)])
     const newPrice = formatTwoToFourDecimals(line[field])
     const dependsOnQuantity = field.startsWith('ladderPrice')
     if (!dependsOnQuantity) return { left: caption, middle: oldPrice, right: newPrice }
 
-    // `ladderPrice2` applies from the quantity `ladderCount2`.
+    // `ladderPrice2` applies from the quantity `ladderCount2`
     const quantityField = field.replace('Price', 'Count') as AdjustableField
     const oldQuantity = toNumber(line[getOldField(quantityField)])
     const newQuantity = toNumber(line[quantityField]) || ''

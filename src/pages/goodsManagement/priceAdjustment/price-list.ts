@@ -1,4 +1,4 @@
-import { getEnumKey } from '@/common/voucher'
+import { type DocumentRow, getEnumKey } from '@/common/voucher'
 import {
   approvedState,
   deleteButton,
@@ -12,6 +12,14 @@ import { sendPricesToStoreDevices } from '@/documents/sync/offer-sync'
 import { createTextCardRow } from '@/lists/card-rows'
 import { createDocumentNumberField, createOptionField, createOrganisationField } from '@/select-model/search-fields'
 import { CHOSEN_ORGANISATIONS, effectiveModes } from './adjustable-fields'
+
+/** Returns when the prices take effect, and in brackets whether they already have. */
+function formatEffectiveMode({ effectiveMode, effectStatus }: DocumentRow): string {
+  const mode = effectiveModes.find(({ value }) => value === getEnumKey(effectiveMode))
+  // without a status, the prices are in effect
+  const isInEffect = Number(effectStatus ?? 1) !== 0
+  return `${mode?.text ?? ''}（${isInEffect ? '已生效' : '未生效'}）`
+}
 
 /** Describes the screen that lists one kind of price adjustment. `overrides` contains what is different for this kind. */
 export const createPriceAdjustmentList = (
@@ -31,15 +39,7 @@ export const createPriceAdjustmentList = (
   getCardTitle: row => (Number(row.orgRange) === CHOSEN_ORGANISATIONS ? String(row.merchantNames ?? '') : '全部机构'),
   rows: [
     createTextCardRow('单据编号', 'no'),
-    {
-      label: '生效方式',
-      text: ({ effectiveMode, effectStatus }) => {
-        const mode = effectiveModes.find(({ value }) => value === getEnumKey(effectiveMode))
-        // without a status, the prices are in effect
-        const isInEffect = Number(effectStatus ?? 1) !== 0
-        return `${mode?.text ?? ''}（${isInEffect ? '已生效' : '未生效'}）`
-      },
-    },
+    { label: '生效方式', text: formatEffectiveMode },
     createTextCardRow('生效日期', 'effectiveTime'),
   ],
   totals: [],

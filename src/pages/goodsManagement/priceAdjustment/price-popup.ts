@@ -106,10 +106,7 @@ export class PricePopup extends LinePopup<PricePopupOwner> {
     return this.page.settingForm
   }
 
-  /**
-   * Turns a chosen product into a new line, which stores the product's current values as the old values. In an existing line, only a missing
-   * gift count is set.
-   */
+  /** Turns a chosen product into a new line, which stores the product's current values as the old values. */
   override setInitialValues(): void {
     const { goodMsg: line } = this
     line.giftCount ||= 0
@@ -117,7 +114,7 @@ export class PricePopup extends LinePopup<PricePopupOwner> {
 
     for (const field of this.page.fieldsWithOldValue) line[getOldField(field)] = line[field]
     line.sellWay = getEnumKey(line.sellWay)
-    // `id` is still the id of the product. A new line has no id until it is saved.
+    // `id` is still that of the product; a new line has none until it is saved
     line.goodsId = line.id ?? line.goodsId
     delete line.id
   }

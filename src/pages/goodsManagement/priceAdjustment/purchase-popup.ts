@@ -109,16 +109,16 @@ export class PurchasePopup extends PricePopup {
     })
     if (!supplier) return
 
-    // `setSupplier` remembers the line's current price, so it must not be a typed price that is too high.
+    // the line remembers its current price (`ownPrice`), which must not be a typed price that is too high
     const error = this.restoreOldPriceIfRaisedTooFar()
     const hasSupplierPrice = toNumber(supplier.purchasePrice) !== 0
-    // if the supplier's price replaces the typed one, the user doesn't need to know that it was too high
+    // the error doesn't matter if the supplier's price replaces the typed one
     if (error && !hasSupplierPrice) toast(error)
     this.setSupplier(supplier, hasSupplierPrice ? supplier.purchasePrice : undefined)
   }
   /**
-   * Stores the supplier in the line, and replaces the purchase price with the supplier's price. The line remembers the previous price as
-   * `ownPrice`, which returns when the user chooses a supplier without a price.
+   * Stores the supplier and their price in the line. The line remembers the previous price (`ownPrice`), which returns when the user chooses
+   * a supplier without a price.
    */
   private setSupplier(supplier: SupplierRow, supplierPrice: Numeric): void {
     const { goodMsg: line } = this
@@ -126,14 +126,14 @@ export class PurchasePopup extends PricePopup {
     const newPrice = supplierPrice ?? ownPrice
     this.lastPriceSetByApp = newPrice
 
-    // in a list of one product's suppliers, the rows have fields such as `supplierId` instead of `id`
-    Object.assign(line, {
-      supplierId: supplier.supplierId ?? supplier.id,
-      supplierNo: supplier.supplierNo ?? supplier.no,
-      supplierName: supplier.supplierName ?? supplier.name,
-      supplierType: getEnumKey(supplier.supplierType ?? supplier.type),
-      purchasePrice: newPrice,
-      ownPrice,
-    })
+    Object.assign(line, { ...getSupplierFields(supplier), purchasePrice: newPrice, ownPrice })
   }
 }
+
+/** Returns the line's fields for a supplier. In a list of one product's suppliers, they have the same names as in a line. */
+const getSupplierFields = (supplier: SupplierRow) => ({
+  supplierId: supplier.supplierId ?? supplier.id,
+  supplierNo: supplier.supplierNo ?? supplier.no,
+  supplierName: supplier.supplierName ?? supplier.name,
+  supplierType: getEnumKey(supplier.supplierType ?? supplier.type),
+})

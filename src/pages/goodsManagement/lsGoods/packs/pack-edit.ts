@@ -76,10 +76,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     return `${this.recordsPath}/${encodeURIComponent(id)}/update`
   }
 
-  /**
-   * Loads the base product, the settings, and the package or grade to edit. The latter is in the list of all packages or grades of the base
-   * product.
-   */
+  /** Loads the base product, the settings, and the package or grade to edit, which is in the list of `fetchDerivedProducts`. */
   protected override async fetchRecord(): Promise<ResponseEnvelope<RecordReply<BigPackGoods>>> {
     const { baseProductId, isNew, kind } = this
     if (!baseProductId) return { message: '未查询到商品' }
@@ -99,9 +96,8 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     }
 
     const formData = isNew ? ({} as BigPackGoods) : listReply.rows.find(({ id }) => isSameId(id, this.selectId))
-    // `success: false` counts as the server's own answer. If the user has a draft of the missing package, they can then still view it.
+    // with `success: false`, the user can still view a draft of the missing package
     if (!formData) return { success: false, message: '未查询到商品' }
-    // Combine the results of both requests, as if they came from a single response.
     return { success: true, content: { formData, settings } }
   }
 
@@ -254,10 +250,7 @@ export class PackageEdit extends PackEdit {
     const missingPrices = pickFieldsMissingInForm(form, this.calculatePricesFromBaseProduct(form.ratio))
     return super.fillInMissingPrices({ ...form, ...missingPrices })
   }
-  /**
-   * Recalculates the prices as the base product's prices × the number of units. The prices of an existing product are replaced at once,
-   * those of a new package are calculated when they are shown or saved.
-   */
+  /** Recalculates the prices as the base product's prices × the number of units. */
   async initBigPice(): Promise<void> {
     const { ratio } = this.form
     if (toNumber(ratio) <= 0) return
@@ -269,8 +262,7 @@ export class PackageEdit extends PackEdit {
       return
     }
 
-    // Only empty the prices of a new package. Because of `costsUnits`, `fillInMissingPrices` then calculates them from the number of units,
-    // even if that changes later.
+    // `fillInMissingPrices` calculates the emptied prices, even if the number of units changes later
     this.costsUnits = true
     this.setFields(Object.fromEntries(Object.keys(prices).map(field => [field, ''])))
   }
@@ -307,10 +299,7 @@ export class PackageEdit extends PackEdit {
     if (row) await this.confirmBind(row.id)
   }
 
-  /**
-   * Asks the server whether an existing product can become a package. If the product has stock, the user must confirm. Returns false if the
-   * user has to choose another product.
-   */
+  /** Asks the server whether an existing product can become a package. Returns false if the user has to choose another one. */
   private async ensureCanBecomePackage(goodsId: string): Promise<boolean> {
     const query = { goodsId, smallGoodsId: this.baseProductId }
     const reply = await loadWithSpinner('加载中', () =>
@@ -354,8 +343,7 @@ export class PackageEdit extends PackEdit {
     const bound = await this.loadProduct(id)
     if (!bound) return
 
-    // Discard what the user has entered for a new package, so that it doesn't overwrite the existing product. Only these two values stay if
-    // the product has none of its own.
+    // What the user has entered must not overwrite the existing product. Only these two values stay if the product has none.
     const { ratio: enteredRatio, hasSale: enteredHasSale } = this.form
     this.form = {} as typeof this.form
 
@@ -412,7 +400,7 @@ export class PackageEdit extends PackEdit {
     if (!(await this.askToSaveInvalidBarcodes())) return false
     return super.ensureReadyToSave()
   }
-  /** The server has two fields for each delivery price, such as `deliveryPrice1` and `deliveryBigPrice1`. Makes them equal in a new package. */
+  /** In a new package, makes the two fields for each delivery price equal, such as `deliveryPrice1` and `deliveryBigPrice1`. */
   protected override createRequestBody(): RequestData {
     const body = super.createRequestBody()
     const arePricesReadOnly = this.isChangePrice
@@ -421,7 +409,7 @@ export class PackageEdit extends PackEdit {
     const arePricesCalculated = this.costsUnits
     for (const level of [1, 2, 3]) {
       const secondField = `deliveryBigPrice${level}`
-      // Calculated prices are sent in both fields. Without them, only drafts of earlier app versions contain the second field.
+      // for prices that aren't calculated, only drafts of earlier app versions contain the second field
       if (arePricesCalculated || secondField in body) body[secondField] = body[`deliveryPrice${level}`]
     }
     return body

@@ -1,6 +1,7 @@
 import { standardSuccessRule } from '@/common/http'
 import { type GoodsLine, getEnumKey, type LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/checks'
+import type { DocumentChange } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { formatNumberedList } from '@/forms/form-row'
 import { openDialog } from '@/platform/dialogs'
@@ -77,20 +78,22 @@ export default class ChangePrice extends PriceAdjustment {
     return [
       {
         label: '调价范围',
-        // the row stands for all `priceGroupFields`, so it has no value of its own, but lists the chosen kinds of prices below
+        // the row has no value of its own, but lists the chosen kinds of prices below
         field: 'havePurchasePrice',
         otherChangedFields: priceGroupFields,
         must: true,
         getValue: () => '',
         getNotes: () => formatNumberedList(this.chosenGroups),
-        openPicker: async () => {
-          const chosenGroups = await openDialog(SelectPriceGroups, { chosen: this.chosenGroups })
-          if (!chosenGroups) return undefined
-          const isChosen = (field: string) => chosenGroups.some(({ value }) => value === field)
-          return { header: Object.fromEntries(priceGroupFields.map(field => [field, isChosen(field)])) }
-        },
+        openPicker: () => this.pickPriceGroups(),
       },
     ]
+  }
+  /** Lets the user choose the kinds of prices, and returns all switches in the header (`priceGroupFields`). */
+  private async pickPriceGroups(): Promise<DocumentChange | undefined> {
+    const chosenGroups = await openDialog(SelectPriceGroups, { chosen: this.chosenGroups })
+    if (!chosenGroups) return undefined
+    const isChosen = (field: string) => chosenGroups.some(({ value }) => value === field)
+    return { header: Object.fromEntries(priceGroupFields.map(field => [field, isChosen(field)])) }
   }
   private readonly priceGroupCheck: Check = {
     isValid: () => this.chosenGroups.length > 0,

@@ -1,6 +1,7 @@
 import { idToString, isSameId } from '@/common/ids'
 import { formatTwoToFourDecimals, toNumber } from '@/common/number-format'
 import { type GoodsLine, getEnumKey, type LineOperation } from '@/common/voucher'
+import type { DocumentChange } from '@/documents/editor/document-edit'
 import type { ColumnTexts } from '@/documents/editor/goods-entry'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { openDialog } from '@/platform/dialogs'
@@ -89,18 +90,17 @@ export default class LadderPriceAdjust extends PriceAdjustment {
         otherChangedFields: ['ladderGroupType'],
         idField: 'ladderGroupType',
         must: true,
-        openPicker: async () => {
-          const type = await chooseOption({
-            title: '集合类型',
-            valueList: collectionTypes,
-            chosen: this.form.ladderGroupTypeText,
-          })
-          if (!type) return undefined
-          const header = { ladderGroupType: type.value, ladderGroupTypeText: type.text }
-          return { question: '切换选择方式将会清空选择的阶梯集合，是否确认切换?', header, lines: [] }
-        },
+        openPicker: () => this.pickCollectionType(),
       },
     ]
+  }
+  /** Lets the user choose the type of the collections. Another type removes all lines. */
+  private async pickCollectionType(): Promise<DocumentChange | undefined> {
+    const chosen = this.form.ladderGroupTypeText
+    const type = await chooseOption({ title: '集合类型', valueList: collectionTypes, chosen })
+    if (!type) return undefined
+    const header = { ladderGroupType: type.value, ladderGroupTypeText: type.text }
+    return { question: '切换选择方式将会清空选择的阶梯集合，是否确认切换?', header, lines: [] }
   }
   protected override initFormTable(): void {
     super.initFormTable()
@@ -202,20 +202,18 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     return this.tableData.map((group: LadderGroup) => ({ ...group, details: change(group.details ?? []) }))
   }
 
-  /**
-   * Returns the button that opens the products of a collection, if each product has its own prices. In a read-only document, users can
-   * still view the products, for example before an approval.
-   */
+  /** Returns the button that opens the products of a collection, if each product has its own prices. */
   override getLineButton(line: LadderGroup) {
     if (!this.hasPricePerProduct) return undefined
-    const openProducts = (edited?: (details: readonly GoodsLine[]) => void) =>
-      openDialog(SortIndex, { group: line, levels: this.availableTiers, edited })
-    if (this.readonly) return { text: '查看', run: () => openProducts() }
+    const products = { group: line, levels: this.availableTiers }
+    if (this.readonly) return { text: '查看', run: () => openDialog(SortIndex, products) }
 
     const index = this.tableData.indexOf(line)
-    const storeProducts = (details: readonly GoodsLine[]) =>
-      this.editGood(index, { ...this.tableData[index], details } as LadderGroup)
-    return { text: '编辑', run: () => openProducts(storeProducts) }
+    const edited = (details: readonly GoodsLine[]) => {
+      const changedLine: LadderGroup = { ...this.tableData[index], details }
+      this.editGood(index, changedLine)
+    }
+    return { text: '编辑', run: () => openDialog(SortIndex, { ...products, edited }) }
   }
 
   /** Opens the collection that contains the product of a looked-up code. The product itself never becomes a line. */
