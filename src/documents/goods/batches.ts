@@ -167,8 +167,8 @@ export class Batches {
     return newLine
   }
   /**
-   * Call this after a change that can remove the batch of a line. If the price of `oldLine` was the cost of a batch that `newLine` no longer
-   * has, returns `newLine` with the price from before that batch was chosen. Otherwise, returns `newLine` unchanged.
+   * Returns `newLine`. If it no longer has the batch whose cost was the price of `oldLine`, it gets back the price from before that batch
+   * was chosen.
    */
   restorePriceAfterBatchRemoval(newLine: GoodsLine, oldLine: GoodsLine): GoodsLine {
     const hasLostBatchPrice = !this.getBatchValue(newLine, 'batchNo') && this.hasBatchPrice(oldLine)
@@ -199,7 +199,9 @@ export class Batches {
     return this.hasBatchPrice(line) ? getBatchCost(line, this.owner.getWarehouse(line).fieldPrefix) : undefined
   }
 
-  /** Loads the batch selection method set for the warehouse if it is needed and missing. Returns false if that fails or the user cancels. */
+  /**
+   * Loads the batch selection method set for the warehouse if it is needed and missing. Returns false if that fails or the user cancels.
+   */
   async loadMissingBatchSelectionMethod(choice = this.configuredBatchSelectionMethod): Promise<boolean> {
     if (choice !== FOLLOW_WAREHOUSE) return true
     const { warehouseBatchOutWay: batchSelectionMethod, ...warehouse } = this.owner.getWarehouse()
@@ -308,8 +310,8 @@ export class Batches {
 
     line.price = cost
     onPriceChange()
-    // `onPriceChange` marks every new price as typed, so store only now that a batch has replaced the earlier price. If that price is missing,
-    // store undefined, because null is the mark for typed prices.
+    // `onPriceChange` marks every new price as typed, so store only now that a batch has replaced the earlier price. If that price is
+    // missing, store undefined, because null is the mark for typed prices.
     line.ownPrice = priceWithoutBatch ?? undefined
   }
 

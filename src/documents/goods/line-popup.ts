@@ -19,8 +19,8 @@ import type { Batches } from './batches'
 export type LineField = keyof GoodsLine
 
 /** The fields for a line's quantity in the product's base unit: 2 boxes of 24 bottles are 48 bottles. */
-const baseUnitFields = ['adjustCount', 'totalCount'] as const
-type BaseUnitField = (typeof baseUnitFields)[number]
+const allBaseUnitFields = ['adjustCount', 'totalCount'] as const
+type BaseUnitField = (typeof allBaseUnitFields)[number]
 
 /** A text with a label. Shown below the values of a line, or as one of the document's totals. */
 export interface LabelledText {
@@ -182,8 +182,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   setInitialValues(): void {}
 
   /**
-   * Sets the agreed price, or `initialPrice` if none was agreed. Saved lines keep their price, even a price of 0. If no price is known, a
-   * saved line stays without one, because its price is later calculated from the amount.
+   * Sets the price of a new line: the agreed price, or `initialPrice` if none was agreed. A saved line only gets this price if its own one
+   * is missing. If the price is 0, the saved line stays without one, because its price is later calculated from the amount.
    */
   protected setInitialPrice(initialPrice: Numeric): void {
     const { goodMsg: line } = this
@@ -262,7 +262,10 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     if (field) this.bindFocus(field)
   }
 
-  /** Focuses the field that the user has tapped. */
+  /**
+   * Handles a tap on a number field. An editable field gets the focus or, if it already has the focus, its value is highlighted. After a
+   * tap on a read-only field, no field has the focus.
+   */
   bindFocus({ key, isEditable }: NumberField): void {
     if (!isEditable) {
       this.removeFocus()
@@ -278,7 +281,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     this.commitFieldBeforeFocusChange()
     this.moveFocusTo(key)
   }
-  /** Called after a tap on a read-only field. Without this, the next keys would change the field that had the focus before. */
+  /** Without this, the next keys would change the field that had the focus before. */
   private removeFocus(): void {
     if (!this.focusKey) return
     this.resetEmptyFocusedField()
@@ -329,7 +332,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
 
     this.shouldReplaceValue = false
     if (!this.focusKey) {
-      // if all fields are read-only, the user can't have meant any of them
+      // The text is lost, so Enter must not submit the old value. If all fields are read-only, the user can't have meant any of them.
       this.hasTypedWithoutFocus = this.visibleFields.some(({ isEditable }) => isEditable)
     } else if (text) {
       this.writeFocusedField(this.focusKey, text)
@@ -344,16 +347,18 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
    * is being submitted by then, the popup stays locked, so that the line isn't submitted twice.
    */
   createUndoAction(): () => void {
+    // `goodMsg` needs a copy of its own, because its fields are changed in place
     const oldValues = { ...toRaw(this), goodMsg: { ...toRaw(this.goodMsg) } }
     return () => {
       Object.assign(this, oldValues, { isLocked: this.isLocked })
     }
   }
 
-  /** Opens the picker of a field, such as the batch. When the user types a number afterwards, the values from the picker are kept. */
-  async openPicker({ openPicker }: LineText): Promise<void> {
+  /** Opens the picker of a text field, such as the batch. */
+  async openPicker(field: LineText): Promise<void> {
     this.commitFieldInput()
-    await openPicker?.()
+    await field.openPicker?.()
+    // without a new input, the next key would restore prices that the picker has changed
     this.beginInputInFocusedField()
 
     // the chosen value may have made the focused field read-only: focus the initial field instead
@@ -373,20 +378,18 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
 
   /** Puts the text that the user has typed into the focused field, and recalculates the other fields. */
   private writeFocusedField(focusKey: LineField, text: string): void {
-    this.undoPreviousKey()
+    this.restoreLineBeforeInput()
     this.setValueAndRecalculate(focusKey, text)
     this.rememberChangedFields()
   }
-  /**
-   * Shows the focused field empty, because the user has deleted its text. Until they type a new value, the other fields are calculated with
-   * `valueIfLeftEmpty`.
-   */
+  /** Shows the focused field empty, because the user has deleted its text. */
   private clearFocusedField(focusKey: LineField): void {
+    // until the user types a new value, the other fields are calculated with the value that the field gets if it is left empty
     this.resetFocusedField(focusKey)
     Object.assign(this.goodMsg, { [focusKey]: '' })
     this.rememberChangedFields()
   }
-  /** Sets the focused field to `valueIfLeftEmpty`, which is usually its old value, and the other fields to the values that belong to it. */
+  /** Gives the focused field the value for a field that is left empty, usually its old one, and recalculates the other fields. */
   private resetFocusedField(focusKey: LineField): void {
     let value = this.valueIfLeftEmpty
     // a missing quantity becomes 0, but a missing price stays empty: nobody has entered one
@@ -394,8 +397,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     const oldValue = this.lineBeforeInput[focusKey]
     const isOldValue = (value || 0) === (oldValue || 0)
 
-    this.undoPreviousKey()
-    // with the old value, there is nothing to recalculate: the other fields have their old values again
+    this.restoreLineBeforeInput()
+    // the fields that depend on this one have their old values again, so they match its old value
     if (isOldValue) Object.assign(this.goodMsg, { [focusKey]: value })
     else this.setValueAndRecalculate(focusKey, value)
     this.rememberChangedFields()
@@ -410,15 +413,15 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     Object.assign(this.goodMsg, { [field]: value })
   }
 
-  /** Restores the fields that the previous key has changed, so that the next calculation starts from the values before the input. */
-  private undoPreviousKey(): void {
+  /** Undoes what the previous keys have changed, so that the next calculation starts from the values before the input. */
+  private restoreLineBeforeInput(): void {
     const { goodMsg: line } = this
     for (const field of this.fieldsChangedByKey) Object.assign(line, { [field]: this.lineBeforeInput[field] })
     // The user may have entered a production date or a remark since the last key. Add it to the copy, so that the next key doesn't undo it.
     this.lineBeforeInput = { ...line }
     this.typedValues = this.earlierTypedValues
   }
-  /** Remembers what `undoPreviousKey` has to restore. */
+  /** Remembers what `restoreLineBeforeInput` has to restore. */
   private rememberChangedFields(): void {
     const { goodMsg: line, lineBeforeInput } = this
     this.fieldsChangedByKey = (Object.keys(line) as LineField[]).filter(field => line[field] !== lineBeforeInput[field])
@@ -468,15 +471,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   /** Validates the line and submits it to the document. Returns the submitted line, or undefined if the popup has to stay open. */
   private async submitLineOrShowError(): Promise<GoodsLine | undefined> {
     // uses the raw object, so that Vue doesn't redraw the popup: it is about to close, and redrawing would delay the submission
-    const rawPopup = toRaw(this)
-    rawPopup.resetEmptyFocusedField()
-    const typedLine = { ...rawPopup.goodMsg }
-
-    rawPopup.correctInconsistentValues()
-    rawPopup.removeOutdatedBaseUnitQuantities()
-    const { error, resetValues } = rawPopup.validateAndResetWrongValues()
-
-    const line = { ...rawPopup.goodMsg }
+    const { typedLine, line, error, replacedValues } = toRaw(this).correctAndValidateLine()
     if (error) {
       toast(error)
     } else {
@@ -484,20 +479,34 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
       if (isAccepted) return line
     }
 
-    this.restoreTypedLine(typedLine, resetValues)
+    this.restoreTypedLine(typedLine, replacedValues)
     return undefined
   }
 
   /**
-   * Restores the line as the user typed it, after it was rejected. This undoes the automatic corrections, because their results may be wrong
-   * for the next quantity that the user types. `resetValues` are the values that the validation has reset: they stay reset.
+   * Ends the input, corrects the line and validates it. Returns the line as the user typed it, the corrected `line`, and the result of the
+   * validation.
    */
-  private restoreTypedLine(typedLine: GoodsLine, resetValues: Partial<GoodsLine>): void {
-    this.goodMsg = { ...typedLine, ...resetValues }
+  private correctAndValidateLine() {
+    this.resetEmptyFocusedField()
+    const typedLine = { ...this.goodMsg }
+
+    this.correctInconsistentValues()
+    this.removeOutdatedBaseUnitQuantities()
+    const { error, replacedValues } = this.validateAndReplaceWrongValues()
+    return { typedLine, line: { ...this.goodMsg }, error, replacedValues }
+  }
+
+  /**
+   * Restores the line as the user typed it, after it was rejected. This undoes the automatic corrections, because their results may be
+   * wrong for the next quantity that the user types. Only the values with which the validation has replaced wrong ones stay.
+   */
+  private restoreTypedLine(typedLine: GoodsLine, replacedValues: Partial<GoodsLine>): void {
+    this.goodMsg = { ...typedLine, ...replacedValues }
     this.shouldReplaceValue = true
-    if (Object.keys(resetValues).length > 0) {
+    if (Object.keys(replacedValues).length > 0) {
       this.beginInputInFocusedField()
-      // ignores the second half of a double tap, which would submit a reset value before the user has seen it
+      // ignores the second half of a double tap, which would submit a replaced value before the user has seen it
       ignoreStaleTaps()
     }
   }
@@ -508,29 +517,32 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     const isUnchanged = (field: LineField) => toNumber(line[field]) === toNumber(operation.item[field])
     if (isUnchanged('count') && isUnchanged('giftCount')) return
 
-    for (const field of baseUnitFields) {
+    for (const field of allBaseUnitFields) {
       if (field !== this.baseUnitField) line[field] = undefined
     }
   }
 
   /**
-   * Validates the line. Returns the first validation error, if there is one, and the values of the fields that were reset because they were
-   * wrong. Rules that apply to all popups belong here.
+   * Validates the line. Returns the first validation error, if there is one, and the new values of the fields that were wrong. Rules that
+   * apply to all popups belong here.
    */
-  private validateAndResetWrongValues(): { error: string | undefined; resetValues: Partial<GoodsLine> } {
+  private validateAndReplaceWrongValues(): { error: string | undefined; replacedValues: Partial<GoodsLine> } {
     const lineBefore = { ...this.goodMsg }
     const isDateMissing = this.isProductionDateRequired && !this.goodMsg.productTime
     const error =
+      // this can replace wrong values in `goodMsg`
       this.checkAndCorrectLineValues() ??
       this.page.batches?.findBatchErrorInPopup(this.goodMsg) ??
       (isDateMissing ? '请选择生产日期' : undefined)
 
-    const resetFields = Object.entries(this.goodMsg).filter(
+    const replacedFields = Object.entries(this.goodMsg).filter(
       ([field, value]) => value !== lineBefore[field as LineField],
     )
-    return { error, resetValues: Object.fromEntries(resetFields) }
+    return { error, replacedValues: Object.fromEntries(replacedFields) }
   }
-  /** Checks the rules that only apply to this kind of popup, and may reset wrong values. Returns the validation error, if there is one. */
+  /**
+   * Checks the rules that only apply to this kind of popup, and may replace wrong values. Returns the validation error, if there is one.
+   */
   protected checkAndCorrectLineValues(): string | undefined {
     return undefined
   }

@@ -72,10 +72,9 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     }
     if (changed === 'price' || changed === 'amount') this.goodMsg.ownPrice = PRICE_NOT_FROM_BATCH
 
-    // this comes last, because it uses the new quantity and the exact price
-    for (const fields of this.quantityPriceAmountFields) {
-      this.recalculatePriceOrAmount(fields, isQuantityChange ? 'count' : changed)
-    }
+    // This comes last, because it uses the new quantity and the exact price. A new quantity in base units has changed `count`, too.
+    const changedField = isQuantityChange ? 'count' : changed
+    for (const fields of this.quantityPriceAmountFields) this.recalculatePriceOrAmount(fields, changedField)
   }
   /** Calculates the base units from the quantity, or the quantity from the base units. `changed` is the one that the user has typed. */
   private convertQuantityToOtherUnit(changed: LineField): void {
@@ -85,13 +84,14 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     else line[baseUnitField] = toBaseUnits(line.count, line.ratio)
   }
   /**
-   * If the price comes from a batch, replaces it with the batch's exact cost. In older documents, the price was calculated from an amount
-   * that was rounded to cents, so it only fits the old quantity.
+   * If the price comes from a batch, replaces it with the batch's exact cost. In older documents, the price was adjusted to an amount in
+   * whole cents, which only fits the old quantity. For example, 3 pieces at 1.2346 cost 3.70, so their price is 1.2333, but 300 pieces cost
+   * 370.38.
    */
   private restoreExactBatchPrice(): void {
-    // `findBatchPrice` compares the price with the batch's cost, and needs the quantity for which the price was calculated
+    // only the line before the input has the quantity to which the price was adjusted
     const exactPrice = this.page.batches?.findBatchPrice(this.lineBeforeInput)
-    this.goodMsg.price = exactPrice ?? this.goodMsg.price
+    if (exactPrice !== undefined) this.goodMsg.price = exactPrice
   }
 
   /**
@@ -116,13 +116,15 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
       this.setAmountFromPrice(fields)
     }
   }
-  /** Recalculates the amount, even if the user has typed it before: the price that was typed last counts. */
+  /**
+   * Recalculates the amount, even if the user has typed it before: the price that was typed last counts. But if the quantity is missing,
+   * the amount can stay, because `correctInconsistentValues` calculates the quantity from amount and price.
+   */
   private recalculateForNewPrice(fields: AmountFields): void {
     const line = this.goodMsg
     const { countField, priceField, amountField } = fields
     this.forgetTypedValue(amountField)
 
-    // if only the quantity is missing, keep the amount: `correctInconsistentValues` will calculate the quantity from amount and price
     const isCountMissing = this.shouldCalculateMissingCount && !isEntered(line[countField])
     const willCalculateCount = isCountMissing && toNumber(line[priceField]) > 0
     if (!willCalculateCount) this.setAmountFromPrice(fields)
@@ -177,7 +179,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     }
   }
 
-  /** Makes quantity × price match the amount, usually by changing the price. */
+  /** Makes quantity × price match the amount, usually by changing the price. Then updates the quantity in base units. */
   override correctInconsistentValues(): void {
     this.restoreUnroundedPrices()
     const { goodMsg: line, decimals, baseUnitField } = this
@@ -191,8 +193,8 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     }
   }
   /**
-   * Whether the price stays as it is, although quantity × price may differ from the amount. That is so if the user can't see the price, and if
-   * the amount was calculated from it: the two then only differ because the amount was rounded to cents.
+   * Whether the price stays as it is, although quantity × price may differ from the amount. That is so if the user can't see the price, and
+   * if the amount was calculated from it: the two then only differ because the amount was rounded to cents.
    */
   private get shouldKeepPrice(): boolean {
     const { count, price, amount } = this.goodMsg
@@ -203,8 +205,8 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
 }
 
 /**
- * Formats a price with the usual number of decimals, such as 1.5 as "1.5000". A price with more decimals stays unchanged, because it would be
- * rounded.
+ * Formats a price with the usual number of decimals, such as 1.5 as "1.5000". A price with more decimals stays unchanged, because it would
+ * be rounded.
  */
 function addMissingDecimals(price: Numeric, decimals: number): Numeric {
   const formatted = calculateUnitPrice(price, 1, decimals)

@@ -284,8 +284,8 @@ export class DocumentListMixin extends ReactiveObject {
     const isNewDocument = !draft.documentId
     if (isNewDocument) return createPermission === null || this.canCreate
 
-    // Users who may create but not edit documents can continue a draft after its first save. Otherwise they could only delete what they have
-    // entered since then.
+    // Users who may create but not edit documents can continue a draft after its first save. Otherwise they could only delete what they
+    // have entered since then.
     const wasCreatedInEditor = draft.made
     if (wasCreatedInEditor && this.canCreate) return true
 

@@ -254,8 +254,8 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   // ---- distribution centre or supplier ----
 
   /**
-   * The price that applies if the distribution centre or supplier offers none: the line's price from before the first offer, or the one that
-   * the user has typed since.
+   * The price that applies if the distribution centre or supplier offers none: the line's price from before the first offer, or the one
+   * that the user has typed since.
    */
   private get priceWithoutOffer(): Numeric {
     const { ownPrice: priceBeforeOffer, price } = this.goodMsg
@@ -303,8 +303,8 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     })
     if (!row) return
 
-    // Before the first choice of a supplier, the line's price may be missing or come from a distribution centre. So `priceWithoutOffer` becomes
-    // the purchase price, unless the user has typed a price or an amount.
+    // Before the first choice of a supplier, the line's price may be missing or come from a distribution centre. So `priceWithoutOffer`
+    // becomes the purchase price, unless the user has typed a price or an amount.
     const { goodMsg: line, typedValues } = this
     const hasTypedPrice = !isMissing(typedValues.price ?? typedValues.amount)
     if (!line.supplierName && !hasTypedPrice) line.ownPrice = getPurchasePrice(line)
