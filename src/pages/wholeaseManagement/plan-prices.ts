@@ -91,13 +91,13 @@ const createPlanRule = (rule: ServerPlanRule): PlanRule => ({
 
 /** Converts the server's response to a price plan. */
 export function createPricePlanFromReply({ customer, plan }: PricePlanReply): CustomerPricePlan {
-  const { type, appoint, pointType, ladder, calcValue, addPriceType, wipeType } = plan ?? {}
-  const serverRules = parseJson<ServerPlanRule[]>(ladder)
+  const { type, appoint: priceKind, pointType, ladder: rulesAsJson, calcValue, addPriceType, wipeType } = plan ?? {}
+  const serverRules = parseJson<ServerPlanRule[]>(rulesAsJson)
   return {
     // 0 means that nobody has entered a discount
     discount: toNumber(customer?.discount) || 100,
     type: getEnumKey(type),
-    defaultRule: { price: getEnumKey(appoint), point: getEnumKey(pointType), calcValue, addPriceType, wipeType },
+    defaultRule: { price: getEnumKey(priceKind), point: getEnumKey(pointType), calcValue, addPriceType, wipeType },
     rules: Array.isArray(serverRules) ? serverRules.map(createPlanRule) : [],
   }
 }
@@ -119,8 +119,8 @@ const roundingDecimals: Record<string, number> = { FEN_ROUND: 2, JIAO_ROUND: 1, 
 /** Rounds a price, but not to 0, because that would make the product free. */
 const roundPrice = (price: number, decimals: number): number => roundHalfUp(price, decimals) || price
 
-/** Adds the rule's surcharge to a price, and rounds the result if `wipeType` says so. Without a surcharge, the price isn't rounded. */
-function addSurcharge(price: number, { calcValue, addPriceType, wipeType = '' }: PriceRule): number {
+/** Adds the rule's surcharge to a price, and rounds the result if the rule says so. Without a surcharge, the price isn't rounded. */
+function addSurcharge(price: number, { calcValue, addPriceType, wipeType: roundingMode = '' }: PriceRule): number {
   const surcharge = toNumber(calcValue)
   if (surcharge === 0) return price
 
@@ -135,7 +135,7 @@ function addSurcharge(price: number, { calcValue, addPriceType, wipeType = '' }:
   // a negative surcharge can't make the price negative
   newPrice = Math.max(0, newPrice)
 
-  const decimals = roundingDecimals[wipeType]
+  const decimals = roundingDecimals[roundingMode]
   return decimals === undefined ? newPrice : roundPrice(newPrice, decimals)
 }
 
@@ -150,7 +150,7 @@ function findTierContaining(tiers: readonly PlanRule[], quantity: number): PlanR
   return lastTierFirst.find(tier => toNumber(tier.start) <= quantity && quantity <= getUpperLimit(tier))
 }
 
-/** If a quantity lies between two tiers, such as 9.5 between "up to 9" and "from 10", returns the lower tier. */
+/** Returns the lower tier for a quantity that no tier contains, but that lies between two: 9.5 between "up to 9" and "from 10". */
 function findTierBelowGap(tiers: readonly PlanRule[], quantity: number): PlanRule | undefined {
   const limitsBelow = tiers.map(getUpperLimit).filter(limit => limit < quantity)
   const hasTierAbove = tiers.some(({ start }) => quantity < toNumber(start))
@@ -184,7 +184,8 @@ function findTierOrBrandRule(
 
 /**
  * Returns a product's price and deduction rate according to a price plan. The price is missing if the product lacks the kind of price that
- * the plan uses. If `count` is given, the price is the one for this quantity, rounded to cents.
+ * the plan uses, and both are missing if the plan names no kind. If `count` is given, the price is the one for this quantity, rounded to
+ * cents.
  */
 export function calculatePlanPrices(plan: CustomerPricePlan, goods: GoodsLine, count?: Numeric): Partial<GoodsLine> {
   const rule = getPriceRule(plan, goods, count)

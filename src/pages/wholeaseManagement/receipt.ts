@@ -27,8 +27,10 @@ const FEED_LINES = 5
 function createPrintedProductLines(line: GoodsLine): string[] {
   const { code, name, count, giftCount, price } = line
   const [barcode = ''] = removeUnprintableCharacters(code).split(',')
-  // a barcode with 13 digits leaves space for 15 characters, because a Chinese character is two columns wide
-  const maxNameLength = Math.max(0, Math.floor((WIDTH - barcode.length - 2) / 2) - 1)
+  const barcodeInBrackets = `[${barcode}]`
+  // a Chinese character is two columns wide, and there is always room for one more: beside a barcode with 13 digits, the name can have 15
+  const freeColumns = WIDTH - barcodeInBrackets.length
+  const maxNameLength = Math.max(0, Math.floor(freeColumns / 2) - 1)
   const shortName = [...removeUnprintableCharacters(name)].slice(0, maxNameLength).join('')
 
   const columns = [
@@ -37,7 +39,7 @@ function createPrintedProductLines(line: GoodsLine): string[] {
     formatTwoToFourDecimals(price).padEnd(11),
     money(getLineAmount(line)),
   ]
-  return [`[${barcode}]${shortName}`, columns.join(''), SEPARATOR]
+  return [barcodeInBrackets + shortName, columns.join(''), SEPARATOR]
 }
 
 /** Returns the data that a printer needs to print the receipt of a document. */

@@ -1,5 +1,8 @@
 import { getEnumKey } from '@/common/voucher'
 
+/** The beginning of the number that a new wholesale document shows until it is saved: PX000000000000000. */
+export const PLACEHOLDER_NUMBER_PREFIX = 'PX'
+
 /** Maps the state keys that only wholesale documents have to the states of other documents. */
 const standardStates: Record<string, { key: 'AUDIT' | 'NOAUDIT'; text: string }> = {
   CHECKED: { key: 'AUDIT', text: '已审核' },

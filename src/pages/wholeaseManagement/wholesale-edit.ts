@@ -92,7 +92,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     const { content, ...reply } = await super.fetchVoucher()
     if (!content) return reply
 
-    const details = content.details?.map((line, index) => keepPricedFor(line, this.tableData[index]))
+    const details = content.details?.map((line, index) => copyPricedForCustomer(line, this.tableData[index]))
     const voucher = content.voucher && standardiseHeaderState(content.voucher)
     return { ...reply, content: { ...content, details, voucher } }
   }
@@ -123,8 +123,11 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   createPricePlan(reply: PricePlanReply): CustomerPricePlan {
     return createPricePlanFromReply(reply)
   }
-  /** Loads the price plan of a customer. If the request fails, the user sees the reason and the result is undefined. */
-  async loadPricePlan(customerId: string): Promise<PricePlanReply | undefined> {
+  /**
+   * Loads the price plan of a customer, and stores it for the lines that the user opens later. If the request fails, the user sees the
+   * reason, and the result is undefined.
+   */
+  async loadAndStorePricePlan(customerId: string): Promise<PricePlanReply | undefined> {
     const path = 'wholesale/customers/fetchCustomerPlan'
     const reply = await loadWithSpinner('加载中', () => loadContentOrShowError<PricePlanReply>(path, { customerId }))
     if (reply) this.pricePlans.set(idToString(customerId), this.createPricePlan(reply))
@@ -135,7 +138,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   override async toControl(operation: LineOperation) {
     const { customerId } = this.form
     if (customerId && !this.currentPricePlan) {
-      const plan = await this.loadPricePlan(customerId)
+      const plan = await this.loadAndStorePricePlan(customerId)
       const isNewLine = operation.index === NEW_LINE
       if (isNewLine && !plan) return
     }
@@ -158,14 +161,21 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   }
 
   /**
-   * Returns the prices and the deduction rate that the price plan has for the line's quantity. Returns an empty object if the plan has no
-   * quantity tiers, or if the price was agreed in a source document.
+   * Returns the prices and the deduction rate that the price plan has for the line's quantity. Returns undefined if the price doesn't
+   * depend on the quantity, or if the plan has none for the product.
    */
-  getTierPrices(line: GoodsLine): Partial<GoodsLine> {
+  findTierPrices(line: GoodsLine): Partial<GoodsLine> | undefined {
     const { currentPricePlan } = this
-    if (currentPricePlan?.type !== 'LADDER') return {}
-    if (this.hasAgreedPrice(line) || this.agreedPrices.findPrices(line)) return {}
-    return calculatePlanPrices(currentPricePlan, line, line.count)
+    const hasQuantityTiers = currentPricePlan?.type === 'LADDER'
+    if (!hasQuantityTiers) return undefined
+
+    // the product's agreed price also applies to a line that the user has added by hand
+    const isPriceAgreed = this.hasAgreedPrice(line) || this.agreedPrices.findPrices(line) !== undefined
+    if (isPriceAgreed) return undefined
+
+    const prices = calculatePlanPrices(currentPricePlan, line, line.count)
+    const isPriceKnown = Boolean(prices.referPrice)
+    return isPriceKnown ? prices : undefined
   }
 
   // ---- prices from source documents ----
@@ -211,10 +221,11 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
    * set. Only the editor for orders overrides this method, to apply the new customer's price plan.
    */
   getLinesAfterCustomerChange(_plan: CustomerPricePlan): readonly GoodsLine[] {
-    const { customerId } = this.form
+    // the header still contains the previous customer
+    const { customerId: previousCustomerId } = this.form
     return this.tableData.map(line => ({
       ...this.unlinkFromSourceDocument(line),
-      pricedFor: line.pricedFor ?? customerId,
+      pricedFor: line.pricedFor ?? previousCustomerId,
     }))
   }
   /** Returns the line without its quantity from the source document, so that it no longer counts as a line from there. */
@@ -259,7 +270,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
  * Returns a reloaded line with the customer for whom its price was set. The server doesn't store this, so `pricedFor` is copied from the
  * line that the screen has shown in the same place.
  */
-function keepPricedFor(loadedLine: GoodsLine, shownLine: GoodsLine = {}): GoodsLine {
+function copyPricedForCustomer(loadedLine: GoodsLine, shownLine: GoodsLine = {}): GoodsLine {
   const { goodsItemId, pricedFor } = shownLine
   const isSameProduct = isSameId(goodsItemId, loadedLine.goodsItemId)
   return isSameProduct && pricedFor ? { ...loadedLine, pricedFor } : loadedLine
@@ -285,9 +296,10 @@ async function chooseCustomer(page: WholesaleEdit, searchForm: RequestData): Pro
   const customer = await openDialog(SelectClientele, { merchantId, searchForm })
   if (!customer) return undefined
 
-  // This also stores the plan for further lines. If the user has chosen the same customer again, nothing else changes.
-  const reply = await page.loadPricePlan(customer.id)
-  if (!reply || isSameId(customer.id, page.form.customerId)) return undefined
+  // if the user has chosen the same customer again, only the price plan is updated
+  const reply = await page.loadAndStorePricePlan(customer.id)
+  const isSameCustomer = isSameId(customer.id, page.form.customerId)
+  if (!reply || isSameCustomer) return undefined
 
   const lines = page.getLinesAfterCustomerChange(page.createPricePlan(reply))
   const change: DocumentChange = {

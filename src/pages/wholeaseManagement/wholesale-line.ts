@@ -92,6 +92,7 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
   /** Recalculates price, amount and discount for the new quantity, because the price plan can have quantity tiers. */
   private recalculateAfterQuantityChange() {
     const isUnchanged = isSameNumber(this.goodMsg.count, this.lineBeforeInput.count)
+    // a quantity that was calculated from the amount only counts once the user has typed it, even if the number is the same
     if (isUnchanged && !this.wasQuantityMissingBeforeInput) return
 
     this.setPricesForQuantityTier()
@@ -100,12 +101,15 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     this.updateDiscount()
   }
 
-  /** Recalculates the other fields after the user has typed a price, a discount or an amount. */
+  /**
+   * Recalculates the other fields after the user has typed a price, a discount or an amount. If the user hasn't entered a quantity, that is
+   * calculated, too, as amount ÷ price.
+   */
   private recalculateAfterPricingChange(changed: PricingField) {
     this.markAsDeterminingPrice(changed)
     if (!this.changesPrice(changed)) return
 
-    // a quantity that the user hasn't entered was calculated from the old values, so calculate it again
+    // remove the quantity that was calculated from the old values
     if (this.wasQuantityMissingBeforeInput) this.goodMsg.count = 0
     if (changed === 'discount') this.setPriceFromDiscount()
     this.recalculatePriceOrAmount(LINE_AMOUNT_FIELDS, changed === 'amount' ? 'amount' : 'price')
@@ -166,9 +170,8 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
    * otherwise those of the price plan. Returns undefined if the price doesn't depend on the quantity.
    */
   private findPricesForQuantity(): GoodsLine | undefined {
-    const tierPrices = this.page.getTierPrices(this.goodMsg)
-    // there are no tiers, the price comes from a source document, or the product lacks the kind of price that the plan uses
-    if (!tierPrices.referPrice) return undefined
+    const tierPrices = this.page.findTierPrices(this.goodMsg)
+    if (!tierPrices) return undefined
     if (!this.areOldPricesValid(tierPrices)) return tierPrices
 
     const oldLine = this.operation.item
@@ -177,8 +180,8 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
   }
 
   /**
-   * Whether the prices from before the popup opened apply to the new quantity, too: a price agreed for 12 pieces also applies to 11. False
-   * for a new line, for a quantity in another tier, and after the customer has changed.
+   * Whether the prices from before the popup opened still apply, because the new quantity is in the same tier as the old one. False for a
+   * new line, and after the customer has changed.
    */
   private areOldPricesValid(newTierPrices: Partial<GoodsLine>): boolean {
     const { page } = this
@@ -186,7 +189,7 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     const hasOldPrices = toNumber(oldLine.count) > 0 && page.hasPriceForCurrentCustomer(oldLine)
     if (!hasOldPrices) return false
 
-    const oldTierPrices = page.getTierPrices(oldLine)
+    const oldTierPrices = page.findTierPrices(oldLine)
     return toComparableString(newTierPrices) === toComparableString(oldTierPrices)
   }
 

@@ -61,8 +61,8 @@ export const createWholesaleListDefinition = ({
     createTextCardRow(`${word}日期`, 'orderTime'),
     {
       label: '结算状态',
-      getStatusLabels: ({ hasSale }) => [
-        hasSale ? { text: '已结清', tone: 'good' } : { text: '未结清', tone: 'faint' },
+      getStatusLabels: ({ hasSale: isSettled }) => [
+        isSettled ? { text: '已结清', tone: 'good' } : { text: '未结清', tone: 'faint' },
       ],
     },
   ],

@@ -160,7 +160,7 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     })
     if (!chosen) return
 
-    // In rows from the picker, `id` identifies the organisation. Remove `merchantId`, because `normaliseOrganisation` would use it instead.
+    // remove `merchantId`: in rows from the picker, the organisation's id is `id`, and not `merchantId` as in a saved customer
     this.merchants = chosen.map(({ merchantId: _, ...row }) => normaliseOrganisation(row))
     this.hasUnsavedChanges = true
   }

@@ -11,10 +11,10 @@ type CustomerFormRow = FormRow<CustomerEdit>
 const createRecordOptionRow = (
   label: string,
   fieldPrefix: string,
-  optionList: keyof CustomerOptions,
+  optionsKey: keyof CustomerOptions,
   placeholder = `请选择${label}`,
 ): CustomerFormRow =>
-  createChoiceRow(label, [`${fieldPrefix}Id`, `${fieldPrefix}Name`], ({ options }) => options[optionList] as Option[], {
+  createChoiceRow(label, [`${fieldPrefix}Id`, `${fieldPrefix}Name`], ({ options }) => options[optionsKey] as Option[], {
     must: true,
     placeholder,
   })
@@ -50,12 +50,12 @@ const createKeyOptionRow = (
   },
 })
 
-/** The number of days for each settlement method with a fixed period, such as 7 for weekly payment. The user can't change it. */
-const fixedPeriods: Record<string, number> = { CASH: 0, WEEK: 7, MONTH: 30 }
+/** The number of days for each settlement method that prescribes one, such as 7 for weekly payment. The user can't change it. */
+const prescribedPeriods: Record<string, number> = { CASH: 0, WEEK: 7, MONTH: 30 }
 
 const isSettledOnFixedDay = ({ form }: CustomerEdit) => form.balanceMode === 'DATE'
 const isPrepaid = ({ form }: CustomerEdit) => form.balanceMode === 'YCK'
-const hasFixedPeriod = ({ form }: CustomerEdit) => (form.balanceMode ?? '') in fixedPeriods
+const isPeriodPrescribed = ({ form }: CustomerEdit) => (form.balanceMode ?? '') in prescribedPeriods
 /** Creates a row for when the customer pays: on a fixed day of the month, or after a number of days. Only one of the two rows is shown. */
 const createSettlementPeriodRow = (
   label: string,
@@ -67,7 +67,7 @@ const createSettlementPeriodRow = (
     placeholder: '请输入结算周期',
     getSuffix: () => unit,
     isShown: page => isSettledOnFixedDay(page) === isForFixedDay,
-    isEnabled: page => !isPrepaid(page) && !hasFixedPeriod(page),
+    isEnabled: page => !isPrepaid(page) && !isPeriodPrescribed(page),
   })
 
 const payTypes = { STORE: '储值付款', MIX: '混合付款' }
@@ -162,7 +162,7 @@ export const createCustomerTabs = (page: CustomerEdit): readonly FormTab<Custome
             must: true,
             texts: { OTHER: '指定周期', CASH: '现结', WEEK: '周结', MONTH: '月结', DATE: '指定日期', YCK: '预存款' },
             getOptions: page => page.options.settleTypes,
-            getDependentFields: key => (key in fixedPeriods ? { settlePeriod: fixedPeriods[key] } : {}),
+            getDependentFields: key => (key in prescribedPeriods ? { settlePeriod: prescribedPeriods[key] } : {}),
           }),
           createSettlementPeriodRow('结算日期', '号/月', { isForFixedDay: true }),
           createSettlementPeriodRow('结算周期', '天', { isForFixedDay: false }),

@@ -27,7 +27,7 @@ import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { ask, openDialog } from '@/platform/dialogs'
 import { toast, toastFailure } from '@/platform/overlay'
 import { SelectClientele, SelectPay } from '@/select-model'
-import { standardiseHeaderState } from '../standard-state'
+import { PLACEHOLDER_NUMBER_PREFIX, standardiseHeaderState } from '../standard-state'
 import {
   calculateRemainingPayment,
   findAmountError,
@@ -69,8 +69,10 @@ const createSettlementLine = ({ no, type, ...line }: GoodsLine): GoodsLine => ({
 function addInitialPaymentAndDiscount(line: GoodsLine): GoodsLine {
   const lineWithNumbers = {
     ...line,
+    // the payments and discounts of earlier settlements
     paidAmount: toNumber(line.paidAmount),
     giftAmount: toNumber(line.giftAmount),
+    // the discount of this settlement
     currentGiftAmount: toNumber(line.currentGiftAmount),
   }
   const currentAmount = toNumber(line.currentAmount) || calculateRemainingPayment(lineWithNumbers)
@@ -162,7 +164,8 @@ export default class CustomerSettlement extends DocumentEditMixin {
 
     const voucher = standardiseHeaderState(content.order ?? {})
     const details = content.details?.map(createSettlementLine)
-    return { ...reply, content: { voucher, details, orderPrefix: 'PX', taskId: content.taskId } }
+    const orderPrefix = PLACEHOLDER_NUMBER_PREFIX
+    return { ...reply, content: { voucher, details, orderPrefix, taskId: content.taskId } }
   }
 
   protected override initFormTable(): void {
@@ -214,13 +217,14 @@ export default class CustomerSettlement extends DocumentEditMixin {
 
   /**
    * Reloads the settlement after the server has rejected a save or an approval. The reason may be that a colleague has settled the same
-   * sales or approved this settlement. If there are unsaved changes, only the lines are reloaded, and the typed amounts stay.
+   * sales or approved this settlement. Unsaved changes stay, so only the lines are then reloaded.
    */
   protected override async showChangesAfterServerError(): Promise<void> {
     if (!this.hasUnsavedChanges) await this.reloadAndReportChanges()
     const isApproved = this.readonly
     if (isApproved) return
 
+    // `reloadLines` also removes the sales that a colleague has settled
     const shouldReloadLines = this.hasUnsavedChanges || this.tableData.some(isFullySettled)
     if (shouldReloadLines) await this.reloadLines()
   }
@@ -237,7 +241,10 @@ export default class CustomerSettlement extends DocumentEditMixin {
     return Object.values(this.searchValues).join()
   }
 
-  /** Searches for the customer's sales and returns that aren't fully paid, and converts them to lines. */
+  /**
+   * Searches for the customer's sales and returns that aren't fully paid, and converts them to lines. Each line contains the search values,
+   * which show later whether the user has changed the search.
+   */
   private async fetchUnpaidDocuments(): Promise<ResponseEnvelope<VoucherLoadReply>> {
     const { searchValues, joinedSearchValues: soughtFor } = this
     const path = 'ls/wholesale/saleOrder/queryNoSettleOrders'
@@ -304,9 +311,10 @@ export default class CustomerSettlement extends DocumentEditMixin {
     const remainingLines: GoodsLine[] = []
     const removedNumbers: string[] = []
     for (const line of this.tableData) {
+      const documentNumber = line.name ?? ''
       const unpaidLine = unpaidLinesById.get(getDocumentId(line))
       if (unpaidLine) remainingLines.push({ ...unpaidLine, ...getAmountsTypedByUser(line) })
-      else removedNumbers.push(line.name ?? '')
+      else removedNumbers.push(documentNumber)
     }
     this.tableData = remainingLines
 
@@ -319,6 +327,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
    * Returns undefined if loading fails.
    */
   private async fetchCurrentLines(): Promise<readonly GoodsLine[] | undefined> {
+    // load the saved settlement in any case, because a colleague may have approved it: the user can't continue then
     const savedVersion = this.selectId ? await this.loadCurrentVersionOrShowError() : undefined
     if (this.selectId && !savedVersion) return undefined
 

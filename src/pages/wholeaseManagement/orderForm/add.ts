@@ -66,8 +66,8 @@ export default class WholesaleOrder extends WholesaleEdit {
   }
 
   /**
-   * Prefers the price that the server has returned with the product to the price from the price plan. The server's price is specific to
-   * this customer, because the request contained the customer's id.
+   * Creates the line for a product. If the server has returned a price with the product, uses that one instead of the price plan's, because
+   * it's specific to this customer: the request contained the customer's id.
    */
   protected override controlGoodBefore(operation: LineOperation) {
     const line = { ...super.controlGoodBefore(operation), count: 0, amount: 0 }

@@ -62,7 +62,7 @@ export const wholesaleOrdersRow = createSourceDocumentsRow({
       warehouseName: warehouse.name,
     })
     const isOtherCustomer = !isSameId(customer.id, currentCustomerId)
-    const salesmanFields = isOtherCustomer ? await loadPlanAndSalesman(customer.id, page) : {}
+    const salesmanFields = isOtherCustomer ? await storePlanAndGetSalesman(customer.id, page) : {}
     if (!warehouseFields || !salesmanFields) return undefined
 
     return {
@@ -77,14 +77,17 @@ export const wholesaleOrdersRow = createSourceDocumentsRow({
   },
 })
 
-/** Loads the price plan of another customer, and returns the salesman, whom the response also contains. Returns undefined if that fails. */
-async function loadPlanAndSalesman(
+/**
+ * Loads the price plan of another customer, and stores it in the editor. Returns the header fields for the salesman, whom the response also
+ * contains, or undefined if loading fails.
+ */
+async function storePlanAndGetSalesman(
   customerId: string,
   page: DocumentEditMixin,
 ): Promise<Partial<VoucherHeader> | undefined> {
   // the editors for wholesale documents are the only ones with price plans
   if (!(page instanceof WholesaleEdit)) return {}
-  const reply = await page.loadPricePlan(customerId)
+  const reply = await page.loadAndStorePricePlan(customerId)
   return reply && getSalesmanFields(reply)
 }
 

@@ -59,8 +59,10 @@ export class MallOrderLinePopup extends LinePopup {
     if (changed === 'count') line.totalCount = this.convertPacksToPieces(line.count)
     this.recalculateAmountOrPrice()
     // without the full amount, which the mall calculates, the discount is unknown
-    const isFullAmountKnown = toNumber(line.shouldAmount) !== 0
-    line.giftAmount = isFullAmountKnown ? $calculate.jian(line.shouldAmount, line.realAmount) : 0
+    const { shouldAmount: fullAmount, realAmount: chargedAmount } = line
+    const isFullAmountKnown = toNumber(fullAmount) !== 0
+    const discount = isFullAmountKnown ? $calculate.jian(fullAmount, chargedAmount) : 0
+    line.giftAmount = discount
   }
 
   /** Calculates the price from the amount that the user has typed, or else the amount from the price. */

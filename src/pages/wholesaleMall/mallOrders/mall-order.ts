@@ -157,8 +157,8 @@ export class MallOrderTask extends DocumentTask {
 
     await showErrorAndReload(this, reply)
     const isLoaded = this.loading === 'done'
-    const canTryAgain = isLoaded && !this.isClosed(this.form)
-    return !canTryAgain
+    const canCloseDialog = !isLoaded || this.isClosed(this.form)
+    return canCloseDialog
   }
 
   // ---- menu and buttons ----
@@ -223,19 +223,20 @@ export class MallOrderTask extends DocumentTask {
   readonly textLinesPerRow = 3
 
   describeRow(line: GoodsLine): RowDescription {
-    const { count, totalCount, shouldAmount, giftAmount, realAmount, avgPrice, hasStockUp } = line
+    const { count, totalCount, avgPrice, hasStockUp: isPrepared } = line
+    const { shouldAmount: fullAmount, giftAmount: discount, realAmount: chargedAmount } = line
     return {
       name: line.spuName || line.name || '',
       note: formatProductNumberAndSize(line),
       values: [
         { label: 'SPU数量', text: toComparableString(count) },
         { label: '商品数量', text: toComparableString(totalCount) || '--' },
-        { label: '应收金额', text: money(shouldAmount) },
-        { label: '优惠金额', text: money(giftAmount) },
-        { label: '实收金额', text: money(realAmount), colour: 'var(--background-deep)' },
+        { label: '应收金额', text: money(fullAmount) },
+        { label: '优惠金额', text: money(discount) },
+        { label: '实收金额', text: money(chargedAmount), colour: 'var(--background-deep)' },
         { label: '实际单价', text: money(avgPrice) },
       ],
-      tint: Number(hasStockUp) ? 'complete' : '',
+      tint: Number(isPrepared) ? 'complete' : '',
       deleteOrReset: this.isViewOnly ? undefined : () => this.deleteOne(line),
     }
   }

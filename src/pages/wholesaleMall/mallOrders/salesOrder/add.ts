@@ -23,7 +23,7 @@ import { DOCUMENT_CHANGED } from '@/documents/editor/server-copy'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { flattenEnums } from '@/forms/reply-fields'
 import { fetchMallOrder, getFinalStateText } from '@/pages/memberMall/mall-order'
-import { standardiseHeaderState } from '@/pages/wholeaseManagement/standard-state'
+import { PLACEHOLDER_NUMBER_PREFIX, standardiseHeaderState } from '@/pages/wholeaseManagement/standard-state'
 import { salesmanRow, WholesaleEdit } from '@/pages/wholeaseManagement/wholesale-edit'
 import { ask } from '@/platform/dialogs'
 import { returnTo } from '@/platform/navigation'
@@ -113,7 +113,8 @@ export default class MallSale extends WholesaleEdit {
     if (!content?.order) return reply
     const order = flattenEnums({ ...content.order })
     const voucher = standardiseHeaderState({ ...order, state: getDocumentState(order) })
-    return { ...reply, content: { voucher, details: content.details?.map(createSaleLine), orderPrefix: 'PX' } }
+    const details = content.details?.map(createSaleLine)
+    return { ...reply, content: { voucher, details, orderPrefix: PLACEHOLDER_NUMBER_PREFIX } }
   }
 
   /** Asks the server to create the sale. The request has no lines, because the server takes them from the order. */
@@ -121,7 +122,7 @@ export default class MallSale extends WholesaleEdit {
     _: DocumentAction,
     { voucher }: VoucherSaveBody,
   ): Promise<SaveReply> {
-    // set this before the request: if the response gets lost, the server may still have created the sale
+    // Set this before the request. If the response gets lost, the next save checks whether the server has created the sale.
     this.isCreationUnconfirmed = true
     const body = {
       orderId: this.selectId,
@@ -173,6 +174,7 @@ export default class MallSale extends WholesaleEdit {
     this.tableData = currentVersion.details ?? []
     this.serverCopy.rememberVersion(currentVersion)
     await ask(DOCUMENT_CHANGED, { noCancel: true })
+    // don't save yet
     return false
   }
   override restoreDraft(form: VoucherHeader, _: readonly GoodsLine[], unconfirmed: boolean) {
