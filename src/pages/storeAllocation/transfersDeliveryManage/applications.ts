@@ -139,7 +139,7 @@ async function confirmTransferApplication(
   { applyVoucherId }: VoucherHeader,
   hasLines: boolean,
 ): Promise<boolean> {
-  // Choosing the same application again only replaces the content if there are no lines: it is then loaded again.
+  // choosing the same application again only loads it again if the delivery has no lines
   const isCurrentChoice = application !== undefined && isSameId(application.id, applyVoucherId)
   const changesNothing = isCurrentChoice && hasLines
   if (changesNothing) return true

@@ -167,8 +167,9 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
 
   protected override findFormError(): ValidationError | undefined {
     const { no, name, typeId, planId, balanceMode, settlePeriod } = this.form
-    if (!no && !this.autoNo) return { message: '请输入编号', field: 'no' }
-    if (!this.hasAll && this.merchants.length === 0) return { message: '请选择机构', field: 'orgRange' }
+    const { autoNo: isNumberAutomatic, hasAll: isForAllOrganisations, merchants: organisations } = this
+    if (!no && !isNumberAutomatic) return { message: '请输入编号', field: 'no' }
+    if (!isForAllOrganisations && organisations.length === 0) return { message: '请选择机构', field: 'orgRange' }
     if (!name) return { message: '请输入客户名称', field: 'name' }
     if (!typeId) return { message: '请选择客户类别', field: 'typeName' }
     if (!planId) return { message: '请选择价格方案', field: 'planName' }
