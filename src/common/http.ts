@@ -234,11 +234,8 @@ export const treatContentAsSuccess: SuccessRule = async request => {
   return { ...reply, status: undefined, success: true }
 }
 
-/**
- * For requests of data that the user may not be allowed to see. A failure counts as a successful response without content, and the user
- * sees the server's reason.
- */
-export const showFailureAndTreatAsEmpty: SuccessRule = async request => {
+/** Counts a failure as a successful response without content, and shows the server's reason. */
+const showFailureAndTreatAsEmpty: SuccessRule = async request => {
   const reply = await request
   if (!isFailure(reply)) return reply
   showFailure(reply, '查询失败')
@@ -318,6 +315,16 @@ export async function loadContentOrShowError<T>(
   if (!content) showFailure(reply, '查询失败')
   return content
 }
+
+/**
+ * Requests data that the user may not be allowed to see. If the server refuses, the user sees its reason, and the result is an empty object.
+ * If there is no response, the result is undefined.
+ */
+export const loadContentIfAllowed = <T extends object>(
+  path: string,
+  query?: RequestData,
+): Promise<Partial<T> | undefined> =>
+  loadContentOrShowError<Partial<T>>(path, query, { successRule: showFailureAndTreatAsEmpty, defaultContent: {} })
 
 /** Returns the full URL of a server path, for a GET request, an image or a download. Leaves out empty fields of the query. */
 export function createServerUrl(path: string, query: RequestData = {}): string {

@@ -63,13 +63,14 @@ export function createOrganisationField(
   }
 }
 
-/** Returns a search field for a warehouse. The user first chooses its organisation, in the field whose `idKey` is `organisationKey`. */
-export function createWarehouseField(
-  label: string,
-  options: FieldOptions = {},
-  organisationKey = 'orgId',
-): SearchField {
-  const { title, keyPrefix = 'warehouse', errorState } = options
+interface WarehouseFieldOptions extends FieldOptions {
+  /** The `idKey` of the field for the warehouse's organisation. The user must fill in this field first. */
+  organisationKey?: string
+}
+
+/** Returns a search field for a warehouse. */
+export function createWarehouseField(label: string, options: WarehouseFieldOptions = {}): SearchField {
+  const { title, keyPrefix = 'warehouse', errorState, organisationKey = 'orgId' } = options
   return {
     textKey: `${keyPrefix}Name`,
     idKey: `${keyPrefix}Id`,
@@ -128,7 +129,7 @@ export function createDeliverySearchFields(
     createDocumentNumberField(),
     // these searches send the name of the centre as `centerName`, but its id as `centreId`
     { ...deliveringCentreField, textKey: 'centerName' },
-    createWarehouseField('配送仓库', { keyPrefix: 'centreWarehouse', errorState }, 'centreId'),
+    createWarehouseField('配送仓库', { keyPrefix: 'centreWarehouse', organisationKey: 'centreId', errorState }),
     createStoreField(`${labelPrefix}门店`, { errorState }),
     createWarehouseField(`${labelPrefix}仓库`, { errorState }),
   ]

@@ -18,6 +18,7 @@ import {
 } from '@/select-model'
 import type { DocumentChange, DocumentEditMixin } from './document-edit'
 import SelectExpense from './SelectExpense.vue'
+import type { SourceRef } from './source-documents'
 
 type Page = DocumentEditMixin
 type Field = keyof VoucherHeader
@@ -29,7 +30,9 @@ export interface HeaderRow extends FormRow<Page, DocumentChange> {
    * colleagues. For a field such as `supplierName`, `supplierId` can be left out, because both always change together.
    */
   otherChangedFields?: readonly Field[]
-  /** Loads the lines of the source documents, such as orders, that the user has chosen in this row. Returns undefined if that fails. */
+  /** Returns the source documents, such as orders, that the user has chosen in this row. */
+  getSources?: (header: VoucherHeader) => readonly SourceRef[]
+  /** Loads the lines of these source documents. Returns undefined if that fails. */
   loadSourceLines?: (page: Page) => Promise<readonly GoodsLine[] | undefined>
 }
 /** The options for a header row, besides its label and field. */
@@ -38,6 +41,7 @@ type HeaderRowOptions = Pick<HeaderRow, 'must' | 'getValue' | 'getSuffix' | 'pla
 export const createEmptyFields = (...fields: Field[]): Partial<VoucherHeader> =>
   Object.fromEntries(fields.map(field => [field, '']))
 
+/** The header fields for the employee in charge (经手人). Despite their names, they don't only contain buyers. */
 export const employeeFields: readonly Field[] = ['purchaseId', 'purchaseName']
 
 /**
@@ -67,11 +71,18 @@ export function createEmployeeRow({
   }
 }
 
-/** Creates a row for choosing one of a few options. The header stores the option's text in `textField`, and its value in `valueField`. */
+interface OptionRowOptions extends Omit<HeaderRowOptions, 'getValue'> {
+  /** The header field for the text of the chosen option. */
+  textField: Field
+  /** The header field for the value of the chosen option. */
+  valueField?: Field
+}
+
+/** Creates a row for choosing one of a few options. */
 export const createOptionRow = (
   label: string,
   valueList: readonly Option[],
-  { textField, valueField, ...options }: Omit<HeaderRowOptions, 'getValue'> & { textField: Field; valueField?: Field },
+  { textField, valueField, ...options }: OptionRowOptions,
 ): HeaderRow => ({
   label,
   field: textField,
@@ -114,12 +125,12 @@ export interface SupplierTerms {
   priceField?: 'storeInPrice' | 'storeOutPrice' | 'purchasePrice'
   /**
    * The payment date if the supplier is paid on a fixed day of the month:
-   * - "thisMonthToo": the next such day, even if it is in this month
+   * - "thisMonthOrLater": the next such day, which can be in this month
    * - "nextMonth": that day of next month
    *
    * With "never", the payment date stays as it is, whoever the supplier is.
    */
-  paymentRule?: 'thisMonthToo' | 'nextMonth' | 'never'
+  paymentRule?: 'thisMonthOrLater' | 'nextMonth' | 'never'
   /** Whether the document expires after the supplier's delivery period. Without such a period, it expires after a week. */
   hasExpiryDate?: boolean
 }
@@ -130,11 +141,11 @@ export interface SupplierTerms {
  */
 export function getDocumentChangeForSupplier(
   row: Omit<SupplierRow, 'state'>,
-  { priceField = 'storeInPrice', paymentRule = 'thisMonthToo', hasExpiryDate }: SupplierTerms = {},
+  { priceField = 'storeInPrice', paymentRule = 'thisMonthOrLater', hasExpiryDate }: SupplierTerms = {},
 ): DocumentChange {
   const header: Partial<VoucherHeader> = { supplierId: row.id, supplierName: row.name, supplierNo: row.no }
   if (paymentRule !== 'never') {
-    const canBeThisMonth = paymentRule === 'thisMonthToo'
+    const canBeThisMonth = paymentRule === 'thisMonthOrLater'
     header.paymentTime = getPaymentDate(getEnumKey(row.balanceMode), row.settlePeriod, { canBeThisMonth })
   }
   if (hasExpiryDate) header.validityTime = calculateOrderExpiryDate(row.deliveryPeriod)
@@ -149,15 +160,7 @@ export function getDocumentChangeForSupplier(
 export const getUnlinkSourceDocumentsQuestion = (label: string, numbers: readonly unknown[]): string =>
   `将解除与${label}【${numbers.join('、')}】的关联，商品明细会保留，是否继续?`
 
-/** Creates the row for the document's supplier. By default, choosing another supplier deletes the lines, but the user is asked first. */
-export function createSupplierRow({
-  question = '切换供应商会清空单据明细，是否确认切换?',
-  shouldKeepLines = () => false,
-  shouldKeepSources = false,
-  types = purchaseSupplierOptions.types,
-  errorState = purchaseSupplierOptions.errorState,
-  ...terms
-}: SupplierTerms & {
+interface SupplierRowOptions extends SupplierTerms {
   question?: string
   /** The types of supplier that the picker offers. An empty string stands for all types. */
   types?: string
@@ -165,8 +168,18 @@ export function createSupplierRow({
   /** Returns whether the lines stay. The links to source documents, such as orders to the old supplier, are removed all the same. */
   shouldKeepLines?: () => boolean
   /** Whether the links to source documents stay, too. Only matters if the lines stay. */
-  shouldKeepSources?: boolean
-} = {}): HeaderRow {
+  keepsSourceLinks?: boolean
+}
+
+/** Creates the row for the document's supplier. By default, choosing another supplier deletes the lines, but the user is asked first. */
+export function createSupplierRow({
+  question = '切换供应商会清空单据明细，是否确认切换?',
+  shouldKeepLines = () => false,
+  keepsSourceLinks = false,
+  types = purchaseSupplierOptions.types,
+  errorState = purchaseSupplierOptions.errorState,
+  ...terms
+}: SupplierRowOptions = {}): HeaderRow {
   return {
     label: '供应商',
     field: 'supplierName',
@@ -177,7 +190,10 @@ export function createSupplierRow({
       if (!supplier) return undefined
 
       const change = getDocumentChangeForSupplier(supplier, terms)
-      if (shouldKeepLines()) return shouldKeepSources ? change : addUnlinkingToChange(page, change)
+      if (shouldKeepLines()) {
+        if (keepsSourceLinks) return change
+        return addRemovalOfSourceLinks(page, change)
+      }
 
       const hasLines = page.tableData.length > 0
       return { ...change, question: hasLines && question, lines: [] }
@@ -186,19 +202,18 @@ export function createSupplierRow({
 }
 
 /**
- * Returns the change for another supplier with an addition: the document also loses its links to the source documents, such as orders to
- * the old supplier. If there are any, the user is asked first.
+ * Adds to a change of supplier that the links to the source documents, such as orders to the old supplier, are removed. The user is asked
+ * first if there are any.
  */
-function addUnlinkingToChange(page: Page, { header, settings }: DocumentChange): DocumentChange {
+function addRemovalOfSourceLinks(page: Page, { header, settings }: DocumentChange): DocumentChange {
   const change: DocumentChange = { header: { ...page.createEmptySourceDocumentFields(), ...header }, settings }
 
   const { sourceDocumentsRow } = page
-  const sourceNumbers = sourceDocumentsRow?.getValue?.(page)
-  const hasLinkedLines = page.tableData.length > 0 && Boolean(sourceNumbers)
+  const sources = sourceDocumentsRow?.getSources?.(page.form) ?? []
+  const numbers = sources.map(({ no }) => no).filter(Boolean)
+  const hasLinkedLines = page.tableData.length > 0 && numbers.length > 0
   if (!hasLinkedLines) return change
 
-  // the row shows each number on a line of its own
-  const numbers = String(sourceNumbers).split('\n')
   return {
     ...change,
     question: getUnlinkSourceDocumentsQuestion(sourceDocumentsRow?.label ?? '', numbers),
@@ -234,14 +249,14 @@ export const costsRow: HeaderRow = {
   hasNum: true,
   getValue: ({ settingForm }) => sum(settingForm.costList ?? [], cost => toNumber(cost.amount)),
   async openPicker(page) {
-    const { costList: costDetails = [] } = page.settingForm
+    const { costList = [] } = page.settingForm
     // 1 spreads the expenses by the quantities of the lines, and 0, the default, by their amounts
     const costWay = toNumber(page.form.costShareWay) === 1 ? 1 : 0
-    const entered = await openDialog(SelectExpense, { costDetails, costWay })
+    const entered = await openDialog(SelectExpense, { costDetails: costList, costWay })
     if (!entered) return undefined
 
-    const costList = entered.costList.map(cost => ({ ...cost, amount: toNumber(cost.amount) }))
-    return { settings: { costList }, header: { costShareWay: entered.costShareWay } }
+    const enteredCosts = entered.costList.map(cost => ({ ...cost, amount: toNumber(cost.amount) }))
+    return { settings: { costList: enteredCosts }, header: { costShareWay: entered.costShareWay } }
   },
 }
 
@@ -282,7 +297,7 @@ export const disablePickersAfterFirstSave = (rows: readonly HeaderRow[]): readon
 
     const isEnabled = (page: Page) => {
       const isSaved = Boolean(page.form.no)
-      const canAddEmployee = page.isEmployeeMissing && row.field === 'purchaseName'
+      const canAddEmployee = page.isEmployeeMissing && employeeFields.includes(row.field)
       if (isSaved && !canAddEmployee) return false
       return !row.isEnabled || row.isEnabled(page)
     }

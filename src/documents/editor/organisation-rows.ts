@@ -38,21 +38,23 @@ export const warehouseFields: readonly (keyof WarehouseFields)[] = [
 ]
 
 /**
- * Returns `header` with the numbers of its organisations and warehouses. In some documents, each name has a field for the number beside it,
- * such as `merchantNo` for `merchantName`. `numbers` contains the new numbers by the name's field. The number fields of all other names in
- * `header` are emptied, because they belong to earlier choices.
+ * Adds the fields for the numbers of organisations and warehouses to `header`. In some documents, each name has such a field beside it:
+ * `merchantNo` for `merchantName`. The field beside `chosen.nameField` gets the number of the chosen record. The others are emptied, because
+ * their numbers belong to earlier choices.
  */
-function addNumbersToHeader(
+function addNumberFields(
   page: Page,
   header: Partial<VoucherHeader>,
-  numbers: Readonly<Record<string, string | undefined>> = {},
+  chosen?: { nameField: Field; number: string | undefined },
 ): Partial<VoucherHeader> {
   const completeHeader: Record<string, unknown> = { ...header }
   for (const field of Object.keys(header)) {
     if (!field.endsWith('Name')) continue
     const numberField = field.replace(/Name$/, 'No')
     const hasNumberField = numberField in page.form
-    if (hasNumberField) completeHeader[numberField] = numbers[field] || ''
+    if (!hasNumberField) continue
+    const number = field === chosen?.nameField ? chosen.number : undefined
+    completeHeader[numberField] = number || ''
   }
   return completeHeader
 }
@@ -80,15 +82,15 @@ interface OrganisationOptions extends ChoiceOptions<OrganisationRow> {
   /** The header fields that depend on the organisation. They are emptied when the user chooses another one. */
   fieldsToClear?: readonly Field[]
   question?: string
-  /** Whether nothing depends on the organisation. Choosing another one then keeps the lines and all other fields, without a question. */
-  isIndependent?: boolean
+  /** Whether choosing another organisation keeps the lines and all other fields, without a question, because nothing depends on it. */
+  keepsLinesAndFields?: boolean
   /**
    * When the user is asked before another organisation replaces the chosen one.
    * - "always": In all cases. This is the default.
    * - "ifLines": The document has lines.
    * - "ifAnythingWouldBeLost": The document has lines, or any of `fieldsToClear` is filled in.
    */
-  asksQuestion?: 'always' | 'ifLines' | 'ifAnythingWouldBeLost'
+  whenToAsk?: 'always' | 'ifLines' | 'ifAnythingWouldBeLost'
   /** Whether `fieldsToClear` stay as long as the document has no lines. */
   keepsFieldsWithoutLines?: boolean
 }
@@ -102,8 +104,8 @@ export function createOrganisationRow(
     role = documentOwner,
     fieldsToClear = [...warehouseFields, ...employeeFields],
     question = ASK_ORGANISATION,
-    isIndependent = false,
-    asksQuestion = 'always',
+    keepsLinesAndFields = false,
+    whenToAsk = 'always',
     keepsFieldsWithoutLines = false,
     ...choiceOptions
   }: OrganisationOptions = {},
@@ -122,32 +124,34 @@ export function createOrganisationRow(
       if (!canBeChosen) return undefined
 
       const newFields = { [idField]: organisation.id, [nameField]: organisation.name }
-      const newNumbers = { [nameField]: organisation.no }
+      const chosen = { nameField, number: organisation.no }
 
       const isFirstChoice = !page.form[idField]
       const hasLines = page.tableData.length > 0
-      const keepsOtherFields = isFirstChoice || isIndependent || (keepsFieldsWithoutLines && !hasLines)
-      if (keepsOtherFields) return { header: addNumbersToHeader(page, newFields, newNumbers) }
+      const keepsFields = isFirstChoice || keepsLinesAndFields || (keepsFieldsWithoutLines && !hasLines)
+      if (keepsFields) return { header: addNumberFields(page, newFields, chosen) }
 
       const header = { ...createEmptyFields(...fieldsToClear), ...newFields }
       return {
-        question: shouldAskBeforeReplacement(page, asksQuestion, fieldsToClear) && question,
+        question: shouldAskBeforeReplacement(page, whenToAsk, fieldsToClear) && question,
         lines: [],
-        header: addNumbersToHeader(page, header, newNumbers),
+        header: addNumberFields(page, header, chosen),
       }
     },
   }
 }
 
-/** Whether the user is asked before another organisation replaces the chosen one. See `asksQuestion` for the rules. */
+/** Whether the user is asked before another organisation replaces the chosen one, which deletes the lines and empties `fieldsToClear`. */
 function shouldAskBeforeReplacement(
   page: Page,
-  rule: NonNullable<OrganisationOptions['asksQuestion']>,
+  rule: NonNullable<OrganisationOptions['whenToAsk']>,
   fieldsToClear: readonly Field[],
 ): boolean {
   if (rule === 'always') return true
   const hasLines = page.tableData.length > 0
   if (rule === 'ifLines') return hasLines
+
+  // the rule is "ifAnythingWouldBeLost"
   return hasLines || fieldsToClear.some(field => page.form[field])
 }
 
@@ -249,15 +253,10 @@ export function createWarehouseRow(
       const warehouse = await chooseWarehouse(page.form[ownerIdField], pickerFilters)
       if (!warehouse) return undefined
       const canBeChosen = await ensureCanBeChosen(warehouse, page, choiceOptions)
-      if (!canBeChosen) {
-        // Empty the row after a rejected choice. The two warehouses of a transfer must differ, so the user can only swap them if one row is
-        // empty for a moment.
-        const hasLines = page.tableData.length > 0
-        return hasLines ? undefined : { header: addNumbersToHeader(page, createEmptyFields(...fields)) }
-      }
+      if (!canBeChosen) return createChangeForRejectedWarehouse(page, fields)
 
       const newFields = createChosenWarehouseFields(fields, warehouse)
-      const header = addNumbersToHeader(page, newFields, { [nameField]: warehouse.no })
+      const header = addNumberFields(page, newFields, { nameField, number: warehouse.no })
       const oldWarehouseId = page.form[idField]
       const deletesLines = shouldClearLines(page, clearsLines, oldWarehouseId, warehouse)
       if (deletesLines) return { question, lines: [], header }
@@ -269,8 +268,19 @@ export function createWarehouseRow(
 }
 
 /**
- * Returns what changes in the lines if they stay although the user has chosen another warehouse: they lose their locations and batches in
- * the old one. The user is asked first if such values would be lost. Returns undefined if the lines stay as they are.
+ * Returns the change after the user has chosen a warehouse that isn't allowed. The row is emptied: the two warehouses of a transfer must
+ * differ, so the user can only swap them if one row is empty for a moment. If the document has lines, nothing changes, because their products
+ * are in the old warehouse.
+ */
+function createChangeForRejectedWarehouse(page: Page, fields: readonly Field[]): DocumentChange | undefined {
+  const hasLines = page.tableData.length > 0
+  if (hasLines) return undefined
+  return { header: addNumberFields(page, createEmptyFields(...fields)) }
+}
+
+/**
+ * Returns the change that removes the old warehouse's locations and batches from the lines. The user is asked first if the lines have any.
+ * Returns undefined if the lines stay as they are.
  */
 function createLinesChangeForWarehouse(
   page: Page,
@@ -305,6 +315,7 @@ function shouldClearLines(
   newWarehouse: WarehouseRow,
 ): boolean {
   const replacesOther = Boolean(oldWarehouseId) && !isSameId(oldWarehouseId, newWarehouse.id)
+  // products have no fixed location in the new warehouse, so the user must choose one for each line
   const hasDynamicLocations = usesDynamicLocations(newWarehouse.locationManage)
   const hasSources = page.sourceFields.some(field => page.form[field])
   const results = {
@@ -329,11 +340,12 @@ export function removeLocationsInOldWarehouse(
 ): readonly GoodsLine[] {
   if (isSameId(oldWarehouseId, newWarehouseId) || page.tableData.length === 0) return page.tableData
 
-  const prefixes = findLineFieldPrefixes(page, oldWarehouseId)
-  if (prefixes.length === 0) return page.tableData
+  const oldWarehousePrefixes = findLineFieldPrefixes(page, oldWarehouseId)
+  if (oldWarehousePrefixes.length === 0) return page.tableData
 
   return page.tableData.map(line => {
-    const changedLine = prefixes.reduce(removeLocationAndBatch, line)
+    let changedLine = line
+    for (const prefix of oldWarehousePrefixes) changedLine = removeLocationAndBatch(changedLine, prefix)
     return page.batches?.restorePriceAfterBatchRemoval(changedLine, line) ?? changedLine
   })
 }

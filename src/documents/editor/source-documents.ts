@@ -1,8 +1,8 @@
 import {
+  loadContentIfAllowed,
   loadContentOrShowError,
   loadWithSpinner,
   type RequestData,
-  showFailureAndTreatAsEmpty,
   standardSuccessRule,
 } from '@/common/http'
 import { idToString } from '@/common/ids'
@@ -77,11 +77,14 @@ interface SourceDocumentsRowOptions {
  * - Deselecting all source documents keeps the lines.
  */
 export function createSourceDocumentsRow(options: SourceDocumentsRowOptions): HeaderRow {
-  const { label, getSources, chooseSourceDocuments, loadContentFromSourceDocuments, ...row } = options
+  const { label, field, getSources, must, isEnabled } = options
   return {
     label,
-    getValue: ({ form }) => formatSourceNumbers(getSources(form)),
-    ...row,
+    field,
+    must,
+    isEnabled,
+    getSources,
+    getValue: options.getValue ?? (({ form }) => formatSourceNumbers(getSources(form))),
     loadSourceLines: page => loadLinesOfCurrentSources(page, options),
     openPicker: page => chooseSourcesAndLoadContent(page, options),
   }
@@ -92,15 +95,19 @@ async function loadLinesOfCurrentSources(
   page: DocumentEditMixin,
   { getSources, loadContentFromSourceDocuments }: SourceDocumentsRowOptions,
 ): Promise<readonly GoodsLine[] | undefined> {
-  // To load the lines, the server also needs fields such as the organisation. The header contains them, because they were copied from the
-  // source documents.
-  const sources = getSources(page.form).map(ref => ({ ...page.form, ...ref }) as DocumentRow)
+  const sources = getSources(page.form).map(ref => createDocumentRow(page.form, ref))
   if (!isNotEmpty(sources)) return []
 
   const change = await loadWithSpinner('加载中', () => loadContentFromSourceDocuments(sources, page))
   // Treat an empty response as a failure: without these lines, the prices agreed in the source documents are unknown.
   return change?.lines?.length ? change.lines : undefined
 }
+
+/**
+ * Returns a source document with all fields that a request for its lines needs, such as the organisation. The new document's header contains
+ * these fields, because they were copied from the source documents.
+ */
+const createDocumentRow = (header: VoucherHeader, ref: SourceRef) => ({ ...header, ...ref }) as DocumentRow
 
 /**
  * Lets the user choose the source documents, and loads their content. Returns the change to apply, or undefined if the document stays as it
@@ -126,15 +133,20 @@ async function chooseSourcesAndLoadContent(
   const hasLinesToReplace = page.tableData.length > 0
   if (lines && hasLinesToReplace && !ensureLinesFound(lines, formatSourceNumbers(chosen))) return undefined
 
-  const change: DocumentChange = { question: getReplaceLinesQuestion(page, label), losesData: true, ...content }
-  if (isSameChoice) {
-    // The user has deleted all lines, and restores them by choosing the same source documents again. That isn't a new document, so keep the
-    // id, number and state, which `content.header` may reset.
-    const { id, no, state } = page.form
-    change.header = { ...content.header, id, no, state }
-  }
-  return change
+  // with the same choice, the user restores lines that they have deleted
+  const header = isSameChoice ? keepIdAndState(page.form, content.header) : content.header
+  // some contents have a question of their own, which replaces this one
+  const question = getReplaceLinesQuestion(page, label)
+  return { question, losesData: true, ...content, header }
 }
+
+/** Returns the new header fields, but with the document's current id, number and state, which they may reset to start a new document. */
+const keepIdAndState = ({ id, no, state }: VoucherHeader, newFields: Partial<VoucherHeader> | undefined) => ({
+  ...newFields,
+  id,
+  no,
+  state,
+})
 
 type NonEmptyList<Item> = readonly [Item, ...Item[]]
 const isNotEmpty = <Item>(list: readonly Item[]): list is NonEmptyList<Item> => list.length > 0
@@ -159,8 +171,9 @@ function createUnlinkChange(
 }
 
 /**
- * Returns the number and the status of each source document that a colleague has processed since the user chose it. Without this check,
- * the same products could be processed twice. If loading fails, the user sees a message, and the result is undefined.
+ * Returns the number and usage of each source document that a colleague has used since the user chose it. Without this check, the same
+ * products could be processed twice. `getUsage` describes how a document was used, such as 已验收 (accepted). If loading fails, the user sees a
+ * message, and the result is undefined.
  */
 export async function describeUsedSourceDocuments(
   refs: readonly SourceRef[],
@@ -187,12 +200,7 @@ export async function describeUsedSourceDocuments(
  */
 async function loadHeaderIfReadable({ id }: SourceRef, voucherType: string): Promise<Partial<DocumentRow> | undefined> {
   const address = `voucher/vouchers/${id}/update`
-  const contentIfUnreadable: { voucher?: DocumentRow } = {}
-  const query = { id, voucherType }
-  const content = await loadContentOrShowError(address, query, {
-    successRule: showFailureAndTreatAsEmpty,
-    defaultContent: contentIfUnreadable,
-  })
+  const content = await loadContentIfAllowed<{ voucher: DocumentRow }>(address, { id, voucherType })
   if (!content) return undefined
   return content.voucher ?? {}
 }
@@ -205,9 +213,10 @@ interface SourcePickerOptions {
   /** The prefix of the search parameters for the organisation: "org" for `orgId` and `orgName`. */
   parameterPrefix: 'org' | 'merchant'
   /** Additional rows to show for each document in the picker, besides supplier, organisation, warehouse and times. */
-  extraRows: readonly DocumentCardRow[]
+  extraCardRows: readonly DocumentCardRow[]
   emptyMessage: string
-  values?: SearchValues
+  /** Initial values for other search fields than organisation and warehouse. */
+  extraSearchValues?: SearchValues
   allowsMultiple?: boolean
   chosen?: readonly DocumentRow[]
   fieldsToMatch?: readonly (keyof DocumentRow)[]
@@ -232,11 +241,10 @@ export function createOrganisationSearchFields(
     keyPrefix: parameterPrefix,
     isEnabled: () => canChooseOrganisation,
   })
-  const warehouseField = createWarehouseField(
-    `${labelPrefix}仓库`,
-    { isEnabled: () => canChooseWarehouse },
-    `${parameterPrefix}Id`,
-  )
+  const warehouseField = createWarehouseField(`${labelPrefix}仓库`, {
+    organisationKey: `${parameterPrefix}Id`,
+    isEnabled: () => canChooseWarehouse,
+  })
   return { fields: [organisationField, warehouseField], values: getOrganisationSearchValues(header, parameterPrefix) }
 }
 
@@ -256,21 +264,21 @@ export function getOrganisationSearchValues(
 /** Lets the user choose from the approved documents. The search starts with the header's organisation and warehouse. */
 export function openSourceDocumentPicker(
   header: VoucherHeader,
-  { labelPrefix, parameterPrefix, extraRows, values, ...pickerProps }: SourcePickerOptions,
+  { labelPrefix, parameterPrefix, extraCardRows, extraSearchValues, ...pickerProps }: SourcePickerOptions,
 ) {
   const search = createOrganisationSearchFields(header, labelPrefix, parameterPrefix)
   return openDialog(SelectDocuments, {
     ...pickerProps,
     query: { state: 'AUDIT' },
     fields: [createDocumentNumberField(), createSupplierField({ errorState: 'DJ_BUSINESS' }), ...search.fields],
-    values: { ...search.values, ...values },
-    rows: [supplierRow, createOrganisationCardRow(`${labelPrefix}机构`), ...extraRows, creationAndApprovalRow],
+    values: { ...search.values, ...extraSearchValues },
+    rows: [supplierRow, createOrganisationCardRow(`${labelPrefix}机构`), ...extraCardRows, creationAndApprovalRow],
   })
 }
 
 /**
- * Loads a source document with its lines, and calculates missing amounts. If loading fails, the user sees a message, and the result is
- * undefined.
+ * Loads a source document with its lines, and calculates missing amounts. `successRule` decides which responses count as successful. If
+ * loading fails, the user sees a message, and the result is undefined.
  */
 export async function loadSourceDocument(id: string, query: RequestData, successRule = standardSuccessRule) {
   const content = await loadContentOrShowError<VoucherLoadReply>(`voucher/vouchers/${id}/update`, query, {

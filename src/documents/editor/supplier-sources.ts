@@ -1,9 +1,4 @@
-import {
-  loadContentOrShowError,
-  showFailureAndTreatAsEmpty,
-  treatContentAsSuccess,
-  trustSuccessField,
-} from '@/common/http'
+import { loadContentIfAllowed, loadContentOrShowError, treatContentAsSuccess, trustSuccessField } from '@/common/http'
 import { isIdSet } from '@/common/ids'
 import type { DocumentRow, GoodsLine, VoucherHeader, WarehouseFields } from '@/common/voucher'
 import { loadWarehouse } from '@/documents/goods/warehouses'
@@ -23,13 +18,8 @@ type Source = Pick<VoucherHeader, 'merchantId' | 'merchantName' | 'centreId' | '
 async function loadSourceDocumentSupplier(source: Source, terms: SupplierTerms): Promise<DocumentChange | undefined> {
   const { supplierId = '', supplierName, supplierNo = '' } = source
 
-  const contentIfRefused: { formData?: SupplierRow } = {}
   const address = `base/suppliers/${supplierId}/update`
-  const content = await loadContentOrShowError(
-    address,
-    {},
-    { successRule: showFailureAndTreatAsEmpty, defaultContent: contentIfRefused },
-  )
+  const content = await loadContentIfAllowed<{ formData: SupplierRow }>(address, {})
   if (!content) return undefined
 
   const supplier = content.formData
@@ -46,13 +36,16 @@ async function loadSourceDocumentSupplier(source: Source, terms: SupplierTerms):
  * of these couldn't be loaded.
  */
 async function loadHeaderFromSourceDocument(source: Source, terms: SupplierTerms): Promise<DocumentChange | undefined> {
-  const [supplier, warehouse] = await Promise.all([loadSourceDocumentSupplier(source, terms), loadWarehouse(source)])
-  if (!supplier || !warehouse) return undefined
+  const [supplierChange, warehouseFields] = await Promise.all([
+    loadSourceDocumentSupplier(source, terms),
+    loadWarehouse(source),
+  ])
+  if (!supplierChange || !warehouseFields) return undefined
 
   const { merchantId, merchantName, centreId, centreName } = source
-  const centre = isIdSet(centreId) && { centreId, centreName }
-  const header = { merchantId, merchantName, ...centre, ...warehouse, ...supplier.header }
-  return { header, settings: supplier.settings }
+  const centreFields = isIdSet(centreId) && { centreId, centreName }
+  const header = { merchantId, merchantName, ...centreFields, ...warehouseFields, ...supplierChange.header }
+  return { header, settings: supplierChange.settings }
 }
 
 /**
@@ -86,9 +79,11 @@ export async function loadReceiptContentFromOrders(
     count: 0,
     totalCount: 0,
     amount: 0,
+    // the new retail price starts out as the current one
     salePrice2: line.salePrice,
     ...getExtraFields(line),
   }))
+  // `orderId` and `orderNo` only have room for one order, so empty them
   const sourceFields = { orderInfos: stringifySourceDocuments(orders), orderId: '', orderNo: '' }
   return { ...change, header: { ...change.header, ...sourceFields }, lines }
 }

@@ -80,7 +80,7 @@ export abstract class DirectEdit extends DocumentEditMixin {
         role: centreRole,
         fieldsToClear: [...centreWarehouse, 'merchantId', 'merchantName', ...storeWarehouse],
         question: '切换配送中心会清空单据明细，是否确认切换？',
-        asksQuestion: 'ifAnythingWouldBeLost',
+        whenToAsk: 'ifAnythingWouldBeLost',
       }),
       centreWarehouse: createWarehouseRow('配送仓库', { ownerIdField: 'centreId', fields: centreWarehouse }),
       store: createOrganisationRow(`${actionName}门店`, {

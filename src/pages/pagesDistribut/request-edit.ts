@@ -201,14 +201,14 @@ export function createStoreRequestHeaderRows(
       role: centreOfStore,
       fieldsToClear,
       question: '切换配送中心将清空单据明细,您确定切换吗?',
-      asksQuestion: 'ifLines',
+      whenToAsk: 'ifLines',
       keepsFieldsWithoutLines: keepsStore,
     }),
     createOrganisationRow(`${labelPrefix}门店`, {
       role: createStoreRoleInDocument('组织机构'),
       fieldsToClear: warehouseFields,
       question: '切换门店后会清空商品、仓库,确定切换吗?',
-      asksQuestion: 'ifLines',
+      whenToAsk: 'ifLines',
     }),
     createWarehouseRow(`${labelPrefix}仓库`, {
       clearsLines: 'never',

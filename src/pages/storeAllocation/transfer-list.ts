@@ -49,7 +49,7 @@ function createTradingPartnerField({ labelPrefix, storeKey }: StoreSide, firstSt
 function createStoreWarehouseField({ labelPrefix, storeKey, warehouseKey }: StoreSide): SearchField {
   const label = `${labelPrefix}仓库`
   const storeIdKey = `${storeKey}Id`
-  return createWarehouseField(label, { title: label, keyPrefix: warehouseKey }, storeIdKey)
+  return createWarehouseField(label, { title: label, keyPrefix: warehouseKey, organisationKey: storeIdKey })
 }
 
 export const incomingTransferSearchFields = createStoreSearchFields(receivingSide, sendingSide)

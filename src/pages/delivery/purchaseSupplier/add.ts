@@ -112,7 +112,7 @@ export default class SupplierOrder extends SupplierDocumentEdit {
   override readonly searchForm = { ...purchaseFilters, type: 'SUPPLIER_DELIVERY' }
 
   readonly headerRows = [
-    createOrganisationRow('配送中心', { role: centreRole, isIndependent: true }),
+    createOrganisationRow('配送中心', { role: centreRole, keepsLinesAndFields: true }),
     createOrganisationRow('订货机构', {
       role: orderingOrganisation,
       fieldsToClear: [...warehouseFields, ...employeeFields, 'supplierId', 'supplierName', 'supplierNo'],

@@ -42,7 +42,7 @@ const receiptRow = createSourceDocumentsRow({
     loadReturnContentFromReceipt(
       receipt,
       'SL_SUPPLIER_DELIVERY_IN',
-      { priceField: 'storeOutPrice', paymentRule: form.paymentTime ? 'never' : 'thisMonthToo' },
+      { priceField: 'storeOutPrice', paymentRule: form.paymentTime ? 'never' : 'thisMonthOrLater' },
       getFieldsForReturnLine,
     ),
 })
@@ -76,11 +76,11 @@ export default class RefundSupplier extends SupplierDeliveryEdit {
 
   readonly headerRows = [
     receiptRow,
-    createOrganisationRow('配送中心', { role: centreRole, isIndependent: true }),
+    createOrganisationRow('配送中心', { role: centreRole, keepsLinesAndFields: true }),
     createSupplierRow({
       priceField: 'storeOutPrice',
       question: '切换供应商会清空单据明细，是否确认切换？',
-      shouldKeepSources: true,
+      keepsSourceLinks: true,
       shouldKeepLines: () => !this.settingForm.storeoutLockSupplierGoods,
     }),
     createOrganisationRow('退货机构', {

@@ -56,7 +56,7 @@ export default class RequireSupplier extends SupplierDeliveryEdit {
   readonly headerRows = [
     orderRow,
     createSupplierRow({ errorState: '' }),
-    createOrganisationRow('配送中心', { role: centreRole, isIndependent: true }),
+    createOrganisationRow('配送中心', { role: centreRole, keepsLinesAndFields: true }),
     createOrganisationRow('组织机构', { role: createStoreRoleInDocument('组织机构') }),
     createWarehouseRow('入库仓库', { clearsLines: 'ifDynamicAndNotSourced' }),
     costsRow,

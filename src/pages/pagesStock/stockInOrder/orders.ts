@@ -43,7 +43,7 @@ export const ordersRow = createSourceDocumentsRow({
       priceKind: 'PURCHASE_PRICE',
       labelPrefix: '订货',
       parameterPrefix: 'merchant',
-      extraRows: [
+      extraCardRows: [
         {
           label: '数量金额',
           text: ({ count, amount }, kind) => `${money(count)} / ${formatAmount(amount, kind)}`,
@@ -51,7 +51,7 @@ export const ordersRow = createSourceDocumentsRow({
         },
         createReceiptStateCardRow('danger'),
       ],
-      values: { supplierId, supplierName },
+      extraSearchValues: { supplierId, supplierName },
       allowsMultiple: true,
       chosen,
       emptyMessage: '请选择订货单据',

@@ -23,7 +23,7 @@ export const receiptRow = createSourceDocumentsRow({
       priceKind: 'PURCHASE_PRICE',
       labelPrefix: '入库',
       parameterPrefix: 'org',
-      extraRows: [createDateCardRow('入库日期'), createQuantityAmountCardRow()],
+      extraCardRows: [createDateCardRow('入库日期'), createQuantityAmountCardRow()],
       chosen: getSourceReceipts(form),
       emptyMessage: '请选择入库单据',
     }),
