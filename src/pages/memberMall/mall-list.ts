@@ -49,10 +49,7 @@ const createTimeRow = (label: string, key: string): DocumentCardRow => ({
   text: row => (row[key] ? new DateHelper(row[key] as DateValue).format('YYYY-MM-DD HH:mm:ss') : ''),
 })
 
-/**
- * Creates the definition of the list with a mall's orders. `numberParameter` is the query parameter for searches by order number. A card of
- * the list shows `extraRows` below the recipient.
- */
+/** Creates the definition of the list with a mall's orders. `numberParameter` is the query parameter for order numbers. */
 export const createMallOrderListDefinition = (
   numberParameter: 'no' | 'orderNo',
   extraRows: readonly DocumentCardRow[] = [],

@@ -98,10 +98,7 @@ export async function reportOrderAsPrepared(page: OrderScreen): Promise<boolean>
 /** Shows the message that the whole order is prepared. Screens call this after they have updated the order's state. */
 export const showOrderPreparedMessage = () => toastSuccess('订单全部备货完成')
 
-/**
- * Creates the header of an order's screen. The header's button shows the progress of the preparation and lets the user complete it. The
- * button is hidden once the work on the order is over.
- */
+/** Creates the header of an order's screen. Its button shows the progress of the preparation, and lets the user complete it. */
 export function createOrderHeader(
   order: VoucherHeader,
   button: Pick<StateButton, 'label' | 'canChangeTaskState' | 'chooseTaskState'>,

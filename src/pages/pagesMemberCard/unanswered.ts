@@ -24,17 +24,14 @@ export class UnansweredRequests {
   static async load(requestKey: string): Promise<UnansweredRequests> {
     const storageKey = `unansweredCards/${requestKey}`
     const readTexts = () => keptTexts.read(storageKey)
-    // Try twice, because the database sometimes fails to open the first time.
+    // the database sometimes fails to open the first time
     const reading = runWithSpinner('加载中', () => readTexts().catch(readTexts))
     const texts = await reading.catch(() => new Map<string, string>())
-    // `saveTimestamps` writes to `storage` if the database isn't available.
+    // without the database, `saveTimestamps` writes to `storage`
     return new UnansweredRequests(storageKey, texts.get(storageKey) ?? storage.get(storageKey))
   }
 
-  /**
-   * Saves the current time as the time of the next request. Call this before sending the request. If the phone can't save the time, the
-   * user decides whether to send the request anyway. Returns whether to send it.
-   */
+  /** Saves the time of a request before it is sent. If that fails, the user decides. Returns whether to send the request. */
   async addRequestOrAskToContinue(): Promise<boolean> {
     const now = new DateHelper().format('YYYY-MM-DD HH:mm')
     const newTimestamps = this.timestamps ? `${this.timestamps}、${now}` : now
@@ -42,7 +39,7 @@ export class UnansweredRequests {
     if (isSaved) return true
 
     const shouldSend = await ask('本机无法存储数据，如果保存时断网，重新打开后不会提醒您核对。是否继续保存?')
-    // The time is still in memory until the app is closed. So remove it if the request isn't sent.
+    // until the app is closed, the time is still in memory
     if (!shouldSend) this.removeLastRequest()
     return shouldSend
   }

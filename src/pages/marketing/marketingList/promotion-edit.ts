@@ -70,12 +70,10 @@ export abstract class PromotionEditMixin extends TermsEdit {
     if (this.copiedPromotionId) this.selectId = ''
   }
 
-  /**
-   * Whether the promotion is read-only: it has ended, or it has started and wasn't opened as a revision. This also applies if a colleague
-   * starts it while the user is editing it. The colleague may have changed the stores or dates, so the user must revise it from the list.
-   */
+  /** Whether the promotion is read-only: it has ended, or it has started and wasn't opened as a revision. */
   protected override isClosed(header: VoucherHeader): boolean {
     const state = getEnumKey(header.state)
+    // if a colleague has started it just now, they may have changed the stores or dates, so the user must open it again from the list
     if (state === 'ENABLED') return !this.isRevision
     return state === 'TERMINATED' || super.isClosed(header)
   }
@@ -100,7 +98,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
     return convertLoadedPromotion(reply, { isNew })
   }
 
-  /** Loads the promotion that the user is copying. Some of its values, such as the number, are replaced with those of a new promotion. */
+  /** Loads the promotion that the user is copying. Some values, such as the number, are those of a new promotion. */
   private async fetchCopy(originalId: string): Promise<ResponseEnvelope<VoucherLoadReply>> {
     const [reply, newPromotionReply] = await Promise.all([
       this.requestPromotion(originalId),
@@ -138,14 +136,10 @@ export abstract class PromotionEditMixin extends TermsEdit {
   override get draftName(): string {
     return `${this.title} ${this.form.name || this.displayedDocumentNumber}`
   }
-  /**
-   * Restores a draft, with two exceptions:
-   * - In a revision, only the header fields that can still be changed are restored.
-   * - If the end date of a new promotion has passed, the dates are reset, and the screen scrolls to them. The promotion also leaves its
-   *   schedule, which had set the dates.
-   */
+  /** Restores a draft. If the end date of a new promotion has passed, the user must choose new dates. */
   override restoreDraft(form: VoucherHeader, lines: readonly GoodsLine[], isCreationUnconfirmed: boolean): void {
     if (this.isRevision) {
+      // the other header fields can't be changed
       const { rules, merchants, vipTypeList } = form
       super.restoreDraft({ rules, merchants, vipTypeList }, lines, isCreationUnconfirmed)
       return
@@ -153,17 +147,13 @@ export abstract class PromotionEditMixin extends TermsEdit {
 
     const isNew = !this.selectId
     const hasEnded = isNew && new DateHelper(form.endTime).isBefore(getToday())
-    if (!hasEnded) {
-      super.restoreDraft(form, lines, isCreationUnconfirmed)
-      return
+    super.restoreDraft(hasEnded ? this.replaceDatesOfDraft(form) : form, lines, isCreationUnconfirmed)
+    if (hasEnded) {
+      this.isHeaderShown = true
+      this.fieldToHighlight = 'startTime'
     }
-
-    super.restoreDraft(this.replaceDatesOfDraft(form), lines, isCreationUnconfirmed)
-    // show the header instead of the lines, and scroll to the dates
-    this.isHeaderShown = true
-    this.fieldToHighlight = 'startTime'
   }
-  /** Returns a draft's header with the default dates, and without its schedule. */
+  /** Returns a draft's header with the default dates, and without its schedule, which had set the dates. */
   private replaceDatesOfDraft(form: VoucherHeader): VoucherHeader {
     const { startTime, endTime } = this.form
     // without the schedule, only users who work for all organisations can choose "all organisations"
@@ -254,9 +244,12 @@ export abstract class PromotionEditMixin extends TermsEdit {
 const isForAllOrganisationsByDefault = ({ orgRange }: { orgRange?: unknown }): boolean =>
   Number(orgRange) === 2 && hasAccessToAllOrganisations()
 
+/** Whether the promotion applies to all products of a store. Such a promotion has no lines. */
+const isForWholeStore = ({ rules }: RequestData): boolean => parseJson<PromotionRules>(rules)?.range === 'ALL'
+
 /**
- * Converts the server's response with a promotion to the format of other documents. If the promotion's rules can't be read or its lines are
- * missing, the result is an error message instead, because a save would delete them on the server.
+ * Converts a loaded promotion to the format of other documents. Returns an error if its rules or lines are missing, because a save would
+ * delete them on the server.
  */
 function convertLoadedPromotion(
   reply: ResponseEnvelope<LoadedPromotion>,
@@ -266,22 +259,16 @@ function convertLoadedPromotion(
   if (!formData) return { ...reply, content: undefined }
   if (hasInvalidJsonField(formData)) return { message: '活动规则无法读取' }
 
-  // the lines are either inside `formData` or next to it
   const { details: innerLines = [], ...voucher } = formData
   const lines = innerLines.length > 0 ? innerLines : content.details
-  // of the existing promotions, only those for the whole store have no lines
-  const isForWholeStore = parseJson<PromotionRules>(voucher.rules)?.range === 'ALL'
-  const areLinesMissing = !lines && !isNew && !isForWholeStore
-  if (areLinesMissing) return { message: '加载失败' }
+  const needsLines = !isNew && !isForWholeStore(voucher)
+  if (!lines && needsLines) return { message: '加载失败' }
 
   return { ...reply, content: { ...content, voucher, details: lines ?? [] } }
 }
 
-/**
- * Returns the fields in which a copied promotion differs from the original `record`. Some values come from `newRecord`, the server's data
- * for a new promotion.
- */
-function getChangedFieldsOfCopy(record: RequestData, newRecord: RequestData): RequestData {
+/** Returns the fields in which a copy differs from the original. `newRecord` is the server's data for a new promotion. */
+function getChangedFieldsOfCopy(original: RequestData, newRecord: RequestData): RequestData {
   const changedFields: RequestData = {
     operatorName: newRecord.operatorName,
     createAt: newRecord.createAt,
@@ -295,18 +282,16 @@ function getChangedFieldsOfCopy(record: RequestData, newRecord: RequestData): Re
     terminateTime: '',
   }
 
-  // the end date can be followed by a time: "2024-02-20 00:00:00" becomes "2024-02-20"
-  const endDate = String(record.endTime ?? '').slice(0, 10)
+  // "2024-02-20 00:00:00" becomes "2024-02-20"
+  const endDate = String(original.endTime ?? '').slice(0, 10)
   const mustChooseNewDates = endDate <= getToday()
   if (mustChooseNewDates) {
-    // also remove the copy from the schedule, because the user can't change the dates of a promotion in a schedule
+    // the user can't change the dates of a promotion in a schedule
     Object.assign(changedFields, { startTime: '', endTime: '', scheduleId: '', scheduleName: '' })
   }
 
-  // a schedule decides whether its promotions are for all organisations; without one, the same rule applies as for a new promotion
-  const isInSchedule = !mustChooseNewDates && isIdSet(record.scheduleId)
-  const canBeForAllOrganisations = isInSchedule || isForAllOrganisationsByDefault(newRecord)
-  if (!canBeForAllOrganisations) changedFields.hasAllMerchant = false
-
+  // a schedule decides whether its promotions are for all organisations
+  const isInSchedule = !mustChooseNewDates && isIdSet(original.scheduleId)
+  if (!isInSchedule && !isForAllOrganisationsByDefault(newRecord)) changedFields.hasAllMerchant = false
   return changedFields
 }

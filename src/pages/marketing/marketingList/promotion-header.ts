@@ -223,19 +223,21 @@ function createCustomerRows(page: PromotionEditMixin): HeaderRow[] {
       must: true,
       getValue: () => (vipTypeList.length > 0 ? `已选择${vipTypeList.length}个会员类型` : ''),
       isShown: () => form.vipType === CHOSEN_MEMBER_TYPES,
-      async openPicker() {
-        const memberTypes = (page.options.vipTypeList ?? []) as MemberType[]
-        const rows = await openDialog(SelectMemberTypes, { options: memberTypes, chosen: vipTypeList })
-        return rows && { header: { vipTypeList: rows.map(({ id, no, name }) => ({ id, no, name })) } }
-      },
+      openPicker: () => pickMemberTypes(page, vipTypeList),
     },
   ]
 }
 
-/**
- * Creates the row for the organisations that take part: all of them, or chosen ones. In a revision, the user can't switch between these two
- * options, but they can still change the chosen organisations.
- */
+async function pickMemberTypes(
+  { options }: PromotionEditMixin,
+  chosen: readonly MemberType[],
+): Promise<DocumentChange | undefined> {
+  const allTypes = (options.vipTypeList ?? []) as MemberType[]
+  const memberTypes = await openDialog(SelectMemberTypes, { options: allTypes, chosen })
+  return memberTypes && { header: { vipTypeList: memberTypes.map(({ id, no, name }) => ({ id, no, name })) } }
+}
+
+/** Creates the row for the organisations that take part: all of them, or chosen ones. */
 function createOrganisationsRow(page: PromotionEditMixin): HeaderRow {
   const { form, isRevision, chosenOrganisations } = page
   const isInSchedule = Boolean(form.scheduleId)
@@ -251,6 +253,7 @@ function createOrganisationsRow(page: PromotionEditMixin): HeaderRow {
     otherChangedFields: ['merchants'],
     must: true,
     getValue: () => Boolean(form.hasAllMerchant),
+    // in a revision, the user can only change the chosen organisations, not switch to all of them or back
     options: [
       { text: '所有机构', value: true, isDisabled: isRevision || !canChooseAll },
       { text: '部分机构', value: false, isDisabled: isRevision },

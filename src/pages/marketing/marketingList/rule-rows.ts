@@ -26,13 +26,10 @@ export const createQuantityLimitRuleRow = (page: PromotionEditMixin): HeaderRow 
   },
 })
 
-/**
- * Returns the lines as they are saved: with the quantity limits of the chosen rule only. Limits that the user has typed for another rule
- * are saved as 0, but stay on the screen.
- */
+/** Returns the lines to save. Quantity limits that the user has typed for another rule are 0 there, but stay on the screen. */
 export function getLinesWithoutUnusedLimits(page: PromotionEditMixin): readonly GoodsLine[] {
   const rule = findQuantityLimitRule(page)
-  // the app can't tell which limits belong to an unknown rule, so it keeps them all
+  // an unknown rule could use any of the limits
   if (!rule) return page.tableData
 
   const clearedLimits: GoodsLine = {}

@@ -75,36 +75,36 @@ export function createTierRows(page: RangedPromotion, discountTexts: TierDiscoun
 const setTiers = (page: RangedPromotion, discountList: readonly DiscountTier[]) =>
   page.apply({ header: page.getHeaderWithRules({ discountList }) })
 
-/**
- * Creates the three rows of a tier: what the customer must reach, the discount, and the maximum discount. The user can't delete a tier
- * while the discount repeats (`hasIncrement`).
- */
+/** Creates the three rows of a tier: what the customer must reach, the discount, and the maximum discount. */
 function createRowsOfTier(page: RangedPromotion, index: number, discountTexts: TierDiscountTexts): HeaderRow[] {
   const { rules } = page
-  const { discountList: tiers = [], hasIncrement } = rules
+  const { hasIncrement: isDiscountRepeated } = rules
 
   const conditionRow = createTierNumberRow(page, index, 'fullValue', {
-    label: hasIncrement ? '消费每满' : '消费满',
+    label: isDiscountRepeated ? '消费每满' : '消费满',
     unit: getTierConditionOption(rules).unit,
   })
-  if (!hasIncrement) {
-    const deleteButton = {
-      icon: 'iconshanchu',
-      label: `删除第${index + 1}档`,
-      isDestructive: true,
-      run() {
-        const remainingTiers = tiers.filter((_, otherIndex) => otherIndex !== index)
-        return setTiers(page, remainingTiers)
-      },
-    }
-    conditionRow.buttons = [deleteButton]
-  }
+  if (!isDiscountRepeated) conditionRow.buttons = [createDeleteTierButton(page, index)]
 
   return [
     conditionRow,
     createTierNumberRow(page, index, 'discountValue', discountTexts),
     createTierNumberRow(page, index, 'maxGiftAmount', { label: '优惠上限', unit: '元' }),
   ]
+}
+
+function createDeleteTierButton(page: RangedPromotion, index: number) {
+  const { discountList: tiers = [] } = page.rules
+  return {
+    icon: 'iconshanchu',
+    label: `删除第${index + 1}档`,
+    isDestructive: true,
+    run: () =>
+      setTiers(
+        page,
+        tiers.filter((_, otherIndex) => otherIndex !== index),
+      ),
+  }
 }
 
 /** Creates the row for one number of a tier. `key` is the number's field in the tier. */

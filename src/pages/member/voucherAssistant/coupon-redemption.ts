@@ -69,7 +69,10 @@ export class CouponRedemption extends ReactiveObject {
   private lastLookedUpCode = ''
   private requestCount = 0
   private isRedeeming = false
-  /** The id of the coupon whose redemption got no response, and the purchase that was sent with it. */
+  /**
+   * The id of the coupon whose redemption got no response, and the purchase that was sent with it. The purchase fields keep these values, so
+   * that the user can try again.
+   */
   private unansweredRedemption: { id: string; purchase: Partial<SearchValues> } | undefined
 
   /** Whether the coupon can be redeemed. `name` is the member's name: a coupon without a member can't be redeemed. */
@@ -96,7 +99,7 @@ export class CouponRedemption extends ReactiveObject {
   /** Loads the coupon with the code in the scan field. Hides the previous coupon first, so that the user can't redeem the wrong one. */
   private async loadCoupon(): Promise<void> {
     const requestNumber = ++this.requestCount
-    // After a redemption, the same coupon is loaded again. It stays visible in the meantime.
+    // after a redemption, the same coupon is loaded again, and stays visible in the meantime
     const isOtherCode = this.code !== this.lastLookedUpCode
     if (isOtherCode) this.coupon = undefined
     this.lastLookedUpCode = this.code
@@ -117,10 +120,7 @@ export class CouponRedemption extends ReactiveObject {
     else if (!this.coupon) toastFailure('暂无信息')
   }
 
-  /**
-   * After a redemption without a response, the purchase fields keep their values, so that the user can try again. This function clears them
-   * once that isn't possible any more: the coupon has been redeemed after all, or another coupon has been loaded.
-   */
+  /** Clears the purchase fields of an unanswered redemption once the coupon has been redeemed after all, or another one is loaded. */
   private clearOutdatedPurchaseFields(): void {
     const { unansweredRedemption, coupon } = this
     if (!unansweredRedemption || !coupon) return
@@ -142,13 +142,12 @@ export class CouponRedemption extends ReactiveObject {
     }
   }
 
-  /** Redeems the coupon whose code is in the scan field, if the user may do that. They see an error message if the coupon isn't valid. */
+  /** Redeems the coupon whose code is in the scan field. */
   async redeemCoupon(): Promise<void> {
     await this.lookUpTypedCode()
     const { coupon, code: redeemedCode } = this
     if (!coupon || this.isRedeeming || !hasPermission('voucherAssistant:check')) return
-    // Coupons without a member have no redeem button. But the user may have typed the code of such a coupon, and then tapped the button
-    // while the previous coupon was still shown.
+    // a coupon without a member has no redeem button, but the user may have tapped that of the previous coupon
     const hasMember = Boolean(coupon.name)
     if (!hasMember) return
 
@@ -162,7 +161,7 @@ export class CouponRedemption extends ReactiveObject {
       this.isRedeeming = false
     }
 
-    // A code that was scanned during the redemption hasn't been looked up yet.
+    // a code that was scanned during the redemption hasn't been looked up yet
     const hasNextCode = this.code !== redeemedCode
     if (hasNextCode) await this.lookUpTypedCode()
   }
@@ -186,16 +185,13 @@ export class CouponRedemption extends ReactiveObject {
       trustSuccessField($http.postJSON(`${COUPONS_PATH}/writeOffCoupon`, body)),
     )
 
-    // The next coupon is for another purchase, so clear the fields.
     if (isSuccess(reply)) this.clearPurchaseFields(purchase)
     const isOutcomeUnknown = !isSuccess(reply) && !isFailure(reply)
     if (isOutcomeUnknown) this.unansweredRedemption = { id, purchase }
 
-    // Load the coupon again to show its current state. If there was no response, the server may still have redeemed the coupon. If the
-    // server refused, a colleague may have redeemed it first.
+    // show the coupon's new state; even after a failure, this request or a colleague may have redeemed it
     await this.loadCoupon()
-
-    // Show the outcome last, so that an error message from loading the coupon doesn't replace it.
+    // come last, so that no error message of `loadCoupon` replaces the outcome
     showRedemptionOutcome(reply, no)
   }
 }

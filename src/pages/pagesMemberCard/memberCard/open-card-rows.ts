@@ -9,10 +9,7 @@ type Row = FormRow<NewCardForm>
 const createReadOnlyRow = (label: string, field: string, options?: Partial<Row>): Row =>
   createTextRow(label, field, { isEnabled: () => false, ...options })
 
-/**
- * Returns the rows for the card's type and number. If the merchant has cards in stock (`isFrontCreateCard` is false), the user only chooses
- * one of them, which already has both. Otherwise, `memberGenNo` says whether the user types the number or the app generates it.
- */
+/** Returns the rows for the card's type and number. A card from stock already has both, so the user only chooses the card. */
 function createMemberCardRows({ isFrontCreateCard, memberGenNo }: NewCardForm): readonly Row[] {
   const number = { label: '卡号', field: 'sn', must: true }
   const stockCardRow: Row = {

@@ -211,10 +211,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     this.found = {}
   }
 
-  /**
-   * Looks up the phone number that the user has entered. If it belongs to a member, their data is filled in. Some merchants allow only one
-   * card for each member: if the member already has one, the phone number is removed.
-   */
+  /** Fills in the data of the member with the entered phone number. Removes the number if the member can't get another card. */
   async lookUpMemberByPhone(): Promise<void> {
     this.undoMemberAutofill()
     const { phone } = this.form
@@ -294,24 +291,16 @@ export class NewCardForm extends RecordEdit<NewCard> {
     })
   }
 
-  /**
-   * Puts the chosen card or card type into the form, and loads its recharge rule. The recharge amount becomes the new minimum. If the user
-   * has chosen the same card again, an amount that they have typed stays.
-   */
+  /** Puts the chosen card or card type into the form, and loads its recharge rule. The amount stays if it is the same card again. */
   private async applyCardChoice(card: Partial<NewCard>): Promise<void> {
     const { cardId, cardTypeId, amount } = this.form
     const isSameCard = isSameId(card.cardId, cardId) && isSameId(card.cardTypeId, cardTypeId)
-    if (isSameCard) {
-      this.setFields(card)
-      const hasNoAmount = toNumber(amount) === 0
-      await this.loadRechargeRule({ shouldSetMinimumAmount: hasNoAmount })
-      return
-    }
-
-    // Remove the previous card's amount now: if the new card has no number yet, the rule with its minimum isn't loaded until later.
-    const hadOtherCard = Boolean(cardTypeId)
+    const hadOtherCard = Boolean(cardTypeId) && !isSameCard
+    // remove the previous card's amount now, because the rule isn't loaded until the new card has a number
     this.setFields(hadOtherCard ? { ...card, amount: 0 } : card)
-    await this.loadRechargeRule({ shouldSetMinimumAmount: true })
+
+    const hasNoAmount = toNumber(amount) === 0
+    await this.loadRechargeRule({ shouldSetMinimumAmount: !isSameCard || hasNoAmount })
   }
 
   /** Returns whether another card already has this number, or undefined if the request fails. */
@@ -356,10 +345,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     await this.loadRuleIfCardIsChosen({ shouldSetMinimumAmount: hasNoAmount, runRequest })
   }
 
-  /**
-   * Makes the member's phone number the card's number. If it is invalid or another card has it, the user sees the reason, and the card gets
-   * no number.
-   */
+  /** Makes the member's phone number the card's number. If it is invalid or another card has it, the card gets no number. */
   private async usePhoneAsCardNumber(): Promise<void> {
     const { phone } = this.form
     if (phone.length !== PHONE_LENGTH) {
@@ -375,7 +361,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
       return
     }
 
-    // `isTaken` is undefined if the check failed. The number is used in this case, too.
+    // the number is also used if the check has failed (undefined)
     await this.setNumberAndLoadRule(phone)
   }
 
@@ -410,11 +396,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     if (sn && cardTypeId) await this.loadRechargeRule(options)
   }
 
-  /**
-   * Loads the recharge rule, and puts its values into the form: bonus, limits, price and validity. If this changes the recharge amount, the
-   * rule is loaded a second time, because the bonus depends on the amount. Returns false if loading fails, or if a newer request has
-   * replaced this one.
-   */
+  /** Loads the recharge rule, and puts its values into the form, such as the bonus. Returns false if there is no rule to use. */
   async loadRechargeRule(options: RuleLoadingOptions = {}): Promise<boolean> {
     const { shouldSetMinimumAmount = false, runRequest = runBlocking } = options
     const { sn, amount } = this.form
@@ -423,15 +405,10 @@ export class NewCardForm extends RecordEdit<NewCard> {
       return false
     }
 
-    const reply = await this.requestRechargeRule(runRequest)
-    if (!reply) return false
-    if (!isSuccess(reply)) {
-      this.setFields({ giftAmount: 0, giftPoint: 0 })
-      showFailure(reply, '查询失败')
-      return false
-    }
+    const rule = await this.loadRuleOrRemoveBonus(runRequest)
+    if (!rule) return false
 
-    const newFields = convertRuleToCardFields(reply.content ?? {})
+    const newFields = convertRuleToCardFields(rule)
     const hasUserChangedAmount = amount !== this.form.amount
     if (!shouldSetMinimumAmount || hasUserChangedAmount) {
       this.setFields(newFields)
@@ -440,12 +417,13 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
     const { minAmount } = newFields
     this.setFields({ ...newFields, amount: minAmount })
+    // the bonus depends on the amount, so load it again after a change
     const isBonusForOtherAmount = minAmount !== toNumber(amount)
     return isBonusForOtherAmount ? this.loadRechargeRule({ runRequest }) : true
   }
 
-  /** Requests the recharge rule for the form's current values. Returns undefined if there is no response, or a newer request. */
-  private async requestRechargeRule(runRequest: RequestRunner): Promise<ResponseEnvelope<RechargeRule> | undefined> {
+  /** Returns the recharge rule for the form's values. Returns undefined after an error, or if a newer request has followed. */
+  private async loadRuleOrRemoveBonus(runRequest: RequestRunner): Promise<RechargeRule | undefined> {
     const requestNumber = ++this.ruleRequestCount
     const { merchantId, cardId, cardTypeId, amount } = this.form
     const query = { merchantId, cardId, cardTypeId, amount: toNumber(amount) }
@@ -453,15 +431,17 @@ export class NewCardForm extends RecordEdit<NewCard> {
       treatStatus200AsSuccess($http.get<RechargeRule>(`${this.recordsPath}/getRechargeRule`, query)),
     )
     const isLatestRequest = requestNumber === this.ruleRequestCount
-    return isLatestRequest ? reply : undefined
+    if (!reply || !isLatestRequest) return undefined
+    if (isSuccess(reply)) return reply.content ?? {}
+
+    this.setFields({ giftAmount: 0, giftPoint: 0 })
+    showFailure(reply, '查询失败')
+    return undefined
   }
 
   // ---- saving ----
 
-  /**
-   * Runs the check of a field that the user has left. A tap on the save button can start such checks, too, so a save waits for them. Until
-   * they are done, `totalBeforeChecks` keeps the total that the user saw when they tapped.
-   */
+  /** Runs the check of a field that the user has left, for example by tapping the save button. A save waits for these checks. */
   runFieldCheck(check: () => Promise<unknown>): Promise<unknown> {
     this.totalBeforeChecks = this.totalToPay
     const earlierChecks = this.runningChecks
@@ -475,16 +455,16 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   /** Saves the card after the running checks of its fields. Stops if they have changed something that the user must see first. */
   override async saveGoods(): Promise<void> {
-    // If the tap on the save button has started field checks, the user saw the total from before these checks.
+    // the tap on the save button may have started checks that have already changed the total
     const seenTotal = this.totalBeforeChecks ?? this.totalToPay
     const { phone, sn } = this.form
     await runWithSpinner('加载中', () => this.runningChecks)
 
-    // If a check has removed an invalid number, the user has already seen the reason. Just lead them to the field.
+    // if a check has removed an invalid number, the user has already seen the reason
     if (phone !== this.form.phone) return this.scrollToField('phone')
     if (sn !== this.form.sn) return this.scrollToField('sn')
 
-    // An error in the new values is more helpful than a message about the changed total, so show the error first.
+    // an error in the new values is more helpful than the changed total
     const error = this.findFormError() ?? this.findErrorIfTotalChanged(seenTotal)
     if (error) this.showError(error)
     else await super.saveGoods()
@@ -511,7 +491,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     const seenTotal = this.totalToPay
     const isRuleLoaded = await this.loadRechargeRule()
     if (!isRuleLoaded) return false
-    // The user may have closed another form while it was issuing a card. Don't issue a second card until that request has ended.
+    // another form, which the user has closed, may still be waiting for its response
     if (isCardBeingIssued) return false
 
     const error = this.findFormError() ?? this.findErrorIfTotalChanged(seenTotal)
@@ -546,16 +526,17 @@ export class NewCardForm extends RecordEdit<NewCard> {
     }
   }
 
-  /** Returns whether to send the request. If an earlier one got no response, the user decides, because it may have issued a card. */
+  /** Asks whether to send the request if an earlier one got no response, because that one may have issued a card. */
   protected override async askAboutPossibleDuplicate(): Promise<boolean> {
     this.unansweredRequests = await UnansweredRequests.load(this.requestKey)
     const { timestamps } = this.unansweredRequests
-    const question = `上次${this.unknownOutcomeMessage}。\n上次保存：${timestamps}\n是否再次保存?`
-    // Even without a request for this phone number, the form may have sent one for another number, which the user has corrected since.
-    const shouldSend = timestamps
-      ? await ask(question, { isDestructive: true })
-      : await super.askAboutPossibleDuplicate()
+    // the base class asks if this form has sent a request for another phone number, which the user has corrected since
+    const shouldSend = timestamps ? await this.askToSendAgain(timestamps) : await super.askAboutPossibleDuplicate()
     return shouldSend && this.unansweredRequests.addRequestOrAskToContinue()
+  }
+  private askToSendAgain(timestamps: string): Promise<boolean> {
+    const question = `上次${this.unknownOutcomeMessage}。\n上次保存：${timestamps}\n是否再次保存?`
+    return ask(question, { isDestructive: true })
   }
 
   /** Issues the card. Until the response arrives, `isCardBeingIssued` prevents all forms from issuing another one. */

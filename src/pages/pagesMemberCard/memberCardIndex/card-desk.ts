@@ -76,13 +76,11 @@ export class MemberCardScreen extends ReactiveObject {
     return this.member
   }
 
-  /**
-   * Finds a card by its number or by the member's phone number, and shows it. An empty search keeps the card that is shown, because it
-   * probably comes from a double tap on the search button: the first search has then already emptied the field.
-   */
+  /** Finds a card by its number or by the member's phone number, and shows it. */
   async findAndShowCard(): Promise<void> {
     const searchNumber = ++this.searchCount
     const searchText = this.keyword.trim()
+    // after a double tap on the search button, the second search is empty, and must not remove the card that the first one has found
     const isEmptySearch = searchText === ''
     if (!isEmptySearch) this.removeShownCard()
 
@@ -94,7 +92,6 @@ export class MemberCardScreen extends ReactiveObject {
     if (!hasUserTypedNextNumber) this.keyword = ''
 
     if (foundCards.length === 0) {
-      // After a double tap, "not found" would look like the result of the first search.
       if (isEmptySearch) toast('请输入会员手机号或卡号')
       else toastFailure('未查询到会员信息')
       return
@@ -110,11 +107,9 @@ export class MemberCardScreen extends ReactiveObject {
     this.hasLoadFailed = false
   }
 
-  /**
-   * Runs an action with the shown card, unless another action is running. If the search field contains a new number, the app only searches
-   * for that card. The action is probably meant for the new card, and the user must see the card first.
-   */
+  /** Runs an action with the shown card, unless another action is running. */
   private async runWithCard(action: (card: MemberCard) => Promise<unknown>): Promise<void> {
+    // the action is probably meant for the card with the new number, which the user must see first
     const hasNewNumber = this.keyword.trim() !== ''
     if (hasNewNumber) return this.findAndShowCard()
     if (this.isBusy || !this.member) return

@@ -208,9 +208,9 @@ export class CardHistory extends ReactiveObject {
     const reply = await requestPage('member/member/queryVipDetails', query, {
       successRule: treatContentAsSuccess,
       getPage: ({ totalPage = 0, content = [] }: HistoryContent) => {
-        // For page numbers after the last page, the server may send the last page again.
+        // after the last page, the server may send it again
         const isAfterLastPage = totalPage > 0 && pageNumber > totalPage
-        // The server only sends the number of pages. If the last page isn't full, this total is too high.
+        // the server only sends the number of pages, and the last one may not be full
         const maximumTotal = totalPage * pageSize
         return { content: isAfterLastPage ? [] : content, total: maximumTotal }
       },

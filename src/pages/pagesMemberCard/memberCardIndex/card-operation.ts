@@ -185,18 +185,12 @@ export class CardOperation extends BaseEditor {
   /** Returns whether to send the operation. The user must confirm if this could do harm. */
   private async confirmSending(): Promise<boolean> {
     const { getBalanceTexts, needsCurrentCard } = this.operation
-    // Only operations that change the card's balance, points or validity have this function.
-    const isBooking = getBalanceTexts !== undefined
-    if (isBooking) return this.confirmBooking()
-
-    // All other operations can be carried out twice without harm. But some of them could overwrite a colleague's changes.
+    const changesBalance = getBalanceTexts !== undefined
+    if (changesBalance) return this.confirmBooking()
     return needsCurrentCard ? this.mergeColleagueChanges() : true
   }
 
-  /**
-   * Returns whether to send a booking, which is an operation that changes the card's balance, points or validity. The user must confirm if
-   * an earlier request got no response, because the server may have carried it out.
-   */
+  /** Returns whether to send an operation that changes the card's balance, points or validity, and must not be carried out twice. */
   private async confirmBooking(): Promise<boolean> {
     this.unansweredRequests = await UnansweredRequests.load(this.requestKey)
     const hasUnansweredRequests = this.unansweredRequests.timestamps !== ''
@@ -205,8 +199,7 @@ export class CardOperation extends BaseEditor {
       if (!isConfirmed) return false
     }
 
-    // Most bookings only add to the balance or deduct from it, whatever it is. But the user may have decided by the balance on the screen:
-    // how much to pay back for a cancelled card, or whether an earlier request was carried out. It must then still be correct.
+    // The user may have decided by the balance on the screen how much to pay back, or whether an earlier request was carried out.
     const dependsOnSeenBalance = this.operation.needsCurrentCard || hasUnansweredRequests
     if (dependsOnSeenBalance) {
       const isUnchanged = await this.ensureCardUnchanged()
@@ -215,10 +208,7 @@ export class CardOperation extends BaseEditor {
     return this.unansweredRequests.addRequestOrAskToContinue()
   }
 
-  /**
-   * Asks the user whether to send an operation again that may already have been carried out. The question contains the card's current
-   * balance, points or validity, which show whether it was.
-   */
+  /** Asks whether to send an operation again. The card's current balance, points or validity show whether it was carried out. */
   private async askToRepeatOperation(unansweredTimestamps: string): Promise<boolean> {
     const card = await this.reload()
     if (!card) return false
@@ -230,7 +220,7 @@ export class CardOperation extends BaseEditor {
       ...this.getBalanceTexts(card),
       '是否再次保存?',
     ].join('\n')
-    // The entered values may no longer be valid for the reloaded card.
+    // the entered values may no longer be valid for the reloaded card
     return this.validateInputOrShowError() && ask(question, { isDestructive: true })
   }
 
@@ -255,10 +245,7 @@ export class CardOperation extends BaseEditor {
     return isUnchanged
   }
 
-  /**
-   * Adds colleagues' changes to the member's data before it is sent. If there are any, the user must confirm. Returns whether to send the
-   * data.
-   */
+  /** Adds colleagues' changes to the member's data before it is sent, and asks the user to confirm them. Returns whether to send it. */
   private async mergeColleagueChanges(): Promise<boolean> {
     const seenValues = this.getInitialValues(this.card)
     const card = await this.reload()
@@ -268,7 +255,7 @@ export class CardOperation extends BaseEditor {
     const hasColleagueChanges = this.mergeCurrentValues(seenValues, this.getInitialValues(card))
     if (!hasColleagueChanges) return true
     const isConfirmed = await askToContinueEditing(RECORD_CHANGED)
-    // The question may have been open for minutes, so repeat this until there are no new changes.
+    // the question may have been open for minutes, so look for changes again
     return isConfirmed && this.mergeColleagueChanges()
   }
 
@@ -277,10 +264,7 @@ export class CardOperation extends BaseEditor {
     return this.operation.getInitialValues?.(card) ?? {}
   }
 
-  /**
-   * Puts the server's current values into the fields that the user hasn't changed since they saw `seenValues`. Returns whether a colleague
-   * has changed anything.
-   */
+  /** Updates the fields that the user hasn't changed since they saw `seenValues`. Returns whether a colleague has changed anything. */
   private mergeCurrentValues(seenValues: DialogValues, currentValues: DialogValues): boolean {
     const seenTexts = convertFieldsToTexts(seenValues)
     const enteredTexts = convertFieldsToTexts(this.form)
@@ -290,8 +274,7 @@ export class CardOperation extends BaseEditor {
     const untouchedFields = fields.filter(field => enteredTexts[field] === seenTexts[field])
     this.setFields(pickFields(currentValues, untouchedFields))
 
-    // If the server has the value that the user has entered, that doesn't count as a colleague's change. The value may come from the user's
-    // own earlier request that got no response.
+    // entered values may have reached the server with the user's own earlier request, so they don't count as a colleague's
     const ownTexts = [seenTexts, enteredTexts]
     return hasColleagueChange(fields, currentTexts, ownTexts)
   }

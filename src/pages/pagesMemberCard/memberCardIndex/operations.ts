@@ -144,10 +144,7 @@ const recharge: Operation = {
 
 const getAreaId = ({ areaId }: MemberCard) => (isIdSet(areaId) ? areaId : undefined)
 
-/**
- * Finds the card to which the money is transferred (`inCard`). The user has typed the card's number or the member's phone number into the
- * field `inSn`.
- */
+/** Finds the card that receives a transfer (`inCard`). The user has typed its number or the member's phone number (`inSn`). */
 async function searchCard(page: CardOperation): Promise<void> {
   const { inSn: searchText = '' } = page.form
   const foundCards = await loadWithSpinner('加载中', () => searchMemberCards(searchText))
@@ -166,7 +163,7 @@ async function searchCard(page: CardOperation): Promise<void> {
     toastFailure('转入会员卡非本区域会员卡，禁止转账')
     return
   }
-  // If the user has typed a phone number, replace it with the card's number.
+  // a typed phone number is replaced with the card's number
   page.setFields({ inSn: card.sn ?? searchText, inCard: card })
   toastSuccess('查询成功')
 }
