@@ -29,10 +29,7 @@ export function isMatchingAmount(amount: unknown, unitCount: unknown, unitPrice:
   return Math.abs($calculate.jian(amount, calculatedAmount)) <= 0.01
 }
 
-/**
- * Returns how many of the product's own units are in one purchase unit: 0.5 if a product in kg is bought by the 斤 (half a kilogram).
- * Returns undefined if the purchase unit is a container, such as a crate.
- */
+/** Returns how many of the product's own units one purchase unit has: 0.5 for kg and 斤 (half a kilogram). Undefined for containers. */
 function getPurchaseUnitRatio({ purchaseUnit, unit }: GoodsLine): number | undefined {
   if (!purchaseUnit || purchaseUnit === unit) return 1
 
@@ -134,18 +131,15 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     return this.isBlockedByWeights ? this.weightError : undefined
   }
 
-  /**
-   * Handles a key: `text` is the new content of the focused field, or "enter". If Enter fails because of wrong weights, the gross weight
-   * gets the focus, so that the user can correct it.
-   */
+  /** If Enter fails because of wrong weights, the gross weight gets the focus, so that the user can correct it. */
   override async changeValue(text: string): Promise<GoodsLine | undefined> {
     const line = await super.changeValue(text)
-    const hasEnterFailed = text === 'enter' && this.isBlockedByWeights
-    if (!hasEnterFailed) return line
-
+    if (text === 'enter' && this.isBlockedByWeights) this.focusGrossWeight()
+    return line
+  }
+  private focusGrossWeight(): void {
     const grossWeightField = this.visibleFields.find(({ key }) => key === this.fieldNames.grossWeight)
     if (grossWeightField) this.bindFocus(grossWeightField)
-    return line
   }
 
   protected override recalculateFields(changed: LineField): void {
@@ -213,15 +207,11 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     if (!this.shouldKeepLoadedPrice) this.calculatePricePerUnit(changed)
   }
 
-  /**
-   * Calculates the price of one product unit after the user has changed the field `changed`: 5.00 per kg if a crate with 20 kg costs
-   * 100.00. If two such crates cost only 190.00 in total, the amount counts, and the price is 190 ÷ 40 = 4.75.
-   */
+  /** Calculates the price of one product unit: 5.00 if a crate with 20 kg costs 100.00, but 4.75 if two such crates cost only 190.00. */
   private calculatePricePerUnit(changed?: LineField): void {
     const hasQuantity = this.getFieldAsNumber('totalQuantity') !== 0
-    const hasPriceChanged = changed === this.fieldNames.containerPrice || changed === this.fieldNames.amount
-    // until the line has a quantity, it keeps its price, unless the user changes the price of a container or the amount
-    if (!hasQuantity && !hasPriceChanged) return
+    const hasNewPriceOrAmount = changed === this.fieldNames.containerPrice || changed === this.fieldNames.amount
+    if (!hasQuantity && !hasNewPriceOrAmount) return
 
     const canUseContainerPrice = !hasQuantity || this.isAmountMatchingContainerPrice
     if (canUseContainerPrice) this.setPricePerUnit('containerPrice', 'quantityPerContainer')

@@ -231,16 +231,13 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
     super.resetEmptyFocusedField()
     if (this.isCodeProduct && this.focusKey === 'amount') this.resetChangedAmountToZero()
   }
-  /**
-   * If the user has changed the amount, it becomes 0, whatever they have typed: they can make the line free of charge, but not give it
-   * another amount.
-   */
+  /** Sets a changed amount to 0, because users can make the line free of charge, but not give it another amount. */
   private resetChangedAmountToZero(): void {
     const hasChanged = !isSameNumber(this.goodMsg.amount, this.lineBeforeInput.amount)
     if (!hasChanged) return
 
     this.goodMsg.amount = 0
-    // a field with 0 counts as empty, so the next Enter after a validation error would otherwise restore the old amount
+    // 0 counts as empty, so the next Enter after a validation error would otherwise restore the old amount
     this.valueIfLeftEmpty = 0
   }
 }

@@ -37,14 +37,14 @@ function isBeingProcessed(row: DocumentRow, processingField?: keyof DocumentRow)
   return processingField ? isIdSet(row[processingField]) : false
 }
 
-/** Returns the fields for searching the stores' requests: those for deliveries with some changes, but without the centre's warehouse. */
+/** Returns the search fields for deliveries, adapted to the stores' requests. */
 function createRequestSearchFields(actionName: string): SearchField[] {
   const deliveryFields = createDeliverySearchFields(actionName, enabledOnlyOptions)
   const requestFields = deliveryFields.filter(({ idKey }) => idKey !== 'centreWarehouseId')
   return requestFields.map(field => {
-    // in this list, the collapsed panel shows the centre, too
+    // the centre is shown even when the panel is collapsed
     if (field.idKey === 'centreId') return { ...field, isHiddenWhenCollapsed: false }
-    // the field for the store: don't clear it when the user chooses another centre
+    // the store isn't cleared when the user chooses another centre
     if (field.idKey === 'orgId') return { ...field, dependsOn: undefined }
     return field
   })
@@ -64,7 +64,7 @@ export const createStoreRequestList = ({
     voucherType,
     priceKind: 'DELIVERY_PRICE',
     permissionPrefix: 'requireGoodsHandle:',
-    // only stores create requests, so this list has no button for that
+    // only stores create requests
     createPermission: null,
     filters: { timeType: 'check', type: 'DELIVERY', state: 'AUDIT' },
     fields: [
@@ -90,7 +90,6 @@ export const createStoreRequestList = ({
         run: (page, row) => page.openScreen(answerPath, '', { data: JSON.stringify(row) }),
       },
     ],
-    // also offer the drafts of deliveries and returns here, because users who process requests may not have access to the delivery and
-    // return lists
+    // offer the drafts of deliveries and returns here, too: users who process requests may not have access to their lists
     otherEditors: { [answerPath]: 'requireGoodsHandle:handle' },
   }) satisfies ListKind

@@ -43,10 +43,7 @@ export default class DirectReturn extends DirectEdit {
     createTextHeaderRow('取货信息', 'deliverer'),
   ])
 
-  /**
-   * For the distribution centre's warehouse, a line contains two locations: the server suggests one in `outLocationId`, and the user's
-   * choice is saved in `centreLocationId`.
-   */
+  /** For the centre's warehouse, the server suggests a location in `outLocationId`, but expects the user's choice in `centreLocationId`. */
   protected override getLocationWarehouses() {
     return super.getLocationWarehouses().map(warehouse => {
       const isInCentre = warehouse.fieldPrefix === 'centre'

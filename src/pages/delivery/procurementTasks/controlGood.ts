@@ -44,18 +44,10 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     return purchaseFields
   }
 
-  /**
-   * Fills in missing values: first the purchase unit, then how much it holds and weighs, and then its price. `unitPrice` is the price of a
-   * purchase unit, such as a crate, and `price` that of the product's own unit, such as 1 kg.
-   */
+  /** Fills in missing values: first the purchase unit, then how much it holds and weighs, and then its price. */
   override setInitialValues(): void {
     const line = this.goodMsg
-    if (this.isAddingLine) {
-      // a product that the buyer adds is bought by its own unit, such as a box, so the ratio is 1. How many bottles are in the box only
-      // matters when the warehouse accepts the product
-      const price = getPurchasePrice(line)
-      Object.assign(line, { purchaseRatio: 1, unitPrice: price, price })
-    }
+    if (this.isAddingLine) this.setRatioAndPriceOfAddedProduct()
 
     line.purchaseUnit ||= line.unit
     if (!toNumber(line.purchaseRatio)) line.purchaseRatio = this.initialQuantityPerContainer
@@ -65,54 +57,61 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     if (isMissing(line.totalGrossWeight)) this.calculateTotalWeights()
 
     this.copyExpectedPriceFromLine()
-    const isContainerPriceMissing = toNumber(line.unitPrice) === 0
-    if (isContainerPriceMissing && toNumber(line.price)) {
+    if (!toNumber(line.unitPrice) && toNumber(line.price)) {
       const containerPrice = $calculate.cheng(line.price, line.purchaseRatio)
       this.setRoundedValue('containerPrice', containerPrice, this.decimals)
     }
   }
-
   /**
-   * Resets the weight when the user chooses a container for a product that was bought loose, until the container has been weighed. Price
-   * and amount are reset, too, unless the buyer has typed or already paid the amount.
+   * A product that the buyer adds is bought by its own unit, such as a box. How many bottles are in the box only matters when the warehouse
+   * accepts the product.
    */
+  private setRatioAndPriceOfAddedProduct(): void {
+    const price = getPurchasePrice(this.goodMsg)
+    Object.assign(this.goodMsg, { purchaseRatio: 1, unitPrice: price, price })
+  }
+
+  /** Resets weight and price until the new container of a loose product has been weighed. A typed or already paid amount stays. */
   private resetWeightAndPrice(): void {
     const { goodMsg: line } = this
     line.grossWeight = 0
 
     const hasTypedPrice = 'unitPrice' in this.typedValues
     const hasPaidAmount = toNumber(this.operation.item.amount) !== 0
-    if (hasTypedPrice) {
-      // the typed price was for a loose unit, such as 1 kg: the price of the container will be calculated from it
-      this.expectedPurchasePrice = $calculate.chu(line.unitPrice, this.defaultQuantityPerContainer)
-      this.forgetTypedValue('unitPrice')
-    } else if (hasPaidAmount) {
-      this.markFieldAsTyped('amount')
-    }
+    if (hasTypedPrice) this.useTypedPriceAsExpectedPrice()
+    else if (hasPaidAmount) this.markFieldAsTyped('amount')
 
     const shouldKeepAmount = 'amount' in this.typedValues
     if (shouldKeepAmount) return
     line.unitPrice = 0
     line.amount = this.calculateAmount()
   }
+  /** The buyer has typed the price of a loose unit, such as 1 kg. The price of the container will be calculated from it. */
+  private useTypedPriceAsExpectedPrice(): void {
+    this.expectedPurchasePrice = $calculate.chu(this.goodMsg.unitPrice, this.defaultQuantityPerContainer)
+    this.forgetTypedValue('unitPrice')
+  }
 
   protected getNumberFields(): NumberField[] {
+    return isWeighed(this.goodMsg) ? this.getWeighedProductFields() : this.getCountedProductFields()
+  }
+  private getWeighedProductFields(): NumberField[] {
+    const { purchaseUnit = '' } = this.goodMsg
+    // for example "每（筐）" (per crate)
+    const each = `每（${purchaseUnit}）`
+    return [
+      createFourDecimalField('采购数', 'unitCount'),
+      createFourDecimalField(`${each}毛重`, 'grossWeight'),
+      createFourDecimalField(`${each}皮重`, 'tareWeight'),
+      createFourDecimalField(`${each}净重`, 'purchaseRatio', { isEditable: false }),
+      createPriceField(`${each}单价`, 'unitPrice'),
+      createAmountField('采购金额', 'amount', { isEditable: true }),
+      createFourDecimalField('毛重合计', 'totalGrossWeight', { isEditable: false }),
+      createFourDecimalField('净重合计', 'count', { isEditable: false }),
+    ]
+  }
+  private getCountedProductFields(): NumberField[] {
     const { purchaseUnit = '', unit = '' } = this.goodMsg
-    if (isWeighed(this.goodMsg)) {
-      // for example "每（筐）" (per crate)
-      const each = `每（${purchaseUnit}）`
-      return [
-        createFourDecimalField('采购数', 'unitCount'),
-        createFourDecimalField(`${each}毛重`, 'grossWeight'),
-        createFourDecimalField(`${each}皮重`, 'tareWeight'),
-        createFourDecimalField(`${each}净重`, 'purchaseRatio', { isEditable: false }),
-        createPriceField(`${each}单价`, 'unitPrice'),
-        createAmountField('采购金额', 'amount', { isEditable: true }),
-        createFourDecimalField('毛重合计', 'totalGrossWeight', { isEditable: false }),
-        createFourDecimalField('净重合计', 'count', { isEditable: false }),
-      ]
-    }
-
     const isOwnUnit = purchaseUnit === unit
     return [
       createQuantityField(isOwnUnit ? '采购数量' : `采购（${purchaseUnit}）数`, 'unitCount'),
@@ -123,29 +122,29 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     ]
   }
 
-  /** Returns the suggested quantity, the supplier, the container of a weighed product, and the remark. */
   override getLineTexts(): LineText[] {
-    const { goodMsg: line, operation } = this
-    const { adviceCount, unit = '', supplierName, purchaseUnit = '', remark = '' } = line
-    const fields: LineText[] = []
-
-    if (!this.isAddingLine) {
-      const { item: originalLine } = operation
-      const label = `建议采购${getQuantityLabel(originalLine.purchaseUnit || originalLine.unit)}`
-      fields.push({ label, text: `${money(adviceCount)}${unit}` })
-    }
-
+    const { supplierName, purchaseUnit = '' } = this.goodMsg
+    const fields: LineText[] = this.isAddingLine ? [] : [this.suggestedQuantity]
     fields.push({
       label: '供应商',
       text: supplierName ?? '',
       placeholder: '请选择供应商',
       openPicker: () => this.chooseSupplier(),
     })
-    if (isWeighed(line)) {
+    if (isWeighed(this.goodMsg)) {
       fields.push({ label: '采购容器', text: purchaseUnit, openPicker: () => this.chooseContainer() })
     }
-
-    fields.push({
+    return [...fields, this.remarkText]
+  }
+  private get suggestedQuantity(): LineText {
+    const { adviceCount, unit = '' } = this.goodMsg
+    const { item: originalLine } = this.operation
+    const label = `建议采购${getQuantityLabel(originalLine.purchaseUnit || originalLine.unit)}`
+    return { label, text: `${money(adviceCount)}${unit}` }
+  }
+  private get remarkText(): LineText {
+    const { remark = '' } = this.goodMsg
+    return {
       label: '备注',
       text: remark,
       placeholder: '请输入备注',
@@ -153,8 +152,7 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
         this.goodMsg.remark = text
       },
       isBelowNumbers: true,
-    })
-    return fields
+    }
   }
 
   private async chooseSupplier(): Promise<void> {

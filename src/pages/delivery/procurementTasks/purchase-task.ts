@@ -74,28 +74,20 @@ export class PurchaseTask extends DocumentTask {
     return true
   }
 
-  /**
-   * Returns whether the user can continue, after the server has sent the task's current `header`. If not, they see why. The answer depends
-   * on the work:
-   * - In progress: yes.
-   * - Not started: only without unsaved changes. The user can then mark the task as finished.
-   * - Finished: no. But the work can be resumed, so unsaved changes stay in the task.
-   * - Closed, because the products are in the warehouse: as in any document, unsaved changes become read-only.
-   */
+  /** Returns whether the user can continue, now that the server's current header is known. If not, they see why. */
   protected override async ensureStillEditable(header: VoucherHeader): Promise<boolean> {
     const { handleState, handleStateText } = header
     Object.assign(this.form, { handleState, handleStateText })
 
     const canBeStartedOrResumed = this.handling.canChangeTaskState
     if (!canBeStartedOrResumed) return super.ensureStillEditable(header)
+    if (this.handling.canWorkOnTask) return true
 
-    const isInProgress = this.handling.canWorkOnTask
-    if (isInProgress) return true
-
+    // the user can mark the task as finished without having started it
     const isNotStarted = this.handling.taskState === 'NO'
     if (isNotStarted && !this.hasUnsavedChanges) return true
 
-    // the colleague who finished the task may also have changed its lines
+    // The work can be resumed, so unsaved changes stay. Without any, show what the colleague who finished the task has changed.
     if (!this.hasUnsavedChanges) await super.init()
     toastFailure(`单据${handleStateText}`, 3000)
     return false
@@ -105,10 +97,7 @@ export class PurchaseTask extends DocumentTask {
     this.updateEditorState(this.hasUnsavedChanges ? 'edited' : 'opened')
   }
 
-  /**
-   * Runs before the task is marked as finished. `saveUnsavedChanges` checks whether colleagues have changed the task, and saves the user's
-   * changes. Returns false if the task can't be marked as finished yet.
-   */
+  /** Saves unsaved changes before the task is marked as finished. Returns false if it can't be marked as finished yet. */
   async prepareToFinish(): Promise<boolean> {
     let isSaved = false
     await this.submitIfReady(async () => {
@@ -184,10 +173,7 @@ export class PurchaseTask extends DocumentTask {
     await super.openOrCompleteRow(line, isScanned)
   }
 
-  /**
-   * Opens the line with this code. Returns false if no line has the code, or if the task was opened read-only. The code then becomes the
-   * search text.
-   */
+  /** Opens the line with this code. Returns false if the code must become the search text instead. */
   openRowByCode(code: string): boolean {
     if (this.isViewingOnly) return false
     const line = this.tableData.find(line => hasCode(line, code))

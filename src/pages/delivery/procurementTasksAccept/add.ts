@@ -24,6 +24,7 @@ import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/or
 import {
   createSourceDocumentsRow,
   describeUsedSourceDocuments,
+  type SourceRef,
   stringifySourceDocuments,
 } from '@/documents/editor/source-documents'
 import { loadWarehouse } from '@/documents/goods/warehouses'
@@ -70,7 +71,12 @@ const createAcceptanceLine = (line: GoodsLine): GoodsLine => ({
   confirmUnitPrice: toNumber(calculateUnitPrice(getContainerPrice(line), 1)),
 })
 
-const summaryAddress = 'voucher/purchaseTaskVouchers/getPurchaseTaskVoucherSummaryDetail'
+/** Loads the products that were bought in the chosen tasks. */
+function loadBoughtLines(tasks: readonly SourceRef[], orgId?: string): Promise<GoodsLine[] | undefined> {
+  const path = 'voucher/purchaseTaskVouchers/getPurchaseTaskVoucherSummaryDetail'
+  const query = { orgId, voucherIds: tasks.map(({ id }) => id).join(',') }
+  return loadContentOrShowError<GoodsLine[]>(path, query, { successRule: treatContentAsSuccess })
+}
 
 const tasksRow = createSourceDocumentsRow({
   label: '采购任务单',
@@ -78,13 +84,12 @@ const tasksRow = createSourceDocumentsRow({
   getSources: ({ purchaseTaskVouchers }) => parsePurchaseTasks(purchaseTaskVouchers),
   isEnabled: page => !page.selectId,
   chooseSourceDocuments: ({ form }) => choosePurchaseTasks(form, parsePurchaseTasks(form.purchaseTaskVouchers)),
-  /** Loads the products of the chosen tasks. They replace the document's lines, once the user has confirmed `question`. */
+  /** Returns the products of the chosen tasks. They replace the document's lines, once the user has confirmed `question`. */
   async loadContentFromSourceDocuments(tasks, { tableData }): Promise<DocumentChange | undefined> {
-    // all tasks have the same organisation and warehouse, so take them from the first one
+    // all tasks have the same organisation and warehouse
     const [firstTask] = tasks
-    const query = { orgId: firstTask.merchantId, voucherIds: tasks.map(({ id }) => id).join(',') }
     const [lines, loadedWarehouse] = await Promise.all([
-      loadContentOrShowError<GoodsLine[]>(summaryAddress, query, { successRule: treatContentAsSuccess }),
+      loadBoughtLines(tasks, firstTask.merchantId),
       loadWarehouse(firstTask),
     ])
     if (!Array.isArray(lines)) return undefined
@@ -134,10 +139,7 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
     if (parsePurchaseTasks(this.form.purchaseTaskVouchers).length === 0) this.form.purchaseTaskVouchers = ''
   }
 
-  /**
-   * Returns additional header fields for a save, such as the chosen purchase tasks. The server expects them twice: as the list
-   * `taskVouchers` and as the JSON string `orderInfos`.
-   */
+  /** Adds the chosen purchase tasks, which the server expects twice: as a list and as a JSON string. */
   protected override getExtraHeaderFields(): Partial<VoucherHeader> {
     // the server's name for this app
     const platform = 'XCX'
@@ -148,23 +150,26 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
     return { platform, taskVouchers, orderInfos: stringifySourceDocuments(tasks) }
   }
 
-  /**
-   * Asks for confirmation before an approval if some products were bought but not accepted. Their lines stay in the document, but the
-   * approval closes the purchase tasks, so these products can't be accepted later.
-   */
+  /** Asks before an approval if some products were bought but not accepted: it closes the tasks, so they can't be accepted later. */
   protected override async confirmSave({ details }: VoucherSaveBody, action: DocumentAction) {
     if (action === SAVE) return true
     const linesNotAccepted = details.filter(line => toNumber(line.purchaseCount) > 0 && !hasAcceptedQuantity(line))
     return this.askToKeepZeroLines(linesNotAccepted, '验收')
   }
 
-  /**
-   * Asks for confirmation before the first save if a colleague has already accepted the same purchase tasks. Otherwise, the user would only
-   * find out at the approval, after counting everything.
-   */
   protected override async askAboutPossibleDuplicate() {
-    if (this.selectId) return super.askAboutPossibleDuplicate()
-
+    const isFirstSave = !this.selectId
+    if (isFirstSave) {
+      const canContinue = await this.askAboutAcceptedTasks()
+      if (!canContinue) return false
+    }
+    return super.askAboutPossibleDuplicate()
+  }
+  /**
+   * Asks whether to continue if a colleague has already accepted the same purchase tasks. Otherwise, the user would only find out at the
+   * approval, after counting everything.
+   */
+  private async askAboutAcceptedTasks(): Promise<boolean> {
     const tasks = parsePurchaseTasks(this.form.purchaseTaskVouchers)
     const acceptedTasks = await describeUsedSourceDocuments(tasks, 'SL_PURCHASE_TASK', ({ handleState }) => {
       const isAccepted = getEnumKey(handleState) === 'STORE_IN'
@@ -172,14 +177,8 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
     })
     // the user has left the screen, or the tasks couldn't be loaded
     if (this.isScreenClosed || !acceptedTasks) return false
-
-    if (acceptedTasks.length > 0) {
-      const isConfirmed = await askToContinueEditing(`采购任务单${acceptedTasks.join('、')}`)
-      if (!isConfirmed) return false
-    }
-
-    // an earlier save may have succeeded although its response was lost: `super` asks about that
-    return super.askAboutPossibleDuplicate()
+    if (acceptedTasks.length === 0) return true
+    return askToContinueEditing(`采购任务单${acceptedTasks.join('、')}`)
   }
 
   // ---- lines ----

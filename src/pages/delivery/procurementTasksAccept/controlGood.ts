@@ -67,8 +67,7 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     }
     if (isMissing(line.confirmTotalGrossWeight)) this.calculateTotalWeights()
 
-    // The price of a container is calculated from the expected price, now and whenever the weights change. A line that was accepted before
-    // keeps its price, so it gets no expected price.
+    // a line that was accepted before keeps its price, even when the weights change, so it gets no expected price
     const isAccepted = toNumber(line.confirmUnitCount) !== 0
     if (!isAccepted) this.copyExpectedPriceFromLine()
     if (!toNumber(line.confirmUnitPrice)) this.calculateContainerPrice()

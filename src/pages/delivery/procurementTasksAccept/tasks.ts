@@ -13,14 +13,13 @@ export function parsePurchaseTasks(text: unknown): SourceRef[] {
   return Array.isArray(tasks) ? tasks.filter(task => task?.no) : []
 }
 
-/** Lets the user choose purchase tasks that aren't accepted yet. All of them must belong to the same warehouse. */
+/** Lets the user choose purchase tasks that no acceptance uses yet. All of them must belong to the same warehouse. */
 export function choosePurchaseTasks(header: VoucherHeader, chosen: readonly SourceRef[]) {
   const { merchantId, warehouseId, locationManage } = header
   const warehouseSearch = createOrganisationSearchFields(header, '订货', 'merchant', { isWarehouseFixed: true })
   return openDialog(SelectDocuments, {
     voucherType: 'SL_PURCHASE_TASK',
     priceKind: 'PURCHASE_PRICE',
-    // `hasNoUse`: only tasks that no acceptance uses yet
     query: { merchantId, warehouseId, state: 'AUDIT', hasNoUse: true },
     fields: [createDocumentNumberField(), ...warehouseSearch.fields],
     values: warehouseSearch.values,
@@ -31,8 +30,7 @@ export function choosePurchaseTasks(header: VoucherHeader, chosen: readonly Sour
       { label: '单据金额', text: ({ amount }, kind) => formatAmount(amount, kind) },
       { label: '制单', text: ({ operatorName = '', operatorTime = '' }) => `${operatorName}( ${operatorTime} )` },
     ],
-    // the header only contains the ids and document numbers of the chosen tasks. Add the organisation and the warehouse of the header to
-    // each task, because they are the same for all tasks
+    // `chosen` only contains ids and document numbers, but all tasks have the organisation and warehouse of the header
     chosen: chosen.map(task => ({ ...warehouseSearch.values, locationManage, ...task })),
     allowsMultiple: true,
     fieldsToMatch: ['merchantId', 'warehouseId'],

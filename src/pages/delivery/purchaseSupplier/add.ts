@@ -63,14 +63,12 @@ function calculateAmountChargedByCentre(line: GoodsLine, loadedLine: GoodsLine =
  */
 const priceBasisNumbers: Record<string, number> = { NEW_PURCHASE_PRICE: 1, STOCK_COST: 2, GOODS_FUTURE_PRICE: 0 }
 
-/**
- * Replaces the price of a line with the one for another price basis. The new price is rounded to cents. Prices below 1 yuan get four
- * decimals, because cents would be too coarse. The line stays unchanged if the product has no price for this basis.
- */
+/** Returns the line with the price for another price basis, or unchanged if the product has no such price. */
 function replaceLinePrice(line: GoodsLine, priceBasis: string): GoodsLine {
   const basisPrice = toNumber(getBasisPrice(line, priceBasis, 'eachBaseUnit'))
   if (!basisPrice) return line
 
+  // cents would be too coarse for prices below 1 yuan
   const decimals = basisPrice < 1 ? 4 : 2
   const price = calculateUnitPrice(basisPrice, 1, decimals)
   const newLine = { ...line, price, priceType: priceBasisNumbers[priceBasis] }

@@ -184,7 +184,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   async openOrCompleteRow(line: PickLine, isScanned = false): Promise<void> {
     const { handling, show: isViewingOnly, form } = this.task
     if (!handling.canWorkOnTask) {
-      // the user may not know that the work has to be started or resumed first: show its state
+      // show the user that the work has to be started or resumed first
       if (!isViewingOnly) toast(form.handleStateText)
       return
     }
@@ -199,7 +199,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     const isRescan = isScanned && toNumber(currentLine.unitCount) > 0
     await this.openPopup(currentLine, index, isRescan)
 
-    // if the response to the last pick was lost and the user has closed the popup, show whether the pick was saved
+    // if the response to the pick was lost, show whether it was saved
     const isListStillOpen = this.task.openedList === this
     if (isListStillOpen) await this.reloadLinesIfOutdated()
   }
@@ -233,19 +233,13 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     void this.codeQueue.addCode(code)
     return true
   }
-  /**
-   * Handles a code while the list shows the stores that need one product. Returns false if the code must become the search text. The code
-   * can belong to
-   * - a store in the list: it becomes the search text
-   * - the product whose stores are listed: nothing happens
-   * - another product of the task: it is reported as not entered, because the user has to leave this list first
-   * - none of these: it becomes the search text.
-   */
+  /** Handles a code while the list shows the stores that need one product. Returns false if the code must become the search text. */
   private handleCodeInStoreList(code: string): boolean {
     const isStoreFound = filterRows(this.lines, code, ...receiverFields).length > 0
     const isProductOfTask = this.task.findProductRow(code) !== undefined
     if (isStoreFound || !isProductOfTask) return false
 
+    // for another product, the user has to leave this list first
     const isListedProduct = hasCode(this.row, code)
     if (!isListedProduct) this.reportCodeAsNotEntered(code)
     return true
@@ -256,7 +250,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     reportUnknownCode('未录入', code, typedNumber, isTyped)
   }
 
-  /** Scans a code with the camera, and opens the product that has exactly this code. If there is none, the code becomes the search text. */
+  /** Opens the product with the code that the camera scans. If there is none, the code becomes the search text. */
   private async scanWithCamera(): Promise<void> {
     const code = await scanCode()
     if (!code) return
@@ -296,15 +290,11 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     return true
   }
 
-  /**
-   * Saves how much of a product the user has picked. Asks for the location first if the warehouse requires one. Returns false if the pick
-   * isn't saved: the popup then stays open.
-   */
+  /** Saves how much of a product the user has picked. Returns false if that fails: the popup then stays open. */
   async confirmEdit(entered: PickLine, previousIndex: number): Promise<boolean> {
-    // if an earlier attempt to save this pick has failed, the user has already chosen the location
     const picked = { ...this.removeBatchIfServerChooses(entered), ...this.chosenLocation }
 
-    // the response to the last pick was lost, so this may be another attempt to save the same pick
+    // after a lost response, the user may be saving the same pick again
     const mayBeRetry = this.task.mayBeOutdated
     const isUpToDate = await this.reloadLinesIfOutdated()
     if (!isUpToDate) return false
@@ -324,10 +314,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     return this.savePick(pickedWithLocation, index)
   }
 
-  /**
-   * If the user chose a batch and then left the choice to the server, the line still contains the old batch. The popup hides it, but the
-   * server would use it, so this removes it.
-   */
+  /** Removes a batch that the user chose before leaving the choice to the server. The popup hides it, but the server would use it. */
   private removeBatchIfServerChooses(line: PickLine): PickLine {
     return this.batches.canUserChooseBatch(line) ? line : removeBatch(line)
   }
@@ -337,7 +324,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
 
   /** Returns the line with its location. Asks the user if the warehouse requires one. Returns undefined if they cancel. */
   private async askForLocation(line: PickLine): Promise<PickLine | undefined> {
-    // the user may already have scanned the location, so its code may be in the queue. Only lists of one store's products have a queue
+    // the queue may already contain the location's code. Only lists of one store's products have a queue
     const codeQueue = this.isForOneStore ? this.codeQueue : undefined
     const lineWithLocation = await confirmLocation(this.lines, line, this.requiredLocations, codeQueue)
     if (!lineWithLocation) return undefined
@@ -355,7 +342,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     return $http.postJSON(`voucher/pickVouchers/${encodeURIComponent(taskId)}/pickingGoods`, body)
   }
 
-  /** Sends a picked line to the server, and updates it in the list if the server has saved it. Returns whether it has. */
+  /** Sends a picked line to the server, and updates it in the list. Returns whether the server has saved it. */
   private async savePick(line: PickLine, index: number): Promise<boolean> {
     // typed values are strings
     const pickedLine: PickLine = { ...line }
@@ -363,9 +350,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
 
     const reply = await sendWithSpinner('拣货中', () => this.sendPick(pickedLine))
     if (isSuccess(reply)) {
-      this.lines = this.lines.map((other, otherIndex) => (otherIndex === index ? pickedLine : other))
-      // picked in another unit, the product may have more values than before, which make its row taller. All rows have the same height
-      this.textLinesPerRow = Math.max(this.textLinesPerRow, countTextLines(this.getLineValues(pickedLine)))
+      this.replaceLine(index, pickedLine)
       return true
     }
 
@@ -374,6 +359,11 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     if (!isRejected) this.task.mayBeOutdated = true
     showFailure(reply, isRejected ? '拣货失败' : '未收到拣货结果', 3000)
     return false
+  }
+  private replaceLine(index: number, newLine: PickLine): void {
+    this.lines = this.lines.map((line, lineIndex) => (lineIndex === index ? newLine : line))
+    // picked in another unit, a product can have more values, which make all rows taller
+    this.textLinesPerRow = Math.max(this.textLinesPerRow, countTextLines(this.getLineValues(newLine)))
   }
 }
 

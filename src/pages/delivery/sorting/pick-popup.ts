@@ -127,18 +127,15 @@ export class PickPopup extends LinePopup<PickList> {
     if (hasLeftWeights && hasGrossWeight && this.isTareTooHigh) toast(TARE_TOO_HIGH)
   }
 
-  /**
-   * Handles a key: `text` is the new content of the focused field, or "enter". If Enter fails because the net weight is missing, the gross
-   * weight gets the focus.
-   */
+  /** If Enter fails because the net weight is missing, the gross weight gets the focus. */
   override async changeValue(text: string): Promise<GoodsLine | undefined> {
     const line = await super.changeValue(text)
-    const hasEnterFailed = text === 'enter' && this.isMissingNetWeight
-    if (!hasEnterFailed) return line
-
+    if (text === 'enter' && this.isMissingNetWeight) this.focusGrossWeight()
+    return line
+  }
+  private focusGrossWeight(): void {
     const grossWeightField = this.visibleFields.find(({ key }) => key === 'grossWeight')
     if (grossWeightField) this.bindFocus(grossWeightField)
-    return line
   }
 
   protected override checkAndCorrectLineValues(): string | undefined {

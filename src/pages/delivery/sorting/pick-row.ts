@@ -64,8 +64,7 @@ export function fillInMissingLineFields(line: PickLine, row: PickRow): PickLine 
   if (isWeighed(completeLine)) {
     fillIfMissing('unitCount', 0)
     Object.assign(completeLine, calculateMissingWeights(completeLine))
-    // If both weights are still unknown, the net weight becomes 1 − 1 = 0. For a product that is picked in crates, the popup then rejects
-    // the line until the user has entered the real weights.
+    // if both are still unknown, the net weight becomes 1 − 1 = 0, and the popup requires the real weights of a crate
     fillIfMissing('grossWeight', 1)
     fillIfMissing('tareWeight', 1)
   } else if (!toNumber(completeLine.purchaseRatio)) {

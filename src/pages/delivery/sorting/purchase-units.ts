@@ -78,7 +78,7 @@ export class PurchaseUnits extends ReactiveObject {
 
   /** Adds a unit. Returns whether the server has saved it. */
   async addUnit(unit: PurchaseUnit): Promise<boolean> {
-    // the save replaces the whole list, to which a colleague may have added another unit in the meantime
+    // the save replaces the whole list, so include the units that colleagues have added in the meantime
     const currentUnits = await this.loadUnits()
     if (!currentUnits) return false
 
@@ -91,22 +91,20 @@ export class PurchaseUnits extends ReactiveObject {
     }
 
     showWhyChangeFailed(reply, '保存失败')
-    // without a clear response, the server may have saved the unit
     const mayBeSaved = !isFailure(reply)
     if (mayBeSaved) this.possiblySavedUnits = [...this.possiblySavedUnits, unit]
     return false
   }
-  /**
-   * Returns the units on the server that stay in the list when `newUnit` is added. Two kinds of units are left out:
-   * - the product's own unit, because `selectableUnits` adds it even if it isn't saved
-   * - a unit with the same name as `newUnit`, if the user has added it before without getting a response. `newUnit` replaces it.
-   */
-  private getUnitsToKeep(currentUnits: readonly PurchaseUnit[], newUnit: PurchaseUnit): PurchaseUnit[] {
-    const isReplaced = (saved: PurchaseUnit) =>
+  /** Returns the saved units that stay in the list when `newUnit` is added. The product's own unit is never saved. */
+  private getUnitsToKeep(savedUnits: readonly PurchaseUnit[], newUnit: PurchaseUnit): PurchaseUnit[] {
+    // the user may have added the same unit before, without getting a response
+    const isEarlierAttempt = (saved: PurchaseUnit) =>
       saved.purchaseUnit === newUnit.purchaseUnit && this.possiblySavedUnits.some(unit => isSameUnit(saved, unit))
-    return currentUnits.filter(saved => !this.isProductsOwnUnit(saved) && !isReplaced(saved))
+    return savedUnits.filter(saved => !this.isProductsOwnUnit(saved) && !isEarlierAttempt(saved))
   }
 }
+
+const TARE_TOO_HIGH = '皮重不能大于等于毛重'
 
 export class NewUnitForm extends ReactiveObject {
   purchaseUnit = ''
@@ -123,15 +121,12 @@ export class NewUnitForm extends ReactiveObject {
     return toNumber(this.tareWeight) > 0 && toNumber(this.tareWeight) >= toNumber(this.grossWeight)
   }
 
-  /**
-   * Calculates the net weight, which is stored in `purchaseRatio`, after the user has typed the gross weight or the tare. If the tare is
-   * too high, the user sees an error, and the tare becomes 0.
-   */
+  /** Runs after the user has typed the gross weight or the tare. `purchaseRatio` is the net weight. */
   resetWrongTareAndCalculateNetWeight(): void {
-    // without a gross weight, the user has typed the tare first, and it isn't wrong
+    // without a gross weight, the tare isn't wrong: the user has typed it first
     const hasGrossWeight = toNumber(this.grossWeight) > 0
     if (hasGrossWeight && this.isTareTooHigh) {
-      toast('皮重不能大于等于毛重')
+      toast(TARE_TOO_HIGH)
       this.tareWeight = '0'
     }
     this.grossWeight = formatTwoToFourDecimals(this.grossWeight)
@@ -141,22 +136,19 @@ export class NewUnitForm extends ReactiveObject {
     if (!this.isTareTooHigh) this.purchaseRatio = formatTwoToFourDecimals(netWeight)
   }
 
+  private findValidationError(): string | undefined {
+    if (!this.purchaseUnit.trim()) return '请输入包装单位'
+    return this.isTareTooHigh ? TARE_TOO_HIGH : undefined
+  }
   /** Validates and saves the unit. Returns whether the server has saved it. */
   async save(): Promise<boolean> {
-    const purchaseUnit = this.purchaseUnit.trim()
-    if (!purchaseUnit) {
-      toast('请输入包装单位')
-      return false
-    }
-    if (this.isTareTooHigh) {
-      toast('皮重不能大于等于毛重')
-      return false
-    }
-    if (this.isSaving) return false
+    const error = this.findValidationError()
+    if (error) toast(error)
+    if (error || this.isSaving) return false
 
     this.isSaving = true
     const isSaved = await this.units.addUnit({
-      purchaseUnit,
+      purchaseUnit: this.purchaseUnit.trim(),
       purchaseRatio: toNumber(this.purchaseRatio),
       grossWeight: toNumber(this.grossWeight),
       tareWeight: toNumber(this.tareWeight),

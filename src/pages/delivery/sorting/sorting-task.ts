@@ -126,7 +126,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     if (this.isScreenClosed) return undefined
 
     const content = getContent(reply)
-    // even a task without products has an empty list of rows, so a response without this list is an error
+    // even a task without products has a list of rows, although an empty one
     const hasRows = content && Array.isArray(getRowsFromReply(content, method))
     if (hasRows) return content
 
@@ -144,8 +144,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     this.settingForm = parseSettings(reply.settings)
     const { goodsDetails, branchDetails, ...header } = reply.voucher
 
-    // The user can change on this screen whether they or the server choose the batches. This choice isn't saved on the server, so keep it
-    // when the task is loaded again.
+    // who chooses the batches, the user or the server, isn't saved on the server: keep what the user has chosen here
     const batchSelectionMethod = this.form.batchOut
     this.form = flattenEnums(header)
     Object.assign(this.form, this.batches.getBatchSelectionFields(batchSelectionMethod))
@@ -157,10 +156,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
   /** Whether the screen may be out of date, because the response to a change was lost. */
   mayBeOutdated = false
 
-  /**
-   * Reloads the rows and the state of the work, because colleagues may have picked products or finished the task. `summaryMethod` says
-   * whether the rows are products or stores. Returns false if the request fails: the rows then stay as they are.
-   */
+  /** Reloads the rows and the state of the work, which colleagues may have changed. Returns false if that fails. */
   private async reloadRows(summaryMethod = this.summaryMethod): Promise<boolean> {
     const reply = await this.loadSortingTask(summaryMethod)
     this.mayBeOutdated = !reply
