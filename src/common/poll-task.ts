@@ -1,8 +1,8 @@
 import { catchNoResponseError, getContent, isFailure, isSuccess, type ResponseEnvelope } from './http'
 import { toNumber } from './number-format'
 
-/** Polling stops after this many successive responses that contain no progress. */
-const MAX_EMPTY_POLLS = 10
+/** Polling stops after this many responses without progress in a row. Lost responses in between don't count. */
+const MAX_RESPONSES_WITHOUT_PROGRESS = 10
 
 interface PollOptions<T> {
   requestProgress: () => Promise<ResponseEnvelope<T>>
@@ -20,8 +20,8 @@ export async function pollTask<T extends { code?: number }>({
   hasEnded,
   beforePoll,
 }: PollOptions<T>): Promise<T | undefined> {
-  let emptyPolls = 0
-  while (emptyPolls < MAX_EMPTY_POLLS) {
+  let responsesWithoutProgress = 0
+  while (responsesWithoutProgress < MAX_RESPONSES_WITHOUT_PROGRESS) {
     await new Promise(resolve => setTimeout(resolve, 1000))
     if (!beforePoll()) return undefined
 
@@ -31,10 +31,10 @@ export async function pollTask<T extends { code?: number }>({
 
     const content = getContent(reply)
     if (!content) {
-      emptyPolls++
+      responsesWithoutProgress++
       continue
     }
-    emptyPolls = 0
+    responsesWithoutProgress = 0
 
     // some servers send the code as a string
     const progress = { ...content, code: toNumber(content.code) }

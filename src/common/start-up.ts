@@ -28,6 +28,7 @@ export async function loadBranding(): Promise<void> {
  */
 export async function importAccountAndCheckVersion(): Promise<void> {
   await importAccountFromOtherApp(runtime.takeReferrer())
+  // store the newest and the installed version, which the sign-in screen compares
   void getVersion()
   void AndroidCheckUpdate()
 }
@@ -44,6 +45,7 @@ async function importAccountFromOtherApp(referrer: Referrer | undefined): Promis
     password: String(password),
     lastTime: String(lastTime || formatCurrentDateTime()),
   }
+  // the sign-in form is then submitted automatically
   if (hasSkip) account.hasSkip = true
   await savePrefilledAccount(account)
 }

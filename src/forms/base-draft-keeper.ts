@@ -145,8 +145,8 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
   protected abstract findConflict(content: Content): string | undefined
   protected abstract restoreContent(content: Content & CommonContent, lines: object[]): void
 
-  /** Updates or deletes the stored draft after a change. While a write is running, further changes wait, and are then written together. */
-  private scheduleDraftUpdate(mayRetry = true): void {
+  /** Schedules an update or the deletion of the stored draft after a change. A write includes all changes until it begins. */
+  private scheduleDraftUpdate({ mayRetry = true } = {}): void {
     if (this.isWriteScheduled || this.isRestorePending) return
     const hasNothingToWriteOrDelete = !this.editor.hasUnsavedChanges && !this.hasDraft
     if (hasNothingToWriteOrDelete) return
@@ -166,7 +166,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
       else await this.discardDraft()
     } catch {
       // Retry once, because the phone may have interrupted the write by falling asleep. After that, wait for the next change.
-      if (mayRetry) this.scheduleDraftUpdate(false)
+      if (mayRetry) this.scheduleDraftUpdate({ mayRetry: false })
       else this.warnOnceAboutFailedWrites()
     }
   }
@@ -208,11 +208,10 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     const draft = this.describeDraft()
     const at = this.getDraftTime()
 
-    // Don't write if nothing has changed in this window: another window may have changed or deleted the draft. But if the database was
-    // emptied, write the draft again.
+    // If nothing has changed in this window, don't replace the stored draft: another window may have changed or deleted it.
     const written = JSON.stringify(draft) + this.editor.sentAt + contentJson
-    const isAlreadyStored = written === this.lastWritten && (await readDatabaseId()) === this.databaseId
-    if (isAlreadyStored) return
+    const hasChanged = written !== this.lastWritten
+    if (!hasChanged && !(await this.wasDatabaseEmptied())) return
 
     const entry: Draft = { ...draft, at, stamp: createId() }
     const changedTexts = [...changedLines, { key: `${draft.id}/`, text: contentJson }]
@@ -228,6 +227,11 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
 
     // The user may have saved or discarded the changes during the write.
     if (!this.editor.hasUnsavedChanges) await this.discardDraft()
+  }
+
+  /** Whether the browser has emptied the database since the last write, so that everything must be written again. */
+  private async wasDatabaseEmptied(): Promise<boolean> {
+    return (await readDatabaseId()) !== this.databaseId
   }
 
   /**
@@ -258,10 +262,8 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
   }
 
   private convertContentToJson(content: Content): string {
-    const commonContent: CommonContent = {
-      unconfirmed: this.editor.isCreationUnconfirmed,
-      order: this.lines?.map(line => this.lineKeys.get(line)!),
-    }
+    const lineKeys = this.lines?.map(line => this.lineKeys.get(line)!)
+    const commonContent: CommonContent = { unconfirmed: this.editor.isCreationUnconfirmed, order: lineKeys }
     // Store undefined as null. Without this, a field that the user has emptied would be missing from the draft, and would have the server's
     // value again after the draft is restored.
     return JSON.stringify({ ...content, ...commonContent }, (_, value) => value ?? null)
@@ -298,10 +300,11 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     changedTexts: readonly TextEntry[],
     deletedKeys: readonly string[],
   ): Promise<boolean> {
-    // Expect the new entry even before it is saved: if the write fails, the entry may have been stored anyway.
+    // `unchangedDraftCondition` accepts these entries. Add the new one even before it is saved: if the write fails, it may have been stored
+    // anyway.
     this.expectedEntries.push(JSON.stringify(entry))
     try {
-      const isSaved = await saveDraft(entry, changedTexts, deletedKeys, this.unchangedDraftCondition)
+      const isSaved = await saveDraft(entry, { changedTexts, deletedKeys, condition: this.unchangedDraftCondition })
       // The old entries have been replaced, so only the new one is expected.
       if (isSaved) this.expectedEntries.splice(0, this.expectedEntries.length - 1)
       return isSaved
@@ -323,13 +326,12 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
       return
     }
 
-    // Block the screen, because the restored draft would overwrite anything that the user types in the meantime.
-    const reading = runWithSpinner('加载中', () => keptTexts.read(`${id}/`, getDraftEntryKey(id)))
-    const texts = await reading.catch(() => new Map<string, string>())
-    // for example because the session has ended
+    const texts = await this.readStoredTexts(id)
     if (this.editor.isScreenClosed) return
-    // If a server task has just ended, its result is loaded first, and then this function is called again.
-    if (!this.canRestoreDraft || !this.isRestorePending) return
+    // If a server task has just ended, its result is loaded first. Then the watcher of `canRestoreDraft` calls this method again.
+    if (!this.canRestoreDraft) return
+    // another call has already restored the draft
+    if (!this.isRestorePending) return
     this.isRestorePending = false
 
     const draft = this.parseStoredDraft(id, texts)
@@ -338,7 +340,19 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     else await this.askAboutConflictAndRestore(draft)
   }
 
-  /** Returns the draft from its `texts` in the database, or undefined if its content is missing. */
+  /**
+   * Reads a draft's texts from the database. The result is empty if that fails. The screen is blocked in the meantime, because the restored
+   * draft would overwrite anything that the user types.
+   */
+  private readStoredTexts(id: string): Promise<Map<string, string>> {
+    const reading = runWithSpinner('加载中', () => keptTexts.read(`${id}/`, getDraftEntryKey(id)))
+    return reading.catch(() => new Map<string, string>())
+  }
+
+  /**
+   * Returns the draft from its `texts` in the database, or undefined if its content is missing. The key of the content is "<id>/". The keys
+   * of the lines also contain a number, such as "<id>/7".
+   */
   private parseStoredDraft(id: string, texts: ReadonlyMap<string, string>): StoredDraft<Content> | undefined {
     const content = parseJson<Content & CommonContent>(texts.get(`${id}/`))
     if (!content) return undefined
@@ -355,7 +369,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     const conflict = this.findConflict(draft.content)
     const shouldRestore = !conflict || (await askToContinueEditing(conflict))
     if (!shouldRestore) {
-      // The draft stays in the list.
+      // The draft stays in the list. If the screen has closed, for example because the session has ended, the user hasn't answered.
       if (!this.editor.isScreenClosed) await this.stopOfferingDraftInEditor(draft.id, draft.entryJson)
       return
     }
@@ -368,9 +382,11 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
   /** Makes sure that further changes are written to the stored draft, and not to a new one. */
   private writeFurtherChangesTo({ id, entryJson, linesWithKeys }: StoredDraft<Content>): void {
     this.id = id
+    // with any other entry, another window has changed the draft
     this.expectedEntries = [entryJson]
     this.hasDraft = true
 
+    // the entry remembers whether and when the first save was sent from this draft
     const listEntry = getEditorDrafts(this.screen.path).find(draft => draft.id === id)
     this.editor.sentAt = listEntry?.at ?? ''
     this.editor.wasCreatedInEditor = listEntry?.made ?? false
@@ -391,6 +407,6 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     if (!entry) return
     const unchangedCondition: StoreCondition = { key: getDraftEntryKey(id), expectedTexts: [entryJson] }
     // If this write fails, the user is merely asked again next time.
-    await saveDraft({ ...entry, declined: true }, [], [], unchangedCondition).catch(() => {})
+    await saveDraft({ ...entry, declined: true }, { condition: unchangedCondition }).catch(() => {})
   }
 }

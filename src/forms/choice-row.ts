@@ -7,7 +7,9 @@ interface ChoiceRowOptions<Page> extends Partial<FormRow<Page>> {
   /** Title of the picker; the row's label by default. */
   title?: string
   isOptionDisabled?: (page: Page, option: Option) => boolean
-  /** Returns the fields to change, or undefined if the user cancels a question. By default, only the row's two fields change. */
+  /**
+   * Returns the fields to change after a choice, or undefined if the user cancels a question. By default, only the row's two fields change.
+   */
   handleChoice?: (page: Page, option: Option) => Fields | undefined | Promise<Fields | undefined>
 }
 
@@ -27,8 +29,8 @@ export function createChoiceRow<Page extends { form: object }>(
     idField,
     async openPicker(page) {
       const options = getOptions(page)
+      // records have a name instead of a text
       const areRecords = !options?.some(({ text }) => text)
-      // despite its name, this dialog shows any list of options
       const option = await chooseOption({
         title,
         valueList: options,

@@ -11,12 +11,11 @@ export function convertFieldsToTexts(fields: object): FieldTexts {
   return Object.fromEntries(Object.entries(fields).map(([field, value]) => [field, convertToText(value)]))
 }
 
-/** Treats 0 and false as empty. Requests leave them out, so the server may have no value for such a field. */
 const treatZeroAsEmpty = (text: string | undefined) => (text === '0' || text === 'false' ? undefined : text)
 
 /**
  * Whether a colleague has changed one of these fields: its value on the server differs from every version that this user has loaded or
- * sent.
+ * sent. Here, 0 is the same as an empty value, because requests leave out both.
  */
 export function hasColleagueChange(
   fields: readonly string[],

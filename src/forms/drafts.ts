@@ -38,7 +38,8 @@ export interface Draft {
 
 /** The drafts on this phone. They aren't stored in `localStorage`, which can lose the changes of the last minute when the app is killed. */
 const allDrafts = shallowRef<readonly Draft[]>([])
-export const getDraftEntryKey = (id: string) => `drafts/${id}`
+const DRAFT_ENTRY_PREFIX = 'drafts/'
+export const getDraftEntryKey = (id: string) => DRAFT_ENTRY_PREFIX + id
 const getDraftsExcept = (id: string) => allDrafts.value.filter(draft => draft.id !== id)
 /**
  * Returns the ids of drafts that couldn't be deleted, for example because the disk was full. They are stored in `localStorage`, which
@@ -64,8 +65,9 @@ export function getEditorDrafts(...editorPaths: readonly string[]): Draft[] {
 }
 
 /**
- * Moves the list of drafts to the database. Earlier app versions stored it in `localStorage`, where removed entries can reappear if the app
- * is killed. So a draft is skipped if the database already lists it, or if its content was deleted.
+ * Moves the list of drafts to the database, which already contains the contents of the drafts. Earlier app versions stored the list in
+ * `localStorage`, where removed entries can reappear if the app is killed. So a draft is skipped if the database already lists it, or if
+ * its content was deleted.
  */
 async function migrateDraftsFromLocalStorage(): Promise<void> {
   const oldList = storage.getJson<Draft[]>('drafts')
@@ -88,7 +90,7 @@ export async function reloadDrafts(): Promise<void> {
   await migrateDraftsFromLocalStorage().catch(() => {})
   await Promise.all(getDraftIdsToDelete().map(id => deleteDraft(id)))
 
-  const readEntries = () => keptTexts.read(getDraftEntryKey(''))
+  const readEntries = () => keptTexts.read(DRAFT_ENTRY_PREFIX)
   // Try twice: a database that failed to open the first time may open now.
   const entries = await readEntries()
     .catch(readEntries)
@@ -102,15 +104,19 @@ export async function reloadDrafts(): Promise<void> {
   allDrafts.value = visibleDrafts.sort((one, other) => other.at.localeCompare(one.at))
 }
 
+interface DraftChanges {
+  changedTexts?: readonly TextEntry[]
+  deletedKeys?: readonly string[]
+  condition?: StoreCondition
+}
+
 /**
  * Stores a draft's entry and the changes of its content in one step: both succeed or both fail. If `condition` isn't met, for example
  * because another window has changed the draft, nothing is stored, and the result is false.
  */
 export async function saveDraft(
   draft: Draft,
-  changedTexts: readonly TextEntry[] = [],
-  deletedKeys?: readonly string[],
-  condition?: StoreCondition,
+  { changedTexts = [], deletedKeys, condition }: DraftChanges = {},
 ): Promise<boolean> {
   const entry = { key: getDraftEntryKey(draft.id), text: JSON.stringify(draft) }
   const isSaved = await keptTexts.write([...changedTexts, entry], deletedKeys, condition)
@@ -118,7 +124,10 @@ export async function saveDraft(
   return isSaved
 }
 
-/** Removes a draft from the list, and deletes it from the database if `condition` is met. */
+/**
+ * Removes a draft from the list, and deletes it from the database if `condition` is met. If it isn't, the draft appears again when
+ * `reloadDrafts` reads the list.
+ */
 export async function deleteDraft(id: string, condition?: StoreCondition): Promise<void> {
   allDrafts.value = getDraftsExcept(id)
   const hasFailed = await keptTexts.remove(`${id}/`, getDraftEntryKey(id), condition).then(

@@ -165,7 +165,7 @@ export abstract class BaseEditor extends ReactiveObject {
     const { isCreationUnconfirmed, wasCreatedInEditor, sentAt } = this
     const previousState: Partial<BaseEditor> = { isCreationUnconfirmed, wasCreatedInEditor, sentAt }
 
-    // Set this before the response arrives: the app may be closed while the server creates the document or record.
+    // Set all this before the response arrives, so that the draft contains it if the app is closed while the server saves.
     const isFirstSave = this.selectId === ''
     this.isCreationUnconfirmed = isFirstSave
     if (isFirstSave) this.wasCreatedInEditor = true
@@ -204,6 +204,7 @@ export abstract class BaseEditor extends ReactiveObject {
     if (!question) return true
     // Editors of documents ask even after a save, when nothing gets lost. So the confirm button is only red if there are unsaved changes.
     const isConfirmed = await ask(question, { isDestructive: this.hasUnsavedChanges })
+    // without unsaved changes, the draft is deleted when the screen closes
     if (isConfirmed) this.hasUnsavedChanges = false
     return isConfirmed
   }

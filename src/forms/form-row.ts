@@ -67,15 +67,15 @@ export interface FormRow<Page, Chosen = unknown> {
   idField?: string
 }
 
-/** Whether the user has chosen the same option again. `chosen` contains the fields that the choice would change. */
+/** Whether the user has chosen the same option again. `changes` are the new values of the fields that depend on the choice. */
 export function isSameOptionChosen(
   { idField }: Pick<FormRow<never>, 'idField'>,
   form: object,
-  chosen: object | undefined,
+  changes: object | undefined,
 ): boolean {
-  if (!idField || !chosen) return false
+  if (!idField || !changes) return false
   const currentId = (form as Record<string, unknown>)[idField]
-  const chosenId = (chosen as Record<string, unknown>)[idField]
+  const chosenId = (changes as Record<string, unknown>)[idField]
   return !isMissing(currentId) && isSameId(currentId, chosenId)
 }
 

@@ -10,7 +10,7 @@ export function highlightRow(row: HTMLElement | null | undefined): void {
 }
 
 /** Whenever the page's `fieldToHighlight` is set, scrolls to the row of that field and highlights it. */
-export function scrollToFieldWhenHighlighted(
+export function highlightRequestedFields(
   page: { fieldToHighlight: string },
   getContainer: () => HTMLElement | null,
 ): void {

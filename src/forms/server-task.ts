@@ -26,7 +26,10 @@ export class ServerTask extends ReactiveObject {
     })
   }
 
-  /** Waits until the task has ended. Returns undefined if its outcome can't be determined, or if the caller stops waiting. */
+  /**
+   * Waits until the task has ended. Then closes its dialog, shows the server's message, and returns the outcome. The result is undefined if
+   * the outcome can't be determined, or if the caller stops waiting.
+   */
   async waitForOutcome(shouldContinue: () => boolean): Promise<TaskProgress | undefined> {
     const progress = await pollTask<TaskProgress>({
       // called once a second
