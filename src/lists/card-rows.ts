@@ -14,8 +14,8 @@ export interface StatusLabel {
 export interface DocumentCardRow {
   label: string
   /** Returns the value to show. Pass the kind of price to `formatAmount`, which hides amounts that the user may not see. */
-  text?: (row: DocumentRow, kind: PriceKind | null) => unknown
-  getStatusLabels?: (row: DocumentRow) => readonly (StatusLabel | undefined)[]
+  text?: (document: DocumentRow, priceKind: PriceKind | null) => unknown
+  getStatusLabels?: (document: DocumentRow) => readonly (StatusLabel | undefined)[]
   /** Whether the line shows a state. `DocumentCard` turns such lines into badges beside the document's number. */
   isBadge?: boolean
   /** Whether the value is bold, as quantities and amounts are. */
@@ -24,12 +24,15 @@ export interface DocumentCardRow {
   isHalfWidth?: boolean
   /** Whether to show the whole text instead of cutting it after two lines. */
   showsWholeText?: boolean
-  isShown?: (row: DocumentRow) => boolean
+  isShown?: (document: DocumentRow) => boolean
   /** Returns a function that shows details when the user taps the value, or undefined if there are no details. */
-  getDetailsAction?: (row: DocumentRow) => (() => unknown) | undefined
+  getDetailsAction?: (document: DocumentRow) => (() => unknown) | undefined
 }
 
-export const createTextCardRow = (label: string, key: string): DocumentCardRow => ({ label, text: row => row[key] })
+export const createTextCardRow = (label: string, key: string): DocumentCardRow => ({
+  label,
+  text: document => document[key],
+})
 
 export const supplierRow = createTextCardRow('供应商', 'supplierName')
 
@@ -39,24 +42,24 @@ export const appendNameInBrackets = (name: unknown, addedName: unknown): string 
 
 export const createOrganisationCardRow = (label: string): DocumentCardRow => ({
   label,
-  text: row => appendNameInBrackets(row.merchantName, row.warehouseName),
+  text: document => appendNameInBrackets(document.merchantName, document.warehouseName),
   showsWholeText: true,
 })
 
 /** Shows the distribution centre of a delivery or return, with its warehouse. */
 export const centreRow: DocumentCardRow = {
   label: '配送中心',
-  text: row => appendNameInBrackets(row.centreName, row.centreWarehouseName),
+  text: document => appendNameInBrackets(document.centreName, document.centreWarehouseName),
 }
 
 export const createDateCardRow = (label: string, key = 'orderTime'): DocumentCardRow => ({
   label,
-  text: row => (row[key] ? new DateHelper(row[key] as DateValue).format() : ''),
+  text: document => (document[key] ? new DateHelper(document[key] as DateValue).format() : ''),
 })
 
 export const createQuantityCardRow = (label: string, key = 'count'): DocumentCardRow => ({
   label,
-  text: row => countFormat(row[key]),
+  text: document => countFormat(document[key]),
   isBold: true,
 })
 
@@ -67,7 +70,8 @@ export const createQuantityAmountCardRow = (
   amountField = 'amount',
 ): DocumentCardRow => ({
   label,
-  text: (row, kind) => `${countFormat(row[countField])} / ${formatAmount(row[amountField], kind)}`,
+  text: (document, priceKind) =>
+    `${countFormat(document[countField])} / ${formatAmount(document[amountField], priceKind)}`,
   isBold: true,
 })
 
@@ -79,9 +83,9 @@ export const creationAndApprovalRow: DocumentCardRow = {
 
 const createPersonCardRow = (label: string, prefix: 'operator' | 'check'): DocumentCardRow => ({
   label,
-  text: row => {
-    const name = row[`${prefix}Name`] || ''
-    const time = row[`${prefix}Time`]
+  text: document => {
+    const name = document[`${prefix}Name`] || ''
+    const time = document[`${prefix}Time`]
     return time ? `${name}(${time})` : name
   },
 })
@@ -96,8 +100,8 @@ export const createStatusCardRow = (
   defaultValue = '',
 ): DocumentCardRow => ({
   label,
-  getStatusLabels(row) {
-    const value = getEnumKey(row[field]) || defaultValue
+  getStatusLabels(document) {
+    const value = getEnumKey(document[field]) || defaultValue
     return [statusLabels[value]]
   },
 })
@@ -115,8 +119,8 @@ const paymentWords: Record<string, StatusLabel> = {
   SETTLED: { text: '部分结清', tone: 'warning' },
   PAYOFF: { text: '已结清', tone: 'good' },
 }
-export const getReconciliationStatus = (row: DocumentRow) => reconciliationWords[getEnumKey(row.paymentState)]
-export const getPaymentStatus = (row: DocumentRow) => paymentWords[getEnumKey(row.paymentSettleState)]
+export const getReconciliationStatus = (document: DocumentRow) => reconciliationWords[getEnumKey(document.paymentState)]
+export const getPaymentStatus = (document: DocumentRow) => paymentWords[getEnumKey(document.paymentSettleState)]
 
 /** Returns whether a document is approved. Cards only show the progress of approved documents, because only these are processed further. */
 export const isApproved = ({ state }: DocumentRow): boolean => getEnumKey(state) === 'AUDIT'
@@ -135,7 +139,7 @@ export const createReceiptStateCardRow = (expiredOrderTone: Tone): DocumentCardR
   isBadge: true,
   isShown: isApproved,
   getStatusLabels({ useState, validityTime }) {
-    const isUsed = Number(useState) === 1
+    const isUsed = toNumber(useState) === 1
     if (isUsed) return [{ text: '已使用', tone: 'warning' }]
     const isUnused = toNumber(useState) === 0
     if (!isUnused || !validityTime) return []

@@ -39,10 +39,10 @@ export async function requestPage<Row, Content = Page<Row>>(
   query: RequestData,
   options: PageOptions<Row, Content> = {},
 ): Promise<PageReply<Row>> {
-  const { getPage = content => content as Page<Row>, successRule = standardSuccessRule } = options
+  const { getPage = content => content as Page<Row>, successRule: applySuccessRule = standardSuccessRule } = options
   // any list may report success with status 200, and some lists have another rule besides
-  const request = successRule(treatStatus200AsSuccess($http.get<Content>(path, query)))
-  const reply = await catchNoResponseError(request)
+  const request = treatStatus200AsSuccess($http.get<Content>(path, query))
+  const reply = await catchNoResponseError(applySuccessRule(request))
   if (!isSuccess(reply)) return { errorMessage: reply?.message || '请求失败' }
   if (reply?.content == null) return { rows: [] }
 
@@ -58,7 +58,7 @@ export const getPageRows = <Row>(reply: PageReply<Row>): readonly Row[] => ('row
 
 /**
  * Wraps `fetchPage` so that all pages of a list use the same search as the first page. If the user changes the search fields in the
- * meantime, this only takes effect with the next search.
+ * meantime, this only takes effect with the next search. Page 1 starts a new search, unless `repeatsSearch` is true.
  */
 export function reuseSearchForAllPages<Search, Row>(
   getCurrentSearch: () => Search,
@@ -128,8 +128,9 @@ export class PagedList<Row> extends ReactiveObject {
   async reload({ keepsScrollPosition = false, repeatsSearch = false }: ReloadOptions = {}): Promise<void> {
     const pageCount = keepsScrollPosition ? Math.max(this.lastLoadedPage, 1) : 1
     this.keepsScrollPosition = keepsScrollPosition
-    const restoreToast = prepareToRepeatSuccessToast()
     const reloadId = ++this.reloadId
+    // lists are reloaded after a save: an error toast would then replace the success message
+    const restoreToast = prepareToRepeatSuccessToast()
 
     const hasCompleted = await loadWithSpinner(this.spinnerText, async () => {
       if (pageCount > MAX_PARALLEL_PAGES) await this.reloadVisiblePagesFirst(pageCount, repeatsSearch)
@@ -139,13 +140,18 @@ export class PagedList<Row> extends ReactiveObject {
     // The result is undefined if the user has cancelled. `status` doesn't show this, because the next page may already be loading.
     if (!hasCompleted) this.stopCancelledReload(reloadId)
 
-    // the list itself shows the error, so bring back the success message that the error toast has replaced
+    // the list itself shows the error, so bring back the success message
     if (keepsScrollPosition && this.status === 'failed') restoreToast()
+  }
+
+  /** Whether another reload has started since the one with this id, so that its replies must be ignored. */
+  private isReloadOutdated(reloadId: number): boolean {
+    return reloadId !== this.reloadId
   }
 
   /** Puts the list into the error state and ignores the reply that may still arrive, unless another reload has started in the meantime. */
   private stopCancelledReload(reloadId: number): void {
-    if (reloadId !== this.reloadId) return
+    if (this.isReloadOutdated(reloadId)) return
     this.reloadId++
     this.markReloadAsFailed('请求失败')
   }
@@ -155,7 +161,7 @@ export class PagedList<Row> extends ReactiveObject {
     const { reloadId } = this
     this.status = 'loading'
     const reply = await this.fetchPages(1, pageCount, repeatsSearch)
-    if (reloadId !== this.reloadId) return
+    if (this.isReloadOutdated(reloadId)) return
     if ('errorMessage' in reply) {
       this.markReloadAsFailed(reply.errorMessage)
       return
@@ -174,12 +180,13 @@ export class PagedList<Row> extends ReactiveObject {
     this.status = 'loading'
     const firstPage = this.findFirstPageAroundScrollPosition(pageCount)
     const reply = await this.fetchPages(firstPage, MAX_PARALLEL_PAGES, repeatsSearch)
-    if (reloadId !== this.reloadId) return
+    if (this.isReloadOutdated(reloadId)) return
     if ('errorMessage' in reply) {
       this.markReloadAsFailed(reply.errorMessage)
       return
     }
 
+    // replace the old rows of these pages
     const start = (firstPage - 1) * pageSize
     const end = start + MAX_PARALLEL_PAGES * pageSize
     this.rows = [...this.rows.slice(0, start), ...reply.rows, ...this.rows.slice(end)]
@@ -212,7 +219,7 @@ export class PagedList<Row> extends ReactiveObject {
     this.status = 'loading'
     const nextPage = await this.fetchPages(page, 1)
     const reply = await this.addRowsThatHaveMoved(nextPage, page)
-    if (reloadId !== this.reloadId) return
+    if (this.isReloadOutdated(reloadId)) return
     if ('errorMessage' in reply) {
       this.markAsFailed('nextPage', reply.errorMessage)
       return
@@ -224,18 +231,24 @@ export class PagedList<Row> extends ReactiveObject {
     this.serverSums = reply.serverSums ?? this.serverSums
     this.total = reply.total || this.total
 
-    // Some servers send the last page again when asked for a page after it. So the list has ended if this page should be empty according to
-    // the total number of rows, and contains no new row.
-    const hasNoNewRows = this.rows.length === earlierRows.length
-    const shouldBeEmpty = (page - 1) * this.pageSize >= this.total
-    const isPastEnd = hasNoNewRows && shouldBeEmpty
+    const hasNewRows = this.rows.length > earlierRows.length
+    const isPastEnd = !hasNewRows && this.isPageAfterLast(page)
     if (!isPastEnd) this.lastLoadedPage = page
     this.status = isPastEnd || reply.isLast ? 'nomore' : 'loadmore'
   }
 
   /**
-   * If rows were deleted on the server, later rows have moved to earlier pages. So this method fetches the pages before `page`, until one
-   * of them contains a row that is already in the list. If no row can have moved, returns `nextPage` as it is.
+   * Whether a page should be empty according to the total number of rows. Some servers send the last page again when asked for a page after
+   * it.
+   */
+  private isPageAfterLast(page: number): boolean {
+    return (page - 1) * this.pageSize >= this.total
+  }
+
+  /**
+   * Adds rows to `nextPage` that have moved to earlier pages, because other rows were deleted on the server. For example, after three
+   * deletions, the first three rows of page 5 are the last ones of page 4. So this method fetches the pages before `page`, until one of them
+   * contains a row that is already in the list. If no row can have moved, returns `nextPage` as it is.
    */
   private async addRowsThatHaveMoved(nextPage: PageReply<Row>, page: number): Promise<PageReply<Row>> {
     if ('errorMessage' in nextPage) return nextPage
@@ -262,7 +275,8 @@ export class PagedList<Row> extends ReactiveObject {
 
   /** Puts the list into the error state. The old rows only stay if the reload was to update them. After a new search, they are wrong. */
   private markReloadAsFailed(errorMessage: string): void {
-    if (!this.keepsScrollPosition) {
+    const isUpdate = this.keepsScrollPosition
+    if (!isUpdate) {
       this.rows = []
       this.lastLoadedPage = 0
       this.total = 0
@@ -289,9 +303,8 @@ export class PagedList<Row> extends ReactiveObject {
     const { reloadId } = this
     const pages: LoadedPage<Row>[] = []
     let isLast = false
-    // stop if another reload has started meanwhile
-    while (pages.length < pageCount && !isLast && reloadId === this.reloadId) {
-      const replies = await this.fetchPagesAtOnce(firstPage + pages.length, pageCount - pages.length, repeatsSearch)
+    while (pages.length < pageCount && !isLast && !this.isReloadOutdated(reloadId)) {
+      const replies = await this.fetchPagesInParallel(firstPage + pages.length, pageCount - pages.length, repeatsSearch)
       for (const reply of replies) {
         if ('errorMessage' in reply) return reply
         pages.push(reply)
@@ -304,7 +317,11 @@ export class PagedList<Row> extends ReactiveObject {
   }
 
   /** Sends the requests for `pageCount` pages at the same time, but not for more than five. */
-  private fetchPagesAtOnce(firstPage: number, pageCount: number, repeatsSearch: boolean): Promise<PageReply<Row>[]> {
+  private fetchPagesInParallel(
+    firstPage: number,
+    pageCount: number,
+    repeatsSearch: boolean,
+  ): Promise<PageReply<Row>[]> {
     const requests: Promise<PageReply<Row>>[] = []
     const end = firstPage + Math.min(pageCount, MAX_PARALLEL_PAGES)
     for (let page = firstPage; page < end; page++) requests.push(this.fetchPage(page, this.pageSize, repeatsSearch))

@@ -47,7 +47,10 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
     return name || title || no
   }
 
-  /** Returns the user's changes without the passwords, and what the editor needs to continue with them. */
+  /**
+   * Returns the user's changes without the passwords, and what the editor needs to continue with them. `DraftContent` explains the names of
+   * the stored fields.
+   */
   protected getDraftContent(): DraftContent | undefined {
     const { editor } = this
     const { form: changes, own } = editor.userChanges as { form: Fields; own: Fields }
@@ -56,6 +59,7 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
     // If the user has only typed a password, there is nothing to store.
     if (!editor.isCreationUnconfirmed && changedFields.length === 0) return undefined
 
+    // `findConflict` needs the old values of the fields that it compares
     const knownVersions = this.getKnownVersions([...changedFields, ...editor.reasonFields])
     const typedPasswordFields = Object.keys(changes).filter(field => !(field in form) && changes[field])
     const missingPasswordFields = [...editor.missingPasswordFields, ...typedPasswordFields]
@@ -83,6 +87,10 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
     this.editor.showReadOnlyDraft(form, own)
     return tellDraftIsReadOnly('无法打开')
   }
+  /**
+   * Returns a warning if a colleague has changed one of the draft's fields since the user last saw it, or has entered a reason, such as why
+   * the record was rejected.
+   */
   protected findConflict({ form, own, before }: DraftContent): string | undefined {
     const { isNew, valuesAsTexts: serverVersion } = this.editor
     if (isNew) return undefined
@@ -93,18 +101,24 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
     const knownVersions = [before].flat()
     return hasColleagueChange(fields, serverVersion, knownVersions) ? RECORD_CHANGED : undefined
   }
+  /** Shows the draft's content in the editor, and takes the user back to the field in which they were typing. */
   protected restoreContent(content: DraftContent & { unconfirmed: boolean }): void {
     const { editor } = this
     // drafts of earlier app versions lack some of the fields
-    const { forgotten: missingPasswordFields = [], typing: fieldBeingTyped = '', typedOver = '', given = [] } = content
+    const {
+      forgotten: missingPasswordFields = [],
+      typing: fieldBeingTyped = '',
+      typedOver: valueBeforeTyping = '',
+      given: prefilledFields = [],
+    } = content
 
     Object.assign(editor, content.own)
     editor.isCreationUnconfirmed = content.unconfirmed
     editor.missingPasswordFields = missingPasswordFields
     editor.fieldBeingTyped = fieldBeingTyped
-    editor.valueBeforeTyping = typedOver
+    editor.valueBeforeTyping = valueBeforeTyping
     editor.prefilledFields.clear()
-    for (const field of given) editor.prefilledFields.add(field)
+    for (const field of prefilledFields) editor.prefilledFields.add(field)
     editor.setFields(content.form)
 
     // The user may not have finished typing, so take them back to the field. Its value is checked when they leave the field.
@@ -123,7 +137,9 @@ export function startStoringRecordDraft(
   screen: Screen,
   path = getDefaultDraftPath(editor, screen),
 ): void {
-  if (!editor.isViewingOnly && path) new RecordDraftKeeper(editor, screen, path)
+  if (editor.isViewingOnly || !path) return
+  // from now on, this object watches the editor
+  new RecordDraftKeeper(editor, screen, path)
 }
 
 /** Returns the editor's `draftAddress`, or else the screen's own path if that ends in "/add". The result is empty if there is neither. */

@@ -142,7 +142,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   fieldBeingTyped = ''
   /** The value of that field before the user started typing. */
   valueBeforeTyping = ''
-  /** Stores the value that the user has entered in a row. */
+  /** Stores the value that the user has entered in a row. When they start typing there, the old value is remembered. */
   enterValue(row: FormRow<this>, value: unknown): void {
     const hasJustStarted = this.fieldBeingTyped !== row.field
     if (hasJustStarted) {
@@ -299,9 +299,9 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
       return
     }
 
-    // The outcome is unknown. Without any response, the user has already seen a connection error. That is enough for a stored record, but
-    // saving a new one again could create a duplicate.
+    // if the server has created the record, saving it again would create a duplicate
     if (this.isNew) toastFailure(this.unknownOutcomeMessage, 3000)
+    // without any response, the user has already seen a connection error
     else if (reply) toastFailure('未收到保存结果', 3000)
   }
   /** The text on the screen while the record is being sent. */
@@ -338,8 +338,8 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   // ---- changes by colleagues ----
 
   /**
-   * Looks for colleagues' changes before a save, so that the user doesn't overwrite any that they haven't seen. Adds this user's changes to
-   * the server's current record, which the save then sends. Returns false if the save must not continue.
+   * Adds colleagues' changes to the form before a save, so that the user doesn't overwrite them. If necessary, the user is asked first.
+   * Returns false if the save must not continue.
    */
   private async mergeColleagueChanges(): Promise<boolean> {
     const changes = await this.loadColleagueChanges()
@@ -378,23 +378,23 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
 
     const fields = Object.keys({ ...this.valuesAsTexts, ...serverVersion })
     const knownVersions = [...this.knownVersions, this.valuesAsTexts]
-    if (!hasColleagueChange(fields, serverVersion, knownVersions)) return NO_CHANGES
+    const hasAnyChange = hasColleagueChange(fields, serverVersion, knownVersions)
+    if (!hasAnyChange) return NO_CHANGES
 
-    // Changes in other fields, such as the stock, are merged without a question.
+    // Ask about changes in fields that users can edit, and about a reason that a colleague has entered, for example for rejecting the
+    // record. Changes in other fields, such as the stock, are merged without a question.
     const fieldsToAskAbout = [...this.getEditableFields(fields), ...this.getFilledReasonFields(serverVersion)]
-    return {
-      needsQuestion: hasColleagueChange(fieldsToAskAbout, serverVersion, knownVersions),
-      applyToForm: () => this.mergeChangesIntoRecord(content, serverVersion),
-    }
+    const needsQuestion = hasColleagueChange(fieldsToAskAbout, serverVersion, knownVersions)
+    return { needsQuestion, applyToForm: () => this.mergeChangesIntoRecord(content, serverVersion) }
   }
   /**
    * Loads the record again without changing the form. Returns the response, and the fields as the form would show them. If that fails, the
    * user sees a message, and the result is undefined.
    */
   private async loadCurrentRecord(): Promise<{ content: RecordReply<Form>; serverVersion: FieldTexts } | undefined> {
-    // Fill a hidden copy of the form with the server's record. This way, values that the form itself adds or converts don't look like a
-    // colleague's changes. The copy inherits everything from this object, but what is assigned to the copy stays there.
-    const copy = Object.create(toRaw(this)) as this
+    // Fill a copy of the form with the server's record. This way, values that the form itself adds or converts don't look like a colleague's
+    // changes.
+    const copy = this.createHiddenCopy()
     const reply = await loadWithSpinner('加载中', () => copy.fetchRecord())
     const content = getContent(reply)
     if (!content?.formData) {
@@ -404,6 +404,10 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
 
     copy.fillForm(content)
     return { content, serverVersion: copy.valuesAsTexts }
+  }
+  /** Returns an object that inherits everything from this one. Values that are assigned to it don't change this object. */
+  private createHiddenCopy(): this {
+    return Object.create(toRaw(this))
   }
   /** Fills the form with the server's record, and then adds the user's changes to it. */
   private mergeChangesIntoRecord(content: RecordReply<Form>, serverVersion: FieldTexts): void {
@@ -421,7 +425,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     const fieldsOfRows = enabledRows.map(({ field }) => field.split('.')[0]!)
     const fieldsOutsideRows = [...this.tabs.flatMap(tab => tab.fields ?? []), ...Object.keys(this.valuesOutsideForm)]
 
-    // If users can choose `supplierName`, this also changes `supplierId`.
+    // Compare the names without suffixes such as Name and Id, because a user who chooses a `supplierName` also changes the `supplierId`.
     const editableFields = new Set([...fieldsOfRows, ...fieldsOutsideRows].map(removeFieldSuffix))
     return fields.filter(field => editableFields.has(removeFieldSuffix(field)))
   }
