@@ -208,13 +208,19 @@ export interface WarehouseOptions extends ChoiceOptions<WarehouseRow> {
   /**
    * When choosing a warehouse deletes the lines. The user is asked first.
    * - "always": In all cases. This is the default.
-   * - "ifReplaced": The warehouse replaces a different one.
+   * - "ifWarehouseReplaced": The warehouse replaces a different one.
    * - "ifDynamicOrSourced": Products have no fixed location in the new warehouse, or there are source documents.
    * - "ifNotSourced": There are no source documents.
    * - "ifDynamicAndNotSourced": Products have no fixed location in the new warehouse, and there are no source documents.
    * - "never": The lines only lose their locations and batches in the old warehouse.
    */
-  clearsLines?: 'always' | 'ifReplaced' | 'ifDynamicOrSourced' | 'ifNotSourced' | 'ifDynamicAndNotSourced' | 'never'
+  clearsLines?:
+    | 'always'
+    | 'ifWarehouseReplaced'
+    | 'ifDynamicOrSourced'
+    | 'ifNotSourced'
+    | 'ifDynamicAndNotSourced'
+    | 'never'
   question?: string
   pickerFilters?: RequestData
   /** Whether the row shows a mark after the name: （固） for fixed locations, （动） for moving ones. */
@@ -320,7 +326,7 @@ function shouldClearLines(
   const hasSources = page.sourceFields.some(field => page.form[field])
   const results = {
     always: true,
-    ifReplaced: replacesOther,
+    ifWarehouseReplaced: replacesOther,
     ifDynamicOrSourced: hasDynamicLocations || hasSources,
     ifNotSourced: !hasSources,
     ifDynamicAndNotSourced: hasDynamicLocations && !hasSources,

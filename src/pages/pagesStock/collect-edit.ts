@@ -101,7 +101,7 @@ const isForCentre = ({ goodsDeliveryMode }: GoodsLine): boolean =>
   findDeliveryMode(goodsDeliveryMode)?.value === BY_CENTRE
 
 /** Creates the header rows that the editors for orders and for returns have in common. */
-export const createCommonHeaderRows = (whenToClearLines: 'ifReplaced' | 'never') => [
+export const createCommonHeaderRows = (whenToClearLines: 'ifWarehouseReplaced' | 'never') => [
   createTextHeaderRow('单据摘要', 'title', { must: true }),
   createOrganisationRow('采集机构'),
   createWarehouseRow('采集仓库', {

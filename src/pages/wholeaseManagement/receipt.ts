@@ -22,13 +22,15 @@ const WIDTH = 48
 const SEPARATOR = '-'.repeat(WIDTH)
 const COLUMN_TITLES = '品名/数量     赠送       单价       合计        '
 const FEED_LINES = 5
+const NO_INDENT = 0
+const DOUBLE_SIZE = 1
 
 /** Returns the printed lines of a product: barcode and name, shortened to the paper's width, and below them the numbers in columns. */
 function createPrintedProductLines(line: GoodsLine): string[] {
   const { code, name, count, giftCount, price } = line
   const [barcode = ''] = removeUnprintableCharacters(code).split(',')
   const barcodeInBrackets = `[${barcode}]`
-  // a Chinese character is two columns wide, and there is always room for one more: beside a barcode with 13 digits, the name can have 15
+  // A Chinese character is two columns wide, and at least two columns stay free. Beside a barcode with 13 digits, 15 characters fit.
   const freeColumns = WIDTH - barcodeInBrackets.length
   const maxNameLength = Math.max(0, Math.floor(freeColumns / 2) - 1)
   const shortName = [...removeUnprintableCharacters(name)].slice(0, maxNameLength).join('')
@@ -62,8 +64,7 @@ export function createReceiptBytes(texts: ReceiptTexts, form: VoucherHeader, lin
     `打印日期:${new DateHelper().format('YYYY-MM-DD HH:mm:ss')}`,
     ...Array<string>(FEED_LINES).fill(''),
   ]
-  // the title has twice the usual width and height
-  const title = setString(`       ${texts.title}`, 0, 1, 1)
+  const title = setString(`       ${texts.title}`, NO_INDENT, DOUBLE_SIZE, DOUBLE_SIZE)
   const blankLine = new Uint8Array()
   const parts = [title, ...printedLines.map(text => (text ? setString(text) : blankLine))]
   return Uint8ArraysToUint8Array(parts.flatMap(part => [part, print_FeedLine()]))

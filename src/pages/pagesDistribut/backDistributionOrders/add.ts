@@ -51,7 +51,7 @@ export default class DistributionReturn extends DeliveryEdit {
       createDeliveryHeaderRows(
         '退货',
         createStoreRequestsRow(requestKind),
-        createWarehouseRow('退货仓库', { clearsLines: 'ifReplaced' }),
+        createWarehouseRow('退货仓库', { clearsLines: 'ifWarehouseReplaced' }),
       ),
     ),
     ...deliveryInfoRows,

@@ -37,6 +37,7 @@ export class HighReturnLowAdvancePopup extends PricedPopup<HighReturnLowAdvanceO
     const line = this.goodMsg
     if (this.isAddingLine) {
       Object.assign(line, this.page.getInitialPrices(line))
+      // the new retail price starts as the old one
       line.salePrice2 = line.salePrice
     }
 

@@ -10,7 +10,7 @@ export default class StockBookingSumOrder extends CollectEdit {
   override readonly supplierTypes = purchaseSupplierOptions.types
   override readonly sourceFields = ['orderId', 'orderName', 'orderNo'] as const
 
-  readonly headerRows = createCommonHeaderRows('ifReplaced')
+  readonly headerRows = createCommonHeaderRows('ifWarehouseReplaced')
   readonly headerChecks: readonly Check[] = [
     requireField('merchantId', '请选择采集机构'),
     requireField('title', '请输入单据摘要'),

@@ -86,6 +86,7 @@ export default class WholesaleOrder extends WholesaleEdit {
       const newLine = { ...line, ...newPrices }
       if (isFreeProduct(line)) newLine.price = line.price
       newLine.discount = calculateDiscountPercentage(newLine.price, newLine.referPrice)
+      // the amount stays if the price is still the same
       newLine.amount = roundHalfUp(calculateEditedAmount(newLine, line), 2)
       return newLine
     })

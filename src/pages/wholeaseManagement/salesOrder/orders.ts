@@ -85,7 +85,7 @@ async function storePlanAndGetSalesman(
   customerId: string,
   page: DocumentEditMixin,
 ): Promise<Partial<VoucherHeader> | undefined> {
-  // the editors for wholesale documents are the only ones with price plans
+  // never happens: only the editor for wholesale sales has this header row
   if (!(page instanceof WholesaleEdit)) return {}
   const reply = await page.loadAndStorePricePlan(customerId)
   return reply && getSalesmanFields(reply)
