@@ -1,9 +1,10 @@
 import { isSameId } from '@/common/ids'
 import type { ExceptionDetails, ExceptionKind, ExceptionRow, GoodsLine } from '@/common/voucher'
 
-/** The ids of the products and product groups that are no longer valid and must be removed from a document. */
+/** The ids of the products and product collections that are no longer valid and must be removed from a document. */
 export interface InvalidGoods {
   goods: readonly string[]
+  /** The ids of the collections. */
   groups: readonly string[]
 }
 
@@ -35,23 +36,11 @@ export function findProductExceptions(details: Record<string, unknown> | undefin
   return Object.keys(exceptions).length > 0 ? exceptions : undefined
 }
 
-/** Finds the lines that the rows refer to, and returns a map from each of these lines to its row. */
-function mapLinesToExceptionRows<Row extends { id: string }>(
-  lines: readonly GoodsLine[],
-  rows: readonly Row[],
-): Map<GoodsLine, Row> {
-  const matches = new Map<GoodsLine, Row>()
-  for (const row of rows) {
-    for (const line of findLinesWithExceptionId(lines, row.id)) matches.set(line, row)
-  }
-  return matches
-}
-
 /**
- * Returns the lines to which the id of an exception row refers. Usually, this is the id of the product, sometimes that of the package or of
- * the line. The row doesn't tell which one, so these are tried in this order until there is a match.
+ * Returns the lines with a product that the server has reported as changed or invalid. The reported `id` is usually that of the product,
+ * sometimes that of the package or of the line. The server doesn't tell which one, so these are tried in this order until there is a match.
  */
-function findLinesWithExceptionId(lines: readonly GoodsLine[], id: string): readonly GoodsLine[] {
+function findLinesOfReportedProduct(lines: readonly GoodsLine[], id: string): readonly GoodsLine[] {
   for (const field of ['goodsId', 'goodsItemId', 'id'] as const) {
     const matchingLines = lines.filter(line => line[field] && isSameId(line[field], id))
     if (matchingLines.length > 0) return matchingLines
@@ -61,7 +50,11 @@ function findLinesWithExceptionId(lines: readonly GoodsLine[], id: string): read
 
 /** Updates number, barcode, name, specification and unit of products that have changed in the catalogue. Returns the new lines. */
 export function copyMasterDataToLines(lines: readonly GoodsLine[], rows: readonly ExceptionRow[]): GoodsLine[] {
-  const rowsByLine = mapLinesToExceptionRows(lines, rows)
+  const rowsByLine = new Map<GoodsLine, ExceptionRow>()
+  for (const row of rows) {
+    for (const line of findLinesOfReportedProduct(lines, row.id)) rowsByLine.set(line, row)
+  }
+
   return lines.map(line => {
     const row = rowsByLine.get(line)
     if (!row) return line
@@ -72,10 +65,9 @@ export function copyMasterDataToLines(lines: readonly GoodsLine[], rows: readonl
 
 /** Separates the lines of the invalid products with these ids from the other lines. */
 export function separateInvalidProducts(lines: readonly GoodsLine[], ids: readonly string[]) {
-  const rows = ids.map(id => ({ id }))
-  const rowsByInvalidLine = mapLinesToExceptionRows(lines, rows)
+  const invalidLines = new Set(ids.flatMap(id => findLinesOfReportedProduct(lines, id)))
   return {
-    invalidLines: lines.filter(line => rowsByInvalidLine.has(line)),
-    validLines: lines.filter(line => !rowsByInvalidLine.has(line)),
+    invalidLines: lines.filter(line => invalidLines.has(line)),
+    validLines: lines.filter(line => !invalidLines.has(line)),
   }
 }

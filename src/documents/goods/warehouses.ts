@@ -28,8 +28,14 @@ export async function loadWarehouse(
 
   const row = page.content?.find(row => isSameId(row.id, warehouseId))
   if (row) return toWarehouseFields(row)
-  const warehouseBatchOutWay = getEnumKey(source.warehouseBatchOutWay ?? source.batchOutWay)
-  return { warehouseId, warehouseName, locationManage, hasBatch, warehouseBatchOutWay }
+  const batchSelectionMethod = source.warehouseBatchOutWay ?? source.batchOutWay
+  return {
+    warehouseId,
+    warehouseName,
+    locationManage,
+    hasBatch,
+    warehouseBatchOutWay: getEnumKey(batchSelectionMethod),
+  }
 }
 
 /**

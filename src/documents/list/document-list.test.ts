@@ -216,7 +216,7 @@ test('a list of records can have its own server path and options, and no dates',
     defUrl: 'wholesale/customers',
     initialDatePreset: null,
     fields: [createDocumentNumberField('keyword'), createOptionField('结算方式', types, { keyPrefix: 'settleType' })],
-    statePlaceholder: null,
+    hasStateField: false,
     filters: { orgId: '111' },
     optionUrl: 'wholesale/customers/optionsData',
     optionLists: { settleTypes: types },
@@ -333,7 +333,7 @@ test('a list can define its own create permission, totals, and other editors who
     await saveDraft({ ...draft, id: path, path: `${folder}/${path}`, at: String(at) })
   storage.setJson('permissions', ['otherIn:create'])
   const gifts = { ...createCountTotal(), getRowValue: (row: DocumentRow) => Number(row.count) + Number(row.giftCount) }
-  const page = await openList({ createPermission: 'add', otherEditors: { 'PMZ/add': '' }, totals: [gifts] })
+  const page = await openList({ createPermission: 'add', draftEditors: { 'PMZ/add': '' }, totals: [gifts] })
   expect([page.canCreate, page.drafts.map(({ id }) => id)]).toEqual([false, ['PMZ/add', 'add']])
   page.list.rows = [
     { id: '1', no: '1', count: 5, giftCount: 1 },

@@ -109,6 +109,7 @@ export class DocumentListMixin extends ReactiveObject {
    * to find out whether a colleague has changed a row.
    */
   private async getData(page: number, size: number, repeatsSearch = false): Promise<PageReply<DocumentRow>> {
+    // before the first search, the list keeps its `rowsBeforeSearch`
     if (this.isWaitingForSearch) return { rows: this.list.rows, isLast: true }
 
     // after midnight, "今天" (today) is another day
@@ -136,7 +137,7 @@ export class DocumentListMixin extends ReactiveObject {
     return this.kind.filters
   }
 
-  private hasOptions = false
+  private hasRequestedOptions = false
   /** Loads the options of the search fields, at the same time as the first page. If that fails, the next reload tries again. */
   private async loadOptions(): Promise<void> {
     const {
@@ -144,15 +145,15 @@ export class DocumentListMixin extends ReactiveObject {
       optionUrl = 'voucher/vouchers/optionData',
       optionSuccessRule = treatStatus200AsSuccess,
     } = this.kind
-    if (!optionLists || this.hasOptions) return
+    if (!optionLists || this.hasRequestedOptions) return
 
     // set this before the request, so that a reload in the meantime doesn't send a second one
-    this.hasOptions = true
+    this.hasRequestedOptions = true
     const request = $http.get<object>(optionUrl, { voucherType: this.kind.voucherType })
     const content = getContent(await catchNoResponseError(optionSuccessRule(request)))
     const newLists = content && this.getOptionLists(content)
     if (!newLists) {
-      this.hasOptions = false
+      this.hasRequestedOptions = false
       return
     }
 
@@ -207,7 +208,7 @@ export class DocumentListMixin extends ReactiveObject {
     const row = this.list.rows.find(row => isSameId(row.id, id))
     if (row) return this.getRowButtons(row).some(({ text }) => text === buttonText)
 
-    // the row may be on a page that isn't loaded yet
+    // if the row may be on a page that isn't loaded yet, assume that it still has the button
     const isWholeListLoaded = this.list.status === 'nomore'
     return !isWholeListLoaded
   }
@@ -230,6 +231,7 @@ export class DocumentListMixin extends ReactiveObject {
     const { key, getRowValue } = total
     const { rows, serverSums } = this.list
     const { priceKind } = this.kind
+    // the server only sums up fields, not the values that `getRowValue` calculates
     const hasServerSum = serverSums && !getRowValue
     if (hasServerSum) return total.format(serverSums[key], priceKind)
 
@@ -260,22 +262,22 @@ export class DocumentListMixin extends ReactiveObject {
     return push(`${address}${separator}${new URLSearchParams({ id, ...extraQuery })}`)
   }
 
-  /** The user's drafts from the editor that this list opens, and from its `otherEditors`. */
+  /** The user's drafts from the editor that this list opens, and from its `draftEditors`. */
   get drafts(): readonly Draft[] {
-    const otherPaths = Object.keys(this.kind.otherEditors ?? {}).map(path => this.resolveScreenPath(path))
-    return getEditorDrafts(this.editorPath, ...otherPaths)
+    const draftEditorPaths = Object.keys(this.kind.draftEditors ?? {}).map(path => this.resolveScreenPath(path))
+    return getEditorDrafts(this.editorPath, ...draftEditorPaths)
   }
 
   /** Returns whether the user may continue a draft. If they have lost the permission, the draft is kept, but can't be opened. */
   private canResumeDraft(draft: Draft): boolean {
-    const otherEditor = Object.entries(this.kind.otherEditors ?? {}).find(([path]) =>
+    const draftEditor = Object.entries(this.kind.draftEditors ?? {}).find(([path]) =>
       isDraftOfEditor(draft, this.resolveScreenPath(path)),
     )
-    if (!otherEditor) return this.canResumeDraftInOwnEditor(draft)
+    if (!draftEditor) return this.canResumeDraftInOwnEditor(draft)
 
-    const [, permission] = otherEditor
+    const [, permission] = draftEditor
     if (hasPermission(permission)) return true
-    // the other editor can be the list's own one, in which case its usual permissions are also sufficient
+    // `draftEditors` can contain the list's own editor, for which its usual permissions are also sufficient
     return draft.path === this.editorPath && this.canResumeDraftInOwnEditor(draft)
   }
   /** Returns whether the user may continue a draft from the editor that this list opens. */
@@ -289,8 +291,9 @@ export class DocumentListMixin extends ReactiveObject {
     const wasCreatedInEditor = draft.made
     if (wasCreatedInEditor && this.canCreate) return true
 
-    // the other drafts need the permission of the button that opens the editor, if the list has such a button
-    const editButtons = buttons.filter(({ run }) => run === editButton.run)
+    // the other drafts need the permission of a button that opens the editor, if the list has such a button
+    const opensEditor = ({ run }: RowButton) => run === editButton.run
+    const editButtons = buttons.filter(opensEditor)
     return editButtons.length === 0 || editButtons.some(({ permission }) => this.hasPermission(permission))
   }
   resumeDraft(draft: Draft): void {
@@ -328,6 +331,7 @@ export class DocumentListMixin extends ReactiveObject {
       onSuccess: ({ message }) => {
         // remove the row here as well, because the reload that follows can fail
         this.list.rows = this.list.rows.filter(({ id }) => !isSameId(id, row.id))
+        // a list with a delete request of its own shows that request's message
         const serverMessage = deleteRow ? message : undefined
         toastSuccess(serverMessage || '删除成功')
       },
@@ -378,13 +382,12 @@ export class DocumentListMixin extends ReactiveObject {
   }
 }
 
-/** Creates the search panel of a list, with a field for the document's state. */
+/** Creates the search panel of a list. Usually adds a field for the document's state. */
 function createSearchForm(kind: ListKind): SearchForm {
-  const { states = defaultStates, statePlaceholder: placeholder, initialDatePreset = TODAY } = kind
+  const { states = defaultStates, hasStateField = true, initialDatePreset = TODAY } = kind
   const fields = [...kind.fields]
-  const hasStateField = states.length > 0 && placeholder !== null
-  if (hasStateField) {
-    fields.push(createOptionField('单据状态', states, { placeholder, keyPrefix: kind.stateKey }))
+  if (hasStateField && states.length > 0) {
+    fields.push(createOptionField('单据状态', states, { placeholder: kind.statePlaceholder, keyPrefix: kind.stateKey }))
   }
   return new SearchForm(fields, {
     initialValues: kind.initialValues,

@@ -84,11 +84,10 @@ export interface ListKind extends DocumentKind {
   fields: readonly SearchField[]
   /** The states that users can search for, and that cards show. By default unapproved, approved, in review and void. */
   states?: readonly ListState[]
-  /**
-   * The placeholder of the state field that the list adds to the search panel. Null if the list shouldn't add one, for example because
-   * `fields` already contains it.
-   */
-  statePlaceholder?: string | null
+  /** Whether the list adds a field for the state to the search panel. By default true. `fields` can contain a field of its own instead. */
+  hasStateField?: boolean
+  /** The placeholder of the state field that the list adds. */
+  statePlaceholder?: string
   /** The name of the field with the state, both in the rows and in the query of a search. By default `state`. */
   stateKey?: string
   /** The lines of a card, between the document's number and its times. */
@@ -121,11 +120,13 @@ export interface ListKind extends DocumentKind {
   /** The path of the editor, relative to the list's folder or absolute. By default "add". */
   editorPath?: string
   /**
-   * Other editors whose drafts this list also offers: the path of each editor, with the permission code for continuing its drafts. An empty
-   * code lets every user continue them. A draft belongs to the first path that matches, so put a path with query parameters before the same
-   * path without them.
+   * Editors whose drafts this list offers, in addition to the one that it opens: the path of each editor, with the permission code for
+   * continuing its drafts. An empty code lets every user continue them. A draft belongs to the first path that matches, so put a path with
+   * query parameters before the same path without them.
+   *
+   * The list's own editor can also be here, with a permission that lets more users continue its drafts.
    */
-  otherEditors?: Readonly<Record<string, string>>
+  draftEditors?: Readonly<Record<string, string>>
 
   /**
    * Query parameters for every page of rows. For example, `{ timeType: 'check' }` searches by the date of approval. If they depend on the

@@ -73,7 +73,7 @@ export const createStoreRequestList = ({
     ],
     states,
     stateKey: 'deliveryState',
-    statePlaceholder: null,
+    hasStateField: false,
     rows: [
       createTextCardRow('配送中心', 'centreName'),
       createOrganisationCardRow(`${actionName}门店`),
@@ -91,5 +91,5 @@ export const createStoreRequestList = ({
       },
     ],
     // offer the drafts of deliveries and returns here, too: users who process requests may not have access to their lists
-    otherEditors: { [answerPath]: 'requireGoodsHandle:handle' },
+    draftEditors: { [answerPath]: 'requireGoodsHandle:handle' },
   }) satisfies ListKind

@@ -70,7 +70,7 @@ export const createMallOrderListDefinition = (
     ],
     states: [],
     // null leaves out what other lists show by default
-    statePlaceholder: null,
+    hasStateField: false,
     rows: [
       stateRow,
       createTextCardRow('下单机构', 'merchantName'),

@@ -8,5 +8,5 @@ export default {
   ...list,
   voucherType: 'SL_DIRECT_REFUND',
   fields: [...list.fields, createOptionField('单据状态', statesWithoutReview, { isHiddenWhenCollapsed: false })],
-  statePlaceholder: null,
+  hasStateField: false,
 } satisfies ListKind

@@ -46,7 +46,7 @@ export default {
     { value: 'REJECT', text: '已拒收', tone: 'danger' },
     { value: 'FINISH', text: '已验收', tone: 'good' },
   ],
-  statePlaceholder: null,
+  hasStateField: false,
   rows: [createTextCardRow('汇总单号', 'summaryVoucherNo'), createOrganisationCardRow('采购门店'), purchaseStateRow],
   totals: [],
   buttons: [

@@ -44,7 +44,7 @@ export default {
     createOptionField('单据状态', states),
   ],
   states: [unapprovedState, approvedState, inReviewState],
-  statePlaceholder: null,
+  hasStateField: false,
   rows: [
     taskRow,
     createOrganisationCardRow('采购门店'),

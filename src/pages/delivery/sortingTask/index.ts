@@ -47,7 +47,7 @@ export default {
     createWarehouseField('分拣仓库', { title: '分拣仓库' }),
     createOptionField('分拣状态', pickStates, { keyPrefix: 'handleState' }),
   ],
-  statePlaceholder: null,
+  hasStateField: false,
   rows: [
     createOrganisationCardRow('分拣门店'),
     sourceRow,

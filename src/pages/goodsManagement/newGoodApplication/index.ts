@@ -40,7 +40,7 @@ export default {
   optionUrl: `${APPLICATIONS_PATH}/optionData`,
   optionLists: { goodsTypes, checkStates: stateOptions },
   states: applicationStates,
-  statePlaceholder: null,
+  hasStateField: false,
   stateKey: 'checkState',
   getCardTitle: row => String(row.name ?? ''),
   rows: [
@@ -65,7 +65,7 @@ export default {
   countLabel: '新品数量',
   showsServerCount: true,
   totals: [],
-  otherEditors: { goodsAdd: 'newGoodApplication:deal' },
+  draftEditors: { goodsAdd: 'newGoodApplication:deal' },
   buttons: [
     { text: '查看', permission: 'show', isShown: isInState('SUCCESS'), run: (page, row) => page.showMsg(row.id) },
     { ...editButton, isShown: isInState('NO', 'FAIL') },

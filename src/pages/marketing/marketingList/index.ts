@@ -140,7 +140,7 @@ export default class PromotionList extends DocumentListMixin {
     ],
     initialValues: { stateText: '全部状态' },
     states: [notStartedState, startedState, endedState],
-    statePlaceholder: null,
+    hasStateField: false,
     rows: [
       { ...createTextCardRow('活动名称', 'name'), isBold: true, showsWholeText: true },
       { label: '活动类型', isHalfWidth: true, text: ({ type }) => (type as EnumValue | undefined)?.text },
@@ -173,7 +173,7 @@ export default class PromotionList extends DocumentListMixin {
       },
     ],
     createPermission: ALWAYS_ALLOWED,
-    otherEditors: Object.fromEntries(promotionKinds.map(({ value }) => [`${value}/add`, ALWAYS_ALLOWED])),
+    draftEditors: Object.fromEntries(promotionKinds.map(({ value }) => [`${value}/add`, ALWAYS_ALLOWED])),
     fetchPage: (pageNumber, pageSize, { timeType: _, ...query }) =>
       requestPage(PROMOTIONS_PATH, { pageNumber, pageSize, ...query, sourceType: 'LS', hasPos: true }),
   }

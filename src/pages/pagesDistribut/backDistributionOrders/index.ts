@@ -7,8 +7,8 @@ export default {
   voucherType: 'SL_REFUND',
   priceKind: 'DELIVERY_PRICE',
   fields: createDeliveryListFields('退货'),
-  statePlaceholder: null,
-  otherEditors: { add: 'requireGoodsHandle:handle' },
+  hasStateField: false,
+  draftEditors: { add: 'requireGoodsHandle:handle' },
   rows: [
     centreRow,
     createOrganisationCardRow('退货门店'),

@@ -10,8 +10,8 @@ const kind = {
   priceKind: 'DELIVERY_PRICE',
   filters: { type: 'DELIVERY' },
   fields: createDeliveryListFields('要货'),
-  statePlaceholder: null,
-  otherEditors: { add: 'requireGoodsHandle:handle' },
+  hasStateField: false,
+  draftEditors: { add: 'requireGoodsHandle:handle' },
   rows: [
     centreRow,
     createOrganisationCardRow('要货门店'),

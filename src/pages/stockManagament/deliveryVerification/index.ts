@@ -17,7 +17,7 @@ export default {
     createOrganisationField('提货机构', { isHiddenWhenCollapsed: true }),
     createWarehouseField('提货仓库'),
   ],
-  statePlaceholder: null,
+  hasStateField: false,
   rows: [
     createOrganisationCardRow('提货机构'),
     createTextCardRow('销售单号', 'saleVoucherNo'),

@@ -36,7 +36,7 @@ export default {
     createOptionField('调整类型', adjustTypeOptions, { keyPrefix: 'type' }),
   ],
   initialValues: { stateText: ALL_STATES },
-  statePlaceholder: null,
+  hasStateField: false,
   states: [
     { value: 'NOAUDIT', text: '待审核', tone: 'warning' },
     { value: 'AUDIT', text: '已审核', tone: 'good' },

@@ -40,5 +40,5 @@ export default {
     },
     deleteButton,
   ],
-  otherEditors: deliveryEditorPermissions,
+  draftEditors: deliveryEditorPermissions,
 } satisfies ListKind

@@ -28,7 +28,7 @@ export default {
   filters: { type: 'DELIVERY', state: 'AUDIT' },
   fields: createOutgoingTransferSearchFields(),
   states: transferStates,
-  statePlaceholder: null,
+  hasStateField: false,
   rows: [
     ...followUpNumberRows,
     sendingStoreRow,
@@ -49,5 +49,5 @@ export default {
     deleteButton,
   ],
   // also list the drafts of deliveries here: users who process transfer applications may have no permission for the list of deliveries
-  otherEditors: deliveryEditorPermissions,
+  draftEditors: deliveryEditorPermissions,
 } satisfies ListKind

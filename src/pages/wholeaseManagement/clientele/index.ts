@@ -59,7 +59,7 @@ const kind = {
     },
   ],
   states,
-  statePlaceholder: null,
+  hasStateField: false,
   optionUrl: 'wholesale/customers/optionsData',
   optionLists: { settleTypes },
   getCardTitle: row => `(${row.no ?? ''})${row.name ?? ''}`,

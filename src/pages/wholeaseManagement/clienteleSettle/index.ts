@@ -30,7 +30,7 @@ export default {
     { ...createOptionField('状态', states, { isHiddenWhenCollapsed: false }), hasClear: false },
   ],
   initialValues: { stateText: ALL },
-  statePlaceholder: null,
+  hasStateField: false,
   states: [
     { value: 'NORMAL', text: '未审核', tone: 'warning' },
     { value: 'CHECKED', text: '已审核', tone: 'good' },

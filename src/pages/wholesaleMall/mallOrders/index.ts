@@ -16,6 +16,6 @@ export default {
     createHalfWidthRow('销售时间', 'billTime'),
   ]),
   defUrl: 'wsmall/wxOrders/queryOrders',
-  otherEditors: { 'salesOrder/add': '' },
+  draftEditors: { 'salesOrder/add': '' },
   buttons: [{ ...viewButton, permission: '' }],
 } satisfies ListKind

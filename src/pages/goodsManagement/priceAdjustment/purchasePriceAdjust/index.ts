@@ -11,5 +11,5 @@ export default {
     ...list.fields.map(field => ({ ...field, isHiddenWhenCollapsed: field.textKey !== 'keyword' })),
     createOptionField('单据状态', list.states ?? [], { isHiddenWhenCollapsed: false }),
   ],
-  statePlaceholder: null,
+  hasStateField: false,
 } satisfies ListKind
