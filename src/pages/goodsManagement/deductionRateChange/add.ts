@@ -1,5 +1,6 @@
 import { standardSuccessRule } from '@/common/http'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
+import type { DocumentChange } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { openDialog } from '@/platform/dialogs'
 import { SelectSupplier } from '@/select-model'
@@ -68,18 +69,21 @@ export default class DeductionRateChange extends PriceAdjustment {
         must: true,
         // a document gets its number with the first save, and the supplier can't be changed after that
         isEnabled: ({ form }) => !form.no,
-        async openPicker({ form, tableData }) {
-          const supplier = await openDialog(SelectSupplier, { types: '' })
-          if (!supplier) return undefined
-
-          const header = { supplierId: supplier.id, supplierName: supplier.name }
-          if (!form.supplierId) return { header }
-          // Remove the existing lines, because they contain products of the previous supplier.
-          const hasLines = tableData.length > 0
-          return { header, question: hasLines && '切换供应商会清空单据明细，是否确认切换?', lines: [] }
-        },
+        openPicker: () => this.pickSupplier(),
       },
     ]
+  }
+  /** Lets the user choose the supplier. Another supplier removes all lines, because they contain products of the previous one. */
+  private async pickSupplier(): Promise<DocumentChange | undefined> {
+    const { form, tableData } = this
+    const supplier = await openDialog(SelectSupplier, { types: '' })
+    if (!supplier) return undefined
+
+    const header = { supplierId: supplier.id, supplierName: supplier.name }
+    const hadSupplier = Boolean(form.supplierId)
+    if (!hadSupplier) return { header }
+    const hasLines = tableData.length > 0
+    return { header, question: hasLines && '切换供应商会清空单据明细，是否确认切换?', lines: [] }
   }
 
   protected override initFormTable(): void {

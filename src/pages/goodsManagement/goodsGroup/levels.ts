@@ -62,29 +62,30 @@ export function findTierErrors(values: TierValues, tiers: readonly TierNumber[],
   return errors
 }
 
-/** Returns an error for each value that is 0 or out of order. Minimum quantities must increase from tier to tier, prices must decrease. */
+/** How the values of a tier must compare with those of the previous tier. */
+const tierOrder = {
+  ladderCount: { comparison: '大于', isInOrder: (value: number, previous: number) => value > previous },
+  ladderPrice: { comparison: '小于', isInOrder: (value: number, previous: number) => value < previous },
+}
+
+/** Returns an error for each value that is 0 or out of order. */
 function findOrderErrors(
   values: TierValues,
   enabledTiers: readonly TierNumber[],
-  valueName: 'ladderCount' | 'ladderPrice',
+  valueName: keyof typeof tierOrder,
   caption: string,
 ): TierError[] {
-  const mustIncrease = valueName === 'ladderCount'
+  const { comparison, isInOrder } = tierOrder[valueName]
+  const getValue = (tier: TierNumber) => toNumber(values[`${valueName}${tier}`])
   const errors: TierError[] = []
   for (const [index, tier] of enabledTiers.entries()) {
     const field = `${valueName}${tier}` as const
-    const value = toNumber(values[field])
-    if (value === 0) {
-      errors.push({ field, message: `${caption}${tier}不能为0` })
-      continue
-    }
-
     const previousTier = enabledTiers[index - 1]
-    if (!previousTier) continue
-    const previousValue = toNumber(values[`${valueName}${previousTier}`])
-    const isInOrder = mustIncrease ? value > previousValue : value < previousValue
-    const comparison = mustIncrease ? '大于' : '小于'
-    if (!isInOrder) errors.push({ field, message: `${caption}${tier}要${comparison}${caption}${previousTier}` })
+    if (getValue(tier) === 0) {
+      errors.push({ field, message: `${caption}${tier}不能为0` })
+    } else if (previousTier && !isInOrder(getValue(tier), getValue(previousTier))) {
+      errors.push({ field, message: `${caption}${tier}要${comparison}${caption}${previousTier}` })
+    }
   }
   return errors
 }

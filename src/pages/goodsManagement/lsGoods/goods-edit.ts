@@ -192,10 +192,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   /** The server's running checks of the number and the barcodes. They don't block the screen; only a save waits for them. */
   protected runningChecks: Promise<unknown> = Promise.resolve()
-  /**
-   * Waits for the running checks before a save. Returns false to stop the save: if a check has removed an invalid number or barcode, or if
-   * the user has cancelled the wait.
-   */
+  /** Waits for the running checks. Returns false if one has removed a number or barcode, or if the user has cancelled the wait. */
   private async waitForRunningChecks(): Promise<boolean> {
     const barcodesBefore = this.codeList
     const numberBefore = this.form.no
@@ -384,10 +381,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     this.rememberOverriddenValues(Object.keys(overridingValues), newForm)
     return { ...restoredValues, ...choice, ...overridingValues }
   }
-  /**
-   * Returns the values that must replace those in `form`, because its product type or supplier type prescribes them. Leaves out fields that
-   * keep what the user has entered.
-   */
+  /** Returns the values that the types in `form` prescribe, except where its value is the same, or where the user's own value stays. */
   private getOverridingValues(form: GoodsRecord): GoodsRecord {
     const prescribedValues = getValuesForProductType(form, this.oldGoods)
     if (!this.shouldKeepTypedProductNumber(form.goodsType)) prescribedValues.no = this.oldGoods.no
@@ -596,8 +590,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
 
   protected override async finishSuccessfulSave(reply: ResponseEnvelope): Promise<void> {
-    // If the response contains a task id instead of an object, the server is still saving the product in the background. The cloud
-    // catalogue isn't updated then.
+    // with a task id, the server is still saving in the background, so the cloud catalogue isn't updated
     const { content } = reply
     const isTaskId = content && typeof content !== 'object'
     if (isTaskId) {

@@ -76,10 +76,7 @@ function removeSupplierStoredByOlderApp(application: GoodsApplication): void {
 /** The entries that have been read or changed since the app was started. */
 const loadedSuppliers = new Map<string, RequestedSupplier>()
 
-/**
- * Reads the entry for a product application from the phone. The result is {} if there is none, and undefined if the phone's storage can't be
- * read.
- */
+/** Reads the entry for a product application from the phone: {} if there is none, undefined if the phone's storage can't be read. */
 async function readSupplierFromPhone(application: GoodsApplication): Promise<RequestedSupplier | undefined> {
   const storageKey = getStorageKey(application)
   const storedTexts = await runWithSpinner('加载中', () => keptTexts.read(storageKey)).catch(() => undefined)
@@ -120,12 +117,9 @@ export const requestedSuppliers = {
   },
 }
 
-/**
- * Returns the suppliers with exactly this name, except disabled and frozen ones. If the request fails, a message appears and the result is
- * undefined.
- */
-export async function findSuppliersOrShowError(keyword: string): Promise<SupplierRow[] | undefined> {
-  const query = { keyword, 'page.pn': 1, 'page.size': 100 }
+/** Returns the suppliers with exactly this name, except disabled and frozen ones. Returns undefined if the request fails. */
+export async function findSuppliersOrShowError(name: string): Promise<SupplierRow[] | undefined> {
+  const query = { keyword: name, 'page.pn': 1, 'page.size': 100 }
   const address = 'base/suppliers/querySupplierList'
   const reply = await loadWithSpinner('加载中', () => $http.get<PagedContent<SupplierRow>>(address, query))
   if (!isSuccess(reply)) {
@@ -133,7 +127,7 @@ export async function findSuppliersOrShowError(keyword: string): Promise<Supplie
     return undefined
   }
   const rows = reply?.content?.content ?? []
-  return rows.filter(row => row.name === keyword && !hasOneOfStates(row, 'DISABLED', 'DJ_BUSINESS'))
+  return rows.filter(row => row.name === name && !hasOneOfStates(row, 'DISABLED', 'DJ_BUSINESS'))
 }
 
 export const askToUseExistingSupplier = (name: string): Promise<boolean> =>

@@ -808,16 +808,16 @@ test('collections: prices are changed by tier, own prices by product, and delete
     '阶梯数量3',
   ])
   void other.getLineButton(other.tableData[0]!)?.run()
-  const { edited, group } = (await answerDialog(SortIndex)) as {
-    edited: (details: GoodsLine[]) => void
+  const { storeProducts, group } = (await answerDialog(SortIndex)) as {
+    storeProducts: (details: GoodsLine[]) => void
     group: LadderGroup
   }
-  edited(group.details!.map(goods => ({ ...goods, ladderPrice1: '7' })))
+  storeProducts(group.details!.map(goods => ({ ...goods, ladderPrice1: '7' })))
   expect((other.tableData[0] as LadderGroup).details?.[2]?.ladderPrice1).toBe('7')
   // In a read-only document, the products can still be viewed, for example before an approval.
   other.show = true
   void other.getLineButton(other.tableData[0]!)?.run()
-  expect((await answerDialog(SortIndex)).edited).toBeUndefined()
+  expect((await answerDialog(SortIndex)).storeProducts).toBeUndefined()
   other.show = false
   const ladder = { value: 'LADDER', text: '统一阶梯价格' }
   await Promise.all([other.selectDkRow(type), answerDialog(SelectCustomer, ladder), answerQuestion(true)])

@@ -109,12 +109,12 @@ export class PurchasePopup extends PricePopup {
     })
     if (!supplier) return
 
-    // the line remembers its current price (`ownPrice`), which must not be a typed price that is too high
+    const supplierPrice = toNumber(supplier.purchasePrice) === 0 ? undefined : supplier.purchasePrice
+    // `setSupplier` remembers the current price, which must not be a typed one that is too high
     const error = this.restoreOldPriceIfRaisedTooFar()
-    const hasSupplierPrice = toNumber(supplier.purchasePrice) !== 0
-    // the error doesn't matter if the supplier's price replaces the typed one
-    if (error && !hasSupplierPrice) toast(error)
-    this.setSupplier(supplier, hasSupplierPrice ? supplier.purchasePrice : undefined)
+    const isTypedPriceReplaced = supplierPrice !== undefined
+    if (error && !isTypedPriceReplaced) toast(error)
+    this.setSupplier(supplier, supplierPrice)
   }
   /**
    * Stores the supplier and their price in the line. The line remembers the previous price (`ownPrice`), which returns when the user chooses

@@ -48,10 +48,7 @@ const createOpenButton = (
   },
 })
 
-/**
- * Creates a button that starts or stops a promotion. `requestName` is the last part of the request's path. If `ignoresColleagueChanges` is
- * true, the request is sent even if a colleague has changed the promotion since the list was loaded.
- */
+/** Creates a button that starts or stops a promotion. `requestName` is the last part of the request's path. */
 const createStateButton = (
   text: string,
   isShown: RowButton['isShown'],

@@ -63,10 +63,7 @@ interface LoadedSchedule {
   merchants?: readonly Partial<OrganisationRow>[]
 }
 
-/**
- * Loads the schedule that the user has chosen, and returns the changes that it makes to the promotion. They contain a question for the user
- * if these changes remove the chosen organisations.
- */
+/** Loads a schedule, and returns its changes to the promotion. The user must confirm if they remove the chosen organisations. */
 async function loadChangesFromSchedule(
   { id, name }: Schedule,
   chosenOrganisations: readonly unknown[],

@@ -94,16 +94,12 @@ function createRowsOfTier(page: RangedPromotion, index: number, discountTexts: T
 }
 
 function createDeleteTierButton(page: RangedPromotion, index: number) {
-  const { discountList: tiers = [] } = page.rules
+  const remainingTiers = page.rules.discountList?.filter((_, otherIndex) => otherIndex !== index) ?? []
   return {
     icon: 'iconshanchu',
     label: `删除第${index + 1}档`,
     isDestructive: true,
-    run: () =>
-      setTiers(
-        page,
-        tiers.filter((_, otherIndex) => otherIndex !== index),
-      ),
+    run: () => setTiers(page, remainingTiers),
   }
 }
 
@@ -140,16 +136,16 @@ function createAddTierRow(page: RangedPromotion): HeaderRow {
     placeholder: '点击添加',
     isShown: () => !hasIncrement && !page.readonly,
     // runs when the user taps the row; there is nothing to choose here
-    async openPicker() {
-      if (tiers.length >= MAX_TIERS) {
-        toast(`最多只能添加${MAX_TIERS}个优惠方式`)
-        return undefined
-      }
-      await setTiers(page, [...tiers, createTier()])
-      page.fieldToHighlight = getTierFieldPath(tiers.length, 'fullValue')
-      return undefined
-    },
+    openPicker: () => addTier(page, tiers),
   }
+}
+async function addTier(page: RangedPromotion, tiers: readonly DiscountTier[]): Promise<undefined> {
+  if (tiers.length >= MAX_TIERS) {
+    toast(`最多只能添加${MAX_TIERS}个优惠方式`)
+    return
+  }
+  await setTiers(page, [...tiers, createTier()])
+  page.fieldToHighlight = getTierFieldPath(tiers.length, 'fullValue')
 }
 
 /** Returns the checks that fail if a tier has no discount, or no minimum amount or quantity. */

@@ -409,17 +409,14 @@ export class NewCardForm extends RecordEdit<NewCard> {
     if (!rule) return false
 
     const newFields = convertRuleToCardFields(rule)
-    const hasUserChangedAmount = amount !== this.form.amount
-    if (!shouldSetMinimumAmount || hasUserChangedAmount) {
-      this.setFields(newFields)
-      return true
-    }
-
     const { minAmount } = newFields
-    this.setFields({ ...newFields, amount: minAmount })
-    // the bonus depends on the amount, so load it again after a change
-    const isBonusForOtherAmount = minAmount !== toNumber(amount)
-    return isBonusForOtherAmount ? this.loadRechargeRule({ runRequest }) : true
+    const hasUserChangedAmount = amount !== this.form.amount
+    const setsAmount = shouldSetMinimumAmount && !hasUserChangedAmount
+    this.setFields(setsAmount ? { ...newFields, amount: minAmount } : newFields)
+
+    // the bonus depends on the amount, so load it again for the new one
+    const isBonusOutdated = setsAmount && minAmount !== toNumber(amount)
+    return isBonusOutdated ? this.loadRechargeRule({ runRequest }) : true
   }
 
   /** Returns the recharge rule for the form's values. Returns undefined after an error, or if a newer request has followed. */

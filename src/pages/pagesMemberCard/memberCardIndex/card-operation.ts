@@ -279,10 +279,7 @@ export class CardOperation extends BaseEditor {
     return hasColleagueChange(fields, currentTexts, ownTexts)
   }
 
-  /**
-   * Sends the operation, and shows the outcome. Returns whether the server has carried it out. If the user has left the screen in the
-   * meantime, nothing is shown, and the result is false.
-   */
+  /** Sends the operation, and shows the outcome. Returns whether it has succeeded and the user hasn't left the screen. */
   private async sendOperationRequest(): Promise<boolean> {
     const { path, isSentAsJson, createRequestBody, getSuccessMessage } = this.operation
     const body = createRequestBody(this.form, this.card)

@@ -209,11 +209,11 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     if (this.readonly) return { text: '查看', run: () => openDialog(SortIndex, products) }
 
     const index = this.tableData.indexOf(line)
-    const edited = (details: readonly GoodsLine[]) => {
+    const storeProducts = (details: readonly GoodsLine[]) => {
       const changedLine: LadderGroup = { ...this.tableData[index], details }
       this.editGood(index, changedLine)
     }
-    return { text: '编辑', run: () => openDialog(SortIndex, { ...products, edited }) }
+    return { text: '编辑', run: () => openDialog(SortIndex, { ...products, storeProducts }) }
   }
 
   /** Opens the collection that contains the product of a looked-up code. The product itself never becomes a line. */
