@@ -5,7 +5,7 @@ export interface BluetoothDevice {
   name: string
 }
 
-interface BluetoothService {
+export interface BluetoothService {
   uuid: string
   characteristics: { uuid: string; write: boolean; notify: boolean }[]
 }

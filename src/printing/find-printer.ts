@@ -1,5 +1,5 @@
 import { ReactiveObject } from '@/common/reactive-object'
-import { type BluetoothDevice, bluetooth } from '@/platform/bluetooth'
+import { type BluetoothDevice, type BluetoothService, bluetooth } from '@/platform/bluetooth'
 import { NotAvailableError } from '@/platform/not-available'
 import { runWithSpinner, toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { releasePrinter } from './print-queue'
@@ -17,6 +17,19 @@ import {
 const SERVICE_PREFIX = '49535343'
 /** The full UUID of that service. Browsers only allow access to services that the app has named before the search. */
 const SERVICE_UUID = `${SERVICE_PREFIX}-fe7d-4ae5-8fa9-9fafd205e455`
+
+/** Returns the characteristics of a printer's service: one for the data to print, one for notifications. Undefined for other services. */
+function findPrinterCharacteristics({ uuid, characteristics }: BluetoothService) {
+  const hasPrinterPrefix = uuid.split('-')[0]?.toLowerCase() === SERVICE_PREFIX
+  const isPrinterService = hasPrinterPrefix && characteristics.length === 2
+  if (!isPrinterService) return undefined
+
+  // if both characteristics are suitable, the last one is used
+  const writable = characteristics.filter(({ write }) => write).pop()
+  const notifying = characteristics.filter(({ notify }) => notify).pop()
+  if (!writable || !notifying) return undefined
+  return { characteristicId: writable.uuid, notifyCharacteristicId: notifying.uuid }
+}
 
 /** Searches for printers and connects to the one that the user taps. */
 export class PrinterFinder extends ReactiveObject {
@@ -92,24 +105,9 @@ export class PrinterFinder extends ReactiveObject {
   private async connectAndIdentifyPrinter({ deviceId, name }: BluetoothDevice): Promise<BlueDevice | undefined> {
     await connectPrinter(deviceId)
     const services = await bluetooth.getServices(deviceId)
-    for (const { uuid, characteristics } of services) {
-      // A printer is recognised by a service with exactly two characteristics: one for the data to print, one for notifications.
-      const hasPrinterPrefix = uuid.split('-')[0]?.toLowerCase() === SERVICE_PREFIX
-      const isPrinterService = hasPrinterPrefix && characteristics.length === 2
-      if (!isPrinterService) continue
-
-      // if both characteristics are suitable, the last one is used
-      const writable = characteristics.filter(({ write }) => write).pop()
-      const notifying = characteristics.filter(({ notify }) => notify).pop()
-      if (!writable || !notifying) continue
-
-      return {
-        deviceId,
-        name,
-        serviceIds: uuid,
-        characteristicId: writable.uuid,
-        notifyCharacteristicId: notifying.uuid,
-      }
+    for (const service of services) {
+      const characteristics = findPrinterCharacteristics(service)
+      if (characteristics) return { deviceId, name, serviceIds: service.uuid, ...characteristics }
     }
     return undefined
   }

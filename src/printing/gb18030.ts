@@ -15,13 +15,9 @@ const OTHER_PLANES_START = 189_000
 /** The number of codes for characters inside the basic plane. They are at the beginning of that list. */
 const FIRST_PLANE_END = 39_420
 
-/**
- * Returns the code at this position in the list of all four-byte GB18030 codes. The bytes count up like the digits of a number: position 0
- * has the code 81 30 81 30, position 9 has 81 30 81 39, and position 10 has 81 30 82 30. The second and fourth byte have 10 possible
- * values, the third has 126.
- */
+/** Returns the four-byte GB18030 code at this position: 81 30 81 30 for position 0, 81 30 81 39 for 9, and 81 30 82 30 for 10. */
 function computeFourByteGbCode(position: number): number[] {
-  // how many codes there are with the same first byte, the same first two bytes, and the same first three bytes
+  // the second and the fourth byte have 10 possible values, the third has 126
   const codesPerThirdByte = 10
   const codesPerSecondByte = 126 * codesPerThirdByte
   const codesPerFirstByte = 10 * codesPerSecondByte

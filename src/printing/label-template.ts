@@ -186,11 +186,15 @@ export function createLabelCommands({ paperTemp, details }: LabelTemplate, { fie
     const position = `${toDots(element.x)},${toDots(element.y)}`
 
     if (isBarcode(element)) {
-      const { codeType: type, bcHeight, angle } = element
-      const height = (Number(bcHeight) * dotsPerMm).toFixed(2)
-      // the widths of narrow and wide bars: "1:2" becomes "1,2"
-      const barWidths = element.dwh.replace(':', ',')
-      return createBarcodeCommand({ position, type, height, codes: barcode, angle, barWidths })
+      return createBarcodeCommand({
+        position,
+        type: element.codeType,
+        height: (Number(element.bcHeight) * dotsPerMm).toFixed(2),
+        codes: barcode,
+        angle: element.angle,
+        // "1:2" becomes "1,2"
+        barWidths: element.dwh.replace(':', ','),
+      })
     }
 
     const text = getLabelElementText(element, fields)

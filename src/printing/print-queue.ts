@@ -29,10 +29,7 @@ let isRunning = false
 /** Ids of the printers whose last job was interrupted in the middle of a command. */
 const interruptedPrinters = new Set<string>()
 
-/**
- * Prints labels or receipts, one per part, in the background. Jobs that are already in the queue come first. The promise resolves when
- * the job is finished or has been dropped.
- */
+/** Prints labels or receipts, one per part, after the jobs that are already in the queue. Resolves when the job has ended. */
 export async function printAll(parts: readonly Uint8Array[], device: BlueDevice, measureWord = '张'): Promise<void> {
   const bytes = Uint8ArraysToUint8Array(parts)
   if (bytes.length === 0) return
@@ -57,7 +54,7 @@ export const writeData = (bytes: Uint8Array, device: BlueDevice): void => void p
 async function processPrintJobs(): Promise<void> {
   if (isRunning) return
   isRunning = true
-  // keep the phone awake: if it locked itself, printing would stop in the middle of a label
+  // a phone that locks itself would stop printing in the middle of a label
   runtime.keepAwake(true)
 
   // a job stays in the queue while it is printed, so that `releasePrinter` doesn't disconnect its printer
@@ -66,9 +63,9 @@ async function processPrintJobs(): Promise<void> {
     jobs.shift()
     job.onEnded()
 
-    // If the connection is lost, there is no chosen printer any more. Then don't disconnect: the app may be connecting again right now.
-    const hasConnectionEnded = !getChosenPrinter()
-    if (!hasConnectionEnded) void releasePrinter(job.device.deviceId)
+    // after a lost connection, don't disconnect: the app may be connecting again right now
+    const isConnectionLost = !getChosenPrinter()
+    if (!isConnectionLost) void releasePrinter(job.device.deviceId)
   }
 
   isRunning = false
@@ -95,10 +92,7 @@ async function printJob(job: Job): Promise<void> {
   else toastSuccess('打印完成')
 }
 
-/**
- * Sends a job in chunks. If the user stops it, the current label or receipt is still completed. Returns false if the printer can no longer
- * be reached.
- */
+/** Sends a job in chunks. A stopped job ends after the current label or receipt. Returns false if the printer can no longer be reached. */
 async function sendUntilEndOrStop(job: Job): Promise<boolean> {
   while (job.sentBytes < job.bytes.length) {
     showProgress(job)
@@ -147,11 +141,11 @@ async function sendNextChunk({ device, bytes, sentBytes }: Job, chunkEnd: number
       await bluetooth.write(deviceId, serviceIds, characteristicId, bytes.slice(sentBytes, chunkEnd))
       return true
     } catch (error) {
-      // after a timeout, the chunk may have arrived, and would be printed twice if it was sent again
+      // after a timeout, the chunk may have arrived: sending it again would print it twice
       const canTryAgain = !(error instanceof ResponseTimeoutError)
       if (canTryAgain) continue
 
-      // disconnect, because a late response to this chunk would be taken for the response to the next one
+      // a late response to this chunk would be taken for the response to the next one
       await bluetooth.disconnect(deviceId).catch(() => {})
       return false
     }
@@ -170,10 +164,7 @@ function handleInterruption(job: Job): void {
   toastFailure(`打印中断，${printed}，共${partEnds.length}${measureWord}${dropped}`, 5000)
 }
 
-/**
- * Removes all jobs for a printer except the current one from the queue, so that the printer doesn't print them unexpectedly once it is
- * reachable again. Returns the number of removed jobs.
- */
+/** Removes a printer's waiting jobs, so that it doesn't print them unexpectedly once it is reachable again. Returns their number. */
 function dropOtherJobsForPrinter(deviceId: string): number {
   // the first job is the current one
   const waitingJobs = jobs.splice(1)
@@ -184,10 +175,7 @@ function dropOtherJobsForPrinter(deviceId: string): number {
   return droppedJobs.length
 }
 
-/**
- * Disconnects a device, unless it is the chosen printer or still has jobs. A printer can only be connected to one phone at a time,
- * and colleagues may need it.
- */
+/** Disconnects a device, so that other phones can connect to it, unless it is the chosen printer or still has jobs. */
 export async function releasePrinter(deviceId: string): Promise<void> {
   const isChosen = deviceId === getChosenPrinter()?.deviceId
   const hasJobs = jobs.some(({ device }) => device.deviceId === deviceId)

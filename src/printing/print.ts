@@ -18,6 +18,9 @@ const commands = {
   turnBy90Degrees: [ESC, 0x56],
 }
 
+/** Two commands that allow Chinese characters in the text that follows. */
+const ALLOW_CHINESE = [FS, 0x26, ESC, 0x39, 0]
+
 /** Removes quotes and control characters. They would end the printer command that contains the text. */
 export const removeUnprintableCharacters = (text: unknown): string =>
   // biome-ignore lint/suspicious/noControlCharactersInRegex: printers interpret these characters as commands
@@ -36,9 +39,7 @@ const styleBits = {
 const getBits = (style: number, from: number, mask = 1) => (style >> from) & mask
 
 /**
- * Returns the printer commands for a piece of receipt text. They contain all format settings, because the printer would otherwise keep the
- * settings of the previous piece.
- *
+ * Returns the printer commands for a piece of receipt text, with all settings, because printers keep those of the previous piece.
  * `position` is the distance from the left margin in dots, or an alignment: -1 for left, -2 for centred, -3 for right. `style` combines the
  * `styleBits`.
  */
@@ -60,9 +61,7 @@ export function setString(text: string, position = 0, widthScale = 0, heightScal
     [...commands.turnUpsideDown, getBits(style, styleBits.upsideDown)],
     [...commands.setWhiteOnBlack, getBits(style, styleBits.whiteOnBlack)],
     [...commands.turnBy90Degrees, getBits(style, styleBits.turnedBy90Degrees)],
-    // these two allow Chinese characters in the text that follows
-    [FS, 0x26],
-    [ESC, 0x39, 0],
+    ALLOW_CHINESE,
   ]
   return Uint8ArraysToUint8Array([Uint8Array.from(settings.flat()), encodeForPrinter(text)])
 }

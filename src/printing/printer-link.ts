@@ -60,32 +60,27 @@ export async function connectPrinter(deviceId: string): Promise<void> {
   await new Promise(resolve => setTimeout(resolve, READY_AFTER_MS))
 }
 
-function reportMissingPrinter(): void {
-  printerConnection.failedPrints++
-  toast('请连接蓝牙打印机后打印')
-}
-
-/**
- * Returns the chosen printer. If there is none, the app connects to the last printer again. If that fails, the user gets a message, and the
- * result is undefined.
- */
+/** Returns the chosen printer, or connects to the last one again. If that fails, the user gets a message. */
 export async function ensurePrinterConnected(): Promise<BlueDevice | undefined> {
   await updatePrinterConnection()
-  const chosenPrinter = getChosenPrinter()
-  if (chosenPrinter) return chosenPrinter
-
-  const lastPrinter = storage.getJson<BlueDevice>('lastPrinter')
-  if (!lastPrinter?.characteristicId) {
-    reportMissingPrinter()
-    return undefined
+  const printer = getChosenPrinter() ?? (await reconnectLastPrinter())
+  if (!printer) {
+    printerConnection.failedPrints++
+    toast('请连接蓝牙打印机后打印')
   }
+  return printer
+}
+
+/** Connects to the last printer again, and makes it the chosen one. Returns undefined if that fails. */
+async function reconnectLastPrinter(): Promise<BlueDevice | undefined> {
+  const lastPrinter = storage.getJson<BlueDevice>('lastPrinter')
+  if (!lastPrinter?.characteristicId) return undefined
 
   try {
     await runWithSpinner('连接中...', () => connectPrinter(lastPrinter.deviceId))
     setChosenPrinter(lastPrinter)
     return lastPrinter
   } catch {
-    reportMissingPrinter()
     return undefined
   }
 }

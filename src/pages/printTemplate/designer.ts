@@ -50,16 +50,10 @@ const TOUCH_TOLERANCE = 12
 
 const clamp = (least: number, value: number, most: number) => Math.max(least, Math.min(value, most))
 
-/**
- * Limits the horizontal or vertical position of an element. The element may extend beyond an edge of the label, but a part of it must stay
- * on the label. It covers the area from `position + start` to `position + end`. `start` is negative if a rotated element extends to the
- * left of its position or above it.
- */
+/** Limits a position so that a part of the element, which reaches from `position + start` to `position + end`, stays on the label. */
 function limitPosition(position: number, start: number, end: number, labelSize: number): number {
   const minVisibleSize = Math.min(TOUCH_TOLERANCE, (end - start) / 2)
-  // at this position, only the element's last pixels are on the label
   const smallestPosition = Math.ceil(minVisibleSize - end)
-  // at this position, only its first pixels are
   const largestPosition = Math.floor(labelSize - minVisibleSize - start)
   return clamp(smallestPosition, position, largestPosition)
 }
@@ -162,8 +156,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   /** Returns the element, moved so that at least a part of it is on the label. The user couldn't select an element far outside. */
   private moveOntoLabel(element: LabelElement): LabelElement {
     const { width, height } = this.printableArea
-    // The covered area, relative to the element's position. A rotated element also covers an area to the left of its position or above it,
-    // so `left` and `top` can be negative.
+    // relative to the element's position. `left` and `top` are negative if a rotated element reaches to the left of it or above it
     const { left, right, top, bottom } = getCoveredArea({ ...element, x: 0, y: 0 }, this.paperForm)
     return {
       ...element,
@@ -183,16 +176,13 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   /** Returns the topmost position at the label's left edge where a new element doesn't cover another one, or 0 if there is no room. */
   private findFreeVerticalPosition(newElement: LabelElement): number {
     const usedAreas = this.modules.map(element => getCoveredArea(element, this.paperForm))
-    // the new element is still at the top left corner, so its right and bottom edges are its width and height
-    const { right: width, bottom: height } = getCoveredArea(newElement, this.paperForm)
-
-    const isFreePosition = (top: number) => {
-      const newArea = { left: 0, right: width, top, bottom: top + height }
+    const isFreePosition = (y: number) => {
+      const newArea = getCoveredArea({ ...newElement, y }, this.paperForm)
       const coversOther = usedAreas.some(usedArea => doAreasOverlap(usedArea, newArea))
       return !coversOther && newArea.bottom <= this.printableArea.height
     }
 
-    // Try the top edge first, and then the positions one millimetre below each element.
+    // try the top edge first, and then the positions one millimetre below each element
     const positionsBelow = usedAreas.map(area => Math.ceil(area.bottom + PIXELS_PER_MM)).sort((a, b) => a - b)
     return [0, ...positionsBelow].find(isFreePosition) ?? 0
   }
@@ -212,24 +202,20 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     ignoreStaleTaps()
   }
 
-  /**
-   * Selects the element nearest to a touch, and remembers where a drag would start. A touch on an empty part of the label clears the
-   * selection. A touch outside the label with no element nearby changes nothing and returns false.
-   */
+  /** Selects the element near a touch, or none. A touch outside the label that hits no element changes nothing, and returns false. */
   selectElementAt(point: Point): boolean {
     const { width, height } = this.printableArea
     const isOutsideLabel = point.x < 0 || point.y < 0 || point.x > width || point.y > height
     const nearest = this.findNearestElement(point)
     if (!nearest && isOutsideLabel) return false
 
-    // several elements can have the same position: a touch always selects the first of them
     this.selectIndex = nearest ? this.findFirstIndexAtSamePosition(nearest) : NO_SELECTION
     const { x = 0, y = 0 } = this.selectItem ?? {}
     this.startPos = { x: point.x, y: point.y, moduleX: x, moduleY: y }
     return true
   }
 
-  /** Returns the index of the first element at this element's position. */
+  /** Returns the index of the first element at this element's position. Of several, a touch always selects the first. */
   private findFirstIndexAtSamePosition({ x, y }: LabelElement): number {
     return this.modules.findIndex(element => element.x === x && element.y === y)
   }
@@ -280,9 +266,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     if (edited) this.replaceSelectedElement(edited as unknown as LabelElement)
   }
 
-  /**
-   * Opens the paper settings. Elements that don't fit on smaller paper are moved. On larger paper, they return to their original positions.
-   */
+  /** Opens the paper settings, and moves the elements that don't fit on the new paper. */
   async editPaperSettings(): Promise<void> {
     const edited = await openDialog(SettingSheet, { setting: pageSetting, value: this.paperForm })
     if (!edited) return
@@ -291,7 +275,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     const originalPositions = this.modules.map(({ x, y }, at) => this.originalPositions[at] ?? { x, y })
     this.originalPositions = originalPositions
     this.setFields({ paperTemp: edited as unknown as PaperTemp })
-    // start from the original positions: `setLabelElements` moves only the elements that don't fit there
+    // `setLabelElements` then moves only the elements that don't fit at their original positions
     this.setLabelElements(this.modules.map((element, at) => ({ ...element, ...originalPositions[at] })))
   }
 
@@ -322,19 +306,16 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     return getContent(reply, [])?.map(({ id }) => idToString(id))
   }
 
-  /**
-   * Keeps the designer open, because a test print may show that the template needs another change. But closes it if `sendRecord` hasn't
-   * found out the id that the server has given to a new template: another save would create a duplicate.
-   */
+  /** Keeps the designer open, because a test print may show that the template needs another change. */
   protected override async finishSuccessfulSave(): Promise<void> {
     this.hasUnsavedChanges = false
-    // without an id, the template still counts as new
     const hasId = !this.isNew
     if (hasId) await this.reloadAndKeepOriginalPositions()
 
-    // If the template can't be loaded again, the user can continue with the values that were just saved.
+    // if the template can't be loaded again, the user can continue with the values that were just saved
     this.loading = 'done'
     toastSuccess('保存成功')
+    // `sendRecord` hasn't found out the new template's id, so another save would create a duplicate
     if (!hasId) this.closeAndDeleteDraft()
   }
 

@@ -36,10 +36,7 @@ export interface Point {
 const CHARACTER_DOTS = 24
 const getTextWidth = (text: string) => [...text].reduce((sum, letter) => sum + (letter < '\u0080' ? 0.5 : 1), 0)
 
-/**
- * Returns the text, the bars and the size of an element, as printed for the sample product. Sizes are in the designer's pixels, and don't
- * take the element's rotation into account. The text of a barcode is below its bars.
- */
+/** Returns what is printed for the sample product, with its size in the designer's pixels before the element is rotated. */
 export function measureElement(element: LabelElement, { dpi }: PaperTemp) {
   const dotSize = (PIXELS_PER_MM * 25.4) / Number(dpi)
   const lineHeight = CHARACTER_DOTS * dotSize
@@ -47,7 +44,7 @@ export function measureElement(element: LabelElement, { dpi }: PaperTemp) {
 
   const text = isCode ? String(testValue.barcode) : getLabelElementText(element, testValue.fields)
   const textWidth = getTextWidth(text) * lineHeight
-  // The text of a barcode can't be enlarged.
+  // the text below a barcode can't be enlarged
   const { scaleX, scaleY } = isCode ? { scaleX: 1, scaleY: 1 } : element
 
   const bars = isCode ? createBarcodeSvgPath(element) : undefined
@@ -99,30 +96,29 @@ export function getDistanceToArea({ left, right, top, bottom }: CoveredArea, { x
   return Math.hypot(horizontalDistance, verticalDistance)
 }
 
-/**
- * Returns the sample product's barcode as an SVG path. The path is 1 unit high, and 1 unit wide for each printed dot. Returns undefined if
- * this type of barcode can't contain the sample's code.
- */
+/** Returns the sample barcode as an SVG path, 1 unit high and 1 unit wide for each dot, or undefined if its type can't contain the code. */
 export function createBarcodeSvgPath({ codeType = '', dwh }: LabelElement): { path: string; dots: number } | undefined {
   const barsAndGaps = encodeSampleCode(codeType)
   if (!barsAndGaps) return undefined
 
-  // with "1:2", narrow bars and gaps are one dot wide, and wide ones two dots
-  const [narrow = 1, wide = 1] = dwh.split(':').map(Number)
   let path = ''
   let dots = 0
   // "1101" has a bar of two units, a gap of one, and a bar of one
   for (const [barOrGap] of barsAndGaps.matchAll(/1+|0+/g)) {
-    const units = barOrGap.length
-    // A bar or gap in CODE_39 is either narrow or wide. In all other types, its width is a multiple of the narrow width.
-    const isWide = codeType === 'CODE_39' && units > 1
-    const width = isWide ? wide : units * narrow
-
+    const width = getWidthInDots(barOrGap.length, codeType, dwh)
     const isBar = barOrGap.startsWith('1')
     if (isBar) path += `M${dots} 0h${width}v1h${-width}z`
     dots += width
   }
   return dots > 0 ? { path, dots } : undefined
+}
+
+/** Returns the width of a bar or gap. With the `widths` "1:2", narrow ones are one dot wide, and wide ones two dots. */
+function getWidthInDots(units: number, codeType: string, widths: string): number {
+  const [narrow = 1, wide = 1] = widths.split(':').map(Number)
+  // in CODE_39, all are either narrow or wide; in other types, the width is a multiple of the narrow one
+  const isWide = codeType === 'CODE_39' && units > 1
+  return isWide ? wide : units * narrow
 }
 
 /** Returns the bars (1) and gaps (0) of the sample barcode, such as "1101". Empty if this type of barcode can't contain the code. */

@@ -10,10 +10,20 @@ import { getLabelDesignerPath, getLabelKind } from '@/printing/label-kinds'
 
 const PATH = 'app/print'
 
-/**
- * Creates the list definition for the templates of one kind of label, or of all kinds. The server sends all templates at once. Only the
- * server checks permissions, so the buttons have no permission codes.
- */
+/** The buttons of a template. They have no permission codes, because only the server checks permissions. */
+const buttons: ListKind['buttons'] = [
+  {
+    text: '设为默认',
+    permission: '',
+    isShown: row => !row.hasDef,
+    run: (page, row) => (page as TemplateList).setDef(row),
+  },
+  // with an id, `addInventory` opens an existing template
+  { text: '编辑', permission: '', run: (page, row) => page.addInventory(row.id) },
+  { ...deleteButton, permission: '', isShown: undefined },
+]
+
+/** Creates the list definition for the templates of one kind of label, or of all kinds. The server sends all templates at once. */
 const createTemplateListDefinition = (type?: string): ListKind => ({
   title: '打印模板',
   screenTitle: getLabelKind(type).title || '打印模板',
@@ -43,17 +53,7 @@ const createTemplateListDefinition = (type?: string): ListKind => ({
   totals: [],
   createButtonText: '添加打印模板',
   deleteQuestion: '是否确认删除该模板?',
-  buttons: [
-    {
-      text: '设为默认',
-      permission: '',
-      isShown: row => !row.hasDef,
-      run: (page, row) => (page as TemplateList).setDef(row),
-    },
-    // with an id, `addInventory` opens an existing template
-    { text: '编辑', permission: '', run: (page, row) => page.addInventory(row.id) },
-    { ...deleteButton, permission: '', isShown: undefined },
-  ],
+  buttons,
 })
 
 export class TemplateList extends DocumentListMixin {
