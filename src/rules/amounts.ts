@@ -28,7 +28,7 @@ export const getLineQuantity = ({ count }: GoodsLine): number => toNumber(count)
 export const getQuantityWithGifts = ({ count, giftCount }: GoodsLine): number => toNumber(count) + toNumber(giftCount)
 
 /** Whether a line has a quantity, of paid or free items. */
-export const hasQuantity = (line: GoodsLine): boolean => toNumber(line.count) > 0 || toNumber(line.giftCount) > 0
+export const hasPaidOrFreeItems = (line: GoodsLine): boolean => toNumber(line.count) > 0 || toNumber(line.giftCount) > 0
 
 /** Returns amount ÷ count. If the price would be rounded to 0, it gets eight decimals, so that the product doesn't look free. */
 export function calculateUnitPrice(amount: unknown, count: unknown, decimals = 4): string {

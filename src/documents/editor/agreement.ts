@@ -28,8 +28,8 @@ export class AgreedPrices extends ReactiveObject {
     this.hasAllLines = hasAllLines
   }
   /**
-   * Loads the lines of the source documents, unless they are known already. The lines of a saved document aren't enough, because the user
-   * may have changed their prices or deleted them. Returns false if loading fails.
+   * Loads the lines of the source documents, unless they are known already. At first, `sourceLines` contains the document's own lines. They
+   * aren't enough, because the user may have changed their prices or deleted them. Returns false if loading fails.
    */
   async loadSourceLinesOnce(loadLines: () => Promise<readonly GoodsLine[] | undefined>): Promise<boolean> {
     if (this.hasAllLines) return true

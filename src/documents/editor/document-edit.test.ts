@@ -250,7 +250,7 @@ test('a document opened to view stays read-only, but the user can approve, rejec
   const [told] = await Promise.all([answerQuestion(true), press('审核单据')])
   expect([told, approver.tableData[0]?.count, dialogs.length]).toEqual(['单据在上次保存后有变动', '4', 0])
   // a declined question of the feature stops an approval, but not a rejection
-  Object.assign(approver, { confirmSave: async () => false })
+  Object.assign(approver, { confirmSaveOrApproval: async () => false })
   await Promise.all([press('审核单据'), answerDialog(AuditLogs, { state: 1 })])
   expect(await desk.getRequests('/audit')).toEqual([])
   await Promise.all([press('审核单据'), answerDialog(AuditLogs, { state: REJECTED, refuseReason: '数量不对' })])

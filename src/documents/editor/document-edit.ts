@@ -402,7 +402,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       if (action === APPROVE && !(await this.askToApproveIfExpired())) return
 
       const body = this.createSaveBody()
-      if (!(await this.confirmSave(body, action))) return
+      if (!(await this.confirmSaveOrApproval(body, action))) return
 
       const zeroLines = this.getZeroQuantityLines(body.details, action)
       if (zeroLines.length > 0) await this.submitWithoutZeroLines(zeroLines, body, action)
@@ -457,7 +457,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
 
   /** Runs the feature's own checks and questions before a save or an approval. Returns whether to continue. */
-  protected async confirmSave(_body: VoucherSaveBody, _action: DocumentAction): Promise<boolean> {
+  protected async confirmSaveOrApproval(_body: VoucherSaveBody, _action: DocumentAction): Promise<boolean> {
     return true
   }
 
@@ -482,7 +482,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
    */
   private async askQuestionsBeforeApproval(body: VoucherSaveBody): Promise<boolean> {
     if (!(await this.askToApproveIfExpired())) return false
-    if (!(await this.confirmSave(body, APPROVE))) return false
+    if (!(await this.confirmSaveOrApproval(body, APPROVE))) return false
     return this.askToKeepZeroLines(this.getZeroQuantityLines(body.details, APPROVE))
   }
 

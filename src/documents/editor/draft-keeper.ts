@@ -56,15 +56,15 @@ export class DraftKeeper extends BaseDraftKeeper<DocumentEditMixin, DraftHeader>
     return this.editor.showDraftAsReadOnly(form, lines)
   }
 
-  protected findConflict({ base }: DraftHeader): string | undefined {
+  protected findConflict({ base: checksums }: DraftHeader): string | undefined {
     const { selectId, serverCopy } = this.editor
-    const hasChanged = selectId && base && !serverCopy.hasSameChecksums(base)
+    const hasChanged = selectId && checksums && !serverCopy.hasSameChecksums(checksums)
     return hasChanged ? DOCUMENT_CHANGED : undefined
   }
 
   /** Puts the content of a draft into the editor. */
   protected restoreContent(
-    { form, costList, supPriceSetting, datedOn, unconfirmed }: DraftHeader & { unconfirmed: boolean },
+    { form, costList, supPriceSetting, datedOn: defaultDateSetOn, unconfirmed }: DraftHeader & { unconfirmed: boolean },
     lines: GoodsLine[],
   ) {
     const { editor } = this
@@ -72,7 +72,7 @@ export class DraftKeeper extends BaseDraftKeeper<DocumentEditMixin, DraftHeader>
     if (supPriceSetting !== undefined) Object.assign(editor.settingForm, { supPriceSetting })
 
     // call this first, because `restoreDraft` replaces a default date with today's
-    const hasChosenDate = !datedOn
+    const hasChosenDate = !defaultDateSetOn
     if (hasChosenDate) editor.keepChosenDate()
     editor.restoreDraft(form, lines, unconfirmed)
   }

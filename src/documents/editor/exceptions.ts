@@ -9,7 +9,7 @@ import {
 } from '@/documents/goods/exception-goods'
 import { ask, openDialog } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
-import { hasQuantity } from '@/rules/amounts'
+import { hasPaidOrFreeItems } from '@/rules/amounts'
 import type { DocumentEditMixin } from './document-edit'
 
 /** The maximum number of product names to list when the user is asked whether to delete invalid lines. */
@@ -45,13 +45,13 @@ export class ProductExceptions {
 
     // The response to an approval can also report changed products, but a user who only approves a document can't change its lines.
     const canCorrectLines = mustCorrectLines && !page.readonly
-    const invalid = await openDialog(DkCkOdGoods, {
+    const productsToDelete = await openDialog(DkCkOdGoods, {
       changeData,
       authorityClean: canCorrectLines,
       apply: rows => this.application(rows),
       confirmRemoval: invalid => this.askToDeleteInvalidProducts(invalid),
     })
-    if (invalid) this.deleteError(invalid)
+    if (productsToDelete) this.deleteError(productsToDelete)
   }
 
   /** Updates the lines with the current master data of their products. */
@@ -71,6 +71,7 @@ export class ProductExceptions {
     const isInvalidCollection = ({ id }: GoodsLine) => invalidCollectionIds.has(idToString(id))
     const invalidCollections = this.page.tableData.filter(isInvalidCollection)
 
+    // this runs once for each collection, so gather the invalid products of all of them
     const invalidProducts: GoodsLine[] = []
     const linesWithValidProducts = this.page.transformProducts(products => {
       const { invalidLines, validLines } = separateInvalidProducts(products, goods)
@@ -103,16 +104,17 @@ export class ProductExceptions {
     const { page } = this
     if (!page.isQuantityRequired) return true
 
-    // the needed quantity isn't always the `count`: in discount applications, for example, it is the `discountCount`
+    // The needed quantity isn't always the `count`: in discount applications, for example, it is the `discountCount`. A line without it can
+    // still contain free items.
     const hasNeededQuantity = !page.hasZeroQuantity(line)
-    // a line without the needed quantity can still contain free items
-    return hasNeededQuantity || hasQuantity(line)
+    return hasNeededQuantity || hasPaidOrFreeItems(line)
   }
 
   /** Deletes the lines of invalid products, and shows the remaining lines. */
   private deleteError(invalid: InvalidGoods): void {
     const { page } = this
     const { remainingLines, invalidLines } = this.separateInvalidLines(invalid)
+    // shows the lines instead of the header
     page.isHeaderShown = false
     if (invalidLines.length === 0) return
 

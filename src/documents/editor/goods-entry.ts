@@ -62,8 +62,9 @@ export abstract class GoodsEntry extends VoucherProtocol {
   // ---- warehouses, locations and batches ----
 
   /**
-   * Returns the warehouse in which a line's product is stored, or from which it is taken. By default, this is the document's warehouse,
-   * whose fields are in the header. Without a line, it's always the document's warehouse.
+   * Returns the warehouse in which a line's product is stored, or from which it is taken. Usually, this is the document's warehouse, whose
+   * fields are in the header. Documents whose lines have their own warehouses override this function. Without a line, it always returns the
+   * document's warehouse.
    */
   getWarehouse(_line?: GoodsLine): LineWarehouse {
     return this.form
@@ -262,8 +263,9 @@ export abstract class GoodsEntry extends VoucherProtocol {
       return
     }
 
-    const hasQuantity = !this.isMissingQuantity(operation.item)
-    await this.toControl({ ...operation, isRescan: hasQuantity && this.codeQueue.isCurrentCodeScanned })
+    // after a rescan, the popup doesn't focus the quantity, so that the next typed number can't replace it by accident
+    const isRescan = !this.isMissingQuantity(operation.item) && this.codeQueue.isCurrentCodeScanned
+    await this.toControl({ ...operation, isRescan })
   }
 
   /**
@@ -271,17 +273,18 @@ export abstract class GoodsEntry extends VoucherProtocol {
    * false if no line matches.
    */
   protected async openMatchingLine(code: string): Promise<boolean> {
-    const bestMatch = findBestMatchIndex(this.tableData, code)
-    const product = this.tableData[bestMatch]
-    if (!product) return false
+    const bestIndex = findBestMatchIndex(this.tableData, code)
+    const bestMatch = this.tableData[bestIndex]
+    if (!bestMatch) return false
 
-    const matchesCode = (line: GoodsLine) => hasCode(line, code) || isSameProduct(line, product)
-    const firstIncompleteMatch = this.tableData.findIndex(line => this.isMissingQuantity(line) && matchesCode(line))
-    const index = firstIncompleteMatch >= 0 ? firstIncompleteMatch : bestMatch
+    const matchesCode = (line: GoodsLine) => hasCode(line, code) || isSameProduct(line, bestMatch)
+    const incompleteIndex = this.tableData.findIndex(line => this.isMissingQuantity(line) && matchesCode(line))
+    const index = incompleteIndex >= 0 ? incompleteIndex : bestIndex
 
     const item = this.tableData[index]!
-    const hasQuantity = !this.isMissingQuantity(item)
-    await this.operateGoods({ item, type: 'edit', index, isRescan: hasQuantity })
+    // after a rescan, the popup doesn't focus the quantity, so that the next typed number can't replace it by accident
+    const isRescan = !this.isMissingQuantity(item)
+    await this.operateGoods({ item, type: 'edit', index, isRescan })
     return true
   }
 
@@ -296,7 +299,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
     goods: GoodsLine,
     _options: { isScanned?: boolean } = {},
   ): Promise<boolean> {
-    return !this.isReport(goods) || ask('当前商品已存在,您确定要添加吗?')
+    const isAlreadyInDocument = this.isReport(goods)
+    return !isAlreadyInDocument || ask('当前商品已存在,您确定要添加吗?')
   }
 
   /**
@@ -377,6 +381,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const warehouses = this.getWarehousesRequiringLocation(line)
     // lines without a quantity don't occupy their location yet
     const storedLines = this.tableData.filter(other => this.getLineQuantity(other))
+    // a scanned location may already be waiting in the queue
     const codeQueue = this.isScannerHidden ? undefined : this.codeQueue
     const lineWithLocation = await confirmLocation(storedLines, line, warehouses, codeQueue)
     if (!lineWithLocation) return false
@@ -421,7 +426,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
    * bring the line back. In other cases, a setting decides whether to ask.
    */
   protected getDeleteQuestion(line: GoodsLine): string | undefined {
-    const canAddLineAgain = !this.hasFixedLines && !(this.isLookupLimitedToLines && this.isProductPickerHidden)
+    const canFindProductAgain = !this.isLookupLimitedToLines || !this.isProductPickerHidden
+    const canAddLineAgain = !this.hasFixedLines && canFindProductAgain
     const shouldAsk = !canAddLineAgain || this.settingForm.orderDelGoodsTip
     return shouldAsk ? `${line.name}：是否确定要删除此商品吗?` : undefined
   }
@@ -470,7 +476,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     if (this.batches?.isBatchShown(line)) rows.push(this.batches.getBatchNotes(line))
     return rows.filter(row => row.length > 0)
   }
-  /** Returns the line's location in each warehouse that requires one, and its production date. */
+  /** Returns the line's chosen or else suggested location in each warehouse that requires one, and its production date. */
   private getLocationNotes(line: GoodsLine): LabelledText[] {
     const notes = this.getWarehousesRequiringLocation(line).map(
       ({ label, fieldPrefix, suggestedFieldPrefix = fieldPrefix }) => {
@@ -529,8 +535,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
 /** Returns the product that a scanned or typed code stands for. If none has this code, the server's first result counts. */
 function chooseProductForCode(products: readonly GoodsLine[], code: string): GoodsLine | undefined {
-  // If a scanned code is unknown, no popup opens, and the quantity that the user types next can arrive here as a code. Many product codes
-  // contain such a short number, so accept only a product with exactly this code.
+  // A short number may be a quantity: if the code before it was unknown, no popup has opened, and the typed quantity arrives here. Many
+  // product codes contain such a number, so accept only a product with exactly this code.
   const isShort = /^\d{1,2}$/.test(code)
   if (isShort) return products.find(product => hasCode(product, code))
 

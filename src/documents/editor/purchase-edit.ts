@@ -11,7 +11,7 @@ import {
 import SupNoEqGoods from '@/documents/goods/SupNoEqGoods.vue'
 import { openDialog } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
-import { hasQuantity } from '@/rules/amounts'
+import { hasPaidOrFreeItems } from '@/rules/amounts'
 import { getInitialPrice, getPurchasePriceBasis } from '@/rules/price-basis'
 import { type Check, requireField } from './checks'
 import { SupplierDocumentEdit } from './supplier-edit'
@@ -81,11 +81,14 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
     return false
   }
 
-  /** The actions, save or approve, that the user has already confirmed in `confirmSave`. The user isn't asked about them again. */
+  /** The actions, save or approve, that the user has already confirmed in `confirmSaveOrApproval`. The user isn't asked about them again. */
   private readonly confirmedActions = new Set<DocumentAction>()
 
   /** Asks the user about products that they may not want to buy from this supplier. Returns whether to continue. */
-  protected override async confirmSave({ details }: VoucherSaveBody, action: DocumentAction): Promise<boolean> {
+  protected override async confirmSaveOrApproval(
+    { details }: VoucherSaveBody,
+    action: DocumentAction,
+  ): Promise<boolean> {
     if (this.confirmedActions.has(action)) return true
     const tableData = this.findLinesToConfirm(details, action)
     if (tableData.length === 0) return true
@@ -105,7 +108,7 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
   private findLinesToConfirm(lines: readonly GoodsLine[], action: DocumentAction): GoodsLine[] {
     const { supplierId = '' } = this.form
     // only ask about lines with a quantity: after the user has fetched all products of the supplier, most lines have none
-    const enteredLines = lines.filter(hasQuantity)
+    const enteredLines = lines.filter(hasPaidOrFreeItems)
     if (action === APPROVE) return enteredLines.filter(line => !isSuppliedBy(line, supplierId))
     if (!this.shouldAskAboutOpenOrders) return []
 

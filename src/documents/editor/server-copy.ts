@@ -42,6 +42,7 @@ export class ServerCopy {
    * user must confirm the next save, because it might overwrite changes that they haven't seen.
    */
   async fetchAndRememberDocument(): Promise<void> {
+    // until the response arrives, no version is known, and a save isn't compared with any
     this.checksums = ''
     const versionNumber = ++this.versionCount
     const content = getContent(await catchNoResponseError(this.fetchDocument()))
@@ -66,7 +67,7 @@ export class ServerCopy {
     const remembered = parseJson<Record<string, number>>(this.checksums)
     const compared = parseJson<Record<string, number>>(checksums)
     if (!remembered || !compared) return this.checksums === checksums
-    return Object.entries(remembered).every(([field, sum]) => (compared[field] ?? sum) === sum)
+    return Object.entries(remembered).every(([field, sum]) => compared[field] === undefined || compared[field] === sum)
   }
 }
 
@@ -85,22 +86,31 @@ export const EDITABLE_LINE_FIELDS: readonly (keyof GoodsLine)[] = [
   ...(['locationId', 'centreLocationId', 'inLocationId', 'outLocationId'] as const),
 ]
 
+/**
+ * The factor between two characters of a checksum. It must be large: with a small one, the checksum could stay the same when 10 pieces move
+ * from one line to the next, so that the quantities 14 and 1 become 4 and 11.
+ */
+const CHECKSUM_FACTOR = 0x9e3779b1
+
 /** Returns a checksum of one field in all records. It changes if a value changes, or if a value moves to another record. */
 function calculateFieldChecksum(field: string, records: readonly object[]): number {
   let sum = 0
   const addToChecksum = (code: number) => {
-    // use a large factor: with a small one, the checksum could stay the same when 10 pieces move from one line to the next, so that the
-    // quantities 14 and 1 become 4 and 11
-    sum = (Math.imul(sum, 0x9e3779b1) + code) | 0
+    sum = (Math.imul(sum, CHECKSUM_FACTOR) + code) | 0
   }
   records.forEach((record, at) => {
     const text = toComparableString(record[field as keyof typeof record])
     if (!text) return
-    // add the record's position as a negative number, so that it can't be mistaken for a character code
+    // add the record's position as a negative number (0 becomes -1), so that it can't be mistaken for a character code
     addToChecksum(~at)
     for (let index = 0; index < text.length; index++) addToChecksum(text.charCodeAt(index))
   })
   return sum
+}
+
+/** Returns the line and, if it is a collection of products, also these products, which have their own quantities and prices. */
+function getLineWithItsProducts(line: GoodsLine & { details?: unknown }): object[] {
+  return Array.isArray(line.details) ? [line, ...line.details] : [line]
 }
 
 /** Returns the checksums of all fields that users can change in a document, as JSON. Reordering the lines changes the checksums, too. */
@@ -118,11 +128,7 @@ function calculateDocumentChecksums(
   }
   for (const field of headerFields) checksums[field] = calculateFieldChecksum(field, [header])
 
-  // a line can be a collection of products, which have their own quantities and prices
-  const lines = (details ?? []).flatMap((line: object) => {
-    const products = 'details' in line && line.details
-    return Array.isArray(products) ? [line, ...products] : [line]
-  })
+  const lines = (details ?? []).flatMap(getLineWithItsProducts)
   const lineFields = ['id', 'goodsItemId', ...editableLineFields]
   for (const field of lineFields) checksums[`lines.${field}`] = calculateFieldChecksum(field, lines)
 

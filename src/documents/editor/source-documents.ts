@@ -14,7 +14,7 @@ import type { SearchValues } from '@/lists/search-form'
 import { openDialog } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
-import { getAmountOfLoadedLine, hasQuantity } from '@/rules/amounts'
+import { getAmountOfLoadedLine, hasPaidOrFreeItems } from '@/rules/amounts'
 import { SelectDocuments } from '@/select-model'
 import {
   createDocumentNumberField,
@@ -300,4 +300,4 @@ export async function loadSourceDocument(id: string, query: RequestData, success
  * the word for what the user changes, such as 销售单 (sale) or 核销码 (pick-up code).
  */
 export const getReplaceLinesQuestion = ({ tableData }: DocumentEditMixin, name: string): string | false =>
-  tableData.some(hasQuantity) && `切换${name}会清空单据明细，是否确认切换？`
+  tableData.some(hasPaidOrFreeItems) && `切换${name}会清空单据明细，是否确认切换？`

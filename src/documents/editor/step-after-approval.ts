@@ -6,7 +6,7 @@ import type { SaveReply, VoucherProtocol } from './voucher-protocol'
 
 /**
  * Saves or completes a step that follows the approval of a document: a store accepts a delivery, or the sender reviews the accepted
- * quantities. `addresses` contains the paths for saving and completing.
+ * quantities. `SAVE` saves this step, and `APPROVE` completes it. `addresses` contains the path for each.
  */
 export function submitAcceptanceOrReview(
   { httpPrefix, selectId: id, voucherType }: VoucherProtocol,
@@ -20,7 +20,10 @@ export function submitAcceptanceOrReview(
   return $http.postJSON(address, { ...body })
 }
 
-/** Saves or completes an acceptance or review. The request that completes it contains no lines, so unsaved changes are saved first. */
+/**
+ * Saves an acceptance or review, or completes it if the action is `APPROVE`. The request that completes it contains no lines, so unsaved
+ * changes are saved first.
+ */
 export async function submitActionAfterSavingChanges(
   { hasUnsavedChanges }: VoucherProtocol,
   action: DocumentAction,
@@ -31,7 +34,7 @@ export async function submitActionAfterSavingChanges(
   return send(action)
 }
 
-/** Updates the editor after the user has saved or completed an acceptance or a review. Typed values stay, because nothing is reloaded. */
+/** Updates the editor after the user has saved or completed an acceptance or a review. The lines on the screen stay as they are. */
 export function showAcceptanceOrReviewResult(
   page: VoucherProtocol,
   { content, message }: SaveReply,
@@ -43,6 +46,7 @@ export function showAcceptanceOrReviewResult(
     page.isViewingOnly = true
     if (content?.voucher) page.setHeader(flattenEnums(content.voucher))
   } else {
+    // only for later comparisons with the server's version
     void page.serverCopy.fetchAndRememberDocument()
   }
   page.updateEditorState('saved')

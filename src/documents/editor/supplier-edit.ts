@@ -2,7 +2,7 @@ import { $http, getContent, loadWithSpinner, type RequestData, showFailure, trus
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
-import { hasQuantity } from '@/rules/amounts'
+import { hasPaidOrFreeItems } from '@/rules/amounts'
 import { DocumentEditMixin, type MenuEntry } from './document-edit'
 import { ensureLinesFound } from './source-documents'
 import type { EditorEvent } from './voucher-protocol'
@@ -62,7 +62,7 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
     }
 
     const question = '获取供应商商品会清空单据明细，是否确认获取？'
-    const hasEnteredLines = this.tableData.some(hasQuantity)
+    const hasEnteredLines = this.tableData.some(hasPaidOrFreeItems)
     if (hasEnteredLines && !(await ask(question, { isDestructive: true }))) return
 
     const products = await this.loadSupplierProductsOrShowError(supplierId)
@@ -75,7 +75,9 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
     const query = {
       ...this.supplierProductFilters,
       ...this.getProductPickerFilters(),
+      // the document's supplier
       orderSupplierId: supplierId,
+      // limits the products to those of this supplier
       supplierId,
       'page.pn': 1,
       'page.size': 10_000,

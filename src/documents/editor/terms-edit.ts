@@ -50,7 +50,8 @@ export abstract class TermsEdit extends DocumentEditMixin {
    * get two prices by mistake. After a scan, the user is asked instead.
    */
   protected override async confirmAddingProductAgain(goods: GoodsLine, { isScanned = false } = {}): Promise<boolean> {
-    const isRejected = !isScanned && this.isReport(goods)
+    const isAlreadyInDocument = this.isReport(goods)
+    const isRejected = isAlreadyInDocument && !isScanned
     if (!isRejected) return super.confirmAddingProductAgain(goods)
 
     toast(`${goods.name},当前${this.nounForDuplicateLine}已存在`)

@@ -2,7 +2,7 @@ import { loadWithSpinner } from '@/common/http'
 import { formatTwoToFourDecimals, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineWarehouse, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import { openDialog } from '@/platform/dialogs'
-import { calculateAmount, formatIfKnown, hasQuantity, isMissing } from '@/rules/amounts'
+import { calculateAmount, formatIfKnown, hasPaidOrFreeItems, isMissing } from '@/rules/amounts'
 import {
   type BatchMethodField,
   batchFields,
@@ -263,7 +263,7 @@ export class Batches {
    * no batch, because the product may be out of stock.
    */
   findBatchErrorInPopup(line: GoodsLine): string | undefined {
-    if (!this.isBatchRequired || !this.canUserChooseBatch(line) || !hasQuantity(line)) return undefined
+    if (!this.isBatchRequired || !this.canUserChooseBatch(line) || !hasPaidOrFreeItems(line)) return undefined
     if (this.isMissingBatch(line)) return '请选择批次号'
     return this.exceedsBatchStock(line) ? this.options.stockLimit?.popupError : undefined
   }

@@ -38,7 +38,7 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
 
   // ---- saving and leaving ----
 
-  protected override async confirmSave(): Promise<boolean> {
+  protected override async confirmSaveOrApproval(): Promise<boolean> {
     return ask('是否确认保存?')
   }
   /**

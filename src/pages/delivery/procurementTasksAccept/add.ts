@@ -151,7 +151,7 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
   }
 
   /** Asks before an approval if some products were bought but not accepted: it closes the tasks, so they can't be accepted later. */
-  protected override async confirmSave({ details }: VoucherSaveBody, action: DocumentAction) {
+  protected override async confirmSaveOrApproval({ details }: VoucherSaveBody, action: DocumentAction) {
     if (action === SAVE) return true
     const linesNotAccepted = details.filter(line => toNumber(line.purchaseCount) > 0 && !hasAcceptedQuantity(line))
     return this.askToKeepZeroLines(linesNotAccepted, '验收')

@@ -361,7 +361,7 @@ export abstract class PriceAdjustment extends TermsEdit {
   }
 
   /** Asks whether to save lines that probably contain a mistake, and puts the warnings before the document's remark. */
-  protected override async confirmSave(
+  protected override async confirmSaveOrApproval(
     { voucher, details }: VoucherSaveBody,
     action: DocumentAction,
   ): Promise<boolean> {

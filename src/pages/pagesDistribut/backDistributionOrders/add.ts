@@ -101,7 +101,7 @@ export default class DistributionReturn extends DeliveryEdit {
     if (!exceedsStock) return super.findSaveError(line)
     return `请检查单据第${this.tableData.indexOf(line) + 1}行，退货数量不能大于库存数量！`
   }
-  protected override async confirmSave(_: VoucherSaveBody, action: DocumentAction) {
+  protected override async confirmSaveOrApproval(_: VoucherSaveBody, action: DocumentAction) {
     if (action === SAVE) return true
     return ask('审核后单据不可编辑,确定继续吗?')
   }

@@ -14,7 +14,7 @@ import {
 import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/organisation-rows'
 import { offerToUpdateDefaultPrices } from '@/documents/editor/price-question'
 import { PurchaseEdit, purchaseFilters } from '@/documents/editor/purchase-edit'
-import { compareWithOrderedQuantity, getExactPrice, getQuantityWithGifts, hasQuantity } from '@/rules/amounts'
+import { compareWithOrderedQuantity, getExactPrice, getQuantityWithGifts, hasPaidOrFreeItems } from '@/rules/amounts'
 import { getMergeKey, mergeLines } from '@/rules/merging'
 import { getInitialPrice, getPurchasePriceBasis } from '@/rules/price-basis'
 import { purchaseSupplierOptions } from '@/select-model'
@@ -119,7 +119,7 @@ export default class StockInOrder extends PurchaseEdit {
   }
 
   override hasZeroQuantity(line: GoodsLine) {
-    return !hasQuantity(line) && toNumber(line.purchaseCount) <= 0
+    return !hasPaidOrFreeItems(line) && toNumber(line.purchaseCount) <= 0
   }
 
   protected override getLinesToSend() {

@@ -204,7 +204,7 @@ export default class StockAdjustment extends DocumentEditMixin {
   protected override findSaveError({ name, count }: GoodsLine) {
     return toNumber(count) <= 0 ? `商品[${name}],调整数量不能小于0` : undefined
   }
-  protected override async confirmSave({ details }: VoucherSaveBody): Promise<boolean> {
+  protected override async confirmSaveOrApproval({ details }: VoucherSaveBody): Promise<boolean> {
     const wrongIndex = details.findIndex(line => this.exceedsStockLimit(line))
     if (wrongIndex < 0) return true
 

@@ -88,7 +88,7 @@ export default class TransferAcceptance extends AcceptanceEdit {
    * because they are part of the sender's document. If nothing has arrived, the document can't be saved, because the sent quantities would
    * reappear when it is opened again.
    */
-  protected override async confirmSave({ details }: VoucherSaveBody, action: DocumentAction) {
+  protected override async confirmSaveOrApproval({ details }: VoucherSaveBody, action: DocumentAction) {
     const arrivedLines = details.filter(line => getAcceptedCount(line) > 0)
     const isAnyMissing = arrivedLines.length < details.length
     if (action === APPROVE && isAnyMissing) {

@@ -152,7 +152,7 @@ export default class TransferDelivery extends TransferEdit {
   }
 
   /** Stops the first save if the transfer application already has a delivery, because there can only be one. */
-  protected override async confirmSave({ voucher }: VoucherSaveBody) {
+  protected override async confirmSaveOrApproval({ voucher }: VoucherSaveBody) {
     const { applyVoucherId, applyVoucherNo } = this.form
     const isFirstSave = !this.selectId
     if (!isFirstSave || !applyVoucherId) return true
