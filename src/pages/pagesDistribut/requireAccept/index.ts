@@ -12,7 +12,7 @@ function createAcceptanceSearchFields(): SearchField[] {
   return createDeliverySearchFields('要货', enabledOnlyOptions).map(field => {
     if (field.textKey === 'no') return { ...field, placeholder: '请输入配送编号' }
     if (field.idKey === 'orgId') return { ...field, isHiddenWhenCollapsed: false }
-    // most searches for deliveries send the centre's name as `centerName`, but this one as `centreName`
+    // other searches for deliveries send the centre's name as `centerName`, but this one as `centreName`
     if (field.idKey === 'centreId') return { ...field, textKey: 'centreName' }
     return field
   })

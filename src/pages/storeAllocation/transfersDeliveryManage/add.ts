@@ -325,7 +325,7 @@ class DeliveryReview extends TransferDelivery {
     return {
       state,
       orderTime: new DateHelper(orderTime).format('YYYY-MM-DD 00:00:00'),
-      // this field is only for deliveries from a distribution centre
+      // only documents between a distribution centre and its stores use this field
       applyVouchers: [],
       confirmAmount: sum(this.tableData, getAcceptedAmount),
     }
