@@ -69,7 +69,8 @@ export function getExactPrice(line: GoodsLine, fields: AmountFields = LINE_AMOUN
   const isStoredPriceExact = calculateAmount(count, price) === money(amount)
   if (isStoredPriceExact) return price
 
-  // if amount ÷ quantity doesn't round to the stored price, the amount belongs to another quantity
+  // If amount ÷ quantity doesn't round to the stored price, the amount belongs to another quantity. For example, 240 pieces at 7.7083 can't
+  // cost 3700.00.
   const isAmountForThisQuantity = toNumber(count) > 0 && isSameNumber(calculateUnitPrice(amount, count), price)
   return isAmountForThisQuantity ? calculateUnitPrice(amount, count, 8) : price
 }
@@ -129,7 +130,7 @@ export const exceedsStock = (count: unknown, ratio: unknown, stock: unknown): bo
 
 /**
  * Returns a line's quantity in base units when the user confirms the line. Base units that the user has entered stay if they match `count`.
- * Calculating them again would lose precision: 10 pieces are 0.8333 dozen, but 0.8333 dozen are only 9.9996 pieces.
+ * Calculating them again would lose precision: 10 pieces (base units) have a `count` of 0.8333 dozen, which are only 9.9996 pieces.
  */
 export function keepOrCalculateBaseUnits(enteredBaseUnits: unknown, count: unknown, ratio: unknown): string {
   const matchesCount = toProductUnits(enteredBaseUnits, ratio) === String(toNumber(count))
@@ -141,6 +142,7 @@ export function keepOrCalculateBaseUnits(enteredBaseUnits: unknown, count: unkno
  * Returns the fields of a line to change when the user confirms the line, so that quantity × price is the amount:
  * - The price follows from the amount. For example, 3 pieces at 1.2346 cost 3.70, so the price becomes 1.2333.
  * - A missing amount is calculated.
+ * - If the user has typed an amount of "0", the product is free, so the price becomes 0. The number 0 of a new line changes nothing.
  * - A missing quantity is only calculated if `shouldCalculateMissingCount` is true. Otherwise, nothing changes.
  *
  * `decimals` applies to calculated prices and quantities.
@@ -160,9 +162,8 @@ export function reconcilePriceWithAmount(
   const calculatedAmount = calculateAmount(count, price)
   if (isMissing(line.amount)) return { amount: calculatedAmount }
 
-  // If the user has typed an amount of 0, the product is free. In a new line, the amount is the number 0, which nobody has typed.
   const hasTypedZero = isEntered(line.amount)
-  // If quantity × price is less than half a cent, the amount is 0 anyway, so the price stays.
+  // if quantity × price is less than half a cent, the amount is 0 anyway, so the price stays
   const isFree = hasTypedZero && toNumber(calculatedAmount) > 0
   return isFree ? { price: 0 } : {}
 }
@@ -224,9 +225,9 @@ function addExactly({ total, roundingError }: ExactSum, next: number): ExactSum 
 }
 
 /**
- * Creates a function that adds up the values of a list without accumulating rounding errors. In long documents, only the items from the
- * first changed one on are added again. So pass a new array after each change, with new objects for the changed items: changes inside the
- * old ones aren't noticed.
+ * Creates a function that adds up the values of a list without accumulating rounding errors. To be fast in long documents, it continues
+ * with the sum of the unchanged items at the start of the list. So after each change, pass a new array with new objects for the changed
+ * items: changes inside the old ones aren't noticed.
  */
 export function createRunningSum<T>(getValue: (item: T) => number): (items: readonly T[]) => number {
   let previousItems: readonly T[] = []

@@ -50,6 +50,7 @@ export function removeBatch(line: GoodsLine, fieldPrefix?: FieldPrefix): GoodsLi
   const changedLine = { ...line }
   const hasBatch = Boolean(line[getBatchFieldName(fieldPrefix, 'batchNo')])
   if (hasBatch) {
+    // these two fields have no prefix, even if the line has two warehouses
     changedLine.productTime = ''
     changedLine.ownPrice = undefined
   }
@@ -71,8 +72,8 @@ export function isPriceFromBatch(line: GoodsLine, fieldPrefix?: FieldPrefix): bo
   if (toNumber(price) === toNumber(batchCost)) return true
 
   // for example, 3 pieces at 1.2346 cost 3.70, so the adjusted price is 1.2333
-  const amount = calculateAmount(count, batchCost)
-  const adjustedCost = reconcilePriceWithAmount({ count, price: batchCost, amount }).price
+  const roundedAmount = calculateAmount(count, batchCost)
+  const adjustedCost = reconcilePriceWithAmount({ count, price: batchCost, amount: roundedAmount }).price
   return !isMissing(adjustedCost) && toNumber(price) === toNumber(adjustedCost)
 }
 

@@ -18,8 +18,8 @@ export function hasCode(goods: GoodsLine, code: string): boolean {
 }
 
 /**
- * Returns the index of the first row with exactly this product number or barcode. If there is none, a number or barcode that only contains
- * the code is enough. The result is -1 if no row matches.
+ * Returns the index of the first row with exactly this product number or barcode. If there is none, the code can also be a part of the
+ * number or barcode. The result is -1 if no row matches.
  */
 export function findBestMatchIndex(rows: readonly GoodsLine[], code: string): number {
   const exactMatchIndex = rows.findIndex(row => hasCode(row, code))

@@ -2,7 +2,7 @@ import type { CostEntry, VoucherHeader, VoucherSettings } from '@/common/voucher
 
 /**
  * Returns the additional costs of a loaded document, such as freight. The list contains every kind of cost in the settings, with the saved
- * amount. Saved costs whose kind is no longer in the settings are kept.
+ * amount. Saved costs whose kind is no longer in the settings are kept. The result is undefined if there are neither kinds nor saved costs.
  */
 export function getAdditionalCosts(
   { costDetails = [] }: VoucherHeader,

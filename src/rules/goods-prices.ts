@@ -5,13 +5,13 @@ import { isEntered } from './amounts'
 
 /**
  * The kinds of prices that a product has: retail, delivery, wholesale and member prices. Most have three levels, such as `vipPrice` to
- * `vipPrice3`. `rate` is the name of the setting for the markup on the purchase price, in percent.
+ * `vipPrice3`. `markupSetting` is the name of the setting for the markup on the purchase price, in percent.
  */
 const priceKinds = [
-  { fields: ['price'], rate: 'goodsPriceAddRate' },
-  { fields: ['deliveryPrice1', 'deliveryPrice2', 'deliveryPrice3'], rate: 'deliveryPriceAddRate' },
-  { fields: ['wholesalePrice1', 'wholesalePrice2', 'wholesalePrice3'], rate: 'wholesalePriceAddRate' },
-  { fields: ['vipPrice', 'vipPrice2', 'vipPrice3'], rate: 'vipPriceAddRate' },
+  { fields: ['price'], markupSetting: 'goodsPriceAddRate' },
+  { fields: ['deliveryPrice1', 'deliveryPrice2', 'deliveryPrice3'], markupSetting: 'deliveryPriceAddRate' },
+  { fields: ['wholesalePrice1', 'wholesalePrice2', 'wholesalePrice3'], markupSetting: 'wholesalePriceAddRate' },
+  { fields: ['vipPrice', 'vipPrice2', 'vipPrice3'], markupSetting: 'vipPriceAddRate' },
 ] as const
 
 export const priceFields = [
@@ -20,7 +20,7 @@ export const priceFields = [
 ]
 export type PriceField = (typeof priceFields)[number]
 export type ProductPrices = Partial<Record<PriceField, Numeric>>
-export type MarkupSettings = Partial<Record<(typeof priceKinds)[number]['rate'], unknown>>
+export type MarkupSettings = Partial<Record<(typeof priceKinds)[number]['markupSetting'], unknown>>
 
 /** Returns the fields for all levels of a kind of price. `first` is the field for the first level. */
 export const getPriceLevelFields = (first: PriceField): readonly PriceField[] =>
@@ -38,8 +38,8 @@ const hideablePrices: Partial<Record<string, PriceKind>> = {
 export const getPriceKind = (price: PriceField): PriceKind | null => hideablePrices[price.replace(/\d$/, '')] ?? null
 
 /**
- * Replaces missing prices in a loaded record with the number 0. The server sends them as "0.00", which would count as a price that the user
- * typed.
+ * Replaces missing prices in a loaded record with the number 0, which stands for a missing price in forms. The server sends them as "0.00",
+ * which would count as a price that the user typed.
  */
 export function normaliseMissingPrices<Loaded extends object>(
   record: Loaded,
@@ -84,17 +84,18 @@ export function fillInPrices<Goods extends ProductPrices>(goods: Goods, rules: P
 
 /**
  * Creates the rules for the prices of a new product:
- * - The first level of each kind is the purchase price plus the markup. If there is no purchase price, the retail price counts.
- * - Further levels equal the first one.
+ * - The first level of each kind, such as `vipPrice`, is the purchase price plus the markup. If there is no purchase price, the retail price
+ *   counts.
+ * - Further levels, such as `vipPrice2`, equal the first one.
  * - The price in the online mall equals the retail price.
  *
  * The first level of a kind without a markup stays empty, unless `fillWithoutMarkup` is true.
  */
-export function createPriceRules(rates: MarkupSettings, fillWithoutMarkup: boolean): PriceRules {
+export function createPriceRules(settings: MarkupSettings, fillWithoutMarkup: boolean): PriceRules {
   const rules: PriceRule[] = []
-  for (const { fields, rate } of priceKinds) {
+  for (const { fields, markupSetting } of priceKinds) {
     const [firstLevel, ...furtherLevels] = fields
-    const markupPercent = toNumber(rates[rate])
+    const markupPercent = toNumber(settings[markupSetting])
     const shouldFillFirstLevel = markupPercent !== 0 || fillWithoutMarkup
     if (shouldFillFirstLevel) {
       rules.push({ field: firstLevel, sourceField: 'purchasePrice', markupPercent })

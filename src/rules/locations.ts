@@ -17,7 +17,10 @@ export function getLocationKindSuffix(locationManage: unknown): string {
   return Number(locationManage) ? '（固）' : ''
 }
 
-/** Returns the first of `lines` that has a different product in the location of `line`. A location can only contain one product. */
+/**
+ * Returns the first of `lines` that has a different product in the location of `line`. A location can only contain one product. If the lines
+ * have two warehouses, `fieldPrefix` tells which one.
+ */
 export function findOtherProductAtLocation(
   lines: readonly GoodsLine[],
   line: GoodsLine,

@@ -38,21 +38,21 @@ export function mergeLines(
 
 /** Adds the quantities and the amount of `line` to `target`. */
 function addToLine(target: GoodsLine, line: GoodsLine): void {
-  // find this out first, because it depends on the old quantity of `target`
-  const areBaseUnitsKnown = isBaseUnitQuantityKnown(target) && isBaseUnitQuantityKnown(line)
-
-  // a missing amount is calculated from price and quantity, so add up the amounts before the quantities
-  target.amount = $calculate.jia(getLineAmount(target), getLineAmount(line))
+  const totals: Partial<GoodsLine> = { amount: $calculate.jia(getLineAmount(target), getLineAmount(line)) }
   for (const field of summedFields) {
-    if (line[field] !== undefined) target[field] = $calculate.jia(target[field], line[field])
+    if (line[field] !== undefined) totals[field] = $calculate.jia(target[field], line[field])
   }
-  if (!areBaseUnitsKnown) target.totalCount = undefined
+  const areBaseUnitsKnown = isBaseUnitQuantityKnown(target) && isBaseUnitQuantityKnown(line)
+  if (!areBaseUnitsKnown) totals.totalCount = undefined
 
+  Object.assign(target, totals)
   // a new retail price applies to the product, so keep it even if it was typed in the second line
-  const { salePrice, salePrice2 } = line
-  const hasNewRetailPrice = toNumber(salePrice2) > 0 && !isSameNumber(salePrice2, salePrice)
-  if (hasNewRetailPrice) target.salePrice2 = salePrice2
+  if (hasNewRetailPrice(line)) target.salePrice2 = line.salePrice2
 }
+
+/** Whether the user has changed the retail price: `salePrice2` is the new one, `salePrice` the old one. */
+const hasNewRetailPrice = ({ salePrice, salePrice2 }: GoodsLine): boolean =>
+  toNumber(salePrice2) > 0 && !isSameNumber(salePrice2, salePrice)
 
 /** Returns the same key for lines with the same product, price (to four decimals), production date, batch and location. */
 export const getMergeKey = ({ goodsItemId, price, productTime, batchNo, locationId }: GoodsLine): string =>

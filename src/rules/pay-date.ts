@@ -1,10 +1,7 @@
 import { DateHelper, type DateValue } from '@/common/date-helper'
 import { toNumber } from '@/common/number-format'
 
-/**
- * Returns the date on which a supplier must be paid. `period` is the number of days in the settlement mode "OTHER", and the day of the month
- * in "DATE". With `canBeThisMonth`, that day can be in this month. Otherwise, it is always in the next one.
- */
+/** Returns the date on which a supplier must be paid. The meaning of `period` depends on the settlement mode. */
 export function getPaymentDate(
   mode: string,
   period: unknown,
@@ -18,8 +15,10 @@ export function getPaymentDate(
     case 'MONTH':
       return getDateAfterDays(30)
     case 'OTHER':
+      // `period` is a number of days
       return getDateAfterDays(toNumber(period))
     case 'DATE':
+      // `period` is a day of the month
       return getDateOnDay(toNumber(period), now, options.canBeThisMonth)
     default:
       return getDateAfterDays(0)

@@ -1,13 +1,10 @@
-/**
- * Replaces spaces and dashes in a phone number with single spaces. Removes invisible characters, which numbers copied from the phone's
- * contacts can contain.
- */
+/** Numbers that were copied from the phone's contacts can contain such characters. */
+const INVISIBLE_CHARACTERS = /\p{Cf}/gu
+const SPACES_AND_DASHES = /[\s\p{Pd}]+/gu
+
+/** Removes invisible characters from a phone number, and replaces spaces and dashes with single spaces. */
 const cleanPhoneNumber = (text: string): string =>
-  text
-    .normalize('NFKC')
-    .replace(/\p{Cf}/gu, '')
-    .replace(/[\s\p{Pd}]+/gu, ' ')
-    .trim()
+  text.normalize('NFKC').replace(INVISIBLE_CHARACTERS, '').replace(SPACES_AND_DASHES, ' ').trim()
 
 /** Returns a phone number without separators and without the country code +86. */
 export const normalisePhoneNumber = (text: string): string =>

@@ -41,6 +41,7 @@ export function getBasisPrice(goods: GoodsLine, basis: string, stockCostSource: 
     case 'STOCK_COST':
       return findNonZeroPrice(getStockCost(goods, stockCostSource), goods.purchasePrice)
     case 'GOODS_FUTURE_PRICE':
+      // despite its name, this is the price agreed on with the supplier
       return findNonZeroPrice(goods.purchasePrice)
     default:
       return findNonZeroPrice(goods.price)
@@ -55,9 +56,9 @@ interface InitialPriceOptions {
 
 /**
  * Returns the initial price of a new line:
+ * - without a promotion, the price for `basis`, such as the last purchase price
  * - during a promotion, `activityPrice`
- * - otherwise, the price for `basis`, such as the last purchase price
- * - if that is missing or 0, the default price for purchases
+ * - if that price is missing or 0, the default price for purchases
  */
 export function getInitialPrice(
   goods: GoodsLine,
@@ -65,8 +66,10 @@ export function getInitialPrice(
   { stockCostSource, ignoresPromotions = false }: InitialPriceOptions = {},
 ): Numeric {
   const defaultPrice = getPurchasePrice(goods)
-  // Without a promotion, `activityPrice` is -1. If it is 0 or missing, the line gets the default price, whatever the basis.
-  const hasPromotion = !ignoresPromotions && toNumber(goods.activityPrice) >= 0
-  if (hasPromotion) return findNonZeroPrice(goods.activityPrice, defaultPrice)
-  return findNonZeroPrice(getBasisPrice(goods, basis, stockCostSource), defaultPrice)
+  // the server sends -1 if there is no promotion
+  const hasNoPromotion = toNumber(goods.activityPrice) < 0
+  if (ignoresPromotions || hasNoPromotion) {
+    return findNonZeroPrice(getBasisPrice(goods, basis, stockCostSource), defaultPrice)
+  }
+  return findNonZeroPrice(goods.activityPrice, defaultPrice)
 }

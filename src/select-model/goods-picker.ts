@@ -44,6 +44,7 @@ export class GoodsPicker extends ReactiveObject {
   /** The subcategories of the chosen top category. While "全部" is chosen, the top categories. */
   subcategories: readonly CategoryNode[] = []
   categoryId = ''
+  /** The id of the chosen subcategory. */
   secondId = ''
   readonly list: PagedList<GoodsRow>
   private isAccepting = false
@@ -81,7 +82,7 @@ export class GoodsPicker extends ReactiveObject {
     })
   }
 
-  /** Lists the products of a top category, and offers its subcategories. */
+  /** Lists the products of a top category, and offers its subcategories, of which none is chosen yet. */
   async chooseCategory(id: string): Promise<void> {
     this.categoryId = id
     this.secondId = ''
@@ -123,7 +124,10 @@ export class GoodsPicker extends ReactiveObject {
     return formatIfKnown(row[field], baseUnits => toProductUnits(baseUnits, row.ratio))
   }
 
-  /** Passes a tapped product to `submitChoice`, and returns whether to close the picker. Ignores further taps in the meantime. */
+  /**
+   * Passes a tapped product to `submitChoice`, and returns whether to close the picker. It only stays open if the result is false. Further
+   * taps are ignored in the meantime.
+   */
   async submitChosenProduct(row: GoodsRow): Promise<boolean> {
     if (this.isAccepting) return false
     this.isAccepting = true

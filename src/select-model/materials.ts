@@ -41,10 +41,10 @@ async function openGroupPicker(): Promise<PictureGroup | undefined> {
     return undefined
   }
 
-  // In this response, `parentIds` is the tree of all groups. In a group itself, it is a text with the ids of the groups above.
+  // here, `parentIds` is the tree of all groups
   const groups = reply?.content?.parentIds ?? []
   const root = { ...ALL_GROUPS, no: '', parentId: '', parentIds: '', level: 0, hasChildren: true, children: groups }
-  // with `noneSync`, the picker doesn't load any subgroups, because the tree already contains them
+  // the tree is complete, so `noneSync` keeps the picker from loading subgroups
   return openDialog(SelectCategory, { categorys: [root], noneSync: true })
 }
 
@@ -194,8 +194,8 @@ export class MaterialUpload extends ReactiveObject {
   }
 
   /** Adds uploaded pictures to the merchant's library. If that fails or the outcome is unknown, the user sees a message. */
-  private async addToLibrary(paths: readonly SourceMaterial[]): Promise<boolean> {
-    const body = { groupId: this.group.id, paths }
+  private async addToLibrary(pictures: readonly SourceMaterial[]): Promise<boolean> {
+    const body = { groupId: this.group.id, paths: pictures }
     const reply = await catchNoResponseError($http.postJSON('system/sourceMaterials/batchSaveSourceMaterial', body))
     if (isSuccess(reply)) {
       this.isUnconfirmed = false

@@ -50,6 +50,7 @@ export class Picker<Row> extends ReactiveObject {
   private async fetchPage(page: number, size: number, keyword: string): Promise<PageReply<Row>> {
     const { fixedRows, isUnpaged, matchesKeyword = () => true } = this.options
     const reply = fixedRows ? { rows: fixedRows } : await this.requestRows(page, size, keyword)
+    // the server only searches lists that it sends page by page
     const hasServerSearched = !fixedRows && !isUnpaged
     if (hasServerSearched || 'errorMessage' in reply) return reply
 
@@ -74,7 +75,7 @@ export function definePicker<Props extends object, Row>(getOptions: (props: Prop
   const emits = { success: (_row: Row) => true, close: () => true }
   return defineComponent<Props, typeof emits>(
     (_, { attrs, emit }) => {
-      // The component declares no props, because each picker has others. So Vue passes all of them in `attrs`.
+      // The component declares no props, because each picker has different ones. So Vue passes all of them in `attrs`.
       const picker = new Picker(getOptions(attrs as Props))
       void picker.list.reload()
       const onSuccess = (row: Row) => emit('success', row)

@@ -17,7 +17,7 @@ export interface OrganisationRow extends Row {
 
 /**
  * Converts an organisation from a saved document to a row of the picker. Documents call its fields `merchantId`, `merchantNo` and
- * `merchantName`. In these objects, `id` may identify something else.
+ * `merchantName`. If `merchantId` is set, `id` may identify something else.
  */
 export function toOrganisationRow(
   row: Partial<OrganisationRow> & { merchantNo?: string; merchantName?: string },

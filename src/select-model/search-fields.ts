@@ -184,7 +184,6 @@ export function createOptionField(
     isHiddenWhenCollapsed,
     hasClear: true,
     async openPicker(values) {
-      // despite its name, this dialog shows any list of options
       const option = await chooseOption({ title, valueList, chosen: values[`${keyPrefix}Text`] })
       return option ? { id: option.value ?? option.key, text: option.text } : undefined
     },

@@ -20,7 +20,7 @@ export interface TickPickerOptions<Row> {
   /** How to recognise a successful response. By default, any response with content counts as one. */
   successRule?: SuccessRule
   /** The names of the query parameters for the page number and the page size. */
-  pageNames?: { page: string; size: string }
+  pageParameters?: { page: string; size: string }
   fields: readonly SearchField[]
   /** The initial values of the search panel. */
   values?: SearchValues
@@ -47,7 +47,7 @@ export interface TickPickerOptions<Row> {
 }
 
 const PAGE_SIZE = 20
-const DEFAULT_PAGE_NAMES = { page: 'page.pn', size: 'page.size' }
+const DEFAULT_PAGE_PARAMETERS = { page: 'page.pn', size: 'page.size' }
 
 /** A picker in which the user ticks rows of a paged list. The ticks stay when the user searches or loads more pages. */
 export class TickPicker<Row> extends ReactiveObject {
@@ -81,8 +81,9 @@ export class TickPicker<Row> extends ReactiveObject {
     const search = this.form.appliedSearch
     const reply = await this.requestRows(page, size)
 
-    // A search only returns some of the rows, so it can't tell which ones no longer exist.
-    const canUntick = this.options.listsAllChoices && search === this.initialSearch
+    // A search only returns some of the rows, so it can't tell which ones no longer exist. Each search creates a new object.
+    const hasSearched = search !== this.initialSearch
+    const canUntick = this.options.listsAllChoices && !hasSearched
     const isLastPage = 'rows' in reply && reply.rows.length < size
     if (canUntick && isLastPage) {
       const earlierRows = page === 1 ? [] : this.list.rows
@@ -98,10 +99,15 @@ export class TickPicker<Row> extends ReactiveObject {
   }
 
   private requestRows(page: number, size: number): Promise<PageReply<Row>> {
-    const { rows, url = '', successRule = treatContentAsSuccess, pageNames = DEFAULT_PAGE_NAMES } = this.options
+    const {
+      rows,
+      url = '',
+      successRule = treatContentAsSuccess,
+      pageParameters = DEFAULT_PAGE_PARAMETERS,
+    } = this.options
     if (rows) return Promise.resolve({ rows, isLast: true, total: rows.length })
 
-    const query: RequestData = { [pageNames.page]: page, [pageNames.size]: size }
+    const query: RequestData = { [pageParameters.page]: page, [pageParameters.size]: size }
     const { values, range } = this.form.appliedSearch
     if (range) {
       query.startTime = this.options.needsTimes ? `${range.start} 00:00:00` : range.start
@@ -118,13 +124,13 @@ export class TickPicker<Row> extends ReactiveObject {
     const hasSearched = JSON.stringify(this.form.appliedSearch) !== JSON.stringify(this.initialSearch)
     if (hasSearched) return rows
 
-    const rowsByKey = new Map(this.earlierChoices)
     const firstPage = rows.slice(0, this.options.rows?.length ?? PAGE_SIZE)
-    for (const row of firstPage) rowsByKey.delete(this.getRowKey(row))
+    const firstPageKeys = new Set(firstPage.map(row => this.getRowKey(row)))
+    const choicesAtTop = [...this.earlierChoices].filter(([key]) => !firstPageKeys.has(key))
 
-    // A Map adds new keys at the end, but keeps the place of existing ones. So an earlier choice that arrives on a later page stays at the
-    // top, but shows its current data.
-    for (const row of rows) rowsByKey.set(this.getRowKey(row), row)
+    // If one of these choices also arrives on a later page, it stays at the top, but with its current data. This is how a Map works: the
+    // first entry with a key decides on the place, the last one on the value.
+    const rowsByKey = new Map([...choicesAtTop, ...rows.map(row => [this.getRowKey(row), row] as const)])
     return [...rowsByKey.values()]
   }
 
@@ -179,7 +185,7 @@ export function definePickerWithCheckboxes<Props extends object, Row extends { n
   }
   return defineComponent<Props, typeof emits>(
     (_, { attrs, emit }) => {
-      // As in `definePicker`, the component declares no props, so Vue passes all of them in `attrs`.
+      // The component declares no props, because each picker has different ones. So Vue passes all of them in `attrs`.
       const picker = new TickPicker(getOptions(attrs as Props))
       const onSuccess = (rows: Row[]) => emit('success', rows)
       const onClose = () => emit('close')

@@ -31,7 +31,7 @@ export function chooseUnusedSourceDocuments(
     voucherType,
     priceKind: null,
     query: { merchantId, customerId, state: 'AUDIT', hasUsed: UNUSED },
-    pageNames: { page: 'pageNum', size: 'pageSize' },
+    pageParameters: { page: 'pageNum', size: 'pageSize' },
     // only search by date and by document number
     ...orderSearch('showTime,showInput'),
     ...(hasEarlierChoice && { initialDateRange: NO_DATE_RANGE, listsAllChoices: true }),

@@ -55,7 +55,7 @@ export const SelectCollections = definePickerWithCheckboxes(
   ({ type, orgId, chosen }: { type?: string; orgId?: string; chosen: readonly LadderGroup[] }) => ({
     title: '选择商品集合',
     url: 'goods/goodsLadderGroups/selectLadderGroups',
-    pageNames: { page: 'pageNumber', size: 'pageSize' },
+    pageParameters: { page: 'pageNumber', size: 'pageSize' },
     query: { orgId, type },
     fields: [{ textKey: 'keyword', placeholder: '请输入编号/名称' }],
     initialDateRange: null,
