@@ -171,7 +171,7 @@ async function requestProductWithCode(code: string): Promise<ResponseEnvelope<Go
   const query = { word: code, keyword: code }
   const reply = await trustSuccessField($http.get<PagedContent<GoodsRow>>('goods/goods/selectGoods', query))
   const products = reply.content?.content ?? []
-  // without an exact match, the index is -1
+  // if no number or barcode matches, the index is -1
   const product = products[findBestMatchIndex(products, code)] ?? products[0]
   return { ...reply, content: product }
 }

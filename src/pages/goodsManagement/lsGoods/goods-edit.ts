@@ -35,6 +35,7 @@ import { BarcodeEdit, getBarcodeFieldName } from './barcode-edit'
 import {
   type AttachRemark,
   canHaveStock,
+  convertTypesToKeys,
   type GoodsRecord,
   getProductNumberFieldRules,
   getTypesDeterminingDefault,
@@ -95,7 +96,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   protected fillForm({ formData = {}, settings, optionData }: RecordReply<GoodsRecord>): void {
     this.settings = parseSettings(settings)
     this.options = (optionData ?? {}) as GoodsEdit['options']
-    this.oldGoods = { ...formData, goodsType: getEnumKey(formData.goodsType), sellWay: getEnumKey(formData.sellWay) }
+    this.oldGoods = convertTypesToKeys(formData)
     this.form = this.convertRecordToForm(formData)
 
     // The product type hasn't overridden any values yet, and the user hasn't filled in any fields.
@@ -365,8 +366,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return getProductNumberFieldRules(this.settings, goodsType, this.oldGoods).isTypedByUser
   }
   /**
-   * Returns all fields that change when the user chooses another product type or supplier. Restores what the previous types have overridden,
-   * and remembers what the new types override (see `covered`).
+   * Returns all fields that change when the user chooses another product type or supplier. Restores the values that the previous types have
+   * overridden, and remembers those that the new types override (see `covered`).
    */
   goodsTypeChange(choice: Partial<GoodsRecord>): Partial<GoodsRecord> {
     const restoredValues = this.overriddenValues

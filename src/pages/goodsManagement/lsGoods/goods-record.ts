@@ -1,4 +1,5 @@
 import { type Numeric, toNumber } from '@/common/number-format'
+import { getEnumKey } from '@/common/voucher'
 import type { MarkupSettings, ProductPrices } from '@/rules/goods-prices'
 import { weightUnits } from '@/rules/weights'
 
@@ -70,6 +71,13 @@ export const isWeighedOrCountedType = (goodsType = ''): boolean => ['WEIGH', 'NU
 export const isMadeFromOtherProducts = (type = ''): boolean => ['SPLIT', 'MIXED', 'COMBINATION'].includes(type)
 /** Whether a third party sells the product in the store (joint venture or lease). Such products have no stock and no purchase price. */
 export const isSoldByThirdParty = (sellWay = ''): boolean => ['JOINT_VENTURE', 'LEASE'].includes(sellWay)
+
+/** Converts the product type and the supplier type, which the server sends as objects with a key and a text. */
+export const convertTypesToKeys = (record: GoodsRecord): GoodsRecord => ({
+  ...record,
+  goodsType: getEnumKey(record.goodsType),
+  sellWay: getEnumKey(record.sellWay),
+})
 
 export const isWeightUnit = (unit = ''): boolean => weightUnits.includes(unit)
 

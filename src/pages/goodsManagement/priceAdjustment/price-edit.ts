@@ -117,7 +117,7 @@ function addWarningsToRemark(remark: string | undefined, warnings: string): stri
  * on a later date. Each subclass defines which prices the line popup and the list of lines show, and which old values a line stores.
  */
 export abstract class PriceAdjustment extends TermsEdit {
-  /** The header field for the kind of price that the document changes. Undefined if there is no such field, or if the user chooses the kinds. */
+  /** The header field for the only kind of price that the document changes, if there is one. */
   protected readonly priceKindField: PriceKindField | undefined
   abstract readonly fieldsWithOldValue: readonly AdjustableField[]
   abstract readonly popupTitle: string
@@ -328,7 +328,6 @@ export abstract class PriceAdjustment extends TermsEdit {
     const canApplyToAll = !isNew || this.canChooseAllOrganisations
     form.hasAll = Number(form.orgRange) === ALL_ORGANISATIONS && canApplyToAll
 
-    // `priceKindField` is the only kind of price that the document changes
     if (priceKindField) {
       form.havePurchasePrice = false
       form[priceKindField] = true
@@ -398,8 +397,8 @@ export abstract class PriceAdjustment extends TermsEdit {
   // ---- line popup ----
 
   /**
-   * Whether the popup shows the margin next to each price. Otherwise, it shows the markup. This can't be a getter: after the first save, the
-   * document is no longer new, but `options` isn't loaded yet.
+   * Whether the popup shows the margin next to each price, not the markup. This can't be a getter: after the first save, the document is no
+   * longer new, but `options` isn't loaded yet.
    */
   showsMargin = false
 

@@ -116,10 +116,7 @@ export class PurchasePopup extends PricePopup {
     if (error && !isTypedPriceReplaced) toast(error)
     this.setSupplier(supplier, supplierPrice)
   }
-  /**
-   * Stores the supplier and their price in the line. The line remembers the previous price (`ownPrice`), which returns when the user chooses
-   * a supplier without a price.
-   */
+  /** Stores the supplier and their price in the line. A supplier without a price brings back the line's previous price (`ownPrice`). */
   private setSupplier(supplier: SupplierRow, supplierPrice: Numeric): void {
     const { goodMsg: line } = this
     const ownPrice = line.ownPrice ?? line.purchasePrice ?? 0

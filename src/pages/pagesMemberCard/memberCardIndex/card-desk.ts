@@ -140,10 +140,7 @@ export class MemberCardScreen extends ReactiveObject {
     if (isDone) await this.reloadCardAfterSuccess(dialog.card.id)
   }
 
-  /**
-   * Creates the dialog for an operation, and loads the data that it needs. Returns undefined if that fails, or if the next member's card was
-   * scanned in the meantime.
-   */
+  /** Creates the dialog for an operation, and loads its data. Returns undefined if that fails, or if another card is shown by then. */
   private async prepareDialog(operation: Operation, member: MemberCard): Promise<CardOperation | undefined> {
     const needsReload = this.hasLoadFailed || operation.needsCurrentCard
     const card = needsReload ? await this.getData() : member

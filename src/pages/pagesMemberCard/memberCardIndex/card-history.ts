@@ -148,6 +148,13 @@ interface HistoryContent {
   content?: CardHistoryRecord[]
 }
 
+/** Returns the events of a page, and their total number. If the last page isn't full, this total is too high. */
+function getHistoryPage({ totalPage = 0, content = [] }: HistoryContent, pageNumber: number, pageSize: number) {
+  // after the last page, the server may send it again
+  const isAfterLastPage = totalPage > 0 && pageNumber > totalPage
+  return { content: isAfterLastPage ? [] : content, total: totalPage * pageSize }
+}
+
 interface DisplayedEvent {
   position: string
   heading: string
@@ -207,13 +214,7 @@ export class CardHistory extends ReactiveObject {
     const query = { vipNo: this.card.sn, startTime, endTime, pageNumber, pageSize }
     const reply = await requestPage('member/member/queryVipDetails', query, {
       successRule: treatContentAsSuccess,
-      getPage: ({ totalPage = 0, content = [] }: HistoryContent) => {
-        // after the last page, the server may send it again
-        const isAfterLastPage = totalPage > 0 && pageNumber > totalPage
-        // the server only sends the number of pages, and the last one may not be full
-        const maximumTotal = totalPage * pageSize
-        return { content: isAfterLastPage ? [] : content, total: maximumTotal }
-      },
+      getPage: (history: HistoryContent) => getHistoryPage(history, pageNumber, pageSize),
     })
     if ('errorMessage' in reply) return reply
     if (reply.rows.length === 0) toast('数据已全部加载完毕')

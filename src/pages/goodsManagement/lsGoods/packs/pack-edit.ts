@@ -11,7 +11,7 @@ import {
 } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
-import { type EnumValue, getEnumKey } from '@/common/voucher'
+import type { EnumValue } from '@/common/voucher'
 import { convertFieldsToTexts, hasColleagueChange } from '@/forms/colleague-changes'
 import { pickFieldsMissingInForm } from '@/forms/form-row'
 import { flattenEnums, parseSettings } from '@/forms/reply-fields'
@@ -24,6 +24,7 @@ import type { PriceField, PriceRules, ProductPrices } from '@/rules/goods-prices
 import { SelectGoods } from '@/select-model'
 import { BarcodeEdit } from '../barcode-edit'
 import {
+  convertTypesToKeys,
   FIXED_NUMBER_LENGTH,
   type GoodsRecord,
   isPurchasedFromSupplier,
@@ -89,12 +90,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     if (!isSuccess(baseProductReply) || !baseProduct) return { ...baseProductReply, content: undefined }
     if ('errorMessage' in listReply) return { message: listReply.errorMessage }
 
-    this.baseProduct = {
-      ...baseProduct,
-      goodsType: getEnumKey(baseProduct.goodsType),
-      sellWay: getEnumKey(baseProduct.sellWay),
-    }
-
+    this.baseProduct = convertTypesToKeys(baseProduct)
     const formData = isNew ? ({} as BigPackGoods) : listReply.rows.find(({ id }) => isSameId(id, this.selectId))
     // with `success: false`, the user can still view a draft of the missing package
     if (!formData) return { success: false, message: '未查询到商品' }
@@ -220,7 +216,7 @@ export class PackageEdit extends PackEdit {
     return { isTypedByUser: this.isNew && isSetByUser, maxLength: 50 }
   }
 
-  /** The new value of the field 规格 (package size), such as 12瓶/箱 (12 bottles per box). Without a quantity or unit, the field doesn't change. */
+  /** The new package size (规格), such as 12瓶/箱 (12 bottles per box). Without a quantity or unit, the field doesn't change. */
   private get newSpecification(): Partial<BigPackGoods> {
     const { ratio, unit } = this.form
     if (!ratio || !unit) return {}
