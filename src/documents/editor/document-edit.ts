@@ -282,8 +282,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return ask('未查询到原单据的价格，是否按当前价格录入?')
   }
   /**
-   * Whether the line popup needs the price from the source document for a saved line. This is the case if editing the line can change its
-   * price, for example because the user chooses its batch.
+   * Whether editing a saved line can change its price, for example because the user chooses another batch. The line popup then needs the
+   * price from the source document.
    */
   protected canEditingChangePrice(line: GoodsLine): boolean {
     return this.batches?.canUserChooseBatch(line) ?? false

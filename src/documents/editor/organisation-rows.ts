@@ -321,7 +321,7 @@ function shouldClearLines(
   newWarehouse: WarehouseRow,
 ): boolean {
   const replacesOther = Boolean(oldWarehouseId) && !isSameId(oldWarehouseId, newWarehouse.id)
-  // products have no fixed location in the new warehouse, so the user must choose one for each line
+  // whether the user must choose a location for each line, because products have no fixed one in the new warehouse
   const hasDynamicLocations = usesDynamicLocations(newWarehouse.locationManage)
   const hasSources = page.sourceFields.some(field => page.form[field])
   const results = {

@@ -178,7 +178,7 @@ function createUnlinkChange(
 export async function describeUsedSourceDocuments(
   refs: readonly SourceRef[],
   voucherType: string,
-  getUsage: (source: Partial<DocumentRow>, ref: SourceRef) => string | false | undefined,
+  getUsage: (source: Partial<DocumentRow>, ref: SourceRef) => string | undefined,
 ): Promise<string[] | undefined> {
   const headers = await loadWithSpinner('加载中', () =>
     Promise.all(refs.map(ref => loadHeaderIfReadable(ref, voucherType))),
