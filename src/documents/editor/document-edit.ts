@@ -398,7 +398,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   async saveOrder(action: DocumentAction): Promise<void> {
     await this.submitIfReady(async () => {
       if (!this.validateDocumentOrShowError()) return
-      if (!(await this.ensureNoUnseenChanges())) return
+      if (!(await this.ensureNoUnseenChangesByColleagues())) return
       if (action === APPROVE && !(await this.askToApproveIfExpired())) return
 
       const body = this.createSaveBody()
@@ -471,7 +471,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** Opens the audit log of a read-only document. If it is the user's turn, they can approve or reject the document there. */
   private approveOrReject(): Promise<void> {
     return this.submitIfReady(async () => {
-      if (!(await this.ensureNoUnseenChanges())) return
+      if (!(await this.ensureNoUnseenChangesByColleagues())) return
       const body = this.createSaveBody()
       await this.showAuditLog(body, () => this.askQuestionsBeforeApproval(body))
     })

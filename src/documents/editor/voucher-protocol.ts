@@ -408,7 +408,7 @@ export abstract class VoucherProtocol extends BaseEditor {
    * whether to overwrite the changes. Runs before any other question and before anything is sent, so that nobody overwrites or approves
    * changes that they haven't seen.
    */
-  protected async ensureNoUnseenChanges(): Promise<boolean> {
+  protected async ensureNoUnseenChangesByColleagues(): Promise<boolean> {
     if (!this.selectId) return true
 
     const currentVersion = await this.loadCurrentVersionOrShowError()
@@ -425,12 +425,13 @@ export abstract class VoucherProtocol extends BaseEditor {
     return false
   }
   /**
-   * Repeats `ensureNoUnseenChanges` if the user took a while to answer a question, because colleagues may have saved changes in that time.
+   * Repeats `ensureNoUnseenChangesByColleagues` if the user took a while to answer a question, because colleagues may have saved changes in
+   * that time.
    */
   protected async ensureNoNewChangesAfterQuestion(): Promise<boolean> {
     // a loop, because the check can ask a question, too
     while (this.selectId && this.isChangeCheckOutdated()) {
-      const canContinue = await this.ensureNoUnseenChanges()
+      const canContinue = await this.ensureNoUnseenChangesByColleagues()
       if (!canContinue) return false
     }
     return true
@@ -639,7 +640,7 @@ export abstract class VoucherProtocol extends BaseEditor {
   protected async showChangesAfterServerError(): Promise<void> {
     if (!this.selectId) return
     if (this.hasUnsavedChanges) await this.loadCurrentVersionOrShowError()
-    else await this.ensureNoUnseenChanges()
+    else await this.ensureNoUnseenChangesByColleagues()
   }
 
   /** Recalls a rejected document after asking the user, so that it can be edited again. */

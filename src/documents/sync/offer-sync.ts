@@ -20,6 +20,7 @@ export async function sendPricesToStoreDevices(
   if (!isSuccess(reply)) {
     // Warn the user, because the shelf labels may now show other prices than the tills.
     if (mode === 'startAtOnce') toastFailure(`单据已审核，新价格未下发到电子价签和电子秤，${SYNC_AGAIN_HINT}`, 5000)
+    // without a reply, the user has cancelled, or has already seen an error
     else if (reply) toastFailure(reply.message || '查询失败')
     return
   }

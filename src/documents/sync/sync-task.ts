@@ -56,7 +56,7 @@ export const SENDING = 1
 export const SENT = 2
 export const FAILED = -1
 export type DeviceState = typeof SENDING | typeof SENT | typeof FAILED
-type DeviceKind = 'tag' | 'scale'
+type DeviceKind = 'labels' | 'scales'
 
 /** The `status` of a store's shelf labels or of a scale to which the prices couldn't be sent. */
 const DEVICE_FAILED = 2
@@ -88,13 +88,13 @@ export class SyncTask extends ReactiveObject {
     this.labels = info.elecConfigList ?? []
     this.scales = info.scaleList ?? []
     this.selectedKinds = {
-      tag: info.hasElecTag === true && this.hasDevices('tag'),
-      scale: info.hasElecScale === true && this.hasDevices('scale'),
+      labels: info.hasElecTag === true && this.hasDevices('labels'),
+      scales: info.hasElecScale === true && this.hasDevices('scales'),
     }
   }
 
   hasDevices(kind: DeviceKind): boolean {
-    return toNumber(kind === 'tag' ? this.info.elecTagCount : this.info.elecScaleCount) !== 0
+    return toNumber(kind === 'labels' ? this.info.elecTagCount : this.info.elecScaleCount) !== 0
   }
 
   toggleSelectedKind(kind: DeviceKind): void {
@@ -104,7 +104,7 @@ export class SyncTask extends ReactiveObject {
   /** Sends the prices, waits until the server's task has ended, and tells the user the outcome. `stopPolling` ends this early. */
   async sendPrices(): Promise<void> {
     this.isRunning = true
-    const reply = await this.startServerTask()
+    const reply = await this.startPriceSync()
     // `stopPolling` was called during the request
     if (!this.isRunning) return
 
@@ -123,12 +123,12 @@ export class SyncTask extends ReactiveObject {
     const serverMessage = taskId ? undefined : reply?.message
     toastFailure(serverMessage || '同步失败')
   }
-  private startServerTask() {
+  private startPriceSync() {
     return catchNoResponseError(
       $http.postJSON<string>('voucher/goodsAdjustPriceVouchers/syncPosScale', {
         voucherId: this.voucherId,
-        hasElecScale: this.selectedKinds.scale,
-        hasElecTag: this.selectedKinds.tag,
+        hasElecScale: this.selectedKinds.scales,
+        hasElecTag: this.selectedKinds.labels,
       }),
     )
   }
@@ -147,9 +147,9 @@ export class SyncTask extends ReactiveObject {
     const hasTaskFailed = code < 0
     if (hasTaskFailed) return false
 
-    const { tag, scale } = this.selectedKinds
-    const haveLabelsFailed = tag && this.hasFailedDevice(this.labelState, this.labels)
-    const haveScalesFailed = scale && this.hasFailedDevice(this.scaleState, this.scales)
+    const { selectedKinds } = this
+    const haveLabelsFailed = selectedKinds.labels && this.hasFailedDevice(this.labelState, this.labels)
+    const haveScalesFailed = selectedKinds.scales && this.hasFailedDevice(this.scaleState, this.scales)
     return !haveLabelsFailed && !haveScalesFailed
   }
 
@@ -159,7 +159,10 @@ export class SyncTask extends ReactiveObject {
     return pollTask<SyncProgress>({
       beforePoll: () => this.isRunning,
       requestProgress: () => treatContentAsSuccess($http.get<SyncProgress>(path, { taskId })),
-      hasEnded: progress => this.updateProgress(progress),
+      hasEnded: progress => {
+        this.showProgress(progress)
+        return hasTaskEnded(progress)
+      },
     })
   }
 
@@ -177,11 +180,10 @@ export class SyncTask extends ReactiveObject {
     this.isRunning = false
   }
 
-  /** Shows the progress that the server has reported. Returns whether the task has ended. */
-  private updateProgress(progress: SyncProgress): boolean {
-    const { code = 0, step } = progress
-    // code 0 means that the task is done: the last progress stays on the screen
-    if (code === 0) return true
+  /** Shows the progress that the server has reported. */
+  private showProgress(progress: SyncProgress): void {
+    // with code 0, the server only reports that the task is done, so the previous progress stays on the screen
+    if (toNumber(progress.code) === 0) return
 
     this.progressCount++
     this.labelState = progress.dzjqState ?? this.labelState
@@ -190,8 +192,11 @@ export class SyncTask extends ReactiveObject {
     this.updatedTills = progress.clients ?? []
     this.labels = progress.eleResult ?? []
     this.scales = progress.dzcResult ?? []
-
-    const hasTaskFailed = code < 0
-    return hasTaskFailed || toNumber(step) === FINISHED
   }
+}
+
+/** Whether the server's task is done or has failed. See `SyncProgress` for the codes. */
+function hasTaskEnded({ code, step }: SyncProgress): boolean {
+  const isRunning = toNumber(code) > 0 && toNumber(step) !== FINISHED
+  return !isRunning
 }

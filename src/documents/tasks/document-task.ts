@@ -46,7 +46,7 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
    * is finished. Returns whether the server now has the same version as the screen.
    */
   protected async saveUnsavedChanges(): Promise<boolean> {
-    const canContinue = await this.ensureNoUnseenChanges()
+    const canContinue = await this.ensureNoUnseenChangesByColleagues()
     if (!canContinue) return false
     return this.hasUnsavedChanges ? this.saveDocument(this.createSaveBody()) : true
   }

@@ -116,6 +116,7 @@ export function countTextLines(values: readonly RowValue[]): number {
   for (const { wide } of values) {
     const fitsOnLastLine: boolean = isLastLineHalfFull && !wide
     if (!fitsOnLastLine) lines++
+    // a value that isn't wide starts a new line with room for another one
     isLastLineHalfFull = !fitsOnLastLine && !wide
   }
   return lines

@@ -11,6 +11,12 @@ import { toastSuccess } from '@/platform/overlay'
 import { chooseOption } from '@/select-model'
 import type { StateButton } from './task'
 
+/** The states of the work on a task. It can also have the `closedState` of its `WorkType`. */
+const NOT_STARTED = 'NO'
+const IN_PROGRESS = 'PICKING'
+const FINISHED = 'FINISH'
+type ChosenState = typeof IN_PROGRESS | typeof FINISHED
+
 /** A kind of work, such as sorting, and the requests that report its progress to the server. */
 export interface WorkType {
   /** The name of the work in messages and labels, such as "分拣" (sorting). */
@@ -22,7 +28,7 @@ export interface WorkType {
   /** The state after the products have entered or left the warehouse. From then on, the user can't change the state any more. */
   closedState: string
   /** The state in which the state button is highlighted. */
-  highlightedState: 'NO' | 'PICKING'
+  highlightedState: typeof NOT_STARTED | typeof IN_PROGRESS
 }
 
 /** What `WorkState` needs from the task's screen. */
@@ -56,8 +62,7 @@ export async function showErrorAndReload(
 }
 
 /**
- * The state of the work on a task, and the button that shows and changes it. The state is "NO" (not started), "PICKING" (in progress),
- * "FINISH" or the `closedState` of the work. Users who only view the task can't change the state.
+ * The state of the work on a task, and the button that shows and changes it. Users who only view the task can't change the state.
  */
 export class WorkState implements StateButton {
   readonly hasChoices = true
@@ -76,12 +81,17 @@ export class WorkState implements StateButton {
     return this.task.show
   }
   get canWorkOnTask(): boolean {
-    return !this.isReadOnly && this.taskState === 'PICKING'
+    return !this.isReadOnly && this.taskState === IN_PROGRESS
   }
 
   private getStateText(state: string): string {
     const { workName } = this.work
-    return { NO: `未${workName}`, PICKING: `正在${workName}`, FINISH: `${workName}完成` }[state] ?? ''
+    const texts: Record<string, string> = {
+      [NOT_STARTED]: `未${workName}`,
+      [IN_PROGRESS]: `正在${workName}`,
+      [FINISHED]: `${workName}完成`,
+    }
+    return texts[state] ?? ''
   }
   /** The label of the button. Empty after the goods have entered or left the warehouse, which hides the button. */
   get label(): string {
@@ -109,19 +119,20 @@ export class WorkState implements StateButton {
    * arrives.
    */
   async reportWorkStart(): Promise<void> {
-    const canStart = this.taskState === 'NO' && !this.isReadOnly && !this.isChanging
+    const canStart = this.taskState === NOT_STARTED && !this.isReadOnly && !this.isChanging
     if (!canStart) return
 
     this.isChanging = true
     try {
       const reply = await loadWithSpinner('加载中', async () => {
         const response = await this.reportProgress(this.work.requestNames.start)
-        // change the state here: the user may have dismissed the message, which ends the wait for `reply`
-        if (isSuccess(response) && this.taskState === 'NO') this.setTaskState('PICKING')
+        // change the state here, because `reply` doesn't wait for the response if the user dismisses the message
+        if (isSuccess(response) && this.taskState === NOT_STARTED) this.setTaskState(IN_PROGRESS)
         return response
       })
 
-      // without a response, don't reload the task: if the reload failed, too, an error message would replace the lines
+      // `reply` is undefined if the user has dismissed the message, or if there was no response. In both cases, don't reload the task: if
+      // the reload failed, too, an error message would replace the lines.
       const isRejected = reply !== undefined && !isSuccess(reply)
       if (isRejected && !this.task.isScreenClosed) await showErrorAndReload(this.task, reply)
     } finally {
@@ -134,17 +145,17 @@ export class WorkState implements StateButton {
     if (!this.canChangeTaskState) return
     await chooseOption({
       title: `${this.work.workName}状态`,
-      valueList: ['PICKING', 'FINISH'].map(key => ({ key, text: this.getStateText(key) })),
+      valueList: [IN_PROGRESS, FINISHED].map(key => ({ key, text: this.getStateText(key) })),
       chosen: this.label,
-      submitChoice: ({ key }) => this.changeTaskState(key as 'PICKING' | 'FINISH'),
+      submitChoice: ({ key }) => this.changeTaskState(key as ChosenState),
     })
   }
 
   /**
-   * Asks for confirmation, and changes the state of the work. Returns true if the picker can close: either the task has the new state, or
-   * the user must look at its lines first.
+   * Asks for confirmation, and changes the state of the work. Returns whether the picker of the state can close: either the task has the
+   * new state, or the user must look at the lines behind the picker first.
    */
-  async changeTaskState(state: 'PICKING' | 'FINISH'): Promise<boolean> {
+  async changeTaskState(state: ChosenState): Promise<boolean> {
     if (this.isChanging || state === this.taskState || !this.canChangeTaskState) return false
 
     this.isChanging = true
@@ -152,9 +163,9 @@ export class WorkState implements StateButton {
       const isConfirmed = await this.askToChangeTaskState(state)
       if (!isConfirmed) return false
 
-      if (state === 'FINISH') {
+      if (state === FINISHED) {
         const canFinish = (await this.task.prepareToFinish?.()) ?? true
-        // close the picker, because the user must look at the lines behind it first
+        // let the picker close, because the user must look at the lines behind it first
         if (!canFinish) return true
       }
 
@@ -165,14 +176,14 @@ export class WorkState implements StateButton {
       this.isChanging = false
     }
   }
-  private askToChangeTaskState(state: 'PICKING' | 'FINISH'): Promise<boolean> {
+  private askToChangeTaskState(state: ChosenState): Promise<boolean> {
     const { workName } = this.work
-    return ask(state === 'FINISH' ? `是否确认${workName}成功?` : `是否确认开始${workName}?`)
+    return ask(state === FINISHED ? `是否确认${workName}成功?` : `是否确认开始${workName}?`)
   }
   /** Reports the new state to the server. If that fails, shows the error, and reloads the task. */
-  private async sendTaskState(state: 'PICKING' | 'FINISH'): Promise<void> {
+  private async sendTaskState(state: ChosenState): Promise<void> {
     const { start, finish } = this.work.requestNames
-    const requestName = state === 'FINISH' ? finish : start
+    const requestName = state === FINISHED ? finish : start
     const reply = await sendWithSpinner('加载中...', () => this.reportProgress(requestName))
     if (isSuccess(reply)) {
       this.setTaskState(state)
