@@ -28,7 +28,7 @@ const PIXELS_PER_MM = 3.779676365211229
 const DOTS_PER_MM = 8
 const px2mm = (pixels: unknown) => Number(pixels ?? 0) / PIXELS_PER_MM
 /** Converts pixels to printed dots. The millimetres are first rounded to `decimals`. */
-function toDots(pixels: unknown, decimals: number): number {
+function toDots(pixels: unknown, decimals = 2): number {
   const millimetres = roundLikeToFixed(px2mm(pixels), decimals)
   return roundLikeToFixed(DOTS_PER_MM * millimetres, 2)
 }
@@ -39,11 +39,10 @@ const priceFieldPattern = /^(price[1-5]?|vipPrice|specialPrice|count[1-5])$/
 function createElementPrintCommands(element: TagElement, line: GoodsLine): string[] {
   const { code: field, isCode: isBarcode, codeType: barcodeType, codeHeight: barcodeHeight, pleft, ptop } = element
   const value = line[field as keyof GoodsLine]
-  // positions are rounded to 0.01 mm
-  const position = `${toDots(pleft, 2)},${toDots(ptop, 2)}`
+  const position = `${toDots(pleft)},${toDots(ptop)}`
 
   if (isBarcode) {
-    // the height of a barcode is rounded to whole millimetres
+    // the height of a barcode is in whole millimetres
     const height = toDots(barcodeHeight, 0)
     return createBarcodeCommand({ position, type: barcodeType, height, codes: value })
   }

@@ -123,7 +123,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
   private readonly openedRequest = parseJson<DocumentRow>(this.screen.query.data)
   override readonly initialSourceDocumentId = this.openedRequest?.id
 
-  /** Loads the document. If the user has opened the editor from a store's request, the new document is filled in from that request. */
+  /** Loads the document. A new document is filled in from the request that the user has opened, if any. */
   override async init(event?: EditorEvent): Promise<boolean> {
     const loaded = await super.init(event)
 
@@ -171,17 +171,16 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     return renameStockFieldsForLine(item)
   }
 
-  /** Opens the line popup. If the user has deleted a requested product and adds it again, the new line contains the requested quantity. */
+  /** Opens the line popup. A requested product that the user has deleted and adds again starts with the requested quantity. */
   override async toControl(operation: LineOperation): Promise<void> {
     const { item: product, index } = operation
-    // if the document already has a line for this product, a second line doesn't get the requested quantity again
     const hasLineForProduct = this.isReport(product)
     const isFirstLineOfProduct = index === NEW_LINE && !hasLineForProduct
     const requestedLine = isFirstLineOfProduct ? await this.findRequestedLine(product) : undefined
     if (this.isScreenClosed) return
     if (!requestedLine) return super.toControl(operation)
 
-    // the user has added this line by hand, so they can delete it again, wherever the document comes from
+    // users can delete the lines that they have added, wherever the document comes from
     const requestedFields = this.requestKind.getLineFields(requestedLine, { isFromRequestList: false })
     await super.toControl({ ...operation, item: { ...product, ...requestedFields } })
   }
@@ -191,7 +190,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
    * user may have changed or deleted them.
    */
   private requestedLines: { requestIds: string; lines: readonly GoodsLine[] } = { requestIds: '', lines: [] }
-  /** Returns what the chosen requests say about a product. Loads their lines, unless these are already in `requestedLines`. */
+  /** Returns the requested line for a product. The lines of the chosen requests are only loaded once. */
   private async findRequestedLine(product: GoodsLine): Promise<GoodsLine | undefined> {
     const { chosenRequests } = this
     const requestIds = chosenRequests.map(({ id }) => id).join()
@@ -221,10 +220,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     return `请检查单据第${this.tableData.indexOf(line) + 1}行，直配数量不能为0！`
   }
 
-  /**
-   * Returns whether to go on with a save. Before the first one, asks the user if colleagues have processed one of the requests in the
-   * meantime, because the same products could then be delivered twice.
-   */
+  /** Also asks before the first save if colleagues have processed a request since, because its products could be delivered twice. */
   protected override async askAboutPossibleDuplicate() {
     const isFirstSave = !this.selectId
     if (!isFirstSave) return super.askAboutPossibleDuplicate()
@@ -266,7 +262,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
  */
 const listsWithoutUserChanges = new WeakSet<readonly GoodsLine[]>()
 
-/** Creates the document's lines from the lines of its requests. Remembers the new list, to notice later whether the user has changed it. */
+/** Creates the document's lines from the lines of its requests, and marks the list as unchanged by the user. */
 function createLinesFromRequests(
   requestLines: readonly GoodsLine[],
   { getLineFields }: StoreRequestKind,
@@ -277,10 +273,7 @@ function createLinesFromRequests(
   return lines
 }
 
-/**
- * Loads the lines of the chosen requests, and returns the resulting change to the document. The centre, store and warehouse are taken from
- * the first request. Returns undefined if loading fails.
- */
+/** Returns the change that fills in the document from requests, or undefined if loading fails. The first request determines the header. */
 async function createChangeFromStoreRequests(
   page: Page,
   requests: readonly [DocumentRow, ...DocumentRow[]],
@@ -317,10 +310,7 @@ function createHeaderFromStoreRequest(request: DocumentRow, oldHeader: VoucherHe
   return { ...createEmptyFields(...centreWarehouseFields), ...parties }
 }
 
-/**
- * Loads the lines of these requests. The server adds up the quantities, so there is one line per product. Stores enter no amounts in
- * requests, so the amounts are calculated from the prices.
- */
+/** Loads the lines of requests, merged by product. Stores enter no amounts in requests, so these are calculated from the prices. */
 async function loadStoreRequestLines(
   { centreId, merchantId, centreWarehouseId, warehouseId }: VoucherHeader,
   requests: readonly { id: string }[],
@@ -445,10 +435,7 @@ const centreWarehouseRow: HeaderRow = {
   },
 }
 
-/**
- * Adds lines to the change that replaces the centre's warehouse. They are loaded from the requests again, because each line contains the
- * product's stock in that warehouse. Returns undefined if the old warehouse has to stay, because loading fails.
- */
+/** Reloads the lines for another warehouse of the centre, because they contain its stock. Returns undefined if loading fails. */
 async function addLinesForNewWarehouse(
   change: DocumentChange,
   page: DeliveryEdit,

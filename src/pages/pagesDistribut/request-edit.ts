@@ -75,15 +75,15 @@ export abstract class RequestEdit extends DocumentEditMixin {
   /** Starts to load the scheme for the current centre and store. `waitForDeliveryScheme` waits for the response. */
   private startLoadingDeliveryScheme(): void {
     const { centreId, merchantId } = this.form
-    // each request gets a new object for its response, so late responses to earlier requests have no effect
+    const { deliveryScheme: earlierScheme } = this
+    // a new object for each request, so that late responses to earlier requests have no effect
     const scheme: DeliveryScheme = { centreId, merchantId }
-    const earlierScheme = this.deliveryScheme
     this.deliveryScheme = scheme
 
-    // until the response arrives, and also if it contains no scheme, the earlier response for the same centre and store applies
-    const isForSameCentre = isSameId(centreId, earlierScheme.centreId)
-    const isForSameStore = isSameId(merchantId, earlierScheme.merchantId)
-    if (isForSameCentre && isForSameStore) scheme.canExceedLimit = earlierScheme.canExceedLimit
+    // until the response arrives, and also if it contains no scheme, the earlier one for the same centre and store applies
+    const isSameCentre = isSameId(centreId, earlierScheme.centreId)
+    const isSameStore = isSameId(merchantId, earlierScheme.merchantId)
+    if (isSameCentre && isSameStore) scheme.canExceedLimit = earlierScheme.canExceedLimit
 
     if (!centreId || !merchantId) return
     const query = { voucherType: this.voucherType, centreId, merchantId }
@@ -102,7 +102,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
     const hasArrived = await loadWithSpinner('加载中', () => loading.then(() => true))
     if (hasArrived) return !this.isScreenClosed
 
-    // the user has cancelled, so don't make them wait for this response again, and ignore it if it still arrives
+    // the user has cancelled, so from now on, neither wait for this response nor use it
     const isNewestRequest = this.deliveryScheme === scheme
     if (isNewestRequest) this.deliveryScheme = { ...scheme, loading: undefined }
     return false
@@ -165,16 +165,13 @@ export abstract class RequestEdit extends DocumentEditMixin {
   override readonly totalLabels = ['数量合计'] as const
 }
 
-/**
- * Fetches whether a store can exceed the quantity limit, according to its centre's delivery scheme. Returns undefined if the request fails
- * or there is no scheme.
- */
+/** Fetches whether a store can exceed the quantity limit. Returns undefined if the request fails or there is no delivery scheme. */
 async function fetchCanExceedLimit(query: RequestData): Promise<boolean | undefined> {
   const path = 'delivery/deliverySchemes/getMerchantCanRequire'
   const reply = await catchNoResponseError($http.get<{ scheme?: { settings?: string } }>(path, query))
   const settings = parseJson<Record<string, unknown>>(getContent(reply)?.scheme?.settings)
   if (!settings) return undefined
-  // despite its name, this setting doesn't limit the quantity: if it's on, the store can exceed the limit
+  // despite its name, this setting doesn't enforce the limit, but lifts it
   const { validStockCountSubmitRequireOrder: canExceedLimit } = parseSettings(settings)
   return Boolean(canExceedLimit)
 }

@@ -68,10 +68,7 @@ export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
     return this.hasSourceDocument ? compareWithOrderedQuantity(line) : ''
   }
 
-  /**
-   * Creates the line for a product when the user adds all of the supplier's products. Uses the price from the server, whatever the price
-   * setting.
-   */
+  /** Creates a line when the user adds all of the supplier's products. It has the server's price, whatever the price setting. */
   protected override createLineForFetchedProduct(goods: GoodsLine) {
     return {
       ...super.createLineForFetchedProduct(goods),

@@ -58,17 +58,15 @@ export abstract class CollectEdit extends DocumentEditMixin {
     return 1
   }
 
-  /** Returns the kind of price in a line, which decides who can see the price. Lines for a distribution centre have the delivery price. */
+  /** Returns the kind of price in a line, which decides who can see the price. */
   override priceKind(line?: GoodsLine) {
     const supplierPriceKind = super.priceKind(line)
     if (!line || !isForCentre(line)) return supplierPriceKind
 
-    // If a supplier can deliver the product, too, the line may still contain the supplier's price. So if the user may not see such prices,
-    // return their kind, which hides the price.
+    // if suppliers also deliver the product, the line may still contain a supplier's price, so hide it from users who can't see those
     const canSupplierDeliver = findDeliveryMode(line.deliveryMode) === undefined
-    if (canSupplierDeliver && isPriceHidden(supplierPriceKind)) return supplierPriceKind
-
-    return 'DELIVERY_PRICE'
+    const mustHidePrice = canSupplierDeliver && isPriceHidden(supplierPriceKind)
+    return mustHidePrice ? supplierPriceKind : 'DELIVERY_PRICE'
   }
 
   override getLineNotes(line: GoodsLine): LabelledText[][] {
@@ -201,7 +199,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   /** What the line contained with each earlier delivery mode. */
   private readonly earlierModes = new Map<number, { supplierAndPrice: GoodsLine; typedValues: Readonly<GoodsLine> }>()
 
-  /** Changes the delivery mode. If the line had the new mode before, it gets back the supplier, price and typed values from that time. */
+  /** Changes the delivery mode, and with it the supplier and the price. */
   private changeDeliveryMode(newMode: number): void {
     const { goodMsg: line } = this
     // a new line without a delivery mode has the supplier's price (see `getDeliveryModeAndPrice`)
@@ -233,12 +231,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     Object.assign(this.goodMsg, { ownPrice: undefined, ...supplierAndPrice, amount })
   }
 
-  /**
-   * Returns the fields for supplier and price that change when the line gets a delivery mode for the first time:
-   * - A distribution centre charges the delivery price, if there is one. The supplier stays in the line.
-   * - For a supplier, the old price stays until the user chooses the supplier. It can be a delivery price or a supplier's price, so it
-   *   becomes 0 if either kind is hidden from the user.
-   */
+  /** Returns the fields for supplier and price that change when the line gets a delivery mode for the first time. */
   private getInitialSupplierAndPrice(deliveryMode: number): GoodsLine {
     const { deliveryPrice } = this.goodMsg
     if (deliveryMode === BY_CENTRE) {
@@ -246,6 +239,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
       return { price: hasDeliveryPrice ? deliveryPrice : this.priceWithoutOffer }
     }
 
+    // until the user chooses a supplier, the old price stays, unless it may be of a kind that is hidden from them
     const noSupplier = { supplierId: '', supplierName: '' }
     const isOldPriceHidden = isPriceHidden('DELIVERY_PRICE') || isPriceHidden(this.page.priceKind())
     return isOldPriceHidden ? { ...noSupplier, price: 0 } : noSupplier
@@ -303,8 +297,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     })
     if (!row) return
 
-    // Before the first choice of a supplier, the line's price may be missing or come from a distribution centre. So `priceWithoutOffer`
-    // becomes the purchase price, unless the user has typed a price or an amount.
+    // without an earlier supplier, the price may be missing or a distribution centre's, so replace it with the purchase price
     const { goodMsg: line, typedValues } = this
     const hasTypedPrice = !isMissing(typedValues.price ?? typedValues.amount)
     if (!line.supplierName && !hasTypedPrice) line.ownPrice = getPurchasePrice(line)
@@ -314,17 +307,17 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     this.setOfferedPrice(purchasePrice)
   }
 
-  /** Sets the price that the chosen distribution centre or supplier offers. If it offers none, the line gets `priceWithoutOffer`. */
+  /** Sets the price of the chosen distribution centre or supplier, or `priceWithoutOffer` if it offers none. */
   private setOfferedPrice(offeredPrice: Numeric): void {
     const { goodMsg: line } = this
     const priceWithoutOffer = this.priceWithoutOffer ?? 0
     const hasOffer = toNumber(offeredPrice) !== 0
-    // don't set the same price again, because that would replace an amount that the user has typed
+    // setting the same price again would replace an amount that the user has typed
     if (!hasOffer && toNumber(line.price) === toNumber(priceWithoutOffer)) return
 
     line.price = hasOffer ? offeredPrice : priceWithoutOffer
     if (this.chosenDeliveryMode?.value === BY_CENTRE) line.deliveryPrice = line.price
-    // remember this price, because the centre or supplier that the user chooses next may offer none
+    // the next centre or supplier may offer none
     line.ownPrice = priceWithoutOffer
     this.recalculatePriceOrAmount(LINE_AMOUNT_FIELDS, 'price')
   }

@@ -36,12 +36,10 @@ export abstract class PurchaseOrder extends PurchaseEdit {
 
   override readonly hasLocations = false
 
-  /**
-   * Merges lines with the same product and price, if the settings say so. Before prices are compared, they are rounded to the decimals that
-   * the user sees, but at least to two.
-   */
+  /** Merges lines with the same product and price, if the settings say so. */
   protected override getLinesToSend(): readonly GoodsLine[] {
     if (!this.settingForm.purchaseOrderMerge) return this.tableData
+    // compare prices as the user sees them, but with at least two decimals
     const decimals = Math.max(getPriceDecimals(), 2)
     const getProductAndPriceKey = ({ goodsItemId, price }: GoodsLine) => `${goodsItemId}-${money(price, decimals)}`
     return mergeLines(this.tableData, getProductAndPriceKey)

@@ -10,10 +10,7 @@ import {
 } from '@/documents/editor/header-rows'
 import { createOrganisationRow, createWarehouseRow, type WarehouseOptions } from '@/documents/editor/organisation-rows'
 
-/**
- * Returns the header rows of a document that moves products into or out of a warehouse. Most labels start with `labelPrefix`: "报损" results
- * in "报损机构", "报损仓库", "报损日期", "报损人" and "报损原因".
- */
+/** Returns the header rows for a document. Most labels start with `labelPrefix`: "报损" results in "报损机构", "报损日期" and so on. */
 const createStockHeaderRows = (labelPrefix: string, warehouseRows: readonly HeaderRow[]): readonly HeaderRow[] => [
   createOrganisationRow(`${labelPrefix}机构`),
   ...warehouseRows,

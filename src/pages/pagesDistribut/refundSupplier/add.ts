@@ -47,12 +47,9 @@ const receiptRow = createSourceDocumentsRow({
     ),
 })
 
-/**
- * Returns the fields that change when a line is copied from the receipt to the return. Free items are left out, because the popup has no
- * field for them.
- */
+/** Returns the fields that change when a line is copied from the receipt. Free items are left out, because the popup can't show them. */
 function getFieldsForReturnLine(line: GoodsLine): Partial<GoodsLine> {
-  // the user must enter the quantity of products of the type "CODE" (编码商品)
+  // "CODE" stands for 编码商品
   const mustEnterQuantity = getEnumKey(line.goodsType) === 'CODE'
   if (mustEnterQuantity) return { giftCount: 0, count: 0, totalCount: 0, amount: 0, deliveryAmount: 0 }
 

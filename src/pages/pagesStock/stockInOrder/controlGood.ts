@@ -72,13 +72,10 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
     return `该商品的采购单价高于进货价调整比例${maxIncrease}%`
   }
 
-  /**
-   * Whether the price is above the maximum. If there is a quantity, the amounts are compared instead, because a price that was calculated
-   * from a rounded amount can be slightly too high.
-   */
   private exceedsPrice(maxPrice: number): boolean {
     const { count, price, amount } = this.goodMsg
     if (!toNumber(count)) return toNumber(price) > maxPrice
+    // compare the amounts, because a price that was calculated from a rounded amount can be slightly too high
     return toNumber(amount) > toNumber(calculateAmount(count, maxPrice))
   }
 

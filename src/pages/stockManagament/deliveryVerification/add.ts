@@ -85,9 +85,8 @@ export default class SalePickUp extends DocumentEditMixin {
   // ---- looking up the sale ----
 
   /**
-   * Loads a sale, and returns the change that fills the document with its products. The initial quantities are what the customer can still
-   * pick up. Another code starts a new document. The same code replaces the lines of this one, because a colleague may have handed out some
-   * products since.
+   * Returns the change that fills the document from a sale. Another code starts a new document. The same code reloads the lines, because
+   * colleagues may have handed out some products since.
    */
   private async loadChangeFromSale(pickUpCode: string): Promise<DocumentChange | undefined> {
     const { merchantId, takeCode: previousCode, remark } = this.form
@@ -97,9 +96,8 @@ export default class SalePickUp extends DocumentEditMixin {
     const header = createHeaderFromSale(sale, pickUpCode)
     const isOtherCode = !isSameId(pickUpCode, previousCode)
     if (isOtherCode) {
-      // if the user typed a remark before looking up the first code, the remark is about this sale, so keep it
-      const isFirstCode = !previousCode
-      const typedRemark = isFirstCode ? remark : ''
+      // a remark from before the first code is about this sale, too
+      const typedRemark = previousCode ? '' : remark
       Object.assign(header, { id: '', no: '', state: 'NOAUDIT', remark: typedRemark || sale.order.remark })
     }
 

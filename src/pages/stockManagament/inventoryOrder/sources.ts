@@ -16,10 +16,7 @@ import { openDialog } from '@/platform/dialogs'
 import { SelectDocuments } from '@/select-model'
 import { createDocumentNumberField } from '@/select-model/search-fields'
 
-/**
- * Returns the search fields for count plans and pre-counts, with their initial values. Organisation and warehouse are usually enough, so
- * the document number is hidden while the search panel is collapsed.
- */
+/** Returns the search fields for count plans and pre-counts. The document number is rarely needed, so it's hidden at first. */
 function createCountPlanSearchOptions(header: VoucherHeader, options?: { isWarehouseFixed: boolean }) {
   const { fields, values } = createOrganisationSearchFields(header, '盘点', 'merchant', options)
   const visibleFields = fields.map(field => ({ ...field, isHiddenWhenCollapsed: false }))
@@ -59,10 +56,7 @@ export const countPlanRow = createSourceDocumentsRow({
       closesOnTap: true,
       isDisabled: row => !canChooseCountPlan(row),
     }),
-  /**
-   * Returns the change that assigns the document to the plan. The lines stay, but if the plan is for another warehouse, they lose their
-   * locations.
-   */
+  /** Assigns the document to the plan. The lines stay, but lose their locations if the plan is for another warehouse. */
   async loadContentFromSourceDocuments([plan], page) {
     const { warehouseId = '', warehouseName = '' } = plan
     const oldWarehouseId = page.form.warehouseId

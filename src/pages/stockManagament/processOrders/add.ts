@@ -132,10 +132,7 @@ export default class ProductProcessing extends DocumentEditMixin {
     return this.materialWarehouses.get(idToString(line?.warehouseId)) ?? this.form
   }
 
-  /**
-   * Loads the warehouses of the lines, except the one in the header and those that are already in `materialWarehouses`. Returns false if
-   * the user cancels or if loading fails, in which case a message is shown.
-   */
+  /** Loads the warehouses of the lines that aren't known yet. Returns false if the user cancels or if loading fails. */
   private async loadMaterialWarehouses(lines: readonly GoodsLine[]): Promise<boolean> {
     const { merchantId, warehouseId: headerWarehouseId } = this.form
     for (const { warehouseId, warehouseName } of lines) {

@@ -94,10 +94,7 @@ export default class WarehouseTransfer extends StockOutEdit {
     return { ...super.getProductPickerFilters(), warehouseInId: this.form.transferInId }
   }
 
-  /**
-   * Creates the line for a product. The location fields get other names: in a product from the catalogue, `locationId` is the location in
-   * the receiving warehouse, but in a line, it's the one in the sending warehouse.
-   */
+  /** Renames the location fields: `locationId` is in the receiving warehouse for a product, but in the sending one for a line. */
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
     const { locationId, locationName, locationNo, outLocationId, outLocationName, outLocationNo } = item
     return {

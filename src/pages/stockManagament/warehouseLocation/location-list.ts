@@ -44,10 +44,7 @@ export const createLocationCardRows = (areaLabel: string): DocumentCardRow[] => 
   createTextCardRow(areaLabel, 'areaName'),
 ]
 
-/**
- * Returns the search fields for an organisation and one of its warehouses. Only warehouses with location management can be chosen. Their
- * names are shown with a suffix for the kind of locations.
- */
+/** Returns the search fields for an organisation and one of its warehouses. Only those with location management can be chosen. */
 export const createWarehouseSearchFields = (labelPrefix: string, getSuffix = getLocationKindSuffix): SearchField[] => [
   createOrganisationField('机构', { keyPrefix: 'merchant', placeholder: `请选择${labelPrefix}机构` }),
   {
