@@ -46,7 +46,7 @@ function parseAccount(value: unknown): RememberedAccount | undefined {
     username,
     lastTime: toStringOrEmpty(stored.lastTime),
   }
-  // the sign-in form is then submitted automatically
+  // `hasSkip` means that the sign-in form is submitted automatically
   if (stored.hasSkip) account.hasSkip = true
   return account
 }

@@ -69,8 +69,8 @@ function createSessionHeaders() {
  */
 function endExpiredSession(token: string): void {
   const isSigningIn = currentScreen()?.path === SIGN_IN_PATH
-  const hasNoSession = isSigningIn && token === ''
-  if (hasNoSession) return
+  // without a token, the server has rejected the sign-in itself
+  if (isSigningIn && token === '') return
 
   const hasAlreadyEnded = storage.get('token') !== token
   if (hasAlreadyEnded) {

@@ -45,7 +45,7 @@ async function importAccountFromOtherApp(referrer: Referrer | undefined): Promis
     password: String(password),
     lastTime: String(lastTime || formatCurrentDateTime()),
   }
-  // the sign-in form is then submitted automatically
+  // `hasSkip` means that the sign-in form is submitted automatically
   if (hasSkip) account.hasSkip = true
   await savePrefilledAccount(account)
 }

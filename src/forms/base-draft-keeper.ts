@@ -221,6 +221,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
       this.startNewDraft()
       return this.writeDraft(content)
     }
+    // the next write compares its content and the database with these
     this.lastWritten = written
     this.databaseId ??= await readDatabaseId()
     this.hasWarned = false

@@ -127,8 +127,9 @@ export class SearchForm extends ReactiveObject {
       if (searchValue !== '') values[key] = searchValue
     }
 
-    const hasDates = this.hasDateFilter && this.timeType !== NO_DATE_RANGE
-    return { values, range: hasDates ? { ...this.range } : undefined, timeType: this.timeType }
+    const { timeType: rangePreset } = this
+    const hasDates = this.hasDateFilter && rangePreset !== NO_DATE_RANGE
+    return { values, range: hasDates ? { ...this.range } : undefined, timeType: rangePreset }
   }
 
   /** Recalculates the dates of a preset such as "今天" (today), so that a list that is reloaded after midnight shows the new day. */

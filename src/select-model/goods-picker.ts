@@ -68,8 +68,8 @@ export class GoodsPicker extends ReactiveObject {
 
   private fetchPage(page: number, size: number, keyword: string) {
     const { hasUrl, goodsUrl, formType, searchForm } = this.props
-    const hasOwnPath = hasUrl && goodsUrl
-    const path = hasOwnPath ? goodsUrl : 'goods/goods/selectGoods'
+    // without `hasUrl`, a `goodsUrl` is ignored
+    const path = hasUrl && goodsUrl ? goodsUrl : 'goods/goods/selectGoods'
     const subcategoryId = this.secondId
     return requestPage<GoodsRow>(path, {
       'page.pn': page,

@@ -185,7 +185,9 @@ export function createOptionField(
     hasClear: true,
     async openPicker(values) {
       const option = await chooseOption({ title, valueList, chosen: values[`${keyPrefix}Text`] })
-      return option ? { id: option.value ?? option.key, text: option.text } : undefined
+      if (!option) return undefined
+      // options can have their value in either field
+      return { id: option.value ?? option.key, text: option.text }
     },
   }
 }

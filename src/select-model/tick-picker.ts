@@ -81,7 +81,7 @@ export class TickPicker<Row> extends ReactiveObject {
     const search = this.form.appliedSearch
     const reply = await this.requestRows(page, size)
 
-    // A search only returns some of the rows, so it can't tell which ones no longer exist. Each search creates a new object.
+    // A search only returns some of the rows, so it can't tell which ones no longer exist. Every search has a new `appliedSearch`.
     const hasSearched = search !== this.initialSearch
     const canUntick = this.options.listsAllChoices && !hasSearched
     const isLastPage = 'rows' in reply && reply.rows.length < size
@@ -124,6 +124,7 @@ export class TickPicker<Row> extends ReactiveObject {
     const hasSearched = JSON.stringify(this.form.appliedSearch) !== JSON.stringify(this.initialSearch)
     if (hasSearched) return rows
 
+    // rows that don't come from the server are all on the first page
     const firstPage = rows.slice(0, this.options.rows?.length ?? PAGE_SIZE)
     const firstPageKeys = new Set(firstPage.map(row => this.getRowKey(row)))
     const choicesAtTop = [...this.earlierChoices].filter(([key]) => !firstPageKeys.has(key))
