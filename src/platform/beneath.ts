@@ -28,7 +28,7 @@ function unhideElements(screen: Element): void {
 export function blockScreen(screen: Element): () => void {
   const hideScreenContent = () => {
     unhideElements(screen)
-    hideContentExcept(screen, screen.querySelector('[data-beneath]'))
+    hideContentExcept(screen, screen.querySelector('[data-opens-popups]'))
   }
   const changes = new MutationObserver(hideScreenContent)
   changes.observe(screen, { childList: true, subtree: true })

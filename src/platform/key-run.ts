@@ -34,6 +34,11 @@ export class KeyRun {
     return keyTime - this.lastKeyAt < (this.isCode ? MAX_PAUSE_IN_CODE : MAX_KEY_PAUSE)
   }
 
+  /** Whether this run is a code that may still continue at `time`. */
+  isCodeArriving(time: number): boolean {
+    return this.isCode && this.isKeyPartOfRun(time)
+  }
+
   /** Adds a key, or several characters that arrived at once. */
   addTypedCharacters(text: string, time: number): void {
     // Characters that arrive at once count as fast, except the first one: that depends on the pause before it.
@@ -71,6 +76,7 @@ export class KeyRun {
   private isTextLikelyCode(): boolean {
     const text = normalizeNumber(this.text)
     const hasLetters = /[^\d.,]/.test(text)
+    // A single letter isn't a code yet: codes may pause for a second, so a scan shortly after the letter would be added to it.
     if (hasLetters) return text.length > 1
 
     // A number has one point and at most eight decimals. A shelf label such as 01.02.03 has more points, and a typed 18.8 that is followed

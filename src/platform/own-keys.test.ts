@@ -32,7 +32,7 @@ beforeAll(() => {
   watchForScansOutsideFields()
   field = document.body.appendChild(document.createElement('textarea'))
   field.inputMode = 'none'
-  field.dataset.beneath = 'true'
+  field.dataset.opensPopups = 'true'
   field.addEventListener('beforeinput', handleTextWithoutKeyEvents)
   field.addEventListener('compositionend', handleTextWithoutKeyEvents)
   field.addEventListener('keydown', ({ key }) => {
@@ -71,7 +71,7 @@ function press(sign: string, pause: number): void {
 function insert(data: string, name = 'beforeinput'): void {
   const event = Object.assign(new Event(name, { bubbles: true, cancelable: true }), { data })
   field.dispatchEvent(at(event))
-  if (!event.defaultPrevented) field.value += data
+  if (name === 'beforeinput' && !event.defaultPrevented) field.value += data
 }
 
 /** Types a text such as "150:12 10:6901". The number before each colon is the pause before each key, in milliseconds. */
@@ -240,16 +240,16 @@ test('a number typed just before a popup opens goes to the popup, but an older n
 
   // if the user confirms a number before the popup for it opens, the number isn't looked up as a code. On screens where codes open no
   // popups, it is.
-  for (const [beneath, taken] of [
+  for (const [opensPopups, taken] of [
     ['true', []],
     [undefined, ['5']],
   ] as const) {
     dialogs.pop()
-    if (!beneath) delete field.dataset.beneath
+    if (!opensPopups) delete field.dataset.opensPopups
     const ended = showSpinner('')
     type('400:5⏎')
     ended()
-    field.dataset.beneath = 'true'
+    field.dataset.opensPopups = 'true'
     open(10)
     expect([codes, field.value, figure]).toEqual([taken, '', ''])
   }

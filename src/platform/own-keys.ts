@@ -19,7 +19,8 @@ import { addToUnknownCodes, CODE_MESSAGE_TIME } from './unknown-codes'
  * method. Keys that follow each other without a long pause form a run, which starts as a typed number and may turn out to be a code:
  * 1. Typed number: Each key goes to the open popup, or is stored with the last scanned code (see `scans.ts`). If neither takes numbers, the
  *    browser writes the key into the scan field.
- * 2. Code, once `KeyRun` recognizes it: The popup or the last scanned code loses the keys again, and the whole code is written into the scan
+ * 2. Code, once `KeyRun` recognizes it: The popup or the last scanned code loses the keys again, and the whole code is written into the
+ * scan
  *    field.
  * 3. Enter ends the run. It confirms the number, or makes the scan field submit the code.
  */
@@ -29,9 +30,9 @@ type Field = HTMLTextAreaElement
 /**
  * What the functions for keys return:
  * - `handled`: The key needs no further handling.
- * - `leaveToField`: The browser has to write or delete the character in the field. After an Enter, the field has to submit its text.
+ * - `passOn`: The browser writes or deletes the character in the field. After an Enter, the field submits its text.
  */
-type KeyResult = 'handled' | 'leaveToField'
+type KeyResult = 'handled' | 'passOn'
 
 /** The keys that are arriving, together with the places that have received them so far. */
 class IncomingRun extends KeyRun {
@@ -40,13 +41,14 @@ class IncomingRun extends KeyRun {
   /** Functions that take back the digits that a popup or the last scanned code has received from this run. */
   private undoActions: (() => void)[] = []
 
-  constructor(
-    startTime = Number.NEGATIVE_INFINITY,
-    /** How long an Enter at the start of this run is ignored, in milliseconds, because the previous run has just ended with an Enter. */
-    readonly ignoredEnterTime = 0,
-  ) {
+  /** How long an Enter at the start of this run is ignored, in milliseconds, because the previous run has just ended with an Enter. */
+  readonly ignoredEnterTime: number
+
+  /** `lastKeyAt` is the time of the Enter or Backspace that has ended the previous run. */
+  constructor({ lastKeyAt = Number.NEGATIVE_INFINITY, ignoredEnterTime = 0 } = {}) {
     super()
-    this.lastKeyAt = startTime
+    this.lastKeyAt = lastKeyAt
+    this.ignoredEnterTime = ignoredEnterTime
   }
 
   /** Updates `field`. Called before each key, with the field that receives the key. */
@@ -56,7 +58,10 @@ class IncomingRun extends KeyRun {
     else if (this.field !== receivingField) this.field = undefined
   }
 
-  /** Sends the digits and decimal points of a text to the last scanned code if they belong to it, or else to the open popup. */
+  /**
+   * Sends the digits and decimal points of a text to the last scanned code if they belong to it, or else to the open popup. They are taken
+   * back if they turn out to be the start of a code.
+   */
   sendDigitsToPopupOrScan(text: string): void {
     for (const key of normalizeNumber(text)) {
       const receiver = getReceiverOfTypedKeys()
@@ -65,7 +70,7 @@ class IncomingRun extends KeyRun {
       receiver.press(key)
     }
   }
-  takeBackDigits(): void {
+  takeBackDigitsFromPopupOrScan(): void {
     for (const undo of this.undoActions.reverse()) undo()
   }
 
@@ -85,8 +90,7 @@ class IncomingRun extends KeyRun {
 
 let currentRun = new IncomingRun()
 
-export const isReceivingScannedCode = (time = performance.now()): boolean =>
-  currentRun.isCode && currentRun.isKeyPartOfRun(time)
+export const isReceivingScannedCode = (): boolean => currentRun.isCodeArriving(performance.now())
 
 const isCoveredByDialog = (field?: Field) => isScreenCoveredByDialog() && !field?.closest('[role=dialog]')
 /** Whether typed text currently goes into the field. If not, the field still accepts scanned codes. */
@@ -115,37 +119,43 @@ function handleTypedText(text: string, time: number, field?: Field): KeyResult {
   const wasCode = currentRun.isCode
   currentRun.addTypedCharacters(text, time)
   if (currentRun.isCode) {
-    if (!wasCode) currentRun.takeBackDigits()
+    // until this key, the characters looked like a typed number
+    if (!wasCode) currentRun.takeBackDigitsFromPopupOrScan()
     return writeCodeIntoField(field)
   }
 
   // so far, the keys are a typed number
-  if (isForField) return 'leaveToField'
+  if (isForField) return 'passOn'
   currentRun.sendDigitsToPopupOrScan(text)
   return 'handled'
 }
 
 /** Makes the field contain all characters of the code that is arriving. */
 function writeCodeIntoField(field?: Field): KeyResult {
-  const areEarlierCharactersInField = currentRun.field !== undefined
-  if (areEarlierCharactersInField) return 'leaveToField'
+  // without a field, the code is only reported when its Enter arrives
+  if (!field) return 'handled'
+
+  // the browser only has to add the new characters
+  const hasEarlierCharacters = field === currentRun.field
+  if (hasEarlierCharacters) return 'passOn'
 
   // a popup, the last scanned code or another field has received the earlier characters
-  if (field) setFieldText(field, currentRun.text)
+  setFieldText(field, currentRun.text)
   return 'handled'
 }
 
 // ---- Enter ----
 
+/** Handles an Enter, which ends the current run: submits the code, or confirms the typed number. */
 function handleEnter(time: number, field?: Field, isHeldDown = false): KeyResult {
   const finishedRun = currentRun
   if (finishedRun.isRepeatedEnter(time)) {
-    currentRun = new IncomingRun(time, finishedRun.ignoredEnterTime)
+    currentRun = new IncomingRun({ lastKeyAt: time, ignoredEnterTime: finishedRun.ignoredEnterTime })
     return 'handled'
   }
 
-  const endsCode = isReceivingScannedCode(time)
-  currentRun = new IncomingRun(time, getIgnoredEnterTime(endsCode))
+  const endsCode = finishedRun.isCodeArriving(time)
+  currentRun = new IncomingRun({ lastKeyAt: time, ignoredEnterTime: getIgnoredEnterTime(endsCode) })
 
   if (endsCode && field) return finishCodeInField(field, finishedRun, time)
   if (endsCode) return finishCodeWithoutField(finishedRun)
@@ -156,11 +166,11 @@ function handleEnter(time: number, field?: Field, isHeldDown = false): KeyResult
 }
 
 /**
- * Returns how long to ignore another Enter after this one, in milliseconds. It would confirm a popup that has just opened, before the user
- * has seen the popup. This also applies after typed text, because users may press the key twice.
+ * Returns how long to ignore a second Enter after this one, in milliseconds. Scanners may send Enter twice, and users may press it twice.
+ * The second one would confirm a popup that has just opened, before the user has seen the popup.
  */
 function getIgnoredEnterTime(endsCode: boolean): number {
-  // if a popup was already open during the scan, the user may soon confirm a number in it
+  // If a popup was already open during the scan, the user may soon confirm a number in it. So only wait for a second Enter of the scanner.
   const wasScannedOverPopup = endsCode && getKeypadOfTopDialog() !== undefined
   return wasScannedOverPopup ? USUAL_KEY_PAUSE : MAX_KEY_PAUSE
 }
@@ -171,10 +181,10 @@ function getIgnoredEnterTime(endsCode: boolean): number {
  */
 function finishCodeWithoutField(run: IncomingRun): KeyResult {
   const code = run.text.trim()
-  const isNew = registerCodeUnlessRepeated(code, run.isScannedCode)
+  const isNew = registerCodeUnlessRepeated(code, { isScanned: run.isScannedCode })
   if (isNew) markAsNotFoundIfScanned(code)
-  // not "handled", so that `watchForScansOutsideFields` tells the user that the code wasn't entered
-  return 'leaveToField'
+  // `watchForScansOutsideFields` gets this Enter next, and tells the user that the code wasn't entered
+  return 'passOn'
 }
 
 /**
@@ -182,39 +192,42 @@ function finishCodeWithoutField(run: IncomingRun): KeyResult {
  * trigger was pulled twice, the field is cleared instead.
  */
 function finishCodeInField(field: Field, run: IncomingRun, enterTime: number): KeyResult {
-  if (field === run.field) removeNumberBeforeCode(field, run, enterTime)
+  // a field that has received all keys of the code may still contain a typed number in front of them
+  const hasReceivedAllKeys = field === run.field
+  if (hasReceivedAllKeys) removeNumberBeforeCode(field, run, enterTime)
   else setFieldText(field, run.text)
 
-  const isNew = registerCodeUnlessRepeated(field.value.trim(), run.isScannedCode, run.startedAt)
-  if (isNew) return 'leaveToField'
+  const code = field.value.trim()
+  const isNew = registerCodeUnlessRepeated(code, { isScanned: run.isScannedCode, firstKeyAt: run.startedAt })
+  if (isNew) return 'passOn'
   setFieldText(field, '')
   return 'handled'
 }
 
 /**
- * If the field still contains an unconfirmed number in front of a scanned code, removes the number: after a typed 5, "56901234567892"
- * becomes "6901234567892". But if the code may have been typed, keeps both: together, they may be what the user wanted to type.
+ * If the field still contains an unconfirmed number in front of a code, removes the number: after a typed 5, "56901234567892" becomes
+ * "6901234567892". But if the user may have typed both as one code, and the number doesn't belong to an earlier code, keeps it.
  */
 function removeNumberBeforeCode(field: Field, run: IncomingRun, enterTime: number): void {
   if (!field.value.endsWith(run.text)) return
   const number = normalizeNumber(field.value.slice(0, -run.text.length))
   if (!number) return
 
-  // if the code before this one wasn't found, the number belongs to it, and the user now sees both in a message
-  const isReportedWithEarlierCode = reportNumberOfUnknownCode(number)
-  if (isReportedWithEarlierCode || run.isFromScanner(enterTime)) setFieldText(field, run.text)
+  // if the code before this one wasn't found, the number belongs to that code, and the user now sees both in a message
+  const belongsToEarlierCode = reportNumberOfUnknownCode(number)
+  if (belongsToEarlierCode || run.isFromScanner(enterTime)) setFieldText(field, run.text)
 }
 
 /** Confirms the number in the open popup or after the last scanned code. */
 function confirmTypedNumber(field?: Field): KeyResult {
   const isIgnored = getReceiverOfTypedKeys()?.press('enter') === 'ignored'
   // a field beneath a dialog must not submit its text
-  return isIgnored && !isCoveredByDialog(field) ? 'leaveToField' : 'handled'
+  return isIgnored && !isCoveredByDialog(field) ? 'passOn' : 'handled'
 }
 
 /** Handles an Enter after text that the user typed into the field while no popup was open. Usually, the field submits the text. */
 function submitTypedText(field?: Field): KeyResult {
-  if (!field?.value) return 'leaveToField'
+  if (!field?.value) return 'passOn'
 
   // If the number belonged to a code that wasn't found, the number stays selected in the field. Another Enter then looks it up as a code,
   // and the next scan replaces it.
@@ -225,45 +238,49 @@ function submitTypedText(field?: Field): KeyResult {
 
   // The user may have tapped a line whose popup is about to open. Drop the number: it must not be confirmed in the popup before the user
   // has seen the popup.
-  const mayPopupOpen = overlay.spinners.length > 0 && field.matches('[data-beneath]')
+  const mayPopupOpen = overlay.spinners.length > 0 && field.matches('[data-opens-popups]')
   if (mayPopupOpen) {
     toastFailure(`未录入${field.value}`, CODE_MESSAGE_TIME)
     setFieldText(field, '')
     return 'handled'
   }
 
-  const isNew = registerCodeUnlessRepeated(field.value.trim(), false)
-  return isNew ? 'leaveToField' : 'handled'
+  const isNew = registerCodeUnlessRepeated(field.value.trim(), { isScanned: false })
+  return isNew ? 'passOn' : 'handled'
 }
 
 // ---- Backspace ----
 
 function handleBackspace(time: number, field?: Field): KeyResult {
   // scanners never send Backspace, so the keys before it weren't part of a code
-  currentRun = new IncomingRun(time)
+  currentRun = new IncomingRun({ lastKeyAt: time })
 
   const receiver = getReceiverOfTypedKeys()
-  const hasEffect = receiver !== undefined && receiver.press('delete') !== 'ignored'
-  if (hasEffect) return 'handled'
+  if (receiver) {
+    const result = receiver.press('delete')
+    if (result !== 'ignored') return 'handled'
+  } else if (!field?.value) {
+    // Backspace has nothing to delete, so the user must be looking at the screen
+    markScreenAsSeen()
+  }
 
-  // Backspace has nothing to delete, so the user must be looking at the screen
-  if (!receiver && !field?.value) markScreenAsSeen()
-  return isCoveredByDialog(field) ? 'handled' : 'leaveToField'
+  // text in a field beneath a dialog must not be deleted
+  return isCoveredByDialog(field) ? 'handled' : 'passOn'
 }
 
 // ---- key events ----
 
 /**
- * Returns the element if it is a scan field. Returns undefined if the user has tapped the field to type there, because it then handles its
- * keys itself.
+ * Returns the element if it is a scan field. Returns undefined if the user has tapped the field to type there, which changes its
+ * `inputMode` to open the phone's keyboard: the field then handles its keys itself.
  */
 function getScanField(target: EventTarget | null): Field | undefined {
   const field = isTextField(target) ? (target as Field) : undefined
   return field?.inputMode === 'none' ? field : undefined
 }
 
-/** The last key that was left to the browser. The same text follows in an input event, which must be ignored. */
-let lastBrowserKey = ''
+/** The last key that was passed on to the browser. The same text follows in an input event, which must be ignored. */
+let lastKeyPassedOn = ''
 
 scanHandlers.handleKey = event => {
   const { key, target } = event
@@ -279,7 +296,7 @@ scanHandlers.handleKey = event => {
   if (isComposing || isShortcut || isOtherKey) return false
 
   const isHandled = handleEnterBackspaceOrCharacter(event, field) === 'handled'
-  lastBrowserKey = isHandled ? '' : key
+  lastKeyPassedOn = isHandled ? '' : key
   if (!isHandled) return false
   event.preventDefault()
   event.stopPropagation()
@@ -291,7 +308,7 @@ function handleEnterBackspaceOrCharacter({ key, timeStamp, repeat }: KeyboardEve
   if (key === 'Backspace') return handleBackspace(timeStamp, field)
 
   // a popup gets a digit only once if its key is held down, but the browser repeats the digit in the field
-  if (repeat) return acceptsTypedText(field) ? 'leaveToField' : 'handled'
+  if (repeat) return acceptsTypedText(field) ? 'passOn' : 'handled'
   return handleTypedText(key, timeStamp, field)
 }
 
@@ -301,30 +318,26 @@ function handleEnterBackspaceOrCharacter({ key, timeStamp, repeat }: KeyboardEve
 export function handleTextWithoutKeyEvents(event: InputEvent | CompositionEvent): void {
   const { data, timeStamp } = event
   const field = getScanField(event.target)
-  const isKnown = data === lastBrowserKey
-  lastBrowserKey = ''
+  const hasKeyEvent = data === lastKeyPassedOn
+  lastKeyPassedOn = ''
   // Ignore events that can't be cancelled: an input method is still composing their text, and sends the same text again at the end.
-  if (!field || !data || !event.cancelable || isKnown) return
+  if (!field || !data || !event.cancelable || hasKeyEvent) return
 
   const textsAndLineBreaks = data.match(/\r\n|[\r\n]|[^\r\n]+/g) ?? []
-  if (event.type === 'compositionend') handleComposedText(event, textsAndLineBreaks, timeStamp, field)
+  if (event.type === 'compositionend') handleComposedText(textsAndLineBreaks, timeStamp, field)
   else handleTextBeforeInsertion(event, textsAndLineBreaks, timeStamp, field)
 }
 
 /** Handles text that an input method has composed. The browser has already written the text into the field. */
-function handleComposedText(event: Event, textsAndLineBreaks: readonly string[], time: number, field: Field): void {
+function handleComposedText(textsAndLineBreaks: readonly string[], time: number, field: Field): void {
   const isForField = acceptsTypedText(field)
-  if (!isForField) {
-    event.preventDefault()
-    setFieldText(field, '')
-  }
+  if (!isForField) setFieldText(field, '')
 
   for (const part of textsAndLineBreaks) {
     const result = handleTextOrLineBreak(part, time, field)
-    if (result === 'handled') event.preventDefault()
-    // The field submits a code as soon as the browser writes its line break. So this code has already been submitted, and only has to be
-    // removed from the field, into which `handleTextOrLineBreak` has written it again.
-    else if (!isForField) setFieldText(field, '')
+    // this line break ends a code that the field has already submitted, when the browser wrote the text: only clear the field
+    const isAlreadySubmitted = result === 'passOn' && !isForField
+    if (isAlreadySubmitted) setFieldText(field, '')
   }
 }
 
@@ -335,9 +348,10 @@ function handleTextBeforeInsertion(
   time: number,
   field: Field,
 ): void {
-  // if a code ends in a line break, write the code into the field first, because the line break then submits it
+  const isForField = acceptsTypedText(field)
+  // a line break submits the field's text, so the whole code has to be in the field before it
   const hasLineBreak = textsAndLineBreaks.some(part => /[\r\n]/.test(part))
-  const replacesBrowserInput = hasLineBreak || !acceptsTypedText(field)
+  const replacesBrowserInput = hasLineBreak || !isForField
   if (replacesBrowserInput) event.preventDefault()
 
   for (const part of textsAndLineBreaks) {
@@ -370,8 +384,10 @@ export function submitPastedCodes(event: ClipboardEvent): void {
   const areProducts = !field.closest('[role=dialog]')
   const codes = new Set(lines.map(line => line.trim()).filter(Boolean))
   for (const code of codes) {
-    const isNew = registerCodeUnlessRepeated(code, true)
+    // skip a code that was scanned just before
+    const isNew = registerCodeUnlessRepeated(code, { isScanned: true })
     if (!isNew) continue
+
     findOrCreateScan(code).isProductCode = areProducts
     // the line break makes the field submit the code
     setFieldText(field, `${code}\n`)
@@ -382,8 +398,11 @@ export function submitPastedCodes(event: ClipboardEvent): void {
 // ---- functions that other files call ----
 
 /**
- * Called when a dialog opens or closes over the scan field. Sends a number that was just typed into the field to the open popup. The result
- * is the text to keep in the field. Only a code that is still arriving is kept, so that the next code isn't appended to old text.
+ * Called when a dialog has opened or closed over the scan field. A number that was just typed into the field goes to the popup that has
+ * opened. If nothing takes the number, it is dropped.
+ *
+ * Returns the text to keep in the field: a code that is still arriving, or else an empty text, so that the next code isn't appended to old
+ * text.
  */
 export function moveTypedNumberToPopup(fieldText: string): string {
   if (isReceivingScannedCode()) return fieldText
@@ -404,9 +423,9 @@ export async function waitForTypingPause(pause = USUAL_KEY_PAUSE): Promise<void>
 
 scanHandlers.markScreenAsTouched = markScreenAsTouched
 scanHandlers.moveToScanField = code => {
-  const field = document.querySelector<Field>('[data-beneath]')
+  const field = document.querySelector<Field>('[data-opens-popups]')
   if (!field) return false
-  const isNew = registerCodeUnlessRepeated(code, true)
+  const isNew = registerCodeUnlessRepeated(code, { isScanned: true })
   setFieldText(field, isNew ? `${code}\n` : '')
   return true
 }

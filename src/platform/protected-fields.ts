@@ -23,8 +23,9 @@ type Field = HTMLInputElement
 const isNumberField = (field: Field) => field.matches('[inputmode=decimal], [inputmode=numeric]')
 const isRemarkField = (field: Field) => field.matches('.popup textarea')
 
-/** Text that is arriving in a protected field, as one run of keys without a long pause. */
+/** Text that the user types, scans or pastes into a protected field, until the next long pause. */
 class ArrivingText {
+  /** The typed or scanned keys. */
   run = new KeyRun()
   /** The text that the field had before. */
   readonly originalText: string
@@ -64,6 +65,7 @@ class ArrivingText {
     if (this.rejectedText || this.run.isLongCode) return false
     // text that is being composed can't be judged before it is complete
     if (isComposing) return true
+    // a single key can't be judged either: a decimal point, for example, isn't a number yet
     const isSingleKey = text.length < 2 && !isPasted
     return isSingleKey || hasExactlyOneNumber(text)
   }
@@ -87,6 +89,10 @@ function startArrivingText(field: Field): void {
   arrivingText = isProtected ? new ArrivingText(field) : undefined
 }
 
+/**
+ * Decides whether a protected field must reject the text that the browser is about to insert: a scanned code, or text that isn't a number
+ * in a number field. The browser still inserts the text, and `restoreTextIfRejected` then restores the field.
+ */
 function checkTextBeforeInsertion(event: InputEvent): void {
   if (!continuesArrivingText(event)) startArrivingText(event.target as Field)
   if (!arrivingText) return
@@ -100,11 +106,14 @@ function checkTextBeforeInsertion(event: InputEvent): void {
   const newText = updateComposedText(text, isComposing)
   if (newText && !isPasted) arrivingText.run.addTypedCharacters(newText, timeStamp)
 
+  // scanners may send a whole code at once, with a line break in place of the Enter
   const isWholeCode = endsInLineBreak && !isPasted && arrivingText.isEndOfScannedCode(timeStamp)
-  const isInvalidNumber = arrivingText.isInNumberField && !arrivingText.canBeNumber(text, isComposing, isPasted)
   arrivingText.isWholeCode = isWholeCode
-  // pasted text isn't part of the run
-  if (isWholeCode || isInvalidNumber) arrivingText.rejectedText = arrivingText.run.text || text
+  const isInvalidNumber = arrivingText.isInNumberField && !arrivingText.canBeNumber(text, isComposing, isPasted)
+  if (isWholeCode || isInvalidNumber) {
+    // reject all keys of the run, or only `text` if it was pasted, because the run is then empty
+    arrivingText.rejectedText = arrivingText.run.text || text
+  }
 }
 
 /**
@@ -130,9 +139,13 @@ function restoreTextIfRejected({ target }: Event): void {
   arrivingText.field.value = arrivingText.originalText
   selectText(arrivingText.field)
   if (arrivingText.isWholeCode) arrivingText.forwardToScanField()
-  else tellUserToTapFieldFirst(arrivingText.rejectedText, false)
+  else tellUserToTapFieldFirst(arrivingText.rejectedText, { isListed: false })
 }
 
+/**
+ * If this Enter ends a code that was scanned into a protected field, restores the field's earlier text and sends the code to the scan
+ * field.
+ */
 function forwardScannedCodeOnEnter({ key, target, timeStamp }: KeyboardEvent): void {
   if (key !== 'Enter' || !arrivingText || target !== arrivingText.field) return
   if (!arrivingText.isEndOfScannedCode(timeStamp)) return
@@ -171,7 +184,7 @@ function rejectInvalidComposedText({ target, data }: CompositionEvent): void {
   if (!isNumberField(input) || !/\d/.test(data) || hasExactlyOneNumber(data)) return
   input.value = textBeforeComposing
   selectText(input)
-  tellUserToTapFieldFirst(data, false)
+  tellUserToTapFieldFirst(data, { isListed: false })
 }
 
 // tests import this file indirectly, with the classes of screens, and have no DOM

@@ -35,17 +35,17 @@ const DOUBLE_PULL_TIME = 600
 /**
  * The progress of a code. It decides what happens to numbers that are typed after the code:
  *
- * | State          | Typed numbers               | Next state                                                                       |
- * |----------------|-----------------------------|----------------------------------------------------------------------------------|
- * | `received`     | aren't assigned to the code | `queued`; on screens without a queue, `withoutPopup` if the code isn't found     |
- * | `queued`       | are stored                  | `popupOpen` when its popup opens, `withoutPopup` if the code isn't found         |
- * | `popupOpen`    | go to the popup             | `finished` when the popup closes, or `withoutPopup` while a number is unfinished |
- * | `withoutPopup` | are reported as not entered | `finished` once a number is reported, the user scans on or looks at the screen   |
- * | `finished`     | aren't assigned to the code |                                                                                  |
+ * | State            | Typed numbers               | Next state                                                                         |
+ * |------------------|-----------------------------|------------------------------------------------------------------------------------|
+ * | `received`       | aren't assigned to the code | `queued`; on screens without a queue, `awaitingNumber` if the code isn't found     |
+ * | `queued`         | are stored                  | `popupOpen` when its popup opens, `awaitingNumber` if the code isn't found         |
+ * | `popupOpen`      | go to the popup             | `finished` when the popup closes, or `awaitingNumber` while a number is unfinished |
+ * | `awaitingNumber` | are reported as not entered | `finished` once a number is reported, the user scans on or looks at the screen     |
+ * | `finished`       | aren't assigned to the code |                                                                                    |
  *
  * If the screen accepts no more codes, or the code was a storage location, `queued` is followed by `finished`.
  */
-type ScanState = 'received' | 'queued' | 'popupOpen' | 'withoutPopup' | 'finished'
+type ScanState = 'received' | 'queued' | 'popupOpen' | 'awaitingNumber' | 'finished'
 
 /** A code that was scanned or typed, together with the numbers that the user typed after it, such as the quantity. */
 export class Scan implements Keypad {
@@ -62,14 +62,18 @@ export class Scan implements Keypad {
   private readonly lookCountAtStart = lookCount
   private readonly receivedAt = performance.now()
 
+  /**
+   * Whether a hand-held scanner sent the code. Otherwise, the user has typed it or used the camera, so they are looking at the screen and
+   * see whether the code is found.
+   */
+  readonly isScanned: boolean
+
   constructor(
     readonly code: string,
-    /**
-     * Whether a hand-held scanner sent the code. Otherwise, the user has typed it or used the camera, so they are looking at the screen and
-     * see whether the code is found.
-     */
-    readonly isScanned: boolean,
-  ) {}
+    { isScanned }: { isScanned: boolean },
+  ) {
+    this.isScanned = isScanned
+  }
 
   /** Called when the stored numbers have changed. */
   onNumbersChanged = (): void => {}
@@ -96,7 +100,12 @@ export class Scan implements Keypad {
   /** Whether the next typed key belongs to this code. If so, `press` stores the key, or passes it on to the open `popup`. */
   shouldTakeKeys(popup = getKeypadOfTopDialog()): boolean {
     if (this.state === 'received' || this.state === 'finished') return false
-    if (this.state === 'queued' || this.unconfirmedNumber) return true
+
+    // store the number until the popup of this code opens
+    if (this.state === 'queued') return true
+    // the next digits belong to the number that is already stored here
+    if (this.unconfirmedNumber) return true
+
     // If nothing covers the scan field, the field receives the number. On Enter, `reportNumberOfUnknownCode` assigns it to this code.
     return popup !== undefined || overlay.spinners.length > 0
   }
@@ -104,8 +113,11 @@ export class Scan implements Keypad {
   /** Passes a key on to the open popup, or stores it for the popup of this code. */
   press(key: string): void | 'ignored' {
     const popup = getKeypadOfTopDialog()
-    if (key === 'enter' && !this.unconfirmedNumber) return this.pressEnterWithoutNumber(popup)
-    if (key === 'delete' && !this.hasTypedNumbers && this.state === 'queued') return this.deleteWithoutNumber(popup)
+    const hasNothingToConfirm = !this.unconfirmedNumber
+    if (key === 'enter' && hasNothingToConfirm) return this.pressEnterWithoutNumber(popup)
+    // Backspace can also change a number that was already confirmed
+    const hasNothingToDelete = this.state === 'queued' && !this.hasTypedNumbers
+    if (key === 'delete' && hasNothingToDelete) return this.deleteWithoutNumber(popup)
 
     // only products have quantities, and a typed or corrected number is one
     if (key !== 'enter') this.isProductCode = true
@@ -115,7 +127,7 @@ export class Scan implements Keypad {
 
     this.storeKey(key)
     // no popup will open for the code, so report the number as soon as it is confirmed
-    if (this.state === 'withoutPopup') this.finishAndReportNumbers()
+    if (this.state === 'awaitingNumber') this.finishAndReportNumbers()
     this.onNumbersChanged()
   }
 
@@ -125,17 +137,15 @@ export class Scan implements Keypad {
     return popup.press('enter')
   }
 
-  /**
-   * Handles Backspace if no stored number can be deleted: the user must be looking at the screen, and mean the number in the open popup.
-   */
+  /** Handles Backspace if no stored number can be deleted. */
   private deleteWithoutNumber(popup?: NumberKeypad): void | 'ignored' {
-    markScreenAsSeen()
-    if (popup) return popup.press('delete')
+    // the user can't see what they would delete, so Backspace does nothing
+    const isScreenBlocked = overlay.spinners.length > 0
+    if (isScreenBlocked) return undefined
 
-    // Behind a spinner, the user has seen nothing new, so the next keys still belong to this code. Backspace then does nothing, but isn't
-    // passed on to the scan field either.
-    const stillReceivesKeys = activeScan === this
-    if (!stillReceivesKeys) return 'ignored'
+    // the user must be looking at the screen, and mean the number in the open popup or in the scan field
+    markScreenAsSeen()
+    return popup ? popup.press('delete') : 'ignored'
   }
 
   /** Types a key into the popup of this code if it is open. Returns false if the key has to be stored instead. */
@@ -146,9 +156,9 @@ export class Scan implements Keypad {
     const isFirstPartStored = popup.hasFocus && this.unconfirmedNumber !== ''
     if (isFirstPartStored) return false
 
+    // If no field of the popup has the focus, the popup doesn't take the key, but shows the user which field to tap. So store the key here,
+    // and the screen shows the number beside its code.
     popup.press(key)
-    // If no field of the popup has the focus, the popup hasn't taken the key. So store the key here, and the screen shows the number beside
-    // its code.
     return popup.hasFocus
   }
 
@@ -179,7 +189,8 @@ export class Scan implements Keypad {
     const { confirmedNumbers, unconfirmedNumber, isProductCode, state } = this
     const restorePopup = state === 'popupOpen' ? getKeypadOfTopDialog()?.createUndoAction() : undefined
     return () => {
-      // if the state has changed in the meantime, the confirmed numbers have already gone to a popup or been reported
+      // If the state has changed in the meantime, the confirmed numbers have already gone to a popup or been reported. The unconfirmed one
+      // hasn't, because the user was still typing.
       this.confirmedNumbers = this.state === state ? confirmedNumbers : []
       this.unconfirmedNumber = unconfirmedNumber
       this.isProductCode = isProductCode
@@ -196,6 +207,7 @@ export class Scan implements Keypad {
   startReceivingKeys(): void {
     if (activeScan?.shouldTakeKeys()) return
     activeScan = this
+    // if a number was typed while the code was waiting, the next key starts a new one
     this.confirmStoredNumber()
   }
 
@@ -210,7 +222,7 @@ export class Scan implements Keypad {
     const [confirmedNumber, ...laterNumbers] = this.confirmedNumbers
     const isConfirmed = confirmedNumber !== undefined
     for (const key of confirmedNumber ?? this.unconfirmedNumber) popup.press(key)
-    // without a focused field, the popup hasn't taken the number
+    // without a focused field, the popup hasn't taken the number, so it stays stored
     if (popup.hasFocus) {
       this.confirmedNumbers = laterNumbers
       if (!isConfirmed) this.unconfirmedNumber = ''
@@ -221,26 +233,29 @@ export class Scan implements Keypad {
       return
     }
 
-    // The user has finished the number if they have pressed Enter, scanned another code or looked at the screen. The next key then starts a
-    // new number in the popup.
-    const isNumberFinished = isConfirmed || activeScan !== this
-    if (isNumberFinished) popup.endNumber()
+    // after another scan or a look at the screen, this code is no longer the active one, and no more digits of the number can follow
+    const canDigitsFollow = !isConfirmed && activeScan === this
+    if (!canDigitsFollow) popup.endNumber()
   }
 
   /**
    * Called when the code has been processed. Tells the user about typed numbers that haven't reached any popup. If the user is still typing
-   * a number, or may start one, the code stays `withoutPopup` until that number can be reported, too.
+   * a number, or may start one, the code is `awaitingNumber` until that number can be reported, too.
    */
   finishAndReportNumbers(): void {
-    // the code wasn't found, but the user hasn't seen that yet, and may type its quantity next
-    const isNumberExpected =
-      this.state === 'withoutPopup' && this.isScanned && !this.hasUserLookedSince && !this.hasTypedNumbers
-    const isStillTyping = activeScan === this && this.unconfirmedNumber !== ''
+    if (this.canFirstNumberFollow) return
 
+    const isStillTyping = activeScan === this && this.unconfirmedNumber !== ''
     if (!isStillTyping) this.confirmStoredNumber()
     this.reportConfirmedNumbers()
     this.confirmedNumbers = []
-    this.state = isNumberExpected || isStillTyping ? 'withoutPopup' : 'finished'
+    this.state = isStillTyping ? 'awaitingNumber' : 'finished'
+  }
+
+  /** Whether the user may still type a quantity after a code that wasn't found, because they haven't seen that yet. */
+  private get canFirstNumberFollow(): boolean {
+    const hasSeenResult = !this.isScanned || this.hasUserLookedSince
+    return this.state === 'awaitingNumber' && !this.hasTypedNumbers && !hasSeenResult
   }
 
   /** Tells the user about typed numbers that haven't reached any popup. */
@@ -267,9 +282,9 @@ export class Scan implements Keypad {
   isDuplicateScan(code: string, firstKeyAt: number): boolean {
     if (code !== this.code) return false
 
+    // after a quantity (see `isProductCode`), the user scans the same product again on purpose
     const isBeingProcessed = this.state === 'queued' || this.state === 'popupOpen'
-    const hasQuantityOrIsPasted = this.isProductCode
-    if (isBeingProcessed && !hasQuantityOrIsPasted) return true
+    if (isBeingProcessed && !this.isProductCode) return true
     if (!this.isLocation) return false
 
     // While a dialog is open, the user may scan the same location twice on purpose, because two warehouses can each have a location with
@@ -283,7 +298,7 @@ function setActiveScan(scan?: Scan): void {
   const earlierScan = activeScan
   activeScan = scan
   // no more numbers can follow the earlier code
-  if (earlierScan?.state === 'withoutPopup') earlierScan.finishAndReportNumbers()
+  if (earlierScan?.state === 'awaitingNumber') earlierScan.finishAndReportNumbers()
 }
 
 /** Called when the user looks at the screen (see above). From now on, typed numbers go to the popup or field that they see. */
@@ -313,35 +328,38 @@ export function getReceiverOfTypedKeys(): Keypad | undefined {
  * Called before an input field submits a code. Returns false if the code must be ignored, because the scanner's trigger was pulled twice.
  * `firstKeyAt` is the time when the code started to arrive.
  */
-export function registerCodeUnlessRepeated(code: string, isScanned: boolean, firstKeyAt = performance.now()): boolean {
+export function registerCodeUnlessRepeated(
+  code: string,
+  { isScanned, firstKeyAt = performance.now() }: { isScanned: boolean; firstKeyAt?: number },
+): boolean {
   if (activeScan?.isDuplicateScan(code, firstKeyAt)) {
     activeScan.onRepeatedScan()
     return false
   }
   // nobody types a code while a spinner is shown, so a code that arrives then is from a slow scanner, even if it looks typed
-  if (isScanned || overlay.spinners.length > 0) setActiveScan(new Scan(code, true))
+  if (isScanned || overlay.spinners.length > 0) setActiveScan(new Scan(code, { isScanned: true }))
   else markScreenAsSeen()
   return true
 }
 
 /** Returns the `Scan` of a code that a field has just submitted. Creates one if the code was typed by hand or read by the camera. */
 export const findOrCreateScan = (code: string): Scan =>
-  activeScan?.state === 'received' && activeScan.code === code ? activeScan : new Scan(code, false)
+  activeScan?.state === 'received' && activeScan.code === code ? activeScan : new Scan(code, { isScanned: false })
 
 /** Called when a submitted code wasn't found. Returns true if a scanner sent the code: the next typed number then belongs to the code. */
 export function markAsNotFoundIfScanned(code: string): boolean {
   const scan = findOrCreateScan(code)
-  if (scan.isScanned) scan.state = 'withoutPopup'
+  if (scan.isScanned) scan.state = 'awaitingNumber'
   return scan.isScanned
 }
 
 /**
  * If the last scanned code wasn't found, the typed number `text` belongs to it: reports both as not entered, and returns true. Returns
- * false if there is no such code, or if `text` isn't such a number: more than five digits without a decimal point may be a code.
+ * false if no code is waiting for a number, or if `text` may be a code: more than five digits without a decimal point.
  */
 export function reportNumberOfUnknownCode(text: string): boolean {
   const isNumber = /^(\d{1,5}|\d*\.\d+)$/.test(text.replace(/,/g, ''))
-  if (activeScan?.state !== 'withoutPopup' || !isNumber) return false
+  if (activeScan?.state !== 'awaitingNumber' || !isNumber) return false
   activeScan.state = 'finished'
   reportUnknownCode('未录入', activeScan.code, text)
   return true

@@ -33,86 +33,86 @@ export const scanHandlers = {
  * Tells the user that a code wasn't entered, and that they have to tap a field first. Otherwise, they might think that the product is
  * unknown.
  *
- * The code also appears in the list of unknown codes, which stays on the screen for longer. Pass false as `isComplete` to prevent this for
- * pasted text, or for the first part of a code.
+ * The code also appears in the list of unknown codes, which stays on the screen for longer. For pasted text or the first part of a code,
+ * pass false as `isListed`, because these don't belong in the list.
  */
-export function tellUserToTapFieldFirst(code: string, isComplete = true): void {
+export function tellUserToTapFieldFirst(code: string, { isListed = true } = {}): void {
   // if a password field is visible, don't show the text: it may be a password that the user typed without tapping the field
   const passwordFields = document.querySelectorAll('[autocomplete$=password]')
   const isSecret = [...passwordFields].some(field => field.getClientRects().length > 0)
-  if (isComplete && !isSecret) scanHandlers.addToUnknownCodes(code)
+  if (isListed && !isSecret) scanHandlers.addToUnknownCodes(code)
 
   const whatFailed = isSecret ? '' : `未录入${code}，`
   toastFailure(`${whatFailed}请先点击要录入的位置`, 3000)
 }
 
+/** The characters that have arrived outside of text fields since the last pause or Enter. */
+let strayText = ''
+let lastKeyAt = 0
+
 /**
- * Reports codes that are scanned while no text field has the focus. Scanners type like a keyboard, so such a code would be lost without a
- * message. Also calls `scanHandlers` for all keys and touches.
+ * Reports a code that is scanned while no text field has the focus. Scanners type like a keyboard, so such a code would be lost without a
+ * message.
  */
-export function watchForScansOutsideFields(): void {
-  /** The characters that have arrived outside of text fields since the last pause or Enter. */
-  let typedText = ''
-  let lastKeyAt = 0
+function reportCodeOutsideFields(event: KeyboardEvent): void {
+  const { key, target, timeStamp } = event
+  const isAfterPause = timeStamp - lastKeyAt > MAX_KEY_PAUSE
+  lastKeyAt = timeStamp
+  if (isAfterPause || isTextField(target)) strayText = ''
+  if (isTextField(target)) return
 
-  const handleKeyDown = (event: KeyboardEvent) => {
-    const needsNoFurtherHandling = scanHandlers.handleKey(event)
-    if (needsNoFurtherHandling) return
+  const isCharacter = key.length === 1
+  if (isCharacter) strayText += key
+  if (key !== 'Enter') return
 
-    const { key, target, timeStamp } = event
-    const isAfterPause = timeStamp - lastKeyAt > MAX_KEY_PAUSE
-    lastKeyAt = timeStamp
-    if (isAfterPause) typedText = ''
-    if (isTextField(target)) {
-      typedText = ''
-      return
-    }
-
-    const isCharacter = key.length === 1
-    if (isCharacter) typedText += key
-    if (key !== 'Enter') return
-
-    const isCode = typedText.length >= MIN_CODE_LENGTH
-    if (isCode) {
-      // otherwise, the Enter would press the button that was tapped last
-      event.preventDefault()
-      tellUserToTapFieldFirst(typedText)
-    }
-    typedText = ''
+  const isCode = strayText.length >= MIN_CODE_LENGTH
+  if (isCode) {
+    // otherwise, the Enter would press the button that was tapped last
+    event.preventDefault()
+    tellUserToTapFieldFirst(strayText)
   }
-
-  addEventListener('keydown', handleKeyDown, true)
-  addEventListener('pointerdown', () => scanHandlers.markScreenAsTouched(), true)
-  prepareSearchFieldsForScans()
+  strayText = ''
 }
 
 /** Whether the element is a single-line field in which Enter starts a search. */
 const isSearchField = (element: EventTarget | null): element is HTMLInputElement =>
   element instanceof Element && element.matches('input[enterkeyhint=search]')
 
-function prepareSearchFieldsForScans(): void {
-  // Many scanners send a code as one string that ends in a line break. Single-line fields ignore the line break, so simulate an Enter.
-  const convertLineBreakToEnter = ({ target, data, cancelable }: InputEvent | CompositionEvent) => {
-    const endsInLineBreak = /[\r\n]$/.test(data ?? '')
-    // Skip events that can't be cancelled: an input method is still composing their text, and sends the same text again at the end.
-    if (!cancelable || !endsInLineBreak || !isSearchField(target)) return
+/**
+ * Simulates an Enter in a search field after text that ends in a line break. Many scanners send a code as one string with a line break,
+ * which single-line fields ignore.
+ */
+function convertLineBreakToEnter({ target, data, cancelable }: InputEvent | CompositionEvent): void {
+  const endsInLineBreak = /[\r\n]$/.test(data ?? '')
+  // Skip events that can't be cancelled: an input method is still composing their text, and sends the same text again at the end.
+  if (!cancelable || !endsInLineBreak || !isSearchField(target)) return
 
-    const options = { bubbles: true, cancelable: true }
-    const enter = target.form
-      ? new Event('submit', options)
-      : new KeyboardEvent('keydown', { ...options, key: 'Enter' })
-    // wait until the field contains the text
-    setTimeout(() => (target.form ?? target).dispatchEvent(enter))
-  }
+  const options = { bubbles: true, cancelable: true }
+  // browsers don't submit a form on a simulated key
+  const enter = target.form ? new Event('submit', options) : new KeyboardEvent('keydown', { ...options, key: 'Enter' })
+  // wait until the field contains the text
+  setTimeout(() => (target.form ?? target).dispatchEvent(enter))
+}
 
-  // When a tap focuses a search field, select its text, so that the next code replaces it. If the field already has the focus, select
-  // nothing: the user may have come back from another app to continue typing.
-  const selectTextOnFocus = ({ target }: Event) => {
-    if (!isSearchField(target) || target === document.activeElement) return
-    target.addEventListener('focus', () => selectText(target), { once: true })
+/**
+ * When a tap focuses a search field, selects its text, so that the next code replaces it. If the field already has the focus, selects
+ * nothing: the user may have come back from another app to continue typing.
+ */
+function selectSearchTextOnFocus({ target }: Event): void {
+  if (!isSearchField(target) || target === document.activeElement) return
+  target.addEventListener('focus', () => selectText(target), { once: true })
+}
+
+/** Reports codes that no field receives, and prepares search fields for codes. Also calls `scanHandlers` for all keys and touches. */
+export function watchForScansOutsideFields(): void {
+  const handleKeyDown = (event: KeyboardEvent) => {
+    const isHandled = scanHandlers.handleKey(event)
+    if (!isHandled) reportCodeOutsideFields(event)
   }
+  addEventListener('keydown', handleKeyDown, true)
+  addEventListener('pointerdown', () => scanHandlers.markScreenAsTouched(), true)
 
   addEventListener('beforeinput', convertLineBreakToEnter, true)
   addEventListener('compositionend', convertLineBreakToEnter, true)
-  addEventListener('mousedown', selectTextOnFocus, true)
+  addEventListener('mousedown', selectSearchTextOnFocus, true)
 }

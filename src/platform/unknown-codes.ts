@@ -63,15 +63,14 @@ export function addToUnknownCodes(reason: string, code: string, typedNumber = ''
 
 /**
  * Adds a code to the list of unknown codes, and shows a toast. The toast repeats all recent codes, because several toasts in quick
- * succession couldn't be read. If `isTyped` is true, the code leaves the list together with the toast: a user who types a code sees the
- * toast at once.
+ * succession couldn't be read. A code that the user has typed leaves the list together with the toast, because they see the toast at once.
  */
-export function reportUnknownCode(reason: string, code: string, typedNumber?: string, isTyped = false): void {
+export function reportUnknownCode(reason: string, code: string, typedNumber?: string, isCodeTyped = false): void {
   const newEntry = addToUnknownCodes(reason, code, typedNumber)
   const codes = overlay.unknownCodes?.codes ?? []
   const recentCodes = codes.filter(({ reportedAt }) => performance.now() - reportedAt < CODE_MESSAGE_TIME)
   toastFailure(formatUnknownCodes(recentCodes), CODE_MESSAGE_TIME)
-  if (isTyped) setTimeout(() => removeUnknownCodes(entry => entry === newEntry), CODE_MESSAGE_TIME)
+  if (isCodeTyped) setTimeout(() => removeUnknownCodes(entry => entry === newEntry), CODE_MESSAGE_TIME)
 }
 
 /** Removes a code from the list of unknown codes after it has been found. */
@@ -84,16 +83,18 @@ const CHECK_INTERVAL = 500
 export function hideUnknownCodesOnceSeen(): void {
   const { unknownCodes } = overlay
   if (!unknownCodes) return
+
+  // while a dialog covers the list, the user can't read it, so each touch starts the countdown again
   const isAlreadyReading = unknownCodes.hasUserTouchedScreen && !isScreenCoveredByDialog()
   if (isAlreadyReading) return
 
-  // a new object, so that the countdown of an earlier touch ends
+  // a new object, which ends the countdown of an earlier touch
   const seenCodes = { ...unknownCodes, hasUserTouchedScreen: true }
   overlay.unknownCodes = seenCodes
   removeAfterReadingTime(seenCodes)
 }
 
-/** Removes the list after it has been visible long enough to be read. Does nothing if another list has replaced it by then. */
+/** Removes the list after it has been visible long enough to be read. The countdown ends if another object replaces the list. */
 function removeAfterReadingTime(seenCodes: UnknownCodes): void {
   // two or more codes take longer to read
   let remainingTime = CODE_MESSAGE_TIME * Math.min(seenCodes.codes.length, 2)

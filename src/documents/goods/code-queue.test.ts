@@ -162,7 +162,7 @@ test.each([900, 1100, 1300, 1500])(
 
 test('a code that the screen no longer accepts gets no more keys', async () => {
   const late = new CodeQueue(() => new Promise(resolve => setTimeout(() => resolve(false), 100)))
-  registerCodeUnlessRepeated('690001', true)
+  registerCodeUnlessRepeated('690001', { isScanned: true })
   void late.addCode('690001')
   getReceiverOfTypedKeys()?.press('5')
   await vi.advanceTimersByTimeAsync(300)

@@ -89,7 +89,8 @@ export class CodeQueue {
 
   /** Called when the popup of a code has closed, or no popup has opened for the code. */
   private finishScan(scan: Scan): void {
-    const isFound = scan.state !== 'withoutPopup'
+    // only codes that weren't found are already waiting for a number
+    const isFound = scan.state !== 'awaitingNumber'
     if (isFound) removeFromUnknownCodes(scan.code)
     scan.finishAndReportNumbers()
   }
@@ -182,7 +183,7 @@ export class CodeQueue {
 
   /** Tells the user that the lookup of the current code has failed. A quantity that they type afterwards is added to the message. */
   reportFailure(reason: string, code: string): void {
-    if (this.currentScan) this.currentScan.state = 'withoutPopup'
+    if (this.currentScan) this.currentScan.state = 'awaitingNumber'
     reportUnknownCode(`${reason}：`, code, '', !this.isCurrentCodeScanned)
   }
 

@@ -48,7 +48,7 @@ function ask(line: GoodsLine, sides: readonly LocationWarehouse[], refused?: Loc
   app.mount(document.body.appendChild(document.createElement('div')))
 }
 const pull = async (code: string) => {
-  if (registerCodeUnlessRepeated(code, true)) void queue.addCode(code)
+  if (registerCodeUnlessRepeated(code, { isScanned: true })) void queue.addCode(code)
   await vi.advanceTimersByTimeAsync(800)
 }
 
@@ -90,7 +90,7 @@ test.each([
 ])('if a field is focused, it only gets codes that are meant for it: %s', async (_, code, expected) => {
   ask({ ...filled, locationId: '2', locationName: '冷库七排', locationNo: 'K-07' }, [to, from])
   const field = document.querySelector('textarea')!
-  registerCodeUnlessRepeated(code, true)
+  registerCodeUnlessRepeated(code, { isScanned: true })
   field.value = `${code}\n`
   field.dispatchEvent(new Event('input'))
   await vi.advanceTimersByTimeAsync(800)

@@ -597,7 +597,7 @@ test('scanner and picker add each product only once; a line is only deleted afte
   expect((listed.props.popup as PurchaseTaskPopup).operation).toMatchObject({ type: 'edit', index: 0 })
   listed.close()
   // if the product is scanned again, typed keys must not replace the quantity from the first scan
-  await vi.waitUntil(() => registerCodeUnlessRepeated(page.tableData[0]!.no!, true))
+  await vi.waitUntil(() => registerCodeUnlessRepeated(page.tableData[0]!.no!, { isScanned: true }))
   page.tableData = page.tableData.map(line => ({ ...line, count: 12, unitCount: 12 }))
   page.openRowByCode(page.tableData[0]!.no!)
   const again = await waitForDialog(ControlGood)

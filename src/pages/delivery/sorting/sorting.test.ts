@@ -383,7 +383,7 @@ test('if a product is scanned again, typed keys do not replace the quantity that
     ['2', '2'],
     ['5', 2],
   ] as const) {
-    await vi.waitUntil(() => registerCodeUnlessRepeated('100001', true))
+    await vi.waitUntil(() => registerCodeUnlessRepeated('100001', { isScanned: true }))
     list.openRowByCode('100001')
     const popup = (await waitForDialog(ControlGood)).props.popup as PickPopup
     popup.setInitialValues()
