@@ -39,37 +39,27 @@ watchForScansOutsideFields()
 addEventListener('touchstart', () => {}, { passive: true })
 addEventListener('storage', () => ensureSessionIsCurrent())
 
-/**
- * Updates the browser's cache, so that the next start gets the newest version of the app. This happens
- * - after each load, because a browser that restores a window shows the cached page without asking the host
- * - when the script of a feature is missing, because the host then has a newer version.
- *
- * The open page isn't reloaded, because unsaved changes would be lost.
- */
+/** Updates the browser's cache for the next start. Doesn't reload the open page, because unsaved changes would be lost. */
 function refreshBrowserCache(): void {
   refreshCachedIndexHtml().catch(() => {})
-
-  // The browser may have cached a login page or maintenance page in place of a script or stylesheet, and would keep it for weeks. So fetch
-  // files again if they don't work. Don't fetch working files again: the host may still return the wrong page in their place.
   findLinkElements('preload').forEach(refetchScriptIfBroken)
   findLinkElements('stylesheet').forEach(refetchStylesheetIfBroken)
 }
 
+/** Fetches a script again if the browser has cached a login or maintenance page in its place, and would keep that for weeks. */
 function refetchScriptIfBroken({ href }: HTMLLinkElement): void {
-  // the import is a test: it fails if the browser has cached something other than a script
+  // import the cached file first, and keep it if it works: the host may still return the wrong page
   import(/* @vite-ignore */ href).catch(() => refetchFile(href))
 }
 
+/** Does the same for a stylesheet. */
 function refetchStylesheetIfBroken(link: HTMLLinkElement): void {
   const isBroken = !link.sheet?.cssRules.length
   // a new link element makes the browser load the stylesheet again, so that the open page gets its styles
   if (isBroken) void refetchFile(link.href).then(() => link.replaceWith(link.cloneNode()))
 }
 
-/**
- * Replaces the cached page, but only if the response really is the app. A public Wi-Fi network may return its login page, and the browser
- * would then cache that page instead of the app.
- */
+/** Updates the cached page, but only if the response really is the app, and not the login page of a public Wi-Fi network. */
 async function refreshCachedIndexHtml(): Promise<void> {
   const response = await fetch(location.href, { cache: 'no-store', ...noCacheHeader })
   const page = await response.text()
@@ -83,18 +73,17 @@ const noCacheHeader = { headers: { 'Cache-Control': 'no-cache' } }
 const refetchFile = (address: string) => fetch(address, { cache: 'reload', ...noCacheHeader }).catch(() => {})
 const findLinkElements = (rel: string) => document.querySelectorAll<HTMLLinkElement>(`link[rel$=${rel}]`)
 
+// a browser that restores a window shows the cached page without asking the host for a newer one
 addEventListener('load', refreshBrowserCache)
+// if the script of a feature is missing, the host has a newer version
 addEventListener('vite:preloadError', refreshBrowserCache)
 
 let lastReloadDay = new Date().toDateString()
-/**
- * Reloads the menu and all lists if the app was left open overnight: the user's permissions may have changed, and "今天" (today) is now
- * another date. While the user edits a document, nothing is reloaded: each list does that when they return to it.
- */
+/** Reloads the menu and all lists after a night: the user's permissions may have changed, and "今天" (today) is another date. */
 function reloadOnNewDay(): void {
   const today = new Date().toDateString()
   const isNewDay = today !== lastReloadDay
-  // screens that reload when the user returns have `onShow` functions, such as lists and the menu. Documents being edited have none
+  // documents that are being edited have no `onShow` functions; their list reloads when the user returns to it
   const canReload = Boolean(currentScreen()?.onShow.size)
   if (!isNewDay || !canReload) return
 
@@ -116,7 +105,7 @@ async function startApp(): Promise<void> {
     reloadOnNewDay()
   })
 
-  // another app may have opened this one and handed over an account, which the sign-in screen fills in
+  // the sign-in screen fills in the account that another app may have handed over
   await importAccountAndCheckVersion()
   await relaunch(SIGN_IN_PATH)
   // until now, the page has shown the start screen from index.html

@@ -114,7 +114,8 @@ function collectScreenTitles(): Map<string, string> {
   return titles
 }
 
-type LazyModules<T> = Record<string, (() => Promise<{ default: T }>) | undefined>
+type LazyModule<T> = () => Promise<{ default: T }>
+type LazyModules<T> = Record<string, LazyModule<T> | undefined>
 
 /** The screens that have their own Vue component. */
 const customScreens: LazyModules<Component> = import.meta.glob<{ default: Component }>([
@@ -128,22 +129,16 @@ const customScreens: LazyModules<Component> = import.meta.glob<{ default: Compon
 const listModules: LazyModules<ListDefinition> = import.meta.glob<{ default: ListDefinition }>('./pages/**/index.ts')
 const editorModules: LazyModules<EditorClass> = import.meta.glob<{ default: EditorClass }>('./pages/**/add.ts')
 
-/** Loads the component of a screen. If the screen has none of its own, creates one that shows its list or editor. */
-async function loadScreenComponent(path: string): Promise<Component> {
-  const loadCustomScreen = customScreens[`.${path}.vue`]
-  if (loadCustomScreen) return (await loadCustomScreen()).default
+async function loadListScreen(loadList: LazyModule<ListDefinition>): Promise<Component> {
+  const [list, { createListScreen }] = await Promise.all([loadList(), import('@/documents/list/screen')])
+  return createListScreen(list.default)
+}
 
-  // all other screens are lists and editors. An editor also needs the settings of its feature's list
-  const folder = `.${path.slice(0, path.lastIndexOf('/'))}`
-  const loadList = listModules[`${folder}/index.ts`]
-  if (!loadList) throw new Error(`No screen at ${path}`)
-
-  const loadEditor = editorModules[`.${path}.ts`]
-  const isList = !loadEditor
-  if (isList) {
-    const [list, { createListScreen }] = await Promise.all([loadList(), import('@/documents/list/screen')])
-    return createListScreen(list.default)
-  }
+/** Loads the screen of an editor, which also needs the settings of its feature's list. */
+async function loadEditorScreen(
+  loadEditor: LazyModule<EditorClass>,
+  loadList: LazyModule<ListDefinition>,
+): Promise<Component> {
   const [editor, list, { createEditorScreen }, { getListKind }] = await Promise.all([
     loadEditor(),
     loadList(),
@@ -151,6 +146,19 @@ async function loadScreenComponent(path: string): Promise<Component> {
     import('@/documents/list/document-list'),
   ])
   return createEditorScreen(editor.default, getListKind(list.default))
+}
+
+/** Loads the component of a screen. If the screen has none of its own, creates one that shows its list or editor. */
+async function loadScreenComponent(path: string): Promise<Component> {
+  const loadCustomScreen = customScreens[`.${path}.vue`]
+  if (loadCustomScreen) return (await loadCustomScreen()).default
+
+  const folder = `.${path.slice(0, path.lastIndexOf('/'))}`
+  const loadList = listModules[`${folder}/index.ts`]
+  if (!loadList) throw new Error(`No screen at ${path}`)
+
+  const loadEditor = editorModules[`.${path}.ts`]
+  return loadEditor ? loadEditorScreen(loadEditor, loadList) : loadListScreen(loadList)
 }
 
 export function findRoute(path: string): Route | undefined {

@@ -34,15 +34,12 @@ export async function autoUpdate(): Promise<void> {
 
   const versions = `此版本号：${installedVersion}\u00a0\u00a0\u00a0待更新版本号：${systemVersion}`
   const shouldUpdate = await ask(versions, { title })
-  if (shouldUpdate) {
-    await downloadAndInstallUpdate(String(downloadUrl ?? ''))
-    return
-  }
-
-  // the flag can be a boolean, a number or a text
   const isMandatory = isForceUpdate === true || isForceUpdate === 1 || isForceUpdate === '1'
-  if (!isMandatory) return
+  if (shouldUpdate) await downloadAndInstallUpdate(String(downloadUrl ?? ''))
+  else if (isMandatory) await quitWithoutUpdate()
+}
 
+async function quitWithoutUpdate(): Promise<void> {
   // the back key also closes this message, so show it again until the user taps its button
   let isConfirmed = false
   while (!isConfirmed) isConfirmed = await ask('此版本为强制更新版本如不升级将退出APP', { title, noCancel: true })

@@ -19,7 +19,10 @@ export const ADMINISTRATOR_TAB = '1'
 export const USER_TAB = '2'
 export type LoginTab = typeof ADMINISTRATOR_TAB | typeof USER_TAB
 
-/** Whether a sign-in is running. Not a field of `Login`, because opening the screen again during the sign-in creates a new `Login`. */
+/**
+ * Whether a sign-in is running, until the menu is open. Not a field of `Login`, because opening the screen again during the sign-in creates
+ * a new `Login`.
+ */
 let isSigningIn = false
 
 /** Begins the session of a new user, and removes the data of the previous one. */
@@ -42,6 +45,7 @@ export class Login extends ReactiveObject {
   hasStoredPassword = false
   agreed = false
   remember = true
+  /** Whether the sign-in request is running. The form is then read-only. */
   loading = false
 
   /** Fills in the account that signed in last. An account that another app has passed on takes precedence, and signs in immediately. */
@@ -93,13 +97,9 @@ export class Login extends ReactiveObject {
     this.hasStoredPassword = password !== ''
   }
 
-  /**
-   * Updates `hasStoredPassword` after an input in the password field. A stored password must never be made visible, whether the app, a
-   * password manager or an undo has put it into the field.
-   */
+  /** Updates `hasStoredPassword`, also if a password manager or an undo has put the stored password into the field. */
   handlePasswordInput({ inputType, data, isTrusted }: Pick<InputEvent, 'inputType' | 'data' | 'isTrusted'>): void {
-    // Events from password managers have no `inputType`. Those that Vue creates at the end of an IME composition have none either, but they
-    // aren't trusted.
+    // events that Vue creates at the end of an IME composition have no `inputType` either, but they aren't trusted
     const isFromPasswordManager = isTrusted && !inputType
     const isUndo = inputType === 'historyUndo'
     if (isFromPasswordManager || isUndo) {
@@ -126,30 +126,34 @@ export class Login extends ReactiveObject {
     const error = this.findValidationError()
     if (error) return toast(error)
 
-    const merchantNo = this.tab === USER_TAB ? this.merchantNo : ''
-    const { username, password, remember } = this
-
-    // the form only shows the request (`loading`), but `isSigningIn` stays true until the menu is open, to prevent a second sign-in
     isSigningIn = true
     this.loading = true
     try {
-      // the form is read-only during the request; users who notice that they have entered the wrong account can cancel the request
-      const reply = await loadWithSpinner('登录中', () =>
-        $http.post<{ accessToken?: string | number }>('signin', { merchantNo, username, password }),
-      )
-      if (!reply) return
-      const accessToken = getContent(reply)?.accessToken
-      if (!accessToken) return showFailure(reply, '请求失败')
-
-      replaceSession(String(accessToken))
-      const lastTime = formatCurrentDateTime()
-      setSignedInAccount({ merchantNo, username, password, lastTime }, remember)
-
+      const isSignedIn = await this.signIn()
       this.loading = false
-      await redirect('/pages/menu/menu')
+      if (isSignedIn) await redirect('/pages/menu/menu')
     } finally {
       this.loading = false
       isSigningIn = false
     }
+  }
+  /** Sends the account to the server, and begins the user's session. Returns false if that fails, or if the user cancels the request. */
+  private async signIn(): Promise<boolean> {
+    const merchantNo = this.tab === USER_TAB ? this.merchantNo : ''
+    const { username, password, remember } = this
+    const reply = await loadWithSpinner('登录中', () =>
+      $http.post<{ accessToken?: string | number }>('signin', { merchantNo, username, password }),
+    )
+    if (!reply) return false
+
+    const accessToken = getContent(reply)?.accessToken
+    if (!accessToken) {
+      showFailure(reply, '请求失败')
+      return false
+    }
+
+    replaceSession(String(accessToken))
+    setSignedInAccount({ merchantNo, username, password, lastTime: formatCurrentDateTime() }, remember)
+    return true
   }
 }

@@ -25,9 +25,7 @@ export async function openScreenByAddress(address: string): Promise<void> {
   // an editor needs the id of its document
   if (path.endsWith('/add') && !id) return
 
-  // with an empty prefix, only the server checks permissions
-  const needsPermission = requiredPrefix !== ''
-  const hasPermission = [...getPermissions()].some(code => code.startsWith(requiredPrefix))
-  if (needsPermission && !hasPermission) return push('/pages/explain/explain?type=rule')
+  const hasPermission = !requiredPrefix || [...getPermissions()].some(code => code.startsWith(requiredPrefix))
+  if (!hasPermission) return push('/pages/explain/explain?type=rule')
   await push(id ? `${path}?id=${encodeURIComponent(id)}` : path)
 }

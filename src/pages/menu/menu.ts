@@ -37,20 +37,19 @@ export class Menu extends ReactiveObject {
       trustSuccessField($http.get<Authorization>('authorizationInfo')),
     )
     this.hasFinishedLoading = true
-    // the user has cancelled, or another user has signed in since the request
-    if (!reply || getSessionId() !== session) return
+    const hasUserChanged = getSessionId() !== session
+    if (!reply || hasUserChanged) return
 
     const { permissions, user } = getContent(reply) ?? {}
-    // if the response has no user data, keep the stored data: it contains the permissions and the kinds of prices that are hidden
+    // without user data, keep the stored data, which contains the permissions and the kinds of prices that are hidden
     if (!user) return showFailure(reply, '请求失败')
 
-    // the server may leave out the list if the user has no permissions
-    const permissionCodes = permissions?.map(({ code }) => code) ?? []
-    saveUserAndPermissions(user, permissionCodes)
+    saveUserAndPermissions(user, permissions?.map(({ code }) => code) ?? [])
     this.hasLoadedPermissions = true
-    // show the menu, unless a tab is already open
     this.current ||= 'menu'
-
+    await this.openStartScreen()
+  }
+  private async openStartScreen(): Promise<void> {
     const { startAddress } = this
     this.startAddress = ''
     if (startAddress) await openScreenByAddress(startAddress)
