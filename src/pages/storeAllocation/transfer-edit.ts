@@ -48,13 +48,10 @@ declare module '@/common/voucher' {
   }
 }
 
-/**
- * Returns the part of the line's amount that corresponds to the accepted quantity: half the amount if half the quantity was accepted.
- * Multiplying by the price would be less exact, because the price can be rounded.
- */
+/** Returns the accepted quantity's share of the line's amount. Multiplying by the price, which can be rounded, would be less exact. */
 export function calculateAmountForAcceptedCount({ count, price, amount }: GoodsLine, acceptedCount: unknown): number {
   const partOfAmount = $calculate.chu($calculate.cheng(acceptedCount, amount), count)
-  // use the price after all if the line has no amount or no quantity
+  // without an amount or a quantity, use the price instead
   return roundHalfUp(partOfAmount || $calculate.cheng(acceptedCount, price), 2)
 }
 
@@ -94,10 +91,7 @@ export const transferSaveChecks: readonly Check[] = [
   requireField('schemeId', '请选择调拨分组'),
 ]
 
-/**
- * Creates the rows for the values from the transfer application: stores, warehouses and scheme. `createRow` is `createReadOnlyRow` or a
- * variant of it. Only the warehouse of the user's own store shows whether its locations are fixed or changing.
- */
+/** Creates the rows for stores, warehouses and scheme. Only the warehouse of the user's own store shows its kind of locations. */
 export const createStoreAndWarehouseRows = (createRow: typeof createReadOnlyRow, userSide: 'in' | 'out') => [
   createRow('调入机构', 'merchantName'),
   createRow('调入仓库', 'warehouseName', {

@@ -23,10 +23,7 @@ interface StoreSide {
 const receivingSide: StoreSide = { labelPrefix: '调入', storeKey: 'merchant', warehouseKey: 'warehouse' }
 const sendingSide: StoreSide = { labelPrefix: '调出', storeKey: 'outMerchant', warehouseKey: 'outWarehouse' }
 
-/**
- * Creates the search fields for both stores. The user chooses the first store, and then the second one from the stores that trade with the
- * first. If the user changes the first store later, the second one stays.
- */
+/** Creates the search fields for both stores and their warehouses. The user chooses the first store before the second one. */
 const createStoreSearchFields = (first: StoreSide, second: StoreSide): SearchField[] => [
   createDocumentNumberField(),
   createOrganisationField(`${first.labelPrefix}机构`, { keyPrefix: first.storeKey }),
@@ -35,7 +32,7 @@ const createStoreSearchFields = (first: StoreSide, second: StoreSide): SearchFie
   createStoreWarehouseField(second),
 ]
 
-/** Creates the search field for the second store. It offers the stores that trade with the first one, whose id is in `firstStoreIdKey`. */
+/** Creates the search field for a store that trades with the first one. The choice stays if the user changes the first store later. */
 function createTradingPartnerField({ labelPrefix, storeKey }: StoreSide, firstStoreIdKey: string): SearchField {
   return createOrganisationField(
     `${labelPrefix}机构`,

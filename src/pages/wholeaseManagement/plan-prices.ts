@@ -102,10 +102,7 @@ export function createPricePlanFromReply({ customer, plan }: PricePlanReply): Cu
   }
 }
 
-/**
- * Returns the price plan as it applies to orders: without surcharges, and if a brand has several rules, the last one applies instead of the
- * first.
- */
+/** Returns the price plan for orders: without surcharges, and with the last rule for a brand instead of the first. */
 export function adaptPricePlanForOrders({ discount, type, defaultRule, rules }: CustomerPricePlan): CustomerPricePlan {
   const removeSurcharge = (rule: PlanRule): PlanRule => ({ ...rule, calcValue: 0 })
   const newRules = rules.map(removeSurcharge)
@@ -182,11 +179,7 @@ function findTierOrBrandRule(
   return undefined
 }
 
-/**
- * Returns a product's price and deduction rate according to a price plan. The price is missing if the product lacks the kind of price that
- * the plan uses, and both are missing if the plan names no kind. If `count` is given, the price is the one for this quantity, rounded to
- * cents.
- */
+/** Returns the price and deduction rate that the plan has for a product, if any. With `count`, the price is rounded to cents. */
 export function calculatePlanPrices(plan: CustomerPricePlan, goods: GoodsLine, count?: Numeric): Partial<GoodsLine> {
   const rule = getPriceRule(plan, goods, count)
   if (!rule.price) return {}

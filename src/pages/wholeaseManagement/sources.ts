@@ -17,10 +17,7 @@ const rows: readonly DocumentCardRow[] = [
 /** The value of `hasUsed` with which the server returns only unused documents. */
 const UNUSED = 2
 
-/**
- * Lets the user choose from the approved, unused source documents of the header's organisation and customer. If some documents are already
- * chosen, the picker searches all dates, because it deselects documents that aren't in the results.
- */
+/** Lets the user choose from the approved, unused source documents of the header's organisation and customer. */
 export function chooseUnusedSourceDocuments(
   { merchantId, customerId }: VoucherHeader,
   voucherType: string,
@@ -34,6 +31,7 @@ export function chooseUnusedSourceDocuments(
     pageParameters: { page: 'pageNum', size: 'pageSize' },
     // only search by date and by document number
     ...orderSearch('showTime,showInput'),
+    // the picker deselects documents that it doesn't find, so search all dates for those that are already chosen
     ...(hasEarlierChoice && { initialDateRange: NO_DATE_RANGE, listsAllChoices: true }),
     rows,
     ...options,

@@ -123,10 +123,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   createPricePlan(reply: PricePlanReply): CustomerPricePlan {
     return createPricePlanFromReply(reply)
   }
-  /**
-   * Loads the price plan of a customer, and stores it for the lines that the user opens later. If the request fails, the user sees the
-   * reason, and the result is undefined.
-   */
+  /** Loads a customer's price plan, and stores it for the lines that the user opens later. Shows an error if that fails. */
   async loadAndStorePricePlan(customerId: string): Promise<PricePlanReply | undefined> {
     const path = 'wholesale/customers/fetchCustomerPlan'
     const reply = await loadWithSpinner('加载中', () => loadContentOrShowError<PricePlanReply>(path, { customerId }))
@@ -153,17 +150,14 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     // each step replaces the prices of the steps before
     Object.assign(line, getFallbackPriceFields(item))
     if (this.currentPricePlan) Object.assign(line, calculatePlanPrices(this.currentPricePlan, item))
-    // a deduction rate from the catalogue replaces the one from the price plan; 0 means that nobody has entered one
+    // a deduction rate of 0 in the catalogue means that nobody has entered one
     if (!isMissing(item.pointType)) line.pointType = item.pointType
     if (toNumber(item.pointVal) !== 0) line.pointVal = item.pointVal
     Object.assign(line, this.agreedPrices.findPrices(item))
     return line
   }
 
-  /**
-   * Returns the prices and the deduction rate that the price plan has for the line's quantity. Returns undefined if the price doesn't
-   * depend on the quantity, or if the plan has none for the product.
-   */
+  /** Returns the price plan's prices for the line's quantity. Returns undefined if the line's price doesn't depend on the quantity. */
   findTierPrices(line: GoodsLine): Partial<GoodsLine> | undefined {
     const { currentPricePlan } = this
     const hasQuantityTiers = currentPricePlan?.type === 'LADDER'
@@ -174,8 +168,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     if (isPriceAgreed) return undefined
 
     const prices = calculatePlanPrices(currentPricePlan, line, line.count)
-    const isPriceKnown = Boolean(prices.referPrice)
-    return isPriceKnown ? prices : undefined
+    return prices.referPrice ? prices : undefined
   }
 
   // ---- prices from source documents ----
@@ -216,10 +209,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   hasPriceForCurrentCustomer({ pricedFor }: GoodsLine): boolean {
     return isMissing(pricedFor) || isSameId(pricedFor, this.form.customerId)
   }
-  /**
-   * Returns the lines after the user has chosen another customer. The prices stay, and `pricedFor` contains the customer for whom they were
-   * set. Only the editor for orders overrides this method, to apply the new customer's price plan.
-   */
+  /** Returns the lines for another customer. The prices stay, except in orders, which apply the new customer's price plan. */
   getLinesAfterCustomerChange(_plan: CustomerPricePlan): readonly GoodsLine[] {
     // the header still contains the previous customer
     const { customerId: previousCustomerId } = this.form
@@ -266,10 +256,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   }
 }
 
-/**
- * Returns a reloaded line with the customer for whom its price was set. The server doesn't store this, so `pricedFor` is copied from the
- * line that the screen has shown in the same place.
- */
+/** Copies `pricedFor` from the line that was shown in the same place, because the server doesn't store this field. */
 function copyPricedForCustomer(loadedLine: GoodsLine, shownLine: GoodsLine = {}): GoodsLine {
   const { goodsItemId, pricedFor } = shownLine
   const isSameProduct = isSameId(goodsItemId, loadedLine.goodsItemId)
@@ -316,10 +303,9 @@ function getCustomerChangeQuestion(
   { name }: ClienteleRow,
   newLines: readonly GoodsLine[],
 ): string | undefined {
-  // contains the customer's name, so that the user notices if they have tapped the wrong one
+  // the name shows the user whether they have tapped the wrong customer
   const createQuestion = (loss: string) => `切换大客户为【${name}】会${loss}，是否确认切换？`
 
-  // the source documents belong to the previous customer
   if (page.hasSourceDocuments) return createQuestion('清空所选择的单据')
   // the user may have typed the old prices
   const isRepriced = newLines.some(({ price }, index) => toNumber(price) !== toNumber(page.tableData[index]?.price))

@@ -101,10 +101,7 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     this.updateDiscount()
   }
 
-  /**
-   * Recalculates the other fields after the user has typed a price, a discount or an amount. If the user hasn't entered a quantity, that is
-   * calculated, too, as amount ÷ price.
-   */
+  /** Recalculates the other fields after the user has typed a price, a discount or an amount. */
   private recalculateAfterPricingChange(changed: PricingField) {
     this.markAsDeterminingPrice(changed)
     if (!this.changesPrice(changed)) return
@@ -158,17 +155,13 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     const newPrices = this.findPricesForQuantity()
     if (!newPrices) return
 
-    // a free product stays free, whatever its quantity
     if (isFreeProduct(line)) newPrices.price = line.price
-    // values that the user has typed in this popup stay, too
+    // typed values stay
     Object.assign(line, newPrices, typedValues)
     if ('discount' in typedValues) this.setPriceFromDiscount()
   }
 
-  /**
-   * Returns the price and the deduction rate for the current quantity: those from before the popup opened if they apply to it, too, and
-   * otherwise those of the price plan. Returns undefined if the price doesn't depend on the quantity.
-   */
+  /** Returns the old prices if they are still valid, and otherwise the price plan's. Undefined if the quantity doesn't matter. */
   private findPricesForQuantity(): GoodsLine | undefined {
     const tierPrices = this.page.findTierPrices(this.goodMsg)
     if (!tierPrices) return undefined
@@ -179,10 +172,7 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     return Object.fromEntries(fields.map(field => [field, oldLine[field] ?? tierPrices[field]]))
   }
 
-  /**
-   * Whether the prices from before the popup opened still apply, because the new quantity is in the same tier as the old one. False for a
-   * new line, and after the customer has changed.
-   */
+  /** Whether the new quantity is in the same tier as the old one. False for a new line, and after the customer has changed. */
   private areOldPricesValid(newTierPrices: Partial<GoodsLine>): boolean {
     const { page } = this
     const oldLine = this.operation.item

@@ -83,19 +83,17 @@ export default class TransferAcceptance extends AcceptanceEdit {
     return distributeExpenses(this.tableData, totalExpenses)
   }
 
-  /**
-   * Asks for confirmation before an approval if some products haven't arrived. Although the question speaks of filtering, their lines stay,
-   * because they are part of the sender's document. If nothing has arrived, the document can't be saved, because the sent quantities would
-   * reappear when it is opened again.
-   */
+  /** Asks before an approval if some products haven't arrived. If nothing has arrived, the document can't be saved. */
   protected override async confirmSaveOrApproval({ details }: VoucherSaveBody, action: DocumentAction) {
     const arrivedLines = details.filter(line => getAcceptedCount(line) > 0)
     const isAnyMissing = arrivedLines.length < details.length
     if (action === APPROVE && isAnyMissing) {
+      // despite the word 过滤 (filter), these lines stay, because they are part of the sender's document
       const isConfirmed = await ask('当前存在验收数量为0的商品,是否确认过滤后审核')
       if (!isConfirmed) return false
     }
 
+    // if only zeros were saved, the sent quantities would reappear when the document is opened again
     const hasAnyArrived = arrivedLines.length > 0
     if (!hasAnyArrived) toast('当前单据申请数量为0')
     return hasAnyArrived
@@ -132,10 +130,7 @@ export default class TransferAcceptance extends AcceptanceEdit {
   }
 }
 
-/**
- * Distributes the expenses over the lines in proportion to their accepted quantities, so that products that haven't arrived carry none.
- * Ignores the user's choice between amounts and quantities (`costShareWay`).
- */
+/** Distributes the expenses over the lines by accepted quantity, whatever the user has chosen in `costShareWay`. */
 function distributeExpenses(lines: readonly GoodsLine[], expenses: number): GoodsLine[] {
   const totalCount = sum(lines, getAcceptedCount)
   const expensePerUnit = totalCount > 0 ? $calculate.chu(expenses, totalCount) : 0

@@ -59,15 +59,11 @@ import {
 /** Formats the sending store's stock of a product for the screen, in the unit of the line. */
 const formatSenderStock = ({ outStockCount, ratio }: GoodsLine) => formatStock(outStockCount, ratio)
 
-/**
- * Returns the price of a product in the transfer application, which is the other store's request for products. The line's price may have
- * changed since, for example to the cost of its batch. The price is then calculated from the requested quantity and amount.
- */
+/** Returns the price in the transfer application. The line's own price may have changed since, for example to the cost of its batch. */
 function getPriceInTransferApplication({ applyCount: count, applyAmount: amount, price }: GoodsLine): Numeric {
   const isUnchanged = calculateAmount(count, price) === money(amount)
   if (isUnchanged) return price
 
-  // a price with four decimals, or with eight if quantity × price would otherwise differ from the amount
   const roundedPrice = calculateUnitPrice(amount, count)
   return getExactPrice({ count, amount, price: roundedPrice })
 }
@@ -124,7 +120,7 @@ export default class TransferDelivery extends TransferEdit {
     return super.draftName || this.form.applyVoucherNo
   }
 
-  /** Loads the delivery. If the user has opened the editor from a transfer application, shows the delivery for it, new or existing. */
+  /** Loads the delivery, or shows the one for the transfer application that the user has opened. */
   override async init(event?: EditorEvent): Promise<boolean> {
     const loaded = await super.init(event)
 
@@ -134,19 +130,16 @@ export default class TransferDelivery extends TransferEdit {
 
     return this.fillInOrOpenDelivery({ id: initialSourceDocumentId, no: this.screen.query.applyVoucherNo ?? '' })
   }
-  /**
-   * Fills in the new delivery from a transfer application. If the transfer application already has a delivery, opens that one instead.
-   * Returns false if the existing delivery can't be loaded.
-   */
+  /** Fills in the new delivery, or opens the one that already exists. Returns false if the existing delivery can't be loaded. */
   private async fillInOrOpenDelivery(source: SourceRef): Promise<boolean> {
     const application = await loadWithSpinner('加载中', () => loadTransferApplication(source))
-    // the new delivery stays empty, and the user can choose a transfer application in its header
+    // the user can still choose a transfer application in the header
     if (!application || this.isScreenClosed) return true
 
     const hasDelivery = warnAboutExistingDelivery(application)
     if (!hasDelivery) return this.apply(getChangesForTransferApplication(application))
 
-    // load the existing delivery as if the user had opened it from the list
+    // as if the user had opened the existing delivery from the list
     this.selectId = String(application.header.deliverVoucherId)
     return super.init('opened')
   }
@@ -166,17 +159,14 @@ export default class TransferDelivery extends TransferEdit {
     const hasDelivery = warnAboutExistingDelivery(application)
     return !hasDelivery
   }
-  /**
-   * If the transfer application already has a delivery, asks whether the save should update that one instead of creating another. Returns
-   * whether to continue with the save.
-   */
+  /** If there is already a delivery, asks whether to update it. Returns whether to continue with the save. */
   private async askToUpdateExistingDelivery(application: LoadedTransferApplication, voucher: VoucherHeader) {
     const message = getDeliveryAlreadyExistsMessage(application)
     if (!message) return true
     const isConfirmed = await askToContinueEditing(message)
     if (!isConfirmed) return false
 
-    // from now on, both the editor and the data to send refer to the existing delivery
+    // both the editor and the data to send now refer to the existing delivery
     const { deliverVoucherId: id, deliverVoucherNo: no } = application.header
     this.setIdAndNumber({ id, no })
     Object.assign(voucher, { id, no })

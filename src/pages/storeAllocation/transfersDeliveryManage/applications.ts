@@ -130,19 +130,15 @@ function openTransferApplicationPicker({ form, tableData }: DocumentEditMixin) {
   })
 }
 
-/**
- * Asks whether the chosen transfer application should replace the content of the delivery. Even without lines, the application replaces
- * header fields such as the stores.
- */
+/** Asks whether the chosen transfer application should replace the header and the lines of the delivery. */
 async function confirmTransferApplication(
   application: DocumentRow | undefined,
   { applyVoucherId }: VoucherHeader,
   hasLines: boolean,
 ): Promise<boolean> {
-  // choosing the same application again only loads it again if the delivery has no lines
   const isCurrentChoice = application !== undefined && isSameId(application.id, applyVoucherId)
-  const changesNothing = isCurrentChoice && hasLines
-  if (changesNothing) return true
+  const replacesNothing = isCurrentChoice && hasLines
+  if (replacesNothing) return true
 
   return ask('切换调拨申请单会切换当前单据信息，是否确定切换？', { isDestructive: hasLines })
 }

@@ -69,10 +69,8 @@ const createSettlementLine = ({ no, type, ...line }: GoodsLine): GoodsLine => ({
 function addInitialPaymentAndDiscount(line: GoodsLine): GoodsLine {
   const lineWithNumbers = {
     ...line,
-    // the payments and discounts of earlier settlements
     paidAmount: toNumber(line.paidAmount),
     giftAmount: toNumber(line.giftAmount),
-    // the discount of this settlement
     currentGiftAmount: toNumber(line.currentGiftAmount),
   }
   const currentAmount = toNumber(line.currentAmount) || calculateRemainingPayment(lineWithNumbers)
@@ -159,7 +157,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
     const path = this.selectId ? `/${this.selectId}/update` : '/create'
     const { content, ...reply } = await $http.get<SettleReply>(this.httpPrefix + path)
     if (!content) return reply
-    // if the server returns a saved settlement without its header, treat this as a failed load
+    // a saved settlement without a header counts as a failed load
     if (this.selectId && !content.order) return reply
 
     const voucher = standardiseHeaderState(content.order ?? {})
@@ -215,10 +213,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
     else await super.saveOrder(action)
   }
 
-  /**
-   * Reloads the settlement after the server has rejected a save or an approval. The reason may be that a colleague has settled the same
-   * sales or approved this settlement. Unsaved changes stay, so only the lines are then reloaded.
-   */
+  /** Reloads the settlement, because a colleague may have approved it or settled the same sales. Unsaved changes stay. */
   protected override async showChangesAfterServerError(): Promise<void> {
     if (!this.hasUnsavedChanges) await this.reloadAndReportChanges()
     const isApproved = this.readonly
@@ -241,10 +236,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
     return Object.values(this.searchValues).join()
   }
 
-  /**
-   * Searches for the customer's sales and returns that aren't fully paid, and converts them to lines. Each line contains the search values,
-   * which show later whether the user has changed the search.
-   */
+  /** Searches for the customer's sales and returns that aren't fully paid, and converts them to lines. */
   private async fetchUnpaidDocuments(): Promise<ResponseEnvelope<VoucherLoadReply>> {
     const { searchValues, joinedSearchValues: soughtFor } = this
     const path = 'ls/wholesale/saleOrder/queryNoSettleOrders'
@@ -308,26 +300,20 @@ export default class CustomerSettlement extends DocumentEditMixin {
 
     const unpaidLines = currentLines.filter(line => !isFullySettled(line))
     const unpaidLinesById = new Map(unpaidLines.map(line => [getDocumentId(line), line]))
-    const remainingLines: GoodsLine[] = []
-    const removedNumbers: string[] = []
-    for (const line of this.tableData) {
-      const documentNumber = line.name ?? ''
-      const unpaidLine = unpaidLinesById.get(getDocumentId(line))
-      if (unpaidLine) remainingLines.push({ ...unpaidLine, ...getAmountsTypedByUser(line) })
-      else removedNumbers.push(documentNumber)
-    }
-    this.tableData = remainingLines
+    const isUnpaid = (line: GoodsLine) => unpaidLinesById.has(getDocumentId(line))
+    const removedLines = this.tableData.filter(line => !isUnpaid(line))
+    this.tableData = this.tableData
+      .filter(isUnpaid)
+      .map(line => ({ ...unpaidLinesById.get(getDocumentId(line)), ...getAmountsTypedByUser(line) }))
 
-    if (removedNumbers.length === 0) return
+    if (removedLines.length === 0) return
     this.markAsEdited()
+    const removedNumbers = removedLines.map(({ name: documentNumber }) => documentNumber)
     await ask(`${removedNumbers.join('、')}已不在待结算单据中，已从明细中移除`, { noCancel: true })
   }
-  /**
-   * Returns the current version of the lines: from a new search if they come from a search, and otherwise from the saved settlement.
-   * Returns undefined if loading fails.
-   */
+  /** Loads the lines again, from the search or the saved settlement that they come from. Returns undefined if loading fails. */
   private async fetchCurrentLines(): Promise<readonly GoodsLine[] | undefined> {
-    // load the saved settlement in any case, because a colleague may have approved it: the user can't continue then
+    // always load the saved settlement: if a colleague has approved it, the user can't continue
     const savedVersion = this.selectId ? await this.loadCurrentVersionOrShowError() : undefined
     if (this.selectId && !savedVersion) return undefined
 

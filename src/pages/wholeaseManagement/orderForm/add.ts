@@ -65,10 +65,7 @@ export default class WholesaleOrder extends WholesaleEdit {
     return adaptPricePlanForOrders(super.createPricePlan(reply))
   }
 
-  /**
-   * Creates the line for a product. If the server has returned a price with the product, uses that one instead of the price plan's, because
-   * it's specific to this customer: the request contained the customer's id.
-   */
+  /** Creates the line for a product. A price that the server returns with it is for this customer, so it replaces the price plan's. */
   protected override controlGoodBefore(operation: LineOperation) {
     const line = { ...super.controlGoodBefore(operation), count: 0, amount: 0 }
     const { price } = operation.item

@@ -77,10 +77,7 @@ export const wholesaleOrdersRow = createSourceDocumentsRow({
   },
 })
 
-/**
- * Loads the price plan of another customer, and stores it in the editor. Returns the header fields for the salesman, whom the response also
- * contains, or undefined if loading fails.
- */
+/** Stores the customer's price plan in the editor, and returns the fields for their salesman. Returns undefined if loading fails. */
 async function storePlanAndGetSalesman(
   customerId: string,
   page: DocumentEditMixin,
@@ -93,8 +90,7 @@ async function storePlanAndGetSalesman(
 
 /** Converts the merged lines of the orders to lines of the sale. */
 function createSaleLines({ lines, warehouse }: MergedOrders, orders: readonly DocumentRow[]): GoodsLine[] {
-  // Locations and batches are only valid in the warehouse for which a product was ordered. The merged lines don't contain that warehouse,
-  // so keep their locations and batches only if all orders are for the sale's warehouse.
+  // merged lines don't name the warehouse of their location and batch, so keep these only if all orders are for the sale's warehouse
   const isSameWarehouse = orders.every(order => isSameId(order.warehouseId, warehouse.id))
   return lines.map(line => ({
     ...(isSameWarehouse ? line : removeLocationAndBatch(line)),

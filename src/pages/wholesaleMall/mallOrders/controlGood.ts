@@ -36,10 +36,7 @@ export class MallOrderLinePopup extends LinePopup {
     Object.assign(this.goodMsg, { sysStockCount, giftCount: giftCount || 0 })
   }
 
-  /**
-   * Converts a number of packs to pieces: three packs of twelve are 36 pieces. The pack size is calculated from the order, so returns
-   * undefined if the order lacks the number of packs or pieces.
-   */
+  /** Converts packs to pieces: three packs of twelve are 36. Returns undefined if the order doesn't tell the size of a pack. */
   private convertPacksToPieces(packCount: Numeric): Numeric {
     const { count: orderedPacks, totalCount: orderedPieces } = this.operation.item
     const isPackSizeKnown = toNumber(orderedPacks) > 0 && toNumber(orderedPieces) > 0
@@ -47,9 +44,7 @@ export class MallOrderLinePopup extends LinePopup {
     return $calculate.chu($calculate.cheng(orderedPieces, packCount), orderedPacks)
   }
 
-  /**
-   * Recalculates the other fields after a change, without rounding. Once the user has typed an amount, it stays until they type a price.
-   */
+  /** Recalculates the other fields after a change, without rounding. A typed amount stays until the user types a price. */
   protected override recalculateFields(changed: LineField) {
     const line = this.goodMsg
     if (changed === 'avgPrice') this.forgetTypedValue('realAmount')
@@ -61,8 +56,7 @@ export class MallOrderLinePopup extends LinePopup {
     // without the full amount, which the mall calculates, the discount is unknown
     const { shouldAmount: fullAmount, realAmount: chargedAmount } = line
     const isFullAmountKnown = toNumber(fullAmount) !== 0
-    const discount = isFullAmountKnown ? $calculate.jian(fullAmount, chargedAmount) : 0
-    line.giftAmount = discount
+    line.giftAmount = isFullAmountKnown ? $calculate.jian(fullAmount, chargedAmount) : 0
   }
 
   /** Calculates the price from the amount that the user has typed, or else the amount from the price. */

@@ -47,7 +47,7 @@ const createOrderLine = (product: GoodsLine): GoodsLine => ({
   realAmount: product.price,
   hasUpdate: true,
   hasRefund: false,
-  // Marks the line as prepared. Without this, the server would store 0 (not prepared), and the user couldn't change that here.
+  // otherwise, the server would mark the line as not prepared, and the user couldn't change that here
   hasStockUp: true,
 })
 
@@ -141,10 +141,7 @@ export class MallOrderTask extends DocumentTask {
       openDialog(AskReason, { title: '退货原因', submitReason: reason => this.returnAllProducts(reason) }),
     )
   }
-  /**
-   * Tells the server that the customer returns the whole order. Returns true if the dialog for the reason can close: the order was
-   * returned, can no longer be returned, or couldn't be reloaded.
-   */
+  /** Tells the server that the customer returns the whole order. Returns whether the dialog for the reason can close. */
   private async returnAllProducts(reason: string): Promise<boolean> {
     const reply = await sendWithSpinner('加载中...', () =>
       $http.postJSON('wsmall/wxOrders/refundGoodsOrder', { orderId: this.selectId, reason, hasAllRefund: true }),

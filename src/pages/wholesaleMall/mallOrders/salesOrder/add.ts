@@ -1,5 +1,6 @@
 import { $http, type ResponseEnvelope } from '@/common/http'
 import { formatWithPriceDecimals, toNumber } from '@/common/number-format'
+import { pickFields } from '@/common/values'
 import {
   APPROVE,
   type DocumentAction,
@@ -41,10 +42,7 @@ declare module '@/common/voucher' {
   }
 }
 
-/**
- * Converts a line of a mall order to a line of the sale. An empty `name` or `no` is replaced with the mall's own field for it. Price and
- * amount are what the customer was charged, which can differ from the mall's price.
- */
+/** Converts a line of a mall order to a line of the sale, with the price and amount that the customer was charged. */
 const createSaleLine = ({ spuName, spuNo, avgPrice, realAmount, ...line }: GoodsLine): GoodsLine => ({
   ...line,
   name: line.name || spuName,
@@ -52,6 +50,17 @@ const createSaleLine = ({ spuName, spuNo, avgPrice, realAmount, ...line }: Goods
   price: avgPrice ?? line.price,
   amount: realAmount ?? line.amount,
 })
+
+/** The header fields that the server needs to create the sale. */
+const sentHeaderFields = [
+  'warehouseId',
+  'purchaseId',
+  'purchaseName',
+  'salesmanId',
+  'salesmanName',
+  'deliverName',
+  'remark',
+] as const
 
 const isDeliveryOrder = ({ orderType }: VoucherHeader) => orderType === 'DIVERY'
 
@@ -122,22 +131,11 @@ export default class MallSale extends WholesaleEdit {
     _: DocumentAction,
     { voucher }: VoucherSaveBody,
   ): Promise<SaveReply> {
-    // Set this before the request. If the response gets lost, the next save checks whether the server has created the sale.
+    // set this before the request: if the response gets lost, the next save checks whether the server has created the sale
     this.isCreationUnconfirmed = true
-    const body = {
-      orderId: this.selectId,
-      warehouseId: voucher.warehouseId,
-      purchaseId: voucher.purchaseId,
-      purchaseName: voucher.purchaseName,
-      salesmanId: voucher.salesmanId,
-      salesmanName: voucher.salesmanName,
-      deliverName: voucher.deliverName,
-      remark: voucher.remark,
-    }
-    const { content, ...reply } = await $http.postJSON<{ voucher?: { no?: string } }>(
-      'wsmall/wxOrders/saveWholesaleVoucher',
-      body,
-    )
+    const path = 'wsmall/wxOrders/saveWholesaleVoucher'
+    const body = { orderId: this.selectId, ...pickFields(voucher, sentHeaderFields) }
+    const { content, ...reply } = await $http.postJSON<{ voucher?: { no?: string } }>(path, body)
     // leave out the sale's id, because this screen keeps the id of the order
     return { ...reply, content: { voucher: { no: content?.voucher?.no } } }
   }
@@ -166,10 +164,7 @@ export default class MallSale extends WholesaleEdit {
     return false
   }
 
-  /**
-   * Shows the new lines instead of saving if a colleague has changed the order. The server creates the sale from these lines, so the user
-   * must see them first. The header stays as the user has filled it in.
-   */
+  /** Shows the changed lines instead of saving, so that the user sees from what the server creates the sale. The header stays. */
   protected override async askToOverwriteColleagueChanges(currentVersion: VoucherLoadReply) {
     this.tableData = currentVersion.details ?? []
     this.serverCopy.rememberVersion(currentVersion)
