@@ -7,8 +7,8 @@ import { findOrCreateScan, getKeypadOfTopDialog, type Scan } from '@/platform/sc
 import { MAX_KEY_PAUSE } from '@/platform/stray-scans'
 import { removeFromUnknownCodes, reportUnknownCode } from '@/platform/unknown-codes'
 
-/** Whether a code was looked up as a location without a result. Codes with a quantity are products, so they don't count. */
-const isWrongLocation = (scan: Scan) => scan.isUnknownLocation && !scan.isProductCode
+/** Whether a code was looked up as a location without a result, and can't be a product, either, because it has no quantity. */
+const isUnknownCode = (scan: Scan) => scan.isUnknownLocation && !scan.isProductCode
 
 /**
  * Handles scanned codes one after the other. New codes wait while a popup is open, a request is running or another code is being looked up.
@@ -40,10 +40,7 @@ export class CodeQueue {
     // the queue may belong to a reactive object: without markRaw, Vue would return a proxy that isn't equal to the original scan
     const scan = markRaw(findOrCreateScan(text.trim()))
     scan.state = 'queued'
-    // runs if the user pulls the trigger twice: the location dialog then tries again to look up the code
-    scan.onRepeatedScan = () => this.notifyLocationDialog?.()
-    // runs while the user types a quantity after the code: the list of waiting codes also shows the quantity
-    scan.onNumbersChanged = () => void waitForTypingPause().then(() => this.showQueuedCodes())
+    this.listenToScan(scan)
 
     this.waitingScans.push(scan)
     this.showQueuedCodes()
@@ -53,10 +50,17 @@ export class CodeQueue {
     if (!this.isRunning) await this.processWaitingScans()
   }
 
-  /** Processes the waiting codes one after the other, until there are none or no more can be entered. */
+  private listenToScan(scan: Scan): void {
+    // if the user pulls the trigger twice, the location dialog tries again to look up the code
+    scan.onRepeatedScan = () => this.notifyLocationDialog?.()
+    // if the user types a quantity after the code, the list of waiting codes also shows the quantity
+    scan.onNumbersChanged = () => void waitForTypingPause().then(() => this.showQueuedCodes())
+  }
+
+  /** Processes the waiting codes one after the other, until there are none, no more can be entered, or the user is signed out. */
   private async processWaitingScans(): Promise<void> {
     this.isRunning = true
-    const session = getSessionId()
+    const signInId = getSessionId()
     try {
       while (this.waitingScans.length > 0) {
         await this.waitWhileScreenBusy()
@@ -68,8 +72,8 @@ export class CodeQueue {
         this.showQueuedCodes()
         const isAccepted = await this.lookUpCode(scan)
 
-        const hasSessionEnded = getSessionId() !== session
-        if (hasSessionEnded) {
+        const hasSignInEnded = getSessionId() !== signInId
+        if (hasSignInEnded) {
           await this.rejectScansAfterSessionEnd(scan)
           return
         }
@@ -116,7 +120,10 @@ export class CodeQueue {
     }
   }
 
-  /** Looks up a code and waits until its popup is closed. Returns false if no more codes can be entered. */
+  /**
+   * Looks up a code and waits until its popup is closed. When the popup opens, it receives the quantity that the user has typed after the
+   * code. Returns false if no more codes can be entered.
+   */
   private async lookUpCode(scan: Scan): Promise<boolean> {
     scan.startReceivingKeys()
     const stopWatchingPopups = watch(getKeypadOfTopDialog, () => this.typeQuantityIntoPopup(scan), { flush: 'post' })
@@ -132,8 +139,9 @@ export class CodeQueue {
     // the last keys may be the start of the next code and not a quantity: wait until that is known
     await waitForTypingPause(MAX_KEY_PAUSE)
     const popup = getKeypadOfTopDialog()
-    const isFirstPopup = popup !== undefined && scan.state === 'queued'
-    if (!isFirstPopup) return
+    // from the first popup on, the code is no longer "queued"
+    const isWaitingForPopup = scan.state === 'queued'
+    if (!popup || !isWaitingForPopup) return
 
     removeFromUnknownCodes(scan.code)
     scan.typeStoredNumberIntoPopup(popup)
@@ -159,22 +167,23 @@ export class CodeQueue {
    */
   findPossibleLocationScan(): Scan | undefined {
     // codes that were looked up as locations without a result aren't looked up again
-    const candidates = this.waitingScans.filter(scan => !isWrongLocation(scan))
+    const candidates = this.waitingScans.filter(scan => !isUnknownCode(scan))
     const firstScan = candidates[0]
     if (firstScan && !firstScan.isProductCode) return firstScan
 
-    const firstScanAfterLook = candidates.find(scan => !scan.hasUserLookedSince)
+    const wasScannedAfterLastLook = (scan: Scan) => !scan.hasUserLookedSince
+    const firstScanAfterLook = candidates.find(wasScannedAfterLastLook)
     return firstScanAfterLook?.isProductCode ? undefined : firstScanAfterLook
   }
 
   /**
-   * Removes a scanned location from the queue. Also removes the codes that were looked up as locations before, but not found: they were
-   * probably scanned by mistake, so a message lists them. Codes with a quantity stay, because they are products.
+   * Removes a scanned location from the queue. Also removes unknown codes, which were looked up as locations without a result and have no
+   * quantity. They were probably scanned by mistake, so a message lists them.
    */
   removeLocationFromQueue(locationScan: Scan): void {
-    const wrongScans = this.waitingScans.filter(isWrongLocation)
-    this.waitingScans = this.waitingScans.filter(scan => scan !== locationScan && !wrongScans.includes(scan))
-    for (const { code } of wrongScans) reportUnknownCode('未录入', code)
+    const unknownScans = this.waitingScans.filter(isUnknownCode)
+    this.waitingScans = this.waitingScans.filter(scan => scan !== locationScan && !unknownScans.includes(scan))
+    for (const { code } of unknownScans) reportUnknownCode('未录入', code)
     locationScan.markCodeAsLocation()
     this.showQueuedCodes()
   }
@@ -193,11 +202,11 @@ export class CodeQueue {
     const scans = [...this.waitingScans]
     // the current code is only shown while its quantity waits for the popup
     if (this.currentScan?.typedNumbersText) scans.unshift(this.currentScan)
-    const texts = scans.map(({ code, typedNumbersText }) => `${code} ${typedNumbersText}`.trim())
+    // the latest code comes first, so that the user sees that it was received
+    const texts = scans.map(({ code, typedNumbersText }) => `${code} ${typedNumbersText}`.trim()).reverse()
 
     const otherNotices = overlay.notices.filter(notice => notice !== this.waitingNotice)
-    // the latest code comes first, so that the user sees that it was received
-    this.waitingNotice = { text: `待录入：${texts.reverse().join('、')}` }
+    this.waitingNotice = { text: `待录入：${texts.join('、')}` }
     overlay.notices = texts.length > 0 ? [this.waitingNotice, ...otherNotices] : otherNotices
   }
 }

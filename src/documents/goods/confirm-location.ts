@@ -6,36 +6,37 @@ import type { CodeQueue } from './code-queue'
 import WarehouseLocation from './WarehouseLocation.vue'
 
 /**
- * Asks for a line's storage location in each warehouse of `sides`. The user is asked again if another product in `lines` already has the
+ * Asks for a line's storage location in each of the `warehouses`. The user is asked again if another product in `lines` already has the
  * same location. `codeQueue` may already contain scanned locations. Returns the line with its locations, or undefined if the user cancels.
  */
 export async function confirmLocation(
   lines: readonly GoodsLine[],
   line: GoodsLine,
-  sides: readonly LocationWarehouse[],
+  warehouses: readonly LocationWarehouse[],
   codeQueue?: CodeQueue,
 ): Promise<GoodsLine | undefined> {
-  if (sides.length === 0) return line
+  if (warehouses.length === 0) return line
 
   let currentLine = line
-  let rejectedSide: LocationWarehouse | undefined
+  let rejectedWarehouse: LocationWarehouse | undefined
   for (;;) {
-    const newLine = await openDialog(WarehouseLocation, { line: currentLine, sides, rejectedSide, codeQueue })
+    const newLine = await openDialog(WarehouseLocation, { line: currentLine, warehouses, rejectedWarehouse, codeQueue })
     if (!newLine) return undefined
 
-    const conflict = findLocationConflict(lines, newLine, sides)
+    const conflict = findLocationConflict(lines, newLine, warehouses)
     if (!conflict) return newLine
     toastFailure(`库位【${conflict.locationName}】已被商品【${conflict.product.name}】选择，请重新选择`, 3000)
     currentLine = newLine
-    rejectedSide = conflict.side
+    rejectedWarehouse = conflict.warehouse
   }
 }
 
-/** Returns the first warehouse of `sides` in which another product already has the line's location, if there is one. */
-function findLocationConflict(lines: readonly GoodsLine[], line: GoodsLine, sides: readonly LocationWarehouse[]) {
-  for (const side of sides) {
-    const product = findOtherProductAtLocation(lines, line, side.fieldPrefix)
-    if (product) return { side, product, locationName: line[getLocationFieldName(side.fieldPrefix, 'locationName')] }
+/** Returns the first of the `warehouses` in which another product already has the line's location, if there is one. */
+function findLocationConflict(lines: readonly GoodsLine[], line: GoodsLine, warehouses: readonly LocationWarehouse[]) {
+  for (const warehouse of warehouses) {
+    const product = findOtherProductAtLocation(lines, line, warehouse.fieldPrefix)
+    if (product)
+      return { warehouse, product, locationName: line[getLocationFieldName(warehouse.fieldPrefix, 'locationName')] }
   }
   return undefined
 }

@@ -27,7 +27,7 @@ export interface LocationEntry {
   /** The rejected text: either no location has this code, or the location belongs to another product. */
   rejectedText?: string
   /** Whether the location was chosen, scanned or typed in this dialog. If not, the line already had it. */
-  isChosen?: boolean
+  wasFilledInDialog?: boolean
 }
 
 export type LookupResult = 'found' | 'notFound' | 'requestFailed'
@@ -51,18 +51,18 @@ export class LocationForm extends ReactiveObject {
 
   constructor(
     private readonly line: GoodsLine,
-    sides: readonly LocationWarehouse[],
-    rejectedSide?: LocationWarehouse,
+    warehouses: readonly LocationWarehouse[],
+    rejectedWarehouse?: LocationWarehouse,
   ) {
     super()
-    this.entries = sides.map((warehouse): LocationEntry => {
+    this.entries = warehouses.map((warehouse): LocationEntry => {
       const { fieldPrefix, suggestedFieldPrefix = fieldPrefix } = warehouse
       const location = findLineLocation(line, fieldPrefix) ?? findLineLocation(line, suggestedFieldPrefix)
       return {
         warehouse,
         text: location?.name ?? '',
         location,
-        rejectedText: warehouse === rejectedSide ? location?.name : undefined,
+        rejectedText: warehouse === rejectedWarehouse ? location?.name : undefined,
       }
     })
   }
@@ -77,12 +77,10 @@ export class LocationForm extends ReactiveObject {
   }
 
   /**
-   * Returns the entry that a scanned code is for. The first of these that exists:
-   * 1. An entry that is empty, was rejected, or already has this code, and was not filled in this dialog. So the user can scan the same code
-   *    once for each warehouse.
-   * 2. Such an entry that was filled in this dialog.
-   * 3. Any other entry without a valid location.
-   * 4. The first entry.
+   * Returns the entry that a scanned code is for. This is the first one that is empty, was rejected, or already has this code. Entries that
+   * were filled in this dialog come last, so that the user can scan the same code once for each warehouse.
+   *
+   * If there is no such entry, returns the first one without a valid location, or else the first one.
    */
   findEntryForCode(code: string): LocationEntry {
     const matches = this.entries.filter(entry => {
@@ -91,23 +89,25 @@ export class LocationForm extends ReactiveObject {
       const hasThisCode = text === code || isConfirmedBy(entry, code)
       return isEmptyOrRejected || hasThisCode
     })
-    const firstUnchosen = matches.find(({ isChosen }) => !isChosen)
-    return firstUnchosen ?? matches[0] ?? this.findIncompleteEntry() ?? this.entries[0]!
+    const firstNotFilledInDialog = matches.find(({ wasFilledInDialog }) => !wasFilledInDialog)
+    return firstNotFilledInDialog ?? matches[0] ?? this.findIncompleteEntry() ?? this.entries[0]!
   }
 
   /**
-   * Called when a scanner has replaced the text of a field with a code. Usually clears the field, because codes are assigned to empty fields.
-   * But if the code confirms the location of the other warehouse, the field gets its text back.
+   * Called when a scanner has replaced the text of a field with a code. Usually clears the field, because codes are assigned to empty
+   * fields. But if the code confirms the location of the other warehouse, the field gets its text back.
    */
   clearOrRestoreText(entry: LocationEntry, code: string): void {
-    const isForOtherEntry = this.entries.some(other => other !== entry && !other.isChosen && isConfirmedBy(other, code))
+    const isForOtherEntry = this.entries.some(
+      other => other !== entry && !other.wasFilledInDialog && isConfirmedBy(other, code),
+    )
     entry.text = isForOtherEntry ? (entry.location?.name ?? '') : ''
   }
 
   setLocation(entry: LocationEntry, { id, name, no }: StorageLocation): void {
     entry.text = name || no
     entry.location = { id, name: entry.text, no }
-    entry.isChosen = true
+    entry.wasFilledInDialog = true
     entry.rejectedText = undefined
   }
 

@@ -44,7 +44,9 @@ function ask(line: GoodsLine, sides: readonly LocationWarehouse[], refused?: Loc
     dialogs.splice(0)
     app.unmount()
   }
-  app = createApp(() => h(WarehouseLocation, { line, sides, rejectedSide: refused, codeQueue: queue, onSuccess }))
+  app = createApp(() =>
+    h(WarehouseLocation, { line, warehouses: sides, rejectedWarehouse: refused, codeQueue: queue, onSuccess }),
+  )
   app.mount(document.body.appendChild(document.createElement('div')))
 }
 const pull = async (code: string) => {

@@ -233,7 +233,7 @@ test('a delivery uses the batches, locations and stock of the sending store', as
     popup.changeValue('enter'),
     answerDialog(WarehouseLocation, { ...popup.goodMsg, outLocationId: '9' }),
   ] as const
-  expect((await places[1]).sides).toMatchObject([{ label: '配送库位', fieldPrefix: 'out', warehouseId: '1124' }])
+  expect((await places[1]).warehouses).toMatchObject([{ label: '配送库位', fieldPrefix: 'out', warehouseId: '1124' }])
   await places[0]
   const box = { ...page.tableData[0], goodsItemId: '1055', ratio: 24 }
   const tones = [

@@ -90,9 +90,9 @@ test('a scanned product gets its stock cost as price and a location in each ware
   const typed = typeIntoField(popup, 'count', '2', 'enter')
   const taken = { ...popup.goodMsg, count: '2', inLocationId: '112410', inLocationName: 'A10' }
   await answerDialog(WarehouseLocation, taken)
-  const { sides } = (await waitForDialog(WarehouseLocation)).props as { sides: object[] }
+  const { warehouses } = (await waitForDialog(WarehouseLocation)).props as { warehouses: object[] }
   expect(overlay.toast).toBe('库位【A10】已被商品【饼干】选择，请重新选择')
-  expect(sides).toMatchObject([
+  expect(warehouses).toMatchObject([
     { label: '调入仓库库位', warehouseId: '1124' },
     { label: '调出仓库库位', warehouseId: '1114' },
   ])
