@@ -14,10 +14,10 @@ export class UnansweredRequests {
   private constructor(
     private readonly storageKey: string,
     /**
-     * When the requests were sent, or an empty string if there are none. The question shows these times, so that the user can see whether a
-     * request is from today or from days ago.
+     * When the earlier requests were sent, or an empty string if there are none. The question shows these times, so that the user can see
+     * whether a request is from today or from days ago. The request that is being sent now isn't included.
      */
-    readonly timestamps: string,
+    readonly earlierTimestamps: string,
   ) {}
 
   /** Reads the unanswered requests for a change from the phone's storage. `requestKey` identifies the change. */
@@ -31,26 +31,26 @@ export class UnansweredRequests {
     return new UnansweredRequests(storageKey, texts.get(storageKey) ?? storage.get(storageKey))
   }
 
-  /** Saves the time of a request before it is sent. If that fails, the user decides. Returns whether to send the request. */
+  /** Saves the time of a new request before it is sent. If that fails, the user decides. Returns whether to send the request. */
   async addRequestOrAskToContinue(): Promise<boolean> {
     const now = new DateHelper().format('YYYY-MM-DD HH:mm')
-    const newTimestamps = this.timestamps ? `${this.timestamps}、${now}` : now
-    const isSaved = await runWithSpinner('加载中', () => this.saveTimestamps(newTimestamps))
+    const timestamps = this.earlierTimestamps ? `${this.earlierTimestamps}、${now}` : now
+    const isSaved = await runWithSpinner('加载中', () => this.saveTimestamps(timestamps))
     if (isSaved) return true
 
     const shouldSend = await ask('本机无法存储数据，如果保存时断网，重新打开后不会提醒您核对。是否继续保存?')
-    // until the app is closed, the time is still in memory
-    if (!shouldSend) this.removeLastRequest()
+    // `storage` remembers the time until the app is closed
+    if (!shouldSend) this.removeNewRequest()
     return shouldSend
   }
 
   /**
-   * Updates the phone's storage after the response to the last request. A success removes all requests. A rejection only removes the
-   * rejected one, because earlier requests may have been carried out. Without a clear response, all of them stay.
+   * Updates the phone's storage after the response to the new request. A success removes all requests. A rejection only removes the new
+   * one, because earlier requests may have been carried out. Without a clear response, all of them stay.
    */
   updateAfterResponse(reply: ResponseEnvelope | undefined): void {
     if (isSuccess(reply)) this.removeAllRequests()
-    else if (isFailure(reply)) this.removeLastRequest()
+    else if (isFailure(reply)) this.removeNewRequest()
   }
 
   /** Saves the timestamps on the phone. Returns false if they will be lost when the app is closed. */
@@ -66,14 +66,14 @@ export class UnansweredRequests {
     void keptTexts.write([], [this.storageKey]).catch(() => {})
   }
 
-  /** Removes the request that was added last. `timestamps` still contains only the earlier ones. */
-  private removeLastRequest(): void {
-    if (this.timestamps) {
-      // If the database wasn't available, the last request is in `storage`.
-      storage.remove(this.storageKey)
-      void this.saveTimestamps(this.timestamps)
-    } else {
+  /** Replaces the saved timestamps with the earlier ones. */
+  private removeNewRequest(): void {
+    if (!this.earlierTimestamps) {
       this.removeAllRequests()
+      return
     }
+    // if the database wasn't available, the new request was saved in `storage`
+    storage.remove(this.storageKey)
+    void this.saveTimestamps(this.earlierTimestamps)
   }
 }

@@ -156,8 +156,8 @@ export class NewCardForm extends RecordEdit<NewCard> {
   private unansweredRequests: UnansweredRequests | undefined
   /** The checks that started when the user left a field. A save waits for them. */
   private runningChecks: Promise<unknown> = Promise.resolve()
-  /** The total that the user saw when the `runningChecks` started. Undefined once all checks are done. */
-  private totalBeforeChecks: number | undefined
+  /** The total that the user saw when the last of the `runningChecks` started. Undefined once all checks are done. */
+  private totalBeforeLastCheck: number | undefined
 
   get tabs() {
     return createNewCardTabs(this)
@@ -296,7 +296,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     const { cardId, cardTypeId, amount } = this.form
     const isSameCard = isSameId(card.cardId, cardId) && isSameId(card.cardTypeId, cardTypeId)
     const hadOtherCard = Boolean(cardTypeId) && !isSameCard
-    // remove the previous card's amount now, because the rule isn't loaded until the new card has a number
+    // without a card number, no rule is loaded below, and the amount for the previous card would stay
     this.setFields(hadOtherCard ? { ...card, amount: 0 } : card)
 
     const hasNoAmount = toNumber(amount) === 0
@@ -439,21 +439,20 @@ export class NewCardForm extends RecordEdit<NewCard> {
   // ---- saving ----
 
   /** Runs the check of a field that the user has left, for example by tapping the save button. A save waits for these checks. */
-  runFieldCheck(check: () => Promise<unknown>): Promise<unknown> {
-    this.totalBeforeChecks = this.totalToPay
-    const earlierChecks = this.runningChecks
-    const allChecks = Promise.all([earlierChecks, check()]).finally(() => {
-      const hasNewerCheckStarted = this.runningChecks !== allChecks
-      if (!hasNewerCheckStarted) this.totalBeforeChecks = undefined
-    })
+  async runFieldCheck(check: () => Promise<unknown>): Promise<void> {
+    this.totalBeforeLastCheck = this.totalToPay
+    const allChecks = Promise.all([this.runningChecks, check()])
     this.runningChecks = allChecks
-    return allChecks
+    await allChecks
+
+    const isLastCheck = this.runningChecks === allChecks
+    if (isLastCheck) this.totalBeforeLastCheck = undefined
   }
 
   /** Saves the card after the running checks of its fields. Stops if they have changed something that the user must see first. */
   override async saveGoods(): Promise<void> {
     // the tap on the save button may have started checks that have already changed the total
-    const seenTotal = this.totalBeforeChecks ?? this.totalToPay
+    const seenTotal = this.totalBeforeLastCheck ?? this.totalToPay
     const { phone, sn } = this.form
     await runWithSpinner('加载中', () => this.runningChecks)
 
@@ -526,9 +525,11 @@ export class NewCardForm extends RecordEdit<NewCard> {
   /** Asks whether to send the request if an earlier one got no response, because that one may have issued a card. */
   protected override async askAboutPossibleDuplicate(): Promise<boolean> {
     this.unansweredRequests = await UnansweredRequests.load(this.requestKey)
-    const { timestamps } = this.unansweredRequests
+    const { earlierTimestamps } = this.unansweredRequests
     // the base class asks if this form has sent a request for another phone number, which the user has corrected since
-    const shouldSend = timestamps ? await this.askToSendAgain(timestamps) : await super.askAboutPossibleDuplicate()
+    const shouldSend = earlierTimestamps
+      ? await this.askToSendAgain(earlierTimestamps)
+      : await super.askAboutPossibleDuplicate()
     return shouldSend && this.unansweredRequests.addRequestOrAskToContinue()
   }
   private askToSendAgain(timestamps: string): Promise<boolean> {

@@ -193,9 +193,10 @@ export class CardOperation extends BaseEditor {
   /** Returns whether to send an operation that changes the card's balance, points or validity, and must not be carried out twice. */
   private async confirmBooking(): Promise<boolean> {
     this.unansweredRequests = await UnansweredRequests.load(this.requestKey)
-    const hasUnansweredRequests = this.unansweredRequests.timestamps !== ''
+    const { earlierTimestamps } = this.unansweredRequests
+    const hasUnansweredRequests = earlierTimestamps !== ''
     if (hasUnansweredRequests) {
-      const isConfirmed = await this.askToRepeatOperation(this.unansweredRequests.timestamps)
+      const isConfirmed = await this.askToRepeatOperation(earlierTimestamps)
       if (!isConfirmed) return false
     }
 
