@@ -50,8 +50,8 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
    * a write, both the old and the new value are possible, because the new one may have been stored anyway.
    */
   private expectedEntries: (string | undefined)[] = [undefined]
-  /** What was written last, as one text. */
-  private lastWritten = ''
+  /** The version of the draft that was written last, as one text. */
+  private lastVersion = ''
   private databaseId: string | undefined
   /**
    * The number under which the database stores each line. A changed line is a new object without a number, so only changed lines are
@@ -184,7 +184,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
   private startNewDraft(): void {
     this.id = createId()
     this.expectedEntries = [undefined]
-    this.lastWritten = ''
+    this.lastVersion = ''
     this.databaseId = undefined
     this.lineKeys.clear()
   }
@@ -205,24 +205,23 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
 
     const { changedLines, deletedKeys } = this.updateLineKeys()
     const contentJson = this.convertContentToJson(content)
-    const draft = this.describeDraft()
-    const at = this.getDraftTime()
+    const description = this.describeDraft()
+    const entry: Draft = { ...description, at: this.getDraftTime(), stamp: createId() }
 
     // If nothing has changed in this window, don't replace the stored draft: another window may have changed or deleted it.
-    const written = JSON.stringify(draft) + this.editor.sentAt + contentJson
-    const hasChanged = written !== this.lastWritten
+    const version = JSON.stringify(description) + this.editor.sentAt + contentJson
+    const hasChanged = version !== this.lastVersion
     if (!hasChanged && !(await this.wasDatabaseEmptied())) return
 
-    const entry: Draft = { ...draft, at, stamp: createId() }
-    const changedTexts = [...changedLines, { key: `${draft.id}/`, text: contentJson }]
+    const changedTexts = [...changedLines, { key: `${entry.id}/`, text: contentJson }]
     const isSaved = await this.saveUnlessChangedElsewhere(entry, changedTexts, deletedKeys)
     if (!isSaved) {
       // another window has changed the draft, so store everything as a new draft
       this.startNewDraft()
       return this.writeDraft(content)
     }
-    // the next write compares its content and the database with these
-    this.lastWritten = written
+    // the next write compares its version and the database's id with these
+    this.lastVersion = version
     this.databaseId ??= await readDatabaseId()
     this.hasWarned = false
 
@@ -312,7 +311,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     } catch (error) {
       // Some lines may not have been stored, so write all of them next time.
       this.lineKeys.clear()
-      this.lastWritten = ''
+      this.lastVersion = ''
       throw error
     }
   }

@@ -138,10 +138,10 @@ export const createReceiptStateCardRow = (expiredOrderTone: Tone): DocumentCardR
   label: '验收状态',
   isBadge: true,
   isShown: isApproved,
-  getStatusLabels({ useState, validityTime }) {
-    const isUsed = toNumber(useState) === 1
+  getStatusLabels({ useState: receiptState, validityTime }) {
+    const isUsed = toNumber(receiptState) === 1
     if (isUsed) return [{ text: '已使用', tone: 'warning' }]
-    const isUnused = toNumber(useState) === 0
+    const isUnused = toNumber(receiptState) === 0
     if (!isUnused || !validityTime) return []
 
     const lastValidDay = new DateHelper(validityTime as DateValue).format()
