@@ -1,6 +1,6 @@
 import { dialogs } from './dialogs'
 import { back, currentScreen, screens } from './navigation'
-import { getCurrentSpinner, overlay, SPINNER_DELAY } from './overlay'
+import { getCurrentSpinner, overlay, SPINNER_DELAY, type Spinner } from './overlay'
 import { scanHandlers } from './stray-scans'
 
 /** Handles the phone's back key: cancels the spinner, closes the topmost dialog, or closes the screen. */
@@ -15,7 +15,8 @@ export function pressBack(): void {
   scanHandlers.markScreenAsTouched()
   const dialog = dialogs[dialogs.length - 1]
   const screen = currentScreen()
-  // the user expects a question that opens now, such as whether to discard changes, so `TapShield` needn't block their taps for longer
+  // The key may open a question, such as whether to discard changes. Mark the screen as used, so that `TapShield` knows that the user
+  // expects this question.
   overlay.lastUsedScreenId = screen?.id
 
   if (dialog) (dialog.onBack ?? dialog.close)()
@@ -24,12 +25,12 @@ export function pressBack(): void {
 }
 
 /** Whether the back key should also close the dialog or screen beneath a spinner. Called after the spinner was cancelled, if possible. */
-function isKeyMeantForScreenBeneath({ startedAt }: { startedAt: number }): boolean {
+function isKeyMeantForScreenBeneath(spinner: Spinner): boolean {
   const isStillBlocked = overlay.spinners.length > 0
   if (isStillBlocked) return false
 
   // if the spinner was visible, the user only wanted to cancel it
-  const wasVisible = performance.now() - startedAt > SPINNER_DELAY
+  const wasVisible = performance.now() - spinner.startedAt > SPINNER_DELAY
   if (wasVisible) return false
 
   // The user hasn't seen the spinner, so they mean what is beneath it. But this may be the second of two quick presses, which must not
@@ -47,6 +48,7 @@ const SPARE_ENTRIES = 10
  * key.
  */
 export function listenForBackKey(): void {
+  // a restored window starts on a spare entry
   goToFirstHistoryEntry()
   // add the spare entries on a tap: browsers skip entries that were added without one, and the back key would then leave the app
   addEventListener('click', addSpareHistoryEntries, true)
@@ -66,10 +68,13 @@ const getEntryNumber = (): number => history.state ?? 0
 function goToFirstHistoryEntry(): void {
   const entry = getEntryNumber()
   const laterEntryCount = SPARE_ENTRIES - entry
-  // the browser may have kept fewer earlier entries than the app had added
-  const keptEntryCount = history.length - 1 - laterEntryCount
-  const stepsBack = Math.min(entry, keptEntryCount)
-  if (stepsBack <= 0) {
+  // The browser may have kept fewer earlier entries than the app had added. For example, if it has 8 entries in all and this is the last
+  // one (number 10), there are only 7 earlier ones.
+  const earlierEntryCount = history.length - 1 - laterEntryCount
+  const stepsBack = Math.min(entry, earlierEntryCount)
+
+  const isFirstEntry = stepsBack <= 0
+  if (isFirstEntry) {
     history.replaceState(0, '')
     return
   }
@@ -84,9 +89,10 @@ function addSpareHistoryEntries(): void {
 /** Called after each step in the browser's history. */
 function handleHistoryStep(): void {
   const entry = getEntryNumber()
+  // the back key has led from the last entry to an earlier one: return to the last one, which calls this function again
+  const isEarlierEntry = entry > 0 && entry !== SPARE_ENTRIES
+  if (isEarlierEntry) history.go(SPARE_ENTRIES - entry)
   if (entry === SPARE_ENTRIES) pressBack()
-  // the back key has led to an earlier entry: return to the last one, which calls this function again
-  else if (entry > 0) history.go(SPARE_ENTRIES - entry)
   // The entry is 0 if the user has typed an address, because `history.state` is then null. Ignore it here: the app opens the address after
   // the next reload.
 }

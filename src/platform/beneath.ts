@@ -1,7 +1,7 @@
 import { overlay } from './overlay'
 
 /** Matches elements that are blocked by a dialog. Icons are excluded, because they are always hidden from screen readers. */
-const HIDDEN_ELEMENTS = '[aria-hidden=true]:not(svg)'
+const BLOCKED_BY_DIALOG = '[aria-hidden=true]:not(svg)'
 
 /**
  * Marks everything in the container except `field` as hidden, so that keyboards and screen readers can't reach it. A dialog's backdrop only
@@ -18,7 +18,7 @@ function hideContentExcept(container: Element, field: Element | null): void {
 }
 
 function unhideElements(screen: Element): void {
-  for (const part of screen.querySelectorAll(HIDDEN_ELEMENTS)) part.removeAttribute('aria-hidden')
+  for (const part of screen.querySelectorAll(BLOCKED_BY_DIALOG)) part.removeAttribute('aria-hidden')
 }
 
 /**
@@ -28,7 +28,8 @@ function unhideElements(screen: Element): void {
 export function blockScreen(screen: Element): () => void {
   const hideScreenContent = () => {
     unhideElements(screen)
-    hideContentExcept(screen, screen.querySelector('[data-opens-popups]'))
+    const scanField = screen.querySelector('[data-opens-popups]')
+    hideContentExcept(screen, scanField)
   }
   const changes = new MutationObserver(hideScreenContent)
   changes.observe(screen, { childList: true, subtree: true })
@@ -51,8 +52,8 @@ export function stopEventsOnBlockedElements(): void {
 function stopEventIfBlocked(event: Event): void {
   const target = event.target as Element
   // the target of a focus event may be the window, which has no `closest`
-  const isBeneathDialog = target.closest?.(HIDDEN_ELEMENTS)
-  const isBlocked = isBeneathDialog || (event.type === 'click' && isBlockedBySpinner(target))
+  const isBlockedByDialog = target.closest?.(BLOCKED_BY_DIALOG)
+  const isBlocked = isBlockedByDialog || (event.type === 'click' && isBlockedBySpinner(target))
   if (!isBlocked) return
 
   event.preventDefault()

@@ -60,6 +60,7 @@ async function getEncryptionKey(): Promise<CryptoKey> {
   const newKey = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt'])
   // this fails if another window has stored a key first: then use that key
   await requestFromStore('readwrite', store => store.add(newKey, ENCRYPTION_KEY_ENTRY)).catch(() => {})
+  // there is still no stored key if it couldn't be stored, for example because the disk is full
   return (await readKey()) ?? newKey
 }
 

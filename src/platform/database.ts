@@ -35,7 +35,10 @@ const waitUntilCompleted = (transaction: IDBTransaction): Promise<void> =>
 
 type StoreCreator = (database: IDBDatabase) => void
 
-/** Opens a database. Calls `onClose` if the database doesn't open, or when the browser closes the connection. */
+/**
+ * Opens a database. If the page can't open it, tries again from an iframe. Calls `onClose` if the database doesn't open, or when the
+ * browser closes the connection.
+ */
 function openDatabase(name: string, createStore: StoreCreator, onClose: () => void): Promise<IDBDatabase> {
   let frame: HTMLIFrameElement | undefined
   const handleClose = () => {

@@ -66,6 +66,14 @@ export function openDialogWithHandle<C extends Component>(component: C, props: P
   const id = nextId++
   const screen = currentScreen()
   const hidden = takeHiddenDialog(component)
+
+  // a dialog closes with the screen that it was opened on, and its elements aren't kept for another dialog
+  const closeWithScreen = () => {
+    dialog.close()
+    forgetHiddenDialog()
+  }
+  screen?.onLeave.add(closeWithScreen)
+
   const dialog: Dialog = {
     id,
     // new elements take time to create, so use those of the hidden dialog if there is one
@@ -76,20 +84,15 @@ export function openDialogWithHandle<C extends Component>(component: C, props: P
     close(answer) {
       screen?.onLeave.delete(closeWithScreen)
       const index = dialogs.indexOf(dialog)
-      if (index >= 0) {
+      // the dialog may already have been closed
+      const isStillOpen = index >= 0
+      if (isStillOpen) {
         dialogs.splice(index, 1)
         hideElementsIfReusable(dialog, screen)
       }
       resolveAnswer(answer as AnswerOf<C> | undefined)
     },
   }
-
-  // a dialog closes with the screen that it was opened on, and its elements aren't kept for another dialog
-  const closeWithScreen = () => {
-    dialog.close()
-    removeHiddenDialog()
-  }
-  screen?.onLeave.add(closeWithScreen)
 
   dialogs.push(dialog)
   return { answer, close: () => dialog.close() }
@@ -102,22 +105,22 @@ export function openDialogWithHandle<C extends Component>(component: C, props: P
 function takeHiddenDialog(component: Component): Dialog | undefined {
   const hidden = hiddenDialog.value
   if (dialogs.length > 0 || hidden?.component !== component) return undefined
-  removeHiddenDialog()
+  forgetHiddenDialog()
   return hidden
 }
 
 /**
- * Called when a dialog has closed. Keeps its elements for the next dialog with the same component, if the component has the option `stays`.
- * They are removed when the screen closes.
+ * Called when a dialog has closed. Keeps its elements for the next dialog with the same component, if the component has the option `stays`
+ * and no other dialog is open. They are removed when the screen closes.
  */
 function hideElementsIfReusable(dialog: Dialog, screen: ReturnType<typeof currentScreen>): void {
   const isReusable = 'stays' in dialog.component && dialogs.length === 0
   if (!isReusable) return
   hiddenDialog.value = dialog
-  screen?.onLeave.add(removeHiddenDialog)
+  screen?.onLeave.add(forgetHiddenDialog)
 }
 
-function removeHiddenDialog(): void {
+function forgetHiddenDialog(): void {
   hiddenDialog.value = undefined
 }
 

@@ -9,7 +9,9 @@ export interface TextEntry {
   text: string | object
 }
 
-/** A condition for changing the store: the text under `key` must still be one of `expectedTexts`. There, `undefined` means a missing text. */
+/**
+ * A condition for changing the store: the text under `key` must still be one of `expectedTexts`. There, `undefined` means a missing text.
+ */
 export interface StoreCondition {
   key: string
   expectedTexts: readonly (string | undefined)[]
@@ -62,7 +64,7 @@ async function changeStore(applyChange: (store: IDBObjectStore) => void, conditi
   return isConditionMet
 }
 
-/** Writes the entries from `firstIndex` on, one chunk after the other. */
+/** Writes the entries from `firstIndex` on. Waits after each chunk, because writing a long document in one step would block the app. */
 function writeEntries(store: IDBObjectStore, entries: readonly TextEntry[], firstIndex = 0): void {
   const nextIndex = firstIndex + CHUNK_SIZE
   let lastRequest: IDBRequest | undefined
@@ -89,6 +91,7 @@ export const keptTexts: KeptTexts = {
       }),
     )
 
+    // the transaction has ended, so all requests have results
     const textsByKey = new Map<string, string>()
     for (const { keys, texts } of requests) {
       for (const [index, key] of keys.result.entries()) textsByKey.set(String(key), texts.result[index])

@@ -84,11 +84,9 @@ async function loadScreenWithSpinner(address: string): Promise<Screen | undefine
   // if another screen is still loading, the user no longer wants to see it
   cancelScreenLoading()
 
-  let isCancelled = false
   const hideSpinner = showSpinner('加载中', () => cancelScreenLoading())
   const cancellation = new Promise<undefined>(resolve => {
     cancelScreenLoading = () => {
-      isCancelled = true
       hideSpinner()
       resolve(undefined)
     }
@@ -97,7 +95,7 @@ async function loadScreenWithSpinner(address: string): Promise<Screen | undefine
   try {
     return await Promise.race([loadScreen(address), cancellation])
   } catch {
-    if (!isCancelled) toastFailure(NOT_LOADED)
+    toastFailure(NOT_LOADED)
     return undefined
   } finally {
     hideSpinner()

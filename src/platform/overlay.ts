@@ -1,7 +1,7 @@
 import { shallowReactive } from 'vue'
 import type { UnknownCodes } from './unknown-codes'
 
-interface Spinner {
+export interface Spinner {
   readonly text: string
   /** Cancels the wait. Undefined if the user can't cancel it, for example because the request changes data. */
   readonly cancel?: () => void
@@ -79,7 +79,8 @@ export const toastFailure = (text: unknown, milliseconds?: number): void => toas
 
 /**
  * Returns a function that shows the current success message again, or `fallback` if there is none. Call that function if the data can't be
- * reloaded after an action. Otherwise, the error message would look as if the action had failed, and the user would repeat the action.
+ * reloaded after an action: an error message has then replaced the success message, as if the action itself had failed, and the user would
+ * repeat it.
  */
 export function prepareToRepeatSuccessToast(fallback = ''): () => void {
   const successMessage = overlay.tone === 'success' ? overlay.toast : ''
@@ -91,6 +92,7 @@ export function prepareToRepeatSuccessToast(fallback = ''): () => void {
 
 /** Blocks the screen until the returned function is called. With several spinners, the screen stays blocked until all have ended. */
 export function showSpinner(text = '加载中', onCancel?: () => void): () => void {
+  // doesn't remove the spinner: the caller does so when its task has ended
   const cancelWait = () => {
     spinner.isCancelled = true
     onCancel?.()

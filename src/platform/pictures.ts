@@ -10,12 +10,13 @@ export async function fetchPicture(address: string): Promise<Blob> {
   })
 }
 
-/** The file input whose dialog is open. Without this reference, WebKit would delete the input, and the photo with it. */
+/** The file input whose dialog is open. */
 let fileInput: HTMLInputElement
 
 /** Opens the browser's file dialog. If `capture` is set, even to an empty string, phones only offer the camera. */
 const openFileDialog = (options: { multiple?: boolean; capture?: string } = {}): Promise<File[]> =>
   new Promise(resolve => {
+    // not a local variable: without a lasting reference, WebKit would delete the input, and the photo with it
     fileInput = document.createElement('input')
     Object.assign(fileInput, { type: 'file', accept: 'image/*', ...options })
     fileInput.onchange = () => resolve([...(fileInput.files ?? [])])
@@ -37,7 +38,7 @@ export const pictures = {
     return (await openFileDialog({ capture: 'environment' }))[0]
   },
 
-  /** Downloads a picture and saves it to the album. Rejects if there is no picture at the address. */
+  /** Saves a picture to the phone's album. Browsers download it instead. Rejects if there is no picture at the address. */
   async saveToAlbum(address: string, name: string): Promise<void> {
     const picture = await fetchPicture(address)
     const link = document.createElement('a')

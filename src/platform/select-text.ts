@@ -7,7 +7,7 @@ export type TextField = HTMLInputElement | HTMLTextAreaElement
  * Events after which the cursor is corrected. Key events are included because a scanner's first key may arrive before `selectionchange`,
  * while the cursor is still in the wrong place.
  */
-const correctingEvents = ['selectionchange', 'keydown', 'beforeinput']
+const cursorEvents = ['selectionchange', 'keydown', 'beforeinput']
 const endingEvents = ['keydown', 'beforeinput', 'pointerdown', 'blur']
 
 /**
@@ -15,29 +15,29 @@ const endingEvents = ['keydown', 'beforeinput', 'pointerdown', 'blur']
  * than a second after the last tap on the field.
  */
 export function correctCursorAfterTap(field: TextField, correct: () => void): void {
-  let timer = setTimeout(stop, TAP_SETTLE_TIME)
-  for (const name of correctingEvents) document.addEventListener(name, correct, true)
+  let timer = setTimeout(stopCorrecting, TAP_SETTLE_TIME)
+  for (const name of cursorEvents) document.addEventListener(name, correct, true)
   for (const name of endingEvents) document.addEventListener(name, stopUnlessTappedAgain, true)
 
-  function stop(): void {
+  function stopCorrecting(): void {
     clearTimeout(timer)
-    for (const name of correctingEvents) document.removeEventListener(name, correct, true)
+    for (const name of cursorEvents) document.removeEventListener(name, correct, true)
     for (const name of endingEvents) document.removeEventListener(name, stopUnlessTappedAgain, true)
   }
 
   function stopUnlessTappedAgain(event: Event): void {
-    // go on after Shift, because scanners press it before a code that starts with a capital letter
+    // keep correcting after Shift, because scanners press it before a code that starts with a capital letter
     const isShift = (event as KeyboardEvent).key === 'Shift'
     if (isShift) return
 
     const isTappedAgain = event.type === 'pointerdown' && event.target === field
     if (!isTappedAgain) {
-      stop()
+      stopCorrecting()
       return
     }
-    // go on for another second: many users tap again while the phone's keyboard is opening
+    // keep correcting for another second: many users tap again while the phone's keyboard is opening
     clearTimeout(timer)
-    timer = setTimeout(stop, TAP_SETTLE_TIME)
+    timer = setTimeout(stopCorrecting, TAP_SETTLE_TIME)
   }
 }
 
@@ -47,7 +47,7 @@ const isWholeTextSelected = ({ selectionStart, selectionEnd, value }: TextField)
 /** The field that `selectText` was last called for, and its text at that time. */
 let lastSelection: { field?: TextField; text?: string } = {}
 /** Whether the text of the field is still selected because of `selectText`, and not because the user has selected it. */
-export const isTextStillSelected = (field: TextField): boolean =>
+export const isTextSelectedByApp = (field: TextField): boolean =>
   field === lastSelection.field && field.value === lastSelection.text && isWholeTextSelected(field)
 
 /**
@@ -55,6 +55,7 @@ export const isTextStillSelected = (field: TextField): boolean =>
  * cursor to that spot. So for up to a second, the text is selected again whenever the cursor moves.
  */
 export function selectText(field: TextField): void {
+  // lets `isTextSelectedByApp` recognize this selection
   lastSelection = { field, text: field.value }
   field.select()
   correctCursorAfterTap(field, () => {

@@ -7,8 +7,8 @@ import { runWithSpinner } from './overlay'
 const sizesToTry = [2200, 1400, 1040, 700, 420]
 
 /**
- * Draws the image with at most `size` × `size` pixels, and keeps its proportions: with a size of 1000, 4000 × 1000 pixels become 2000 × 500.
- * Returns null if the browser can't draw it.
+ * Draws the image with at most `size`² pixels in total, and keeps its proportions. With a size of 1000, for example, 4000 × 1000 pixels
+ * become 2000 × 500. Returns null if the browser can't draw it.
  */
 async function drawScaled(image: HTMLImageElement, size: number): Promise<Blob | null> {
   const canvas = document.createElement('canvas')

@@ -60,7 +60,7 @@ export const storage = {
  */
 function replaceNullsWithUndefined(value: unknown): void {
   if (Array.isArray(value)) {
-    for (const row of value) if (typeof row === 'object') replaceNullsWithUndefined(row)
+    for (const row of value) if (row && typeof row === 'object') replaceNullsWithUndefined(row)
     return
   }
   const fields = value as Record<string, unknown>

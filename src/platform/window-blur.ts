@@ -1,4 +1,4 @@
-import { correctCursorAfterTap, isTextStillSelected, selectText, type TextField } from './select-text'
+import { correctCursorAfterTap, isTextSelectedByApp, selectText, type TextField } from './select-text'
 
 /** The element that counts as focused, even while the window has lost the focus. */
 let focusedElement: EventTarget | undefined
@@ -18,11 +18,15 @@ function suppressWindowFocus(event: Event): void {
   else focusedElement = event.target!
 }
 
-/** Called when the window gets the focus back. A field that has lost the focus in the meantime now gets its blur event. */
+/**
+ * Called when the window gets the focus back. If the focused field has lost the focus in the meantime, the field now gets its blur event,
+ * which `suppressWindowBlur` had stopped.
+ */
 function updateFocusedElement(): void {
   const field = focusedElement
   if (!field) return
   if (field === document.activeElement) {
+    // the user will tap the field to open the phone's keyboard again
     correctCursorOnNextTap(field as TextField)
     return
   }
@@ -39,18 +43,19 @@ function updateFocusedElement(): void {
  */
 function correctCursorOnNextTap(field: TextField): void {
   const { value } = field
-  const wasSelectedByApp = isTextStillSelected(field)
+  const wasSelectedByApp = isTextSelectedByApp(field)
 
   const correctCursor = ({ target }: Event) => {
     const isTapOnUnchangedField = target === field && field.value === value
     if (!isTapOnUnchangedField) return
 
-    // The browser only moves the cursor after this event. `selectText` expects that, and then selects the text again.
+    // the browser moves the cursor after this event, and both functions then correct it
     if (wasSelectedByApp) {
       selectText(field)
       return
     }
     correctCursorAfterTap(field, () => {
+      // the tap may put the cursor at the start, but the user wants to go on typing at the end
       const isCursorAtStart = field.selectionEnd === 0
       if (isCursorAtStart) field.setSelectionRange(value.length, value.length)
     })

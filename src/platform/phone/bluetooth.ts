@@ -25,18 +25,18 @@ function ensureBluetoothStarted(): Promise<void> {
 }
 
 /** Whether Bluetooth was started before this page was loaded: iOS may reload the page while the app is running. */
-let wasStartedEarlier: boolean | undefined
+let wasStartedBeforeReload: boolean | undefined
 
 async function startBluetooth(): Promise<void> {
   // `isEnabled` only works if Bluetooth has been started
-  wasStartedEarlier ??= await BleClient.isEnabled().then(
+  wasStartedBeforeReload ??= await BleClient.isEnabled().then(
     () => true,
     () => false,
   )
 
   // Don't start Bluetooth a second time: an iPhone could then no longer connect to the devices that it has already found. But stop any
   // search that was started before the page was reloaded, because the next search would fail.
-  if (wasStartedEarlier) await BleClient.stopLEScan()
+  if (wasStartedBeforeReload) await BleClient.stopLEScan()
   else await BleClient.initialize({ androidNeverForLocation: true })
 
   // switching Bluetooth off ends all connections, but some phones don't report that
@@ -55,6 +55,15 @@ async function warnIfLocationServicesOff(): Promise<void> {
   if (!isEnabled) toast('未搜索到设备，请打开手机的定位服务')
 }
 
+/** Connects to a device while no search is running. */
+async function connectWithoutSearch(deviceId: string): Promise<void> {
+  // an iPhone only connects to devices that it has found since the app was started, or that the app has requested by their id
+  await BleClient.getDevices([deviceId])
+  // a connection from before the page was reloaded may still be open
+  if (wasStartedBeforeReload && !connectedIds.has(deviceId)) await BleClient.disconnect(deviceId).catch(() => {})
+  await BleClient.connect(deviceId, handleDisconnection)
+}
+
 export const phoneBluetooth: Partial<BluetoothCentral> = {
   async prepareBluetooth() {
     await ensureBluetoothStarted()
@@ -65,7 +74,7 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
     clearTimeout(noResultTimer)
     noResultTimer = setTimeout(warnIfLocationServicesOff, 6000)
 
-    // `connect` pauses the search, and calls this function again
+    // `connect` pauses the search, and resumes it with `restartSearch`
     restartSearch = () =>
       BleClient.requestLEScan({}, ({ device, localName }) => {
         clearTimeout(noResultTimer)
@@ -73,8 +82,8 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
       })
     await restartSearch()
 
-    const isStillSearching = true
-    return isStillSearching
+    const continuesUntilStopped = true
+    return continuesUntilStopped
   },
   async stopDiscovery() {
     clearTimeout(noResultTimer)
@@ -90,11 +99,7 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
     const pausedSearch = restartSearch
     if (pausedSearch) await BleClient.stopLEScan()
     try {
-      // an iPhone only connects to devices that it has found since the app was started, or that the app has requested by their id
-      await BleClient.getDevices([deviceId])
-      // a connection from before the page was reloaded may still be open
-      if (wasStartedEarlier && !connectedIds.has(deviceId)) await BleClient.disconnect(deviceId).catch(() => {})
-      await BleClient.connect(deviceId, handleDisconnection)
+      await connectWithoutSearch(deviceId)
     } finally {
       // resume the search, unless it was stopped or replaced in the meantime
       if (restartSearch === pausedSearch) void pausedSearch?.().catch(() => {})

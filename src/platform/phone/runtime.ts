@@ -9,7 +9,7 @@ import { toDataUrl } from './data-url'
 /** The app's own plugin, see native/android. It checks that a file is an update of this app, and then lets the user install it. */
 const PackageInstaller = registerPlugin<{ install(update: { file: string }): Promise<void> }>('PackageInstaller')
 
-const UPDATE = { path: 'update.apk', directory: Directory.Cache }
+const UPDATE_FILE = { path: 'update.apk', directory: Directory.Cache }
 const PART_SIZE = 1024 * 1024
 const STALL_TIMEOUT = 60_000
 
@@ -34,14 +34,14 @@ async function downloadAppUpdate(
       restartTimeout()
       onProgress(loaded, total)
     })
-    const file = await Filesystem.getUri(UPDATE)
+    const file = await Filesystem.getUri(UPDATE_FILE)
     return file.uri
   } finally {
     clearTimeout(timer)
   }
 }
 
-/** Writes downloaded data to the file of the update. Rejects if there are fewer or more than `total` bytes, unless `total` is 0. */
+/** Writes downloaded data to the file of the update. Rejects if the size isn't `total` bytes. With 0 as `total`, the size is unknown. */
 async function saveUpdatePartByPart(
   data: ReadableStream<Uint8Array<ArrayBuffer>>,
   total: number,
@@ -52,7 +52,7 @@ async function saveUpdatePartByPart(
   let unwrittenChunks: Uint8Array<ArrayBuffer>[] = []
   const writeChunks = async () => {
     const dataUrl = await toDataUrl(new Blob(unwrittenChunks))
-    const content = { ...UPDATE, data: dataUrl.split(',')[1] ?? '' }
+    const content = { ...UPDATE_FILE, data: dataUrl.split(',')[1] ?? '' }
     const isFirstPart = writtenBytes === 0
     // the first part replaces the file of an earlier update
     if (isFirstPart) await Filesystem.writeFile(content)
