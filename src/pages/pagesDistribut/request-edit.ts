@@ -30,7 +30,10 @@ import { formatStock, toBaseUnits } from '@/rules/amounts'
 interface DeliveryScheme {
   centreId?: string
   merchantId?: string
-  /** Whether the store can exceed the quantity limit. Undefined if no scheme was loaded. */
+  /**
+   * Whether the store can exceed the quantity limit. Until the response arrives, and also if it contains no scheme, this is the value from
+   * the earlier response for the same centre and store. Undefined if there is none.
+   */
   canExceedLimit?: boolean
   /** Ends when the response has arrived. Undefined if the app isn't waiting for one. */
   loading?: Promise<void>
@@ -76,20 +79,19 @@ export abstract class RequestEdit extends DocumentEditMixin {
   private startLoadingDeliveryScheme(): void {
     const { centreId, merchantId } = this.form
     const { deliveryScheme: earlierScheme } = this
+    const isForSameParties =
+      isSameId(centreId, earlierScheme.centreId) && isSameId(merchantId, earlierScheme.merchantId)
+    const canExceedLimitSoFar = isForSameParties ? earlierScheme.canExceedLimit : undefined
+
     // a new object for each request, so that late responses to earlier requests have no effect
-    const scheme: DeliveryScheme = { centreId, merchantId }
+    const scheme: DeliveryScheme = { centreId, merchantId, canExceedLimit: canExceedLimitSoFar }
     this.deliveryScheme = scheme
-
-    // until the response arrives, and also if it contains no scheme, the earlier one for the same centre and store applies
-    const isSameCentre = isSameId(centreId, earlierScheme.centreId)
-    const isSameStore = isSameId(merchantId, earlierScheme.merchantId)
-    if (isSameCentre && isSameStore) scheme.canExceedLimit = earlierScheme.canExceedLimit
-
     if (!centreId || !merchantId) return
+
     const query = { voucherType: this.voucherType, centreId, merchantId }
     scheme.loading = fetchCanExceedLimit(query).then(canExceedLimit => {
       scheme.loading = undefined
-      scheme.canExceedLimit = canExceedLimit ?? scheme.canExceedLimit
+      scheme.canExceedLimit = canExceedLimit ?? canExceedLimitSoFar
     })
   }
 

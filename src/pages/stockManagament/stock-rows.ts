@@ -10,7 +10,7 @@ import {
 } from '@/documents/editor/header-rows'
 import { createOrganisationRow, createWarehouseRow, type WarehouseOptions } from '@/documents/editor/organisation-rows'
 
-/** Returns the header rows for a document. Most labels start with `labelPrefix`: "报损" results in "报损机构", "报损日期" and so on. */
+/** Returns the header rows of a stock document. Most labels start with `labelPrefix`: "报损" results in "报损机构", "报损日期" and so on. */
 const createStockHeaderRows = (labelPrefix: string, warehouseRows: readonly HeaderRow[]): readonly HeaderRow[] => [
   createOrganisationRow(`${labelPrefix}机构`),
   ...warehouseRows,

@@ -84,18 +84,15 @@ export default class SalePickUp extends DocumentEditMixin {
 
   // ---- looking up the sale ----
 
-  /**
-   * Returns the change that fills the document from a sale. Another code starts a new document. The same code reloads the lines, because
-   * colleagues may have handed out some products since.
-   */
+  /** Loads a sale into the document. The same code can be looked up again, because colleagues may have handed out products since. */
   private async loadChangeFromSale(pickUpCode: string): Promise<DocumentChange | undefined> {
     const { merchantId, takeCode: previousCode, remark } = this.form
     const sale = await loadSale(merchantId, pickUpCode)
     if (!sale) return undefined
 
     const header = createHeaderFromSale(sale, pickUpCode)
-    const isOtherCode = !isSameId(pickUpCode, previousCode)
-    if (isOtherCode) {
+    const startsNewDocument = !isSameId(pickUpCode, previousCode)
+    if (startsNewDocument) {
       // a remark from before the first code is about this sale, too
       const typedRemark = previousCode ? '' : remark
       Object.assign(header, { id: '', no: '', state: 'NOAUDIT', remark: typedRemark || sale.order.remark })
