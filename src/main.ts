@@ -93,8 +93,8 @@ function reloadOnNewDay(): void {
 }
 
 async function startApp(): Promise<void> {
-  // only the installed phone app has `Capacitor`, which connects it to the phone
-  if ('Capacitor' in window) {
+  const isInstalledApp = 'Capacitor' in window
+  if (isInstalledApp) {
     const phone = await import('./platform/phone')
     phone.installNativeImplementations()
   }
@@ -108,7 +108,7 @@ async function startApp(): Promise<void> {
   // the sign-in screen fills in the account that another app may have handed over
   await importAccountAndCheckVersion()
   await relaunch(SIGN_IN_PATH)
-  // until now, the page has shown the start screen from index.html
+  // this replaces the start screen from index.html
   createApp(App).mount('#app')
   // load the table of the other screens while the user signs in
   void loadScreenRoutes()

@@ -174,22 +174,26 @@ export function getLabelElementText({ type, title, hasPercent }: LabelElement, f
 /** Whether an element is printed as bars. The product's barcode ("code") can also be printed as text. */
 export const isBarcode = ({ type, isCode }: LabelElement): boolean => type === 'code' && isCode
 
-/** Returns the printer commands for one label. They place each element of the template where the designer shows it. */
-export function createLabelCommands({ paperTemp, details }: LabelTemplate, { fields, barcode }: LabelRecord): string {
-  const { paperWidth, paperHeight, paperGap, dpi } = paperTemp
-  const dotsPerMm = Number(dpi) / 25.4
-  const margin = Number(paperGap) * dotsPerMm
-  // the template designer measures positions in pixels, without the margin
+const getDotsPerMm = ({ dpi }: PaperTemp): number => Number(dpi) / 25.4
+
+/** Returns an element's position in printed dots. The template designer measures it in pixels, without the margin. */
+function getPrintPosition({ x, y }: LabelElement, paper: PaperTemp): string {
+  const dotsPerMm = getDotsPerMm(paper)
+  const margin = Number(paper.paperGap) * dotsPerMm
   const toDots = (pixels: number) => (margin + (pixels / PIXELS_PER_MM) * dotsPerMm).toFixed(2)
+  return `${toDots(x)},${toDots(y)}`
+}
 
+/** Returns the printer commands for one label. */
+export function createLabelCommands({ paperTemp, details }: LabelTemplate, { fields, barcode }: LabelRecord): string {
+  const { paperWidth, paperHeight, paperGap } = paperTemp
   const content = details.flatMap(element => {
-    const position = `${toDots(element.x)},${toDots(element.y)}`
-
+    const position = getPrintPosition(element, paperTemp)
     if (isBarcode(element)) {
       return createBarcodeCommand({
         position,
         type: element.codeType,
-        height: (Number(element.bcHeight) * dotsPerMm).toFixed(2),
+        height: (Number(element.bcHeight) * getDotsPerMm(paperTemp)).toFixed(2),
         codes: barcode,
         angle: element.angle,
         // "1:2" becomes "1,2"

@@ -50,16 +50,22 @@ function createRequestSearchFields(actionName: string): SearchField[] {
   })
 }
 
-/** Creates the list in which a distribution centre processes the approved requests of stores. Each request can be processed only once. */
-export const createStoreRequestList = ({
-  actionName,
-  voucherType,
-  requestPath,
-  answerPath,
-  rows = [],
-  processingField,
-}: RequestKind) =>
-  ({
+/** Returns the buttons of a request: one shows it, the other opens a new delivery or return. Each request can be processed only once. */
+const createRequestButtons = ({ requestPath, answerPath, processingField }: RequestKind): ListKind['buttons'] => [
+  // with `show`, the editor is read-only
+  { ...viewButton, run: (page, { id }) => page.openScreen(requestPath, id, { show: '1' }) },
+  {
+    text: '处理',
+    permission: 'handle',
+    isShown: row => isApproved(row) && !isBeingProcessed(row, processingField),
+    run: (page, row) => page.openScreen(answerPath, '', { data: JSON.stringify(row) }),
+  },
+]
+
+/** Creates the list in which a distribution centre processes the approved requests of stores. */
+export function createStoreRequestList(requestKind: RequestKind) {
+  const { actionName, voucherType, answerPath, rows = [] } = requestKind
+  return {
     title: `${actionName}申请处理`,
     voucherType,
     priceKind: 'DELIVERY_PRICE',
@@ -80,16 +86,8 @@ export const createStoreRequestList = ({
       createQuantityAmountCardRow(),
       ...rows,
     ],
-    buttons: [
-      // with `show`, the editor is read-only
-      { ...viewButton, run: (page, { id }) => page.openScreen(requestPath, id, { show: '1' }) },
-      {
-        text: '处理',
-        permission: 'handle',
-        isShown: row => isApproved(row) && !isBeingProcessed(row, processingField),
-        run: (page, row) => page.openScreen(answerPath, '', { data: JSON.stringify(row) }),
-      },
-    ],
+    buttons: createRequestButtons(requestKind),
     // offer the drafts of deliveries and returns here, too: users who process requests may not have access to their lists
     draftEditors: { [answerPath]: 'requireGoodsHandle:handle' },
-  }) satisfies ListKind
+  } satisfies ListKind
+}

@@ -263,7 +263,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
 
     const setting = isForBarcode ? codeSetting : textSetting
     const edited = await openDialog(SettingSheet, { setting, value: selectItem })
-    if (edited) this.replaceSelectedElement(edited as unknown as LabelElement)
+    if (edited) this.replaceSelectedElement({ ...selectItem, ...edited })
   }
 
   /** Opens the paper settings, and moves the elements that don't fit on the new paper. */
@@ -274,7 +274,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     // an element without an original position is still where the user has put it
     const originalPositions = this.modules.map(({ x, y }, at) => this.originalPositions[at] ?? { x, y })
     this.originalPositions = originalPositions
-    this.setFields({ paperTemp: edited as unknown as PaperTemp })
+    this.setFields({ paperTemp: { ...this.paperForm, ...edited } })
     // `setLabelElements` then moves only the elements that don't fit at their original positions
     this.setLabelElements(this.modules.map((element, at) => ({ ...element, ...originalPositions[at] })))
   }

@@ -1,7 +1,7 @@
 import { formatAmount, money } from '@/common/number-format'
 import type { VoucherHeader } from '@/common/voucher'
 import { createOrganisationSearchFields, type SourceRef } from '@/documents/editor/source-documents'
-import { createTextCardRow } from '@/lists/card-rows'
+import { createTextCardRow, type DocumentCardRow } from '@/lists/card-rows'
 import { openDialog } from '@/platform/dialogs'
 import { parseJson } from '@/platform/storage'
 import { SelectDocuments } from '@/select-model'
@@ -13,6 +13,14 @@ export function parsePurchaseTasks(text: unknown): SourceRef[] {
   return Array.isArray(tasks) ? tasks.filter(task => task?.no) : []
 }
 
+const taskCardRows: readonly DocumentCardRow[] = [
+  createTextCardRow('组织机构', 'merchantName'),
+  createTextCardRow('仓库', 'warehouseName'),
+  { label: '单据数量', text: ({ count }) => money(count) },
+  { label: '单据金额', text: ({ amount }, kind) => formatAmount(amount, kind) },
+  { label: '制单', text: ({ operatorName = '', operatorTime = '' }) => `${operatorName}( ${operatorTime} )` },
+]
+
 /** Lets the user choose purchase tasks that no acceptance uses yet. All of them must belong to the same warehouse. */
 export function choosePurchaseTasks(header: VoucherHeader, chosen: readonly SourceRef[]) {
   const { merchantId, warehouseId, locationManage } = header
@@ -23,13 +31,7 @@ export function choosePurchaseTasks(header: VoucherHeader, chosen: readonly Sour
     query: { merchantId, warehouseId, state: 'AUDIT', hasNoUse: true },
     fields: [createDocumentNumberField(), ...warehouseSearch.fields],
     values: warehouseSearch.values,
-    rows: [
-      createTextCardRow('组织机构', 'merchantName'),
-      createTextCardRow('仓库', 'warehouseName'),
-      { label: '单据数量', text: ({ count }) => money(count) },
-      { label: '单据金额', text: ({ amount }, kind) => formatAmount(amount, kind) },
-      { label: '制单', text: ({ operatorName = '', operatorTime = '' }) => `${operatorName}( ${operatorTime} )` },
-    ],
+    rows: taskCardRows,
     // `chosen` only contains ids and document numbers, but all tasks have the organisation and warehouse of the header
     chosen: chosen.map(task => ({ ...warehouseSearch.values, locationManage, ...task })),
     allowsMultiple: true,

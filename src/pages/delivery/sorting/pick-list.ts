@@ -182,12 +182,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
 
   /** Opens a line that the user has tapped or scanned, and waits until its popup is closed. */
   async openOrCompleteRow(line: PickLine, isScanned = false): Promise<void> {
-    const { handling, show: isViewingOnly, form } = this.task
-    if (!handling.canWorkOnTask) {
-      // show the user that the work has to be started or resumed first
-      if (!isViewingOnly) toast(form.handleStateText)
-      return
-    }
+    if (!this.task.handling.canWorkOnTask) return this.showWorkState()
 
     const isUpToDate = await this.reloadLinesIfOutdated()
     if (!isUpToDate) return
@@ -202,6 +197,11 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     // if the response to the pick was lost, show whether it was saved
     const isListStillOpen = this.task.openedList === this
     if (isListStillOpen) await this.reloadLinesIfOutdated()
+  }
+  /** Shows the user that the work has to be started or resumed first. */
+  private showWorkState(): void {
+    const { show: isViewingOnly, form } = this.task
+    if (!isViewingOnly) toast(form.handleStateText)
   }
   private async openPopup(line: PickLine, index: number, isRescan: boolean): Promise<void> {
     this.chosenLocation = {}

@@ -52,21 +52,22 @@ export const getStoreOrCustomerName = ({ merchantName, customerName }: Receiver)
 export const getStoreOrCustomerNumber = ({ merchantNo, customerNo }: Receiver): string =>
   [merchantNo, customerNo].filter(Boolean).join(' ')
 
+function setIfMissing<Field extends keyof PickLine>(line: PickLine, field: Field, value: PickLine[Field]): void {
+  if (isMissing(line[field])) line[field] = value
+}
+
 /** Fills in the missing fields that picking needs: product fields are copied from the row, units and weights get default values. */
 export function fillInMissingLineFields(line: PickLine, row: PickRow): PickLine {
   const completeLine: PickLine = { ...line }
-  const fillIfMissing = <Field extends keyof PickLine>(field: Field, value: PickLine[Field]) => {
-    if (isMissing(completeLine[field])) completeLine[field] = value
-  }
-  for (const field of productFields) fillIfMissing(field, row[field])
-  fillIfMissing('purchaseUnit', completeLine.unit)
+  for (const field of productFields) setIfMissing(completeLine, field, row[field])
+  setIfMissing(completeLine, 'purchaseUnit', completeLine.unit)
 
   if (isWeighed(completeLine)) {
-    fillIfMissing('unitCount', 0)
+    setIfMissing(completeLine, 'unitCount', 0)
     Object.assign(completeLine, calculateMissingWeights(completeLine))
     // if both are still unknown, the net weight becomes 1 − 1 = 0, and the popup requires the real weights of a crate
-    fillIfMissing('grossWeight', 1)
-    fillIfMissing('tareWeight', 1)
+    setIfMissing(completeLine, 'grossWeight', 1)
+    setIfMissing(completeLine, 'tareWeight', 1)
   } else if (!toNumber(completeLine.purchaseRatio)) {
     // the server may send 0 until something has been picked
     completeLine.purchaseRatio = 1
