@@ -57,7 +57,7 @@ export interface ColleagueChanges {
   /** Adds the colleagues' changes to the form. The user's own changes stay. */
   applyToForm?: () => void
 }
-const NO_CHANGES: ColleagueChanges = {}
+export const NO_CHANGES: ColleagueChanges = {}
 
 /**
  * Base class of the editors for master data, such as products and customers. A save sends the whole record, including fields that the form

@@ -59,26 +59,21 @@ export interface PayType {
   name: string
 }
 
-/**
- * For requests whose responses may contain neither `status` nor `success`. Such a response is successful if it has content. Otherwise, the
- * status counts, even if there is content.
- */
+/** Treats a response as successful if it has content and doesn't say whether the request has failed. */
 export const treatContentWithoutStatusAsSuccess: SuccessRule = async request => {
   const reply = await treatStatus200AsSuccess(request)
-  const hasNoResult = !isSuccess(reply) && !isFailure(reply)
-  return hasNoResult && reply.content != null ? { ...reply, success: true } : reply
+  const saysOutcome = isSuccess(reply) || isFailure(reply)
+  const hasContent = reply.content != null
+  return hasContent && !saysOutcome ? { ...reply, success: true } : reply
 }
 
-/**
- * Loads data about member cards. Returns the response if it is successful by the `successRule`. Otherwise, the user sees the reason, and
- * the result is undefined.
- */
+/** Loads data about member cards. Returns the response if it is successful. Otherwise, the user sees the reason. */
 export async function fetchMemberCardDataOrShowError<T>(
   path: string,
   query: RequestData = {},
-  successRule = treatContentAsSuccess,
+  applySuccessRule = treatContentAsSuccess,
 ): Promise<ResponseEnvelope<T> | undefined> {
-  const reply = await catchNoResponseError(successRule($http.get<T>(path, query)))
+  const reply = await catchNoResponseError(applySuccessRule($http.get<T>(path, query)))
   if (isSuccess(reply)) return reply
   showFailure(reply, '查询失败')
   return undefined

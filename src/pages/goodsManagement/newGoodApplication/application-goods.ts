@@ -14,7 +14,7 @@ import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast, toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
-import type { ColleagueChanges, RecordReply } from '@/records/record-edit'
+import { type ColleagueChanges, NO_CHANGES, type RecordReply } from '@/records/record-edit'
 import { calculateCheckDigit, checkEAN13 } from '@/rules/barcodes'
 import { normaliseMissingPrices } from '@/rules/goods-prices'
 import { getBarcodeFieldName } from '../lsGoods/barcode-edit'
@@ -25,6 +25,7 @@ import {
   type GoodsApplication,
   getValuesRequestedByStore,
   isNewSupplierRequested,
+  isOtherSupplierRequested,
   loadProductApplication,
   warnIfProductApplicationProcessed,
 } from './applications'
@@ -69,12 +70,11 @@ export class ApplicationGoods extends GoodsEdit {
     this.lastSeenValues = getValuesRequestedByStore(current)
 
     // keep the supplier that was created for the application, unless the store has requested another one since
-    const { id, supplierId, supplierName, supplierType, askedSupplier } = application
-    const isSupplierUnchanged = askedSupplier === undefined || askedSupplier === current.supplierName
-    const shouldKeepSupplier = isNewSupplierRequested(current) && isSupplierUnchanged
+    const { id, supplierId, supplierName, supplierType, askedSupplier: previousName } = application
+    const keepsCreatedSupplier = isNewSupplierRequested(current) && !isOtherSupplierRequested(previousName, current)
 
     // set `supplierId` even if it is undefined, to remove the id of a previous supplier
-    const supplier = shouldKeepSupplier
+    const supplier = keepsCreatedSupplier
       ? { supplierId, supplierName, supplierType }
       : { supplierId: current.supplierId }
     Object.assign(application, current, { id, ...supplier })
@@ -210,11 +210,11 @@ export class ApplicationGoods extends GoodsEdit {
       return undefined
     }
 
-    // the same object is returned if the user may not open product applications
-    const wasReloaded = currentApplication !== this.application
-    if (!wasReloaded) return {}
+    // if the user may not open product applications, there are no current values to compare
+    const isAlreadyKnown = currentApplication === this.application
+    if (isAlreadyKnown) return NO_CHANGES
 
-    // without an approval, the product doesn't exist yet, because the same save does both
+    // the request that creates the product also approves the application, so no earlier request has created it
     this.isCreationUnconfirmed = false
     return this.compareRequestedValues(currentApplication)
   }

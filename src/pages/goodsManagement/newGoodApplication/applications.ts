@@ -32,8 +32,8 @@ export interface GoodsApplication {
   supplierPhone?: string
   supplierAddress?: string
   /**
-   * The supplier name that the product application contained when the product form was opened. If the application now contains another
-   * name, the supplier that was created for the old name isn't used. Missing in drafts from earlier app versions.
+   * The supplier name that the product application contained when the product form was opened. See `isOtherSupplierRequested`. Missing in
+   * drafts from earlier app versions.
    */
   askedSupplier?: string
   /**
@@ -53,6 +53,12 @@ export const NEW_SUPPLIER = 1
 /** Whether the store wants a supplier that must still be created. */
 export const isNewSupplierRequested = ({ addSupplierType }: GoodsApplication): boolean =>
   toNumber(addSupplierType) !== EXISTING_SUPPLIER
+/**
+ * Whether the store has changed the name of the requested supplier. The supplier that was created under the old name isn't used then. Without
+ * a known `previousName`, the request counts as unchanged.
+ */
+export const isOtherSupplierRequested = (previousName: string | undefined, application: GoodsApplication): boolean =>
+  previousName !== undefined && previousName !== application.supplierName
 
 export const applicationStates: readonly ListState[] = [
   { value: 'NO', text: '未处理', tone: 'faint' },
@@ -61,21 +67,23 @@ export const applicationStates: readonly ListState[] = [
 ]
 
 /**
- * Loads a product application again, because a colleague may have processed it. If that fails, the user sees the reason, and the result is
- * undefined.
+ * Loads a product application again, because a colleague may have processed it. Returns `knownApplication` itself if the user may not open
+ * product applications. After other errors, the user sees the reason, and the result is undefined.
  */
 export async function loadProductApplication(
   knownApplication: GoodsApplication,
 ): Promise<GoodsApplication | undefined> {
   const address = `${APPLICATIONS_PATH}/${encodeURIComponent(String(knownApplication.id))}/update`
   const reply = await loadWithSpinner('加载中', () => $http.get<{ formData?: GoodsApplication }>(address))
-  // some users may process product applications, but not open them, so use the values from the list
+  const currentApplication = getContent(reply)?.formData
+  if (currentApplication) return currentApplication
+
+  // users without this permission can still approve and reject product applications
   const mayOpenApplications = hasPermission('newGoodApplication:update')
   if (isFailure(reply) && !mayOpenApplications) return knownApplication
 
-  const application = getContent(reply)?.formData
-  if (!application) showFailure(reply, '加载失败')
-  return application
+  showFailure(reply, '加载失败')
+  return undefined
 }
 
 /** Returns the values that the store has requested, so that the app can tell whether the store has changed them. */

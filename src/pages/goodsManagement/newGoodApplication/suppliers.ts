@@ -8,7 +8,7 @@ import { runWithSpinner } from '@/platform/overlay'
 import { parseJson, storage } from '@/platform/storage'
 import type { Option, SupplierRow } from '@/select-model'
 import { hasOneOfStates } from '@/select-model/picker'
-import type { GoodsApplication } from './applications'
+import { type GoodsApplication, isOtherSupplierRequested } from './applications'
 
 /** A supplier in the server's format. Fields that the form doesn't show are sent back unchanged. */
 export interface SupplierRecord {
@@ -56,10 +56,7 @@ interface RequestedSupplier {
   name?: string
   /** Values that the user has entered but not saved yet. */
   typed?: Partial<SupplierRecord>
-  /**
-   * The supplier name that the product application contained when this entry was last changed. If the application now contains another
-   * name, the entry is outdated.
-   */
+  /** The supplier name that the product application contained when this entry was last changed. See `isOtherSupplierRequested`. */
   asked?: string
 }
 const STORAGE_KEY = 'applicationSuppliers'
@@ -91,14 +88,16 @@ async function readSupplierFromPhone(application: GoodsApplication): Promise<Req
  * suppliers with the applications. An entry is deleted once the requested product has been created. Every user has their own entries.
  */
 export const requestedSuppliers = {
-  /** Reads the entry for a product application from the phone. Must run before the other methods, which use `loadedSuppliers`. */
+  /**
+   * Reads from the phone which supplier the user has entered or created for the product application. Forgets it if the store now requests
+   * another one. Must run before the other methods, which use `loadedSuppliers`.
+   */
   async loadStoredSupplier(application: GoodsApplication): Promise<RequestedSupplier> {
     const storedSupplier = await readSupplierFromPhone(application)
     if (storedSupplier) loadedSuppliers.set(getStorageKey(application), storedSupplier)
 
-    const { asked: requestedNameBefore } = this.getStoredSupplier(application)
-    const isOutdated = requestedNameBefore !== undefined && requestedNameBefore !== application.supplierName
-    if (isOutdated) this.removeStoredSupplier(application)
+    const { asked: previousName } = this.getStoredSupplier(application)
+    if (isOtherSupplierRequested(previousName, application)) this.removeStoredSupplier(application)
     return this.getStoredSupplier(application)
   },
   getStoredSupplier: (application: GoodsApplication): RequestedSupplier =>

@@ -259,6 +259,7 @@ function convertLoadedPromotion(
   if (!formData) return { ...reply, content: undefined }
   if (hasInvalidJsonField(formData)) return { message: '活动规则无法读取' }
 
+  // the server sends the lines either inside `formData` or next to it, so an empty inner list doesn't mean that there are none
   const { details: innerLines = [], ...voucher } = formData
   const lines = innerLines.length > 0 ? innerLines : content.details
   const needsLines = !isNew && !isForWholeStore(voucher)

@@ -98,21 +98,22 @@ export class CouponRedemption extends ReactiveObject {
 
   /** Loads the coupon with the code in the scan field. Hides the previous coupon first, so that the user can't redeem the wrong one. */
   private async loadCoupon(): Promise<void> {
-    const requestNumber = ++this.requestCount
     // after a redemption, the same coupon is loaded again, and stays visible in the meantime
-    const isOtherCode = this.code !== this.lastLookedUpCode
-    if (isOtherCode) this.coupon = undefined
+    const isSameCoupon = this.code === this.lastLookedUpCode
+    if (!isSameCoupon) this.coupon = undefined
     this.lastLookedUpCode = this.code
     this.hasLoadFailed = false
-    if (!this.code) return
 
+    const requestNumber = ++this.requestCount
+    if (!this.code) return
     const query = { no: this.code }
     const reply = await loadWithSpinner('加载中...', () =>
       trustSuccessField($http.get<Coupon>(`${COUPONS_PATH}/getScanCouponRecord`, query)),
     )
     const isLatestRequest = requestNumber === this.requestCount
-    if (!isLatestRequest) return
-
+    if (isLatestRequest) this.showCouponOrError(reply)
+  }
+  private showCouponOrError(reply: ResponseEnvelope<Coupon> | undefined): void {
     this.coupon = getContent(reply)
     this.hasLoadFailed = !isSuccess(reply)
     this.clearOutdatedPurchaseFields()

@@ -56,16 +56,13 @@ export class MemberCardScreen extends ReactiveObject {
     this.hasLoadFailed = false
   }
 
-  /**
-   * Loads the shown card again, and returns it. A dialog passes the id of the card for which it was opened. The result is undefined if
-   * loading fails, or if the screen shows another card by then.
-   */
+  /** Loads the shown card again, and returns it. Returns undefined if that fails, or if the card with `cardId` is no longer shown. */
   async getData(cardId = this.cardId): Promise<MemberCard | undefined> {
     const reply = await loadWithSpinner('正在加载...', () =>
       fetchMemberCardDataOrShowError<MemberCard>('member/member/fetchCardById', { cardId }),
     )
-    const isOtherCardShown = !isSameId(cardId, this.cardId)
-    if (isOtherCardShown) return undefined
+    const isCardStillShown = isSameId(cardId, this.cardId)
+    if (!isCardStillShown) return undefined
 
     const card = reply?.content
     if (!card) {
@@ -78,26 +75,33 @@ export class MemberCardScreen extends ReactiveObject {
 
   /** Finds a card by its number or by the member's phone number, and shows it. */
   async findAndShowCard(): Promise<void> {
-    const searchNumber = ++this.searchCount
     const searchText = this.keyword.trim()
-    // after a double tap on the search button, the second search is empty, and must not remove the card that the first one has found
-    const isEmptySearch = searchText === ''
-    if (!isEmptySearch) this.removeShownCard()
+    // after a second tap on the search button, the text is empty, and the card that was found first stays
+    if (searchText) this.removeShownCard()
 
-    const foundCards = await loadWithSpinner('正在加载...', () => searchMemberCards(searchText))
-    const isLatestSearch = searchNumber === this.searchCount
-    if (!foundCards || !isLatestSearch) return
+    // an empty text is sent, too, because the server decides what it finds
+    const foundCards = await this.searchCards(searchText)
+    if (!foundCards) return
 
     const hasUserTypedNextNumber = this.keyword.trim() !== searchText
     if (!hasUserTypedNextNumber) this.keyword = ''
 
-    if (foundCards.length === 0) {
-      if (isEmptySearch) toast('请输入会员手机号或卡号')
-      else toastFailure('未查询到会员信息')
-      return
+    if (foundCards.length > 0) {
+      const card = await chooseCard(foundCards)
+      if (card) this.showCard(card)
+    } else if (searchText) {
+      toastFailure('未查询到会员信息')
+    } else {
+      toast('请输入会员手机号或卡号')
     }
-    const card = await chooseCard(foundCards)
-    if (card) this.showCard(card)
+  }
+
+  /** Returns the cards that the server finds. Returns undefined after an error, or if a newer search has started. */
+  private async searchCards(searchText: string): Promise<readonly MemberCard[] | undefined> {
+    const searchNumber = ++this.searchCount
+    const foundCards = await loadWithSpinner('正在加载...', () => searchMemberCards(searchText))
+    const isLatestSearch = searchNumber === this.searchCount
+    return isLatestSearch ? foundCards : undefined
   }
 
   /** Removes the previous card before a search. If the search takes a long time or fails, the user can't charge the wrong member. */
