@@ -183,7 +183,7 @@ function finishCodeWithoutField(run: IncomingRun): KeyResult {
   const code = run.text.trim()
   const isNew = registerCodeUnlessRepeated(code, { isScanned: run.isScannedCode })
   if (isNew) markAsNotFoundIfScanned(code)
-  // `watchForScansOutsideFields` gets this Enter next, and tells the user that the code wasn't entered
+  // `reportCodeOutsideFields` gets this Enter next, and tells the user that the code wasn't entered
   return 'passOn'
 }
 
@@ -335,7 +335,8 @@ function handleComposedText(textsAndLineBreaks: readonly string[], time: number,
 
   for (const part of textsAndLineBreaks) {
     const result = handleTextOrLineBreak(part, time, field)
-    // this line break ends a code that the field has already submitted, when the browser wrote the text: only clear the field
+    // The field has already submitted this code, when the browser wrote its line break. So only remove the code, which is in the field
+    // again.
     const isAlreadySubmitted = result === 'passOn' && !isForField
     if (isAlreadySubmitted) setFieldText(field, '')
   }

@@ -82,8 +82,9 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
       })
     await restartSearch()
 
-    const continuesUntilStopped = true
-    return continuesUntilStopped
+    // the search goes on until `stopDiscovery` is called
+    const isStillSearching = true
+    return isStillSearching
   },
   async stopDiscovery() {
     clearTimeout(noResultTimer)
