@@ -15,7 +15,7 @@ interface TagListOptions {
   rows?: readonly DocumentCardRow[]
 }
 
-/** Creates the list for a kind of price tag document. Its search parameters have special names, such as `search.title_like`. */
+/** Creates the list for a kind of price tag document. */
 export const createTagList = (
   documentKind: { title: string; voucherType: string; titlePlaceholder: string },
   { fields, getExtraQuery, rows = [] }: TagListOptions,
@@ -36,20 +36,23 @@ export const createTagList = (
     { label: '商品数量', text: row => countFormat(row.detailCount) },
   ],
   totals: [{ label: '商品数量合计', key: 'detailCount', format: countFormat }],
-  fetchPage: (page, size, query) => {
-    const { voucherType, timeType, keyword, title, orgId, state, startTime, endTime } = query
-    return requestPage<DocumentRow>('voucher/vouchers', {
-      'page.pn': page,
-      'page.size': size,
-      voucherType,
-      timeType,
-      'search.no_like': keyword,
-      'search.title_like': title,
-      'search.merchant_id_eq': orgId,
-      'search.state_eq': state,
-      ...getExtraQuery(query),
-      'search.operator_time_gte': startTime,
-      'search.operator_time_lte': endTime,
-    })
-  },
+  fetchPage: (page, size, query) => fetchTagDocuments(page, size, query, getExtraQuery(query)),
 })
+
+/** Fetches a page of price tag documents. The search parameters have other names than in the usual lists. */
+function fetchTagDocuments(page: number, size: number, query: RequestData, extraQuery: RequestData) {
+  const { voucherType, timeType, keyword, title, orgId, state, startTime, endTime } = query
+  return requestPage<DocumentRow>('voucher/vouchers', {
+    'page.pn': page,
+    'page.size': size,
+    voucherType,
+    timeType,
+    'search.no_like': keyword,
+    'search.title_like': title,
+    'search.merchant_id_eq': orgId,
+    'search.state_eq': state,
+    ...extraQuery,
+    'search.operator_time_gte': startTime,
+    'search.operator_time_lte': endTime,
+  })
+}

@@ -121,6 +121,14 @@ interface SupplierDocumentPickerOptions {
   needsTimes?: boolean
 }
 
+const commonCardRows: readonly DocumentCardRow[] = [
+  supplierRow,
+  createTextCardRow('仓库', 'warehouseName'),
+  { label: '单据数量', text: row => money(row.count) },
+  { label: '单据金额', text: (row, kind) => formatAmount(row.deliveryAmount, kind) },
+  creatorRow,
+]
+
 /** Lets the user choose an approved document for the supplier, store and warehouse in the header. */
 export const chooseSupplierDocument = (
   header: VoucherHeader,
@@ -139,12 +147,5 @@ export const chooseSupplierDocument = (
     // the picker may no longer list the chosen documents, so fill in their missing fields from the header
     chosen: chosen.map(source => ({ ...header, ...source })),
     fields: [createDocumentNumberField('keyword')],
-    rows: [
-      ...extraCardRows,
-      supplierRow,
-      createTextCardRow('仓库', 'warehouseName'),
-      { label: '单据数量', text: row => money(row.count) },
-      { label: '单据金额', text: (row, kind) => formatAmount(row.deliveryAmount, kind) },
-      creatorRow,
-    ],
+    rows: [...extraCardRows, ...commonCardRows],
   })

@@ -44,14 +44,16 @@ function createPrintedProductLines(line: GoodsLine): string[] {
   return [barcodeInBrackets + shortName, columns.join(''), SEPARATOR]
 }
 
+const createLabelledLine = (label: string, text: unknown) => `${label}:${removeUnprintableCharacters(text)}`
+
 /** Returns the data that a printer needs to print the receipt of a document. */
 export function createReceiptBytes(texts: ReceiptTexts, form: VoucherHeader, lines: readonly GoodsLine[]): Uint8Array {
   const printedLines = [
     '',
-    `大客户:${removeUnprintableCharacters(form.customerName)}`,
-    `${texts.warehouse}:${removeUnprintableCharacters(form.warehouseName)}`,
+    createLabelledLine('大客户', form.customerName),
+    createLabelledLine(texts.warehouse, form.warehouseName),
     removeUnprintableCharacters(texts.source),
-    `单号:${removeUnprintableCharacters(form.no)}`,
+    createLabelledLine('单号', form.no),
     removeUnprintableCharacters(texts.additionalLine),
     SEPARATOR,
     COLUMN_TITLES,
@@ -59,8 +61,8 @@ export function createReceiptBytes(texts: ReceiptTexts, form: VoucherHeader, lin
     ...lines.flatMap(createPrintedProductLines),
     `合计金额:${money(sum(lines, getLineAmount))}`,
     SEPARATOR,
-    `业务员:${removeUnprintableCharacters(form.purchaseName)}`,
-    `制单人:${removeUnprintableCharacters(form.operatorName)}`,
+    createLabelledLine('业务员', form.purchaseName),
+    createLabelledLine('制单人', form.operatorName),
     `打印日期:${new DateHelper().format('YYYY-MM-DD HH:mm:ss')}`,
     ...Array<string>(FEED_LINES).fill(''),
   ]

@@ -2,7 +2,7 @@ import { $calculate } from '@/common/calculate'
 import { countFormat, formatAmount } from '@/common/number-format'
 import type { DocumentRow } from '@/common/voucher'
 import { createAmountTotal, type ListKind } from '@/documents/list/list-kind'
-import { createTextCardRow } from '@/lists/card-rows'
+import { createTextCardRow, type DocumentCardRow } from '@/lists/card-rows'
 import type { SearchField } from '@/lists/search-form'
 import { openDialog } from '@/platform/dialogs'
 import { SelectClientele } from '@/select-model'
@@ -21,6 +21,18 @@ const customerField: SearchField = {
 }
 
 const getCountIncludingGifts = (row: DocumentRow) => $calculate.jia(row.count, row.giftCount)
+
+const quantityAmountRow: DocumentCardRow = {
+  label: '数量金额',
+  text: (row, kind) => `${countFormat(getCountIncludingGifts(row))} / ${formatAmount(row.amount, kind)}`,
+  isBold: true,
+}
+const settlementRow: DocumentCardRow = {
+  label: '结算状态',
+  getStatusLabels: ({ hasSale: isSettled }) => [
+    isSettled ? { text: '已结清', tone: 'good' } : { text: '未结清', tone: 'faint' },
+  ],
+}
 
 interface WholesaleListTexts {
   title: string
@@ -53,18 +65,9 @@ export const createWholesaleListDefinition = ({
   rows: [
     createTextCardRow(`${word}仓库`, 'warehouseName'),
     createTextCardRow('客户', 'customerName'),
-    {
-      label: '数量金额',
-      text: (row, kind) => `${countFormat(getCountIncludingGifts(row))} / ${formatAmount(row.amount, kind)}`,
-      isBold: true,
-    },
+    quantityAmountRow,
     createTextCardRow(`${word}日期`, 'orderTime'),
-    {
-      label: '结算状态',
-      getStatusLabels: ({ hasSale: isSettled }) => [
-        isSettled ? { text: '已结清', tone: 'good' } : { text: '未结清', tone: 'faint' },
-      ],
-    },
+    settlementRow,
   ],
   totals: [
     { label: totalLabels.count, key: 'count', getRowValue: getCountIncludingGifts, format: countFormat },

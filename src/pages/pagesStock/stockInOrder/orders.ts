@@ -9,7 +9,7 @@ import {
   type SourceRef,
 } from '@/documents/editor/source-documents'
 import { loadReceiptContentFromOrders } from '@/documents/editor/supplier-sources'
-import { createReceiptStateCardRow } from '@/lists/card-rows'
+import { createReceiptStateCardRow, type DocumentCardRow } from '@/lists/card-rows'
 
 /** Returns the purchase orders from which a receipt was created. */
 export function getSourceOrders({ orderInfos, orderId, orderNo }: VoucherHeader): SourceRef[] {
@@ -27,6 +27,12 @@ const fieldsFromOrders = [
   'supplierName',
 ] as const
 
+const quantityAmountRow: DocumentCardRow = {
+  label: '数量金额',
+  text: ({ count, amount }, kind) => `${money(count)} / ${formatAmount(amount, kind)}`,
+  isBold: true,
+}
+
 /** The header row for the purchase orders of a receipt. Choosing orders sets organisation, warehouse, supplier and lines. */
 export const ordersRow = createSourceDocumentsRow({
   label: '订货单',
@@ -43,14 +49,7 @@ export const ordersRow = createSourceDocumentsRow({
       priceKind: 'PURCHASE_PRICE',
       labelPrefix: '订货',
       parameterPrefix: 'merchant',
-      extraCardRows: [
-        {
-          label: '数量金额',
-          text: ({ count, amount }, kind) => `${money(count)} / ${formatAmount(amount, kind)}`,
-          isBold: true,
-        },
-        createReceiptStateCardRow('danger'),
-      ],
+      extraCardRows: [quantityAmountRow, createReceiptStateCardRow('danger')],
       extraSearchValues: { supplierId, supplierName },
       allowsMultiple: true,
       chosen,

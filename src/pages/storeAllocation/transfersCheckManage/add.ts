@@ -163,18 +163,16 @@ class AcceptedQuantityPopup extends AcceptancePopup<TransferAcceptance> {
     const { branchTransferAcceptUpdateConfirmCount = true } = this.page.settingForm
     const { count, ratio, totalCount } = this.goodMsg
     const sentBaseUnits = toNumber(totalCount) || toBaseUnits(count, ratio)
+    const readOnly = { isEditable: false }
     return [
-      createQuantityField('申请数量', 'applyCount', { isEditable: false }),
-      createQuantityField('配送数量', 'count', { isEditable: false }),
+      createQuantityField('申请数量', 'applyCount', readOnly),
+      createQuantityField('配送数量', 'count', readOnly),
       createQuantityField('验收数量', 'confirmCount', { isEditable: Boolean(branchTransferAcceptUpdateConfirmCount) }),
       // the fields called 合计 contain quantities in base units
-      createQuantityField('要货数量合计', 'applyTotalCount', { isEditable: false }),
-      createQuantityField('配送数量合计', 'totalCount', {
-        isEditable: false,
-        format: () => countFormat(sentBaseUnits),
-      }),
-      createQuantityField('验收数量合计', 'totalCheckCount', { isEditable: false }),
-      createPriceField('配送单价', 'price', { isEditable: false }),
+      createQuantityField('要货数量合计', 'applyTotalCount', readOnly),
+      createQuantityField('配送数量合计', 'totalCount', { ...readOnly, format: () => countFormat(sentBaseUnits) }),
+      createQuantityField('验收数量合计', 'totalCheckCount', readOnly),
+      createPriceField('配送单价', 'price', readOnly),
       createAmountField('配送金额小计'),
       createAmountField('验收金额小计', 'confirmAmount'),
     ]
