@@ -38,29 +38,35 @@ const styleBits = {
 /** Returns the bit at position `from`. With a mask of 3, returns two bits as a number from 0 to 3. */
 const getBits = (style: number, from: number, mask = 1) => (style >> from) & mask
 
-/**
- * Returns the printer commands for a piece of receipt text, with all settings, because printers keep those of the previous piece.
- * `position` is the distance from the left margin in dots, or an alignment: -1 for left, -2 for centred, -3 for right. `style` combines the
- * `styleBits`.
- */
-export function setString(text: string, position = 0, widthScale = 0, heightScale = 0, font = 0, style = 0) {
-  const isAlignment = position < 0 && position >= -3
-  // printers call the alignments 0, 1 and 2 instead of -1, -2 and -3
-  const alignment = isAlignment ? -position - 1 : 0
-  const distance = isAlignment ? 0 : position
+/** Returns the commands for a text style, which combines the `styleBits`. */
+function createStyleCommands(style: number): number[][] {
   const underline = getBits(style, styleBits.underline, 3)
-
-  const settings = [
-    [...commands.align, alignment],
-    [...commands.moveRight, distance % 256, Math.floor(distance / 256)],
-    [...commands.setSize, heightScale | (widthScale * 16)],
-    [...commands.setFont, font],
+  return [
     [...commands.setBold, getBits(style, styleBits.bold)],
     [...commands.underlineLatinCharacters, underline],
     [...commands.underlineChineseCharacters, underline],
     [...commands.turnUpsideDown, getBits(style, styleBits.upsideDown)],
     [...commands.setWhiteOnBlack, getBits(style, styleBits.whiteOnBlack)],
     [...commands.turnBy90Degrees, getBits(style, styleBits.turnedBy90Degrees)],
+  ]
+}
+
+/**
+ * Returns the printer commands for a piece of receipt text, with all settings, because printers keep those of the previous piece.
+ * `position` is the distance from the left margin in dots, or an alignment: -1 for left, -2 for centred, -3 for right.
+ */
+export function setString(text: string, position = 0, widthScale = 0, heightScale = 0, font = 0, style = 0) {
+  const isAlignment = position < 0 && position >= -3
+  // printers call the alignments 0, 1 and 2 instead of -1, -2 and -3
+  const alignment = isAlignment ? -position - 1 : 0
+  const distance = isAlignment ? 0 : position
+
+  const settings = [
+    [...commands.align, alignment],
+    [...commands.moveRight, distance % 256, Math.floor(distance / 256)],
+    [...commands.setSize, heightScale | (widthScale * 16)],
+    [...commands.setFont, font],
+    ...createStyleCommands(style),
     ALLOW_CHINESE,
   ]
   return Uint8ArraysToUint8Array([Uint8Array.from(settings.flat()), encodeForPrinter(text)])
