@@ -529,9 +529,10 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   private validateAndReplaceWrongValues(): { error: string | undefined; replacedValues: Partial<GoodsLine> } {
     const lineBefore = { ...this.goodMsg }
     const isDateMissing = this.isProductionDateRequired && !this.goodMsg.productTime
+    // this check can replace wrong values in `goodMsg`
+    const popupError = this.checkAndCorrectLineValues()
     const error =
-      // this can replace wrong values in `goodMsg`
-      this.checkAndCorrectLineValues() ??
+      popupError ??
       this.page.batches?.findBatchErrorInPopup(this.goodMsg) ??
       (isDateMissing ? '请选择生产日期' : undefined)
 
