@@ -93,21 +93,14 @@ export function forgetPrefilledAccount(): void {
   void credentials.remove(PREFILLED_ACCOUNT_KEY)
 }
 
-/**
- * Sets the signed-in account. If `shouldRemember` is true, the phone remembers the account for two purposes: the user can switch back to
- * it later, and the sign-in form is filled in next time.
- */
+/** Sets the signed-in account. With `shouldRemember`, the user can switch back to it later, and the sign-in form contains it next time. */
 export function setSignedInAccount(account: Account, shouldRemember: boolean): void {
   signedIn = account
   if (!shouldRemember) return
 
-  // the list of accounts that the user can switch between
   const { password, ...accountWithoutPassword } = account
   saveRememberedAccounts(getRememberedAccounts().set(account.username, accountWithoutPassword))
-
-  // the account for the sign-in form, and its password
   void savePrefilledAccount(account)
-
   // the password for switching to this account
   void credentials.set(getCredentialKey(account.username), password)
 }

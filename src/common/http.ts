@@ -61,17 +61,13 @@ function createSessionHeaders() {
   }
 }
 
-/**
- * Ends the session of `token`, because the server has reported that it has expired:
- * - Usually, the sign-in screen opens, and a message tells the user why. The caller's message about its failed request is hidden.
- * - If the session has already ended, the user knows that, so only the caller's message is hidden.
- * - If the user is signing in, the screen keeps what they have typed, and the caller shows why the sign-in failed.
- */
+/** Ends the expired session of `token`, and opens the sign-in screen. Its message replaces the caller's message about the failure. */
 function endExpiredSession(token: string): void {
   const isSigningIn = currentScreen()?.path === SIGN_IN_PATH
   // without a token, the server has rejected the sign-in itself
   if (isSigningIn && token === '') return
 
+  // the user already knows that the session has ended
   const hasAlreadyEnded = storage.get('token') !== token
   if (hasAlreadyEnded) {
     suppressToasts()
@@ -79,7 +75,7 @@ function endExpiredSession(token: string): void {
   }
 
   clearSession()
-  // the expired token was left over from the last time the app was open
+  // The token was left over from an earlier session. Keep what the user has typed, and let the caller show why the sign-in failed.
   if (isSigningIn) return
 
   void relaunch(SIGN_IN_PATH)
@@ -99,13 +95,16 @@ export function ensureSessionIsCurrent(): boolean {
   return false
 }
 
-/** The addresses of pending requests that use the browser's cache. */
+/**
+ * The addresses of pending requests that use the browser's cache. Another request to the same address bypasses the cache. Otherwise, the
+ * browser can hold it back for up to 20 seconds to answer both with one response, which may be lost. For a server on another host, the
+ * bypass costs a CORS preflight request.
+ */
 const pendingAddresses = new Set<string>()
 
 /** Sends a request and returns the text of the response. Rejects if no response arrives in time. */
 async function fetchText(address: string, init: RequestInit): Promise<string> {
-  // Bypass the cache while the same request is pending. Otherwise, the browser can hold back this one for up to 20 seconds to answer both
-  // with one response, which may be lost. For a server on another host, bypassing the cache costs a CORS preflight request.
+  // with the cache, the browser could make this request wait for the pending one
   const isSameRequestPending = pendingAddresses.has(address)
   const cache = isSameRequestPending ? 'no-store' : 'default'
 
@@ -125,13 +124,7 @@ export const HttpClient = {
     return HttpClient.sendRequest(address, { method, body, headers: { 'content-Type': type } })
   },
 
-  /**
-   * Sends a request and returns the server's response. In other cases:
-   * - If no response arrives, a `NoResponseError` is thrown. The user sees a message, unless they have cancelled the wait.
-   * - If the response doesn't come from the server, the result only contains an error message, which the caller shows. If the user has
-   *   cancelled the wait, a `NoResponseError` is thrown instead.
-   * - If another window has signed in or out, nothing is sent, and a `NoResponseError` is thrown.
-   */
+  /** Sends a request. Without a response, tells the user, unless they have cancelled the wait, and throws a `NoResponseError`. */
   async sendRequest<T>(address: string, init: RequestInit): Promise<ResponseEnvelope<T>> {
     if (!ensureSessionIsCurrent()) throw new NoResponseError()
     const spinner = getCurrentSpinner()
@@ -146,6 +139,7 @@ export const HttpClient = {
     const reply = parseJson<ResponseEnvelope<T>>(text)
     if (!isServerResponse(reply)) {
       if (spinner?.isCancelled) throw new NoResponseError()
+      // the caller shows this message
       return { message: '请求失败' }
     }
 
@@ -242,33 +236,28 @@ const showFailureAndTreatAsEmpty: SuccessRule = async request => {
   return { success: true }
 }
 
-/**
- * Shows why a request failed:
- * - The user sees the server's message, if there is one.
- * - `fallbackText` appears if there is no message, or if the server reports success without the expected data.
- * - Nothing appears if there was no response, because the user has already seen a message.
- */
+/** Shows why a request failed: the server's message, or else `fallbackText`. */
 export function showFailure(reply: ResponseEnvelope | undefined, fallbackText: string, milliseconds?: number): void {
+  // without a response, the user has already seen a message
   if (!reply) return
+
   const { message } = reply
+  // if the server reports success, but the expected data is missing, its message is no reason
   const isReason = typeof message === 'string' && message !== '' && !isSuccess(reply)
   toastFailure(isReason ? message : fallbackText, milliseconds)
 }
 
-/**
- * Shows why a change failed:
- * - If the response reports a failure, the user sees the server's message, or else `fallbackText`.
- * - If it reports neither success nor failure, the server may have made the change all the same. So the user only learns that the request
- *   failed.
- * - Nothing appears if there was no response, because the user has already seen a message.
- */
+/** Shows why a change failed: the server's message, or else `fallbackText`. */
 export function showWhyChangeFailed(
   reply: ResponseEnvelope | undefined,
   fallbackText: string,
   milliseconds?: number,
 ): void {
+  // without a response, the user has already seen a message
   if (!reply) return
+
   if (isFailure(reply)) showFailure(reply, fallbackText, milliseconds)
+  // the server may have made the change all the same, so only say that the request failed
   else toastFailure('请求失败', milliseconds)
 }
 

@@ -142,10 +142,7 @@ export function getFrequentMenuEntries(): FrequentMenuEntry[] {
   return Array.isArray(stored) ? stored.filter(entry => entry?.item) : []
 }
 
-/**
- * Adds an item of the menu to the end of the frequently used features, or removes it from them. `parentId` is the index of the item's
- * group, and `menuIndex` its index in the group.
- */
+/** Adds the item at `menuIndex` in the menu group `parentId` to the end of the frequently used features, or removes it from them. */
 export function confirmMenu(parentId: number, menuIndex: number, item: MenuItem, isFrequent: boolean): void {
   const entries = getFrequentMenuEntries()
   if (isFrequent) {

@@ -64,16 +64,9 @@ export const formatAmount = (value: unknown, kind: PriceKind | null): string =>
 export const formatExactPrice = (value: unknown, kind: PriceKind | null): string =>
   isPriceHidden(kind) ? HIDDEN_PRICE : formatTwoToFourDecimals(value)
 
-/**
- * Cleans up a number that was typed or pasted, and cuts off decimals if there are more than `decimals`:
- * - "0012.345" becomes "12.34".
- * - ".5" becomes "0.5".
- * - "1,280.00" becomes "1280.00".
- *
- * The text can also contain the full-width digits of Chinese keyboards.
- */
+/** Cleans up a typed or pasted number, and cuts off further decimals. For example, "1,280.005" becomes "1280.00". */
 export function cleanDecimal(text: string, decimals = 2): string {
-  // "。" is the decimal point of Chinese keyboards
+  // Chinese keyboards type full-width digits, and "。" as the decimal point
   const digitsAndPoints = text
     .normalize('NFKC')
     .replace(/。/g, '.')

@@ -11,10 +11,7 @@ interface PollOptions<T> {
   beforePoll: () => boolean
 }
 
-/**
- * Polls a task on the server until it ends, and returns its last progress. The result is undefined if `beforePoll` stops the polling, or if
- * the server no longer reports any progress. Lost responses don't stop the polling, because the task may still be running.
- */
+/** Polls a task until it ends, and returns its last progress. Undefined if `beforePoll` stops the polling, or no more progress arrives. */
 export async function pollTask<T extends { code?: number }>({
   requestProgress,
   hasEnded,
@@ -26,6 +23,7 @@ export async function pollTask<T extends { code?: number }>({
     if (!beforePoll()) return undefined
 
     const reply = await catchNoResponseError(requestProgress())
+    // after a lost response, the task may still be running
     const isLost = !isSuccess(reply) && !isFailure(reply)
     if (isLost) continue
 

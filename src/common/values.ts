@@ -1,12 +1,8 @@
 const DECIMAL = /^-?\d+\.\d*$/
 
 /**
- * Converts a value to a string for comparisons, because the server formats the same value in different ways:
- * - 3, "3" and "3.0000" become the same string.
- * - null, undefined, "" and [] become an empty string.
- * - In lists and objects, each value is converted in this way. The order of an object's fields doesn't matter.
- *
- * Some screens also use the result to show a number without trailing zeros.
+ * Converts a value to a string for comparisons, because the server can send the same number as 3, "3" or "3.0000". Some screens also use
+ * the result to show a number without trailing zeros.
  */
 export function toComparableString(value: unknown): string {
   if (value === undefined || value === null) return ''
@@ -17,7 +13,7 @@ export function toComparableString(value: unknown): string {
   return isDecimal ? value.replace(/\.?0*$/, '') : String(value)
 }
 
-/** Returns the filled fields of an object, or the filled entries of a list, as JSON. The result is empty if there are none. */
+/** Returns the filled fields of an object, in a fixed order, or the filled entries of a list, as JSON. Empty if there are none. */
 function toComparableJson(value: object): string {
   const fields = Object.entries(value).map(([field, part]) => [field, toComparableString(part)])
   const filledFields = fields.filter(([, text]) => text).sort()

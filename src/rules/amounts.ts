@@ -57,10 +57,7 @@ export const DELIVERY_AMOUNT_FIELDS: AmountFields = {
   amountField: 'deliveryAmount',
 }
 
-/**
- * Returns the price of a line without the server's rounding. For example, 480 pieces for 3700.00 have a stored price of 7.7083, but 480 ×
- * 7.7083 is only 3699.98. So the exact price is 3700.00 ÷ 480.
- */
+/** Returns the price of a line without the server's rounding. For 480 pieces that cost 3700.00, this is 3700 ÷ 480 instead of 7.7083. */
 export function getExactPrice(line: GoodsLine, fields: AmountFields = LINE_AMOUNT_FIELDS): Numeric {
   const count = line[fields.countField]
   const price = line[fields.priceField] as Numeric
@@ -69,19 +66,12 @@ export function getExactPrice(line: GoodsLine, fields: AmountFields = LINE_AMOUN
   const isStoredPriceExact = calculateAmount(count, price) === money(amount)
   if (isStoredPriceExact) return price
 
-  // If amount ÷ quantity doesn't round to the stored price, the amount belongs to another quantity. For example, 240 pieces at 7.7083 can't
-  // cost 3700.00.
+  // the amount can belong to another quantity: 240 pieces at 7.7083 can't cost 3700.00
   const isAmountForThisQuantity = toNumber(count) > 0 && isSameNumber(calculateUnitPrice(amount, count), price)
   return isAmountForThisQuantity ? calculateUnitPrice(amount, count, 8) : price
 }
 
-/**
- * Calculates the amount of an edited line. `originalLine` is the line before the edit:
- * 1. If neither price nor quantity has changed, the original amount stays.
- * 2. If the line has no price, the original amount is divided in proportion to the quantity.
- * 3. If the price hasn't changed, its exact value counts (see `getExactPrice`). If 480 pieces at 7.7083 cost 3700.00, 240 cost 1850.00.
- * 4. Otherwise, the amount is quantity × price.
- */
+/** Calculates the amount of an edited line. `originalLine` is the line before the edit. */
 export function calculateEditedAmount(
   line: GoodsLine,
   originalLine: GoodsLine,
@@ -102,8 +92,9 @@ export function calculateEditedAmount(
     return $calculate.cheng(count, amountPerUnit)
   }
 
-  // a user who types the displayed price means the exact one
-  return $calculate.cheng(count, hasSamePrice ? getExactPrice(originalLine, fields) : price)
+  // A user who keeps or types the displayed price means the exact one: if 480 pieces at 7.7083 cost 3700.00, 240 cost 1850.00.
+  const exactPrice = hasSamePrice ? getExactPrice(originalLine, fields) : price
+  return $calculate.cheng(count, exactPrice)
 }
 
 /** Returns the amount of a loaded line. Calculates it if the server sent 0, which can mean that nobody has entered an amount. */
@@ -138,15 +129,7 @@ export function keepOrCalculateBaseUnits(enteredBaseUnits: unknown, count: unkno
   return shouldKeep ? toNumber(enteredBaseUnits).toFixed(4) : toBaseUnits(count, ratio)
 }
 
-/**
- * Returns the fields of a line to change when the user confirms the line, so that quantity × price is the amount:
- * - The price follows from the amount. For example, 3 pieces at 1.2346 cost 3.70, so the price becomes 1.2333.
- * - A missing amount is calculated.
- * - If the user has typed an amount of "0", the product is free, so the price becomes 0. The number 0 of a new line changes nothing.
- * - A missing quantity is only calculated if `shouldCalculateMissingCount` is true. Otherwise, nothing changes.
- *
- * `decimals` applies to calculated prices and quantities.
- */
+/** Returns the fields to change in a confirmed line, so that quantity × price is the amount. Prices and quantities get `decimals`. */
 export function reconcilePriceWithAmount(
   line: GoodsLine,
   shouldCalculateMissingCount = false,
@@ -157,13 +140,14 @@ export function reconcilePriceWithAmount(
   const amount = toNumber(line.amount)
 
   if (count === 0) return shouldCalculateMissingCount ? calculateMissingCount(amount, price, decimals) : {}
+  // 3 pieces at 1.2346 cost 3.70, so the price becomes 1.2333
   if (amount > 0) return { price: calculateUnitPrice(amount, count, decimals) }
 
   const calculatedAmount = calculateAmount(count, price)
   if (isMissing(line.amount)) return { amount: calculatedAmount }
 
   const hasTypedZero = isEntered(line.amount)
-  // if quantity × price is less than half a cent, the amount is 0 anyway, so the price stays
+  // if quantity × price is less than half a cent, the amount is 0 anyway
   const isFree = hasTypedZero && toNumber(calculatedAmount) > 0
   return isFree ? { price: 0 } : {}
 }
@@ -225,9 +209,8 @@ function addExactly({ total, roundingError }: ExactSum, next: number): ExactSum 
 }
 
 /**
- * Creates a function that adds up the values of a list without accumulating rounding errors. To be fast in long documents, it continues
- * with the sum of the unchanged items at the start of the list. So after each change, pass a new array with new objects for the changed
- * items: changes inside the old ones aren't noticed.
+ * Creates a function that adds up a list without accumulating rounding errors. To be fast, it continues with the sum of the unchanged items
+ * at the start. So pass a new array after each change, with new objects for the changed items.
  */
 export function createRunningSum<T>(getValue: (item: T) => number): (items: readonly T[]) => number {
   let previousItems: readonly T[] = []

@@ -37,15 +37,11 @@ function checkEAN8(code: string): boolean {
   return completeToTen(sum) === Number(code[7])
 }
 
-/**
- * Whether a barcode has 13 or 8 characters and meets `rule`, a setting from the server:
- * - "ean13" or "ean8" requires a barcode of this kind with a correct check digit.
- * - If the setting contains both, the length of the barcode decides which check applies.
- * - 0, false or an empty string means that there is no rule.
- */
+/** Whether a barcode has 13 or 8 characters, and the correct check digit if the server's setting `rule` requires one. */
 export function checkValiData(code: string, rule?: unknown): boolean {
   if (code.length !== 13 && code.length !== 8) return false
 
+  // the setting can name both kinds; 0, false or an empty string means that there is no rule
   const allowsEan13 = String(rule).includes('ean13')
   const allowsEan8 = String(rule).includes('ean8')
   if (allowsEan13 && allowsEan8) return code.length === 13 ? checkEAN13(code) : checkEAN8(code)

@@ -1,9 +1,6 @@
 import type { CostEntry, VoucherHeader, VoucherSettings } from '@/common/voucher'
 
-/**
- * Returns the additional costs of a loaded document, such as freight. The list contains every kind of cost in the settings, with the saved
- * amount. Saved costs whose kind is no longer in the settings are kept. The result is undefined if there are neither kinds nor saved costs.
- */
+/** Returns the additional costs of a loaded document, such as freight: first the kinds in the settings, then other saved costs. */
 export function getAdditionalCosts(
   { costDetails = [] }: VoucherHeader,
   { costList }: VoucherSettings,

@@ -82,15 +82,7 @@ export function fillInPrices<Goods extends ProductPrices>(goods: Goods, rules: P
   return filled
 }
 
-/**
- * Creates the rules for the prices of a new product:
- * - The first level of each kind, such as `vipPrice`, is the purchase price plus the markup. If there is no purchase price, the retail price
- *   counts.
- * - Further levels, such as `vipPrice2`, equal the first one.
- * - The price in the online mall equals the retail price.
- *
- * The first level of a kind without a markup stays empty, unless `fillWithoutMarkup` is true.
- */
+/** Creates the rules that fill in the prices of a new product. `fillWithoutMarkup` also fills in kinds of prices that have no markup. */
 export function createPriceRules(settings: MarkupSettings, fillWithoutMarkup: boolean): PriceRules {
   const rules: PriceRule[] = []
   for (const { fields, markupSetting } of priceKinds) {
@@ -99,12 +91,14 @@ export function createPriceRules(settings: MarkupSettings, fillWithoutMarkup: bo
     const shouldFillFirstLevel = markupPercent !== 0 || fillWithoutMarkup
     if (shouldFillFirstLevel) {
       rules.push({ field: firstLevel, sourceField: 'purchasePrice', markupPercent })
-      // This rule comes second, so it only counts if there is no purchase price.
+      // the retail price only counts if there is no purchase price
       rules.push({ field: firstLevel, sourceField: 'price' })
     }
 
+    // for example, `vipPrice2` equals `vipPrice`
     for (const level of furtherLevels) rules.push({ field: level, sourceField: firstLevel })
   }
+  // the price in the online mall
   rules.push({ field: 'wxPrice', sourceField: 'price' })
   return rules
 }

@@ -30,10 +30,7 @@ export const findNonZeroPrice = (...prices: Numeric[]): Numeric => prices.find(p
 export const getPurchasePrice = ({ purchasePrice, newPurchasePrice, price }: GoodsLine): Numeric =>
   findNonZeroPrice(purchasePrice, newPurchasePrice, price)
 
-/**
- * Returns the price for a basis (see `priceBases`), or the agreed price (`purchasePrice`) if that one is missing. Without a basis, returns
- * the catalogue price (`price`).
- */
+/** Returns the price for one of the `priceBases`, or else the agreed price. Without a basis, returns the catalogue price. */
 export function getBasisPrice(goods: GoodsLine, basis: string, stockCostSource: StockCostSource = 'cost'): Numeric {
   switch (basis) {
     case 'NEW_PURCHASE_PRICE':
@@ -54,12 +51,7 @@ interface InitialPriceOptions {
   ignoresPromotions?: boolean
 }
 
-/**
- * Returns the initial price of a new line:
- * - without a promotion, the price for `basis`, such as the last purchase price
- * - during a promotion, `activityPrice`
- * - if that price is missing or 0, the default price for purchases
- */
+/** Returns the initial price of a new line: the price of its promotion, or without one, the price for `basis`. */
 export function getInitialPrice(
   goods: GoodsLine,
   basis: string,
