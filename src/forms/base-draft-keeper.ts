@@ -52,6 +52,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
   private expectedEntries: (string | undefined)[] = [undefined]
   /** The version of the draft that was written last, as one text. */
   private lastVersion = ''
+  /** The id of the database that contains the draft. If the database has another id now, the browser has emptied it. */
   private databaseId: string | undefined
   /**
    * The number under which the database stores each line. A changed line is a new object without a number, so only changed lines are
@@ -208,7 +209,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     const description = this.describeDraft()
     const entry: Draft = { ...description, at: this.getDraftTime(), stamp: createId() }
 
-    // If nothing has changed in this window, don't replace the stored draft: another window may have changed or deleted it.
+    // without a change in this window, keep the stored draft: another window may have changed or deleted it
     const version = JSON.stringify(description) + this.editor.sentAt + contentJson
     const hasChanged = version !== this.lastVersion
     if (!hasChanged && !(await this.wasDatabaseEmptied())) return
@@ -216,16 +217,15 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     const changedTexts = [...changedLines, { key: `${entry.id}/`, text: contentJson }]
     const isSaved = await this.saveUnlessChangedElsewhere(entry, changedTexts, deletedKeys)
     if (!isSaved) {
-      // another window has changed the draft, so store everything as a new draft
       this.startNewDraft()
       return this.writeDraft(content)
     }
-    // the next write compares its version and the database's id with these
+
     this.lastVersion = version
     this.databaseId ??= await readDatabaseId()
     this.hasWarned = false
 
-    // The user may have saved or discarded the changes during the write.
+    // the user may have saved or discarded the changes during the write
     if (!this.editor.hasUnsavedChanges) await this.discardDraft()
   }
 
@@ -234,10 +234,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     return (await readDatabaseId()) !== this.databaseId
   }
 
-  /**
-   * Adds new and changed lines to `lineKeys`, and removes deleted ones. Returns what this changes in the database: the lines to write, with
-   * their database keys, and the database keys to delete.
-   */
+  /** Updates `lineKeys`. Returns the lines to write to the database, and the database keys to delete. */
   private updateLineKeys(): { changedLines: TextEntry[]; deletedKeys: string[] } {
     const { lines = [], lineKeys } = this
     const changedLines: TextEntry[] = []
@@ -300,23 +297,22 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     changedTexts: readonly TextEntry[],
     deletedKeys: readonly string[],
   ): Promise<boolean> {
-    // `unchangedDraftCondition` accepts these entries. Add the new one even before it is saved: if the write fails, it may have been stored
-    // anyway.
+    // expect the new entry even before it is saved, because a failed write may have stored it
     this.expectedEntries.push(JSON.stringify(entry))
     try {
       const isSaved = await saveDraft(entry, { changedTexts, deletedKeys, condition: this.unchangedDraftCondition })
-      // The old entries have been replaced, so only the new one is expected.
+      // the new entry has replaced the old ones
       if (isSaved) this.expectedEntries.splice(0, this.expectedEntries.length - 1)
       return isSaved
     } catch (error) {
-      // Some lines may not have been stored, so write all of them next time.
+      // some lines may not have been stored, so write all of them next time
       this.lineKeys.clear()
       this.lastVersion = ''
       throw error
     }
   }
 
-  /** Restores an earlier draft, if there is one. Called after the document or record was loaded, or the server has rejected the load. */
+  /** Restores an earlier draft, if there is one, after the document or record was loaded, or the server has rejected the load. */
   private async restoreDraft(): Promise<void> {
     const id = this.earlierDraftId
     if (!id) {
@@ -328,7 +324,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
 
     const texts = await this.readStoredTexts(id)
     if (this.editor.isScreenClosed) return
-    // If a server task has just ended, its result is loaded first. Then the watcher of `canRestoreDraft` calls this method again.
+    // after a server task, its result is loaded first, and then the watcher of `canRestoreDraft` calls this method again
     if (!this.canRestoreDraft) return
     // another call has already restored the draft
     if (!this.isRestorePending) return
@@ -382,16 +378,15 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
   /** Makes sure that further changes are written to the stored draft, and not to a new one. */
   private writeFurtherChangesTo({ id, entryJson, linesWithKeys }: StoredDraft<Content>): void {
     this.id = id
-    // with any other entry, another window has changed the draft
     this.expectedEntries = [entryJson]
     this.hasDraft = true
 
-    // the entry remembers whether and when the first save was sent from this draft
+    // whether and when the first save was sent from this draft
     const listEntry = getEditorDrafts(this.screen.path).find(draft => draft.id === id)
     this.editor.sentAt = listEntry?.at ?? ''
     this.editor.wasCreatedInEditor = listEntry?.made ?? false
 
-    // lines that don't change from now on needn't be written again
+    // the stored lines needn't be written again
     for (const { key, line } of linesWithKeys) {
       if (line) this.lineKeys.set(line, key)
       this.nextLineKey = Math.max(this.nextLineKey, key + 1)

@@ -13,10 +13,7 @@ interface ChoiceRowOptions<Page> extends Partial<FormRow<Page>> {
   handleChoice?: (page: Page, option: Option) => Fields | undefined | Promise<Fields | undefined>
 }
 
-/**
- * Creates a row in which the user chooses one of a few options. The form stores the choice in two fields: the option's key and text or,
- * if the option is a record, its id and name.
- */
+/** Creates a row in which the user chooses an option. The form stores its key and text, or the id and name of a record. */
 export function createChoiceRow<Page extends { form: object }>(
   label: string,
   [idField, textField]: readonly [idField: string, textField: string],
@@ -29,7 +26,6 @@ export function createChoiceRow<Page extends { form: object }>(
     idField,
     async openPicker(page) {
       const options = getOptions(page)
-      // records have a name instead of a text
       const areRecords = !options?.some(({ text }) => text)
       const option = await chooseOption({
         title,

@@ -64,11 +64,7 @@ export function getEditorDrafts(...editorPaths: readonly string[]): Draft[] {
   return ownDrafts.filter(draft => editorPaths.some(editorPath => isDraftOfEditor(draft, editorPath)))
 }
 
-/**
- * Moves the list of drafts to the database, which already contains the contents of the drafts. Earlier app versions stored the list in
- * `localStorage`, where removed entries can reappear if the app is killed. So a draft is skipped if the database already lists it, or if
- * its content was deleted.
- */
+/** Moves the list of drafts of earlier app versions from `localStorage` to the database, which already contains their contents. */
 async function migrateDraftsFromLocalStorage(): Promise<void> {
   const oldList = storage.getJson<Draft[]>('drafts')
   if (!Array.isArray(oldList)) return
@@ -78,6 +74,7 @@ async function migrateDraftsFromLocalStorage(): Promise<void> {
       keptTexts.read(getDraftEntryKey(draft.id)),
       keptTexts.read(`${draft.id}/`),
     ])
+    // entries that were removed from `localStorage` can reappear if the app is killed, so skip drafts that were moved or deleted before
     const isListed = entries.size > 0
     const hasContent = contentTexts.size > 0
     if (!isListed && hasContent) await saveDraft(draft)
@@ -91,16 +88,15 @@ export async function reloadDrafts(): Promise<void> {
   await Promise.all(getDraftIdsToDelete().map(id => deleteDraft(id)))
 
   const readEntries = () => keptTexts.read(DRAFT_ENTRY_PREFIX)
-  // Try twice: a database that failed to open the first time may open now.
+  // try twice, because a database that failed to open may open now
   const entries = await readEntries()
     .catch(readEntries)
     .catch(() => undefined)
   if (!entries) return
 
   const storedDrafts = [...entries.values()].map(json => parseJson<Draft>(json)).filter(draft => draft !== undefined)
-  // these are still stored, because their deletion has failed again
-  const hiddenDraftIds = getDraftIdsToDelete()
-  const visibleDrafts = storedDrafts.filter(({ id }) => !hiddenDraftIds.includes(id))
+  const idsWithFailedDeletion = getDraftIdsToDelete()
+  const visibleDrafts = storedDrafts.filter(({ id }) => !idsWithFailedDeletion.includes(id))
   allDrafts.value = visibleDrafts.sort((one, other) => other.at.localeCompare(one.at))
 }
 
@@ -124,10 +120,7 @@ export async function saveDraft(
   return isSaved
 }
 
-/**
- * Removes a draft from the list, and deletes it from the database if `condition` is met. If it isn't, the draft appears again when
- * `reloadDrafts` reads the list.
- */
+/** Removes a draft from the list, and from the database if `condition` is met. Otherwise, `reloadDrafts` lists it again. */
 export async function deleteDraft(id: string, condition?: StoreCondition): Promise<void> {
   allDrafts.value = getDraftsExcept(id)
   const hasFailed = await keptTexts.remove(`${id}/`, getDraftEntryKey(id), condition).then(
@@ -135,10 +128,10 @@ export async function deleteDraft(id: string, condition?: StoreCondition): Promi
     () => true,
   )
 
-  // If the deletion has failed, `reloadDrafts` tries again later.
+  // `reloadDrafts` repeats a failed deletion
   const otherIdsToDelete = getDraftIdsToDelete().filter(otherId => otherId !== id)
   storage.setJson('leftovers', hasFailed ? [...otherIdsToDelete, id] : otherIdsToDelete)
 
-  // If the list was reloaded during the deletion, it contains this draft again, so remove it here too.
+  // the list contains the draft again if it was reloaded during the deletion
   allDrafts.value = getDraftsExcept(id)
 }

@@ -154,10 +154,7 @@ export abstract class BaseEditor extends ReactiveObject {
     return ask(`上次${this.unknownOutcomeMessage}。是否再次保存?`, { isDestructive: true })
   }
 
-  /**
-   * Sends a save or an approval. A first save is marked as unconfirmed, because it may succeed even if no response arrives. If the server
-   * rejects the request, the previous state is restored.
-   */
+  /** Sends a save or an approval. If the server rejects it, the editor's previous state is restored. */
   protected async sendChange<T>(
     spinnerText: string,
     request: () => Promise<ResponseEnvelope<T>>,
@@ -165,7 +162,7 @@ export abstract class BaseEditor extends ReactiveObject {
     const { isCreationUnconfirmed, wasCreatedInEditor, sentAt } = this
     const previousState: Partial<BaseEditor> = { isCreationUnconfirmed, wasCreatedInEditor, sentAt }
 
-    // Set all this before the response arrives, so that the draft contains it if the app is closed while the server saves.
+    // the draft must contain this even if the app is closed before the response arrives
     const isFirstSave = this.selectId === ''
     this.isCreationUnconfirmed = isFirstSave
     if (isFirstSave) this.wasCreatedInEditor = true
@@ -193,16 +190,16 @@ export abstract class BaseEditor extends ReactiveObject {
     return this.hasUnsavedChanges ? LEAVE_QUESTION : undefined
   }
 
-  /** Returns whether the editor can close. The user is asked first if necessary. If they agree, their unsaved changes are discarded. */
+  /** Returns whether the editor can close. If necessary, asks the user whether to discard their unsaved changes. */
   protected async askToLeave(): Promise<boolean> {
     const canHaveChanges = this.loading === 'done' && !this.isViewingOnly
     if (!canHaveChanges) return true
-    // While the outcome of a save is unknown, the draft stays, so nothing gets lost.
+    // the draft stays while the outcome of a save is unknown, so nothing gets lost
     if (this.isCreationUnconfirmed || this.serverTask) return true
 
     const question = this.getLeaveQuestion()
     if (!question) return true
-    // Editors of documents ask even after a save, when nothing gets lost. So the confirm button is only red if there are unsaved changes.
+    // editors of documents ask even if there are no unsaved changes
     const isConfirmed = await ask(question, { isDestructive: this.hasUnsavedChanges })
     // without unsaved changes, the draft is deleted when the screen closes
     if (isConfirmed) this.hasUnsavedChanges = false

@@ -26,10 +26,7 @@ export class ServerTask extends ReactiveObject {
     })
   }
 
-  /**
-   * Waits until the task has ended. Then closes its dialog, shows the server's message, and returns the outcome. The result is undefined if
-   * the outcome can't be determined, or if the caller stops waiting.
-   */
+  /** Returns the outcome of the task when it has ended, and shows the server's message. Undefined if the outcome stays unknown. */
   async waitForOutcome(shouldContinue: () => boolean): Promise<TaskProgress | undefined> {
     const progress = await pollTask<TaskProgress>({
       // called once a second
