@@ -130,9 +130,8 @@ export const hasDeliveryOrReturn = ({ deliveryState, deliveryVouchers }: Partial
   getEnumKey(deliveryState) === 'DELIVERY' || Boolean(deliveryVouchers)
 
 /**
- * Returns a line that shows whether a receipt has been created from an approved order, or whether the order has expired.
- * `expiredOrderTone` is the colour for expired orders. Orders that cover many deliveries need no warning colour, because it is normal that
- * they expire.
+ * Returns a line that says whether an approved order has been received or has expired. `expiredOrderTone` is no warning colour for orders
+ * that cover many deliveries, because these normally expire.
  */
 export const createReceiptStateCardRow = (expiredOrderTone: Tone): DocumentCardRow => ({
   label: '验收状态',

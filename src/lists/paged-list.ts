@@ -33,14 +33,13 @@ interface PageOptions<Row, Content> {
   successRule?: SuccessRule
 }
 
-/** Requests one page of a list. The server sends it as an array of rows, or as an object with the rows and the totals. */
+/** Requests one page of a list. */
 export async function requestPage<Row, Content = Page<Row>>(
   path: string,
   query: RequestData,
   options: PageOptions<Row, Content> = {},
 ): Promise<PageReply<Row>> {
   const { getPage = content => content as Page<Row>, successRule: applySuccessRule = standardSuccessRule } = options
-  // any list may report success with status 200, and some lists have another rule besides
   const request = treatStatus200AsSuccess($http.get<Content>(path, query))
   const reply = await catchNoResponseError(applySuccessRule(request))
   if (!isSuccess(reply)) return { errorMessage: reply?.message || '请求失败' }
@@ -129,7 +128,6 @@ export class PagedList<Row> extends ReactiveObject {
     const pageCount = keepsScrollPosition ? Math.max(this.lastLoadedPage, 1) : 1
     this.keepsScrollPosition = keepsScrollPosition
     const reloadId = ++this.reloadId
-    // lists are reloaded after a save: an error toast would then replace the success message
     const restoreToast = prepareToRepeatSuccessToast()
 
     const hasCompleted = await loadWithSpinner(this.spinnerText, async () => {
@@ -137,10 +135,10 @@ export class PagedList<Row> extends ReactiveObject {
       else await this.reloadPages(pageCount, repeatsSearch)
       return true
     })
-    // The result is undefined if the user has cancelled. `status` doesn't show this, because the next page may already be loading.
+    // cancelled by the user; `status` can't tell, because the next page may already be loading
     if (!hasCompleted) this.stopCancelledReload(reloadId)
 
-    // the list itself shows the error, so bring back the success message
+    // After a save, an error toast would replace the success message. The list shows the error itself, so bring back the message.
     if (keepsScrollPosition && this.status === 'failed') restoreToast()
   }
 
@@ -174,7 +172,7 @@ export class PagedList<Row> extends ReactiveObject {
     this.status = reply.isLast ? 'nomore' : 'loadmore'
   }
 
-  /** Reloads a long list. The user only waits for the pages around the scroll position. Then all pages are loaded in the background. */
+  /** Reloads the pages around the scroll position, and then all pages in the background, so that the user needn't wait for them. */
   private async reloadVisiblePagesFirst(pageCount: number, repeatsSearch: boolean): Promise<void> {
     const { reloadId, pageSize } = this
     this.status = 'loading'
@@ -191,7 +189,7 @@ export class PagedList<Row> extends ReactiveObject {
     const end = start + MAX_PARALLEL_PAGES * pageSize
     this.rows = [...this.rows.slice(0, start), ...reply.rows, ...this.rows.slice(end)]
 
-    // when all pages have arrived, the rows may move under the user's finger: ignore a tap that was meant for another row
+    // when all pages have arrived, the rows may move under the user's finger
     void this.reloadPages(pageCount, repeatsSearch).then(ignoreStaleTaps)
   }
 
@@ -246,9 +244,8 @@ export class PagedList<Row> extends ReactiveObject {
   }
 
   /**
-   * Adds rows to `nextPage` that have moved to earlier pages, because other rows were deleted on the server. For example, after three
-   * deletions, the first three rows of page 5 are the last ones of page 4. So this method fetches the pages before `page`, until one of them
-   * contains a row that is already in the list. If no row can have moved, returns `nextPage` as it is.
+   * Adds rows to `nextPage` that have moved to earlier pages. For example, if three rows were deleted on the server, the first three of
+   * page 5 are now on page 4.
    */
   private async addRowsThatHaveMoved(nextPage: PageReply<Row>, page: number): Promise<PageReply<Row>> {
     if ('errorMessage' in nextPage) return nextPage
@@ -257,6 +254,8 @@ export class PagedList<Row> extends ReactiveObject {
 
     const listedKeys = new Set(this.rows.map(this.getRowKey))
     const isListed = (row: Row) => listedKeys.has(this.getRowKey(row))
+
+    // fetch earlier pages until one contains a row that is already in the list
     let { rows } = nextPage
     for (let earlierPage = page - 1; earlierPage > 0 && !rows.some(isListed); earlierPage--) {
       // even page 1 must come from the same search as the list
@@ -298,7 +297,7 @@ export class PagedList<Row> extends ReactiveObject {
 
   // ---- requests ----
 
-  /** Fetches several successive pages and returns them as one. If a request fails, the result is its error message. */
+  /** Fetches several successive pages and returns them as one. */
   private async fetchPages(firstPage: number, pageCount: number, repeatsSearch = false): Promise<PageReply<Row>> {
     const { reloadId } = this
     const pages: LoadedPage<Row>[] = []
@@ -309,7 +308,7 @@ export class PagedList<Row> extends ReactiveObject {
         if ('errorMessage' in reply) return reply
         pages.push(reply)
       }
-      // A page with fewer rows than requested is the last one. If it has more rows, the server has sent the whole list at once.
+      // the last page has fewer rows; with more rows, the server has sent the whole list at once
       isLast = pages.some(page => page.isLast || page.rows.length !== this.pageSize)
     }
 

@@ -47,16 +47,13 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
     return name || title || no
   }
 
-  /**
-   * Returns the user's changes without the passwords, and what the editor needs to continue with them. `DraftContent` explains the names of
-   * the stored fields.
-   */
+  /** Returns the user's changes without the passwords. `DraftContent` explains the names of the stored fields. */
   protected getDraftContent(): DraftContent | undefined {
     const { editor } = this
     const { form: changes, own } = editor.userChanges as { form: Fields; own: Fields }
     const form = removePasswords(changes, editor.rows)
     const changedFields = Object.keys({ ...form, ...own })
-    // If the user has only typed a password, there is nothing to store.
+    // for example, if the user has only typed a password
     if (!editor.isCreationUnconfirmed && changedFields.length === 0) return undefined
 
     // `findConflict` needs the old values of the fields that it compares
@@ -87,17 +84,13 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
     this.editor.showReadOnlyDraft(form, own)
     return tellDraftIsReadOnly('无法打开')
   }
-  /**
-   * Returns a warning if a colleague has changed one of the draft's fields since the user last saw it, or has entered a reason, such as why
-   * the record was rejected.
-   */
+  /** Returns a warning if a colleague has changed one of the draft's fields, or has given a reason, for example for a rejection. */
   protected findConflict({ form, own, before }: DraftContent): string | undefined {
     const { isNew, valuesAsTexts: serverVersion } = this.editor
     if (isNew) return undefined
 
     const fields = [...Object.keys({ ...form, ...own }), ...this.editor.getFilledReasonFields(serverVersion)]
-    // Earlier app versions stored an object in `before` instead of a list. It never matches the record, so the user is asked whether to
-    // continue.
+    // earlier app versions stored an object instead of a list, which never matches the record, so the user gets the warning
     const knownVersions = [before].flat()
     return hasColleagueChange(fields, serverVersion, knownVersions) ? RECORD_CHANGED : undefined
   }
@@ -121,7 +114,7 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
     for (const field of prefilledFields) editor.prefilledFields.add(field)
     editor.setFields(content.form)
 
-    // The user may not have finished typing, so take them back to the field. Its value is checked when they leave the field.
+    // the field's value is checked when the user leaves the field
     const canContinueTyping = fieldBeingTyped && !missingPasswordFields.includes(fieldBeingTyped)
     if (canContinueTyping) editor.scrollToField(fieldBeingTyped)
     else editor.askForMissingPassword()

@@ -318,12 +318,9 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     this.closeAndDeleteDraft()
   }
 
-  /**
-   * Waits for the background task in which the server saves the record. Closes the screen when the task has succeeded, or if the server
-   * asks for that with `isClose`.
-   */
+  /** Waits for the task in which the server saves the record. Closes the screen after a success, or if the server asks for it. */
   protected async waitForSaveTask(taskId: unknown, successMessage?: string): Promise<void> {
-    // Set this before the outcome is known: the app may be closed while the server creates the record.
+    // the app may be closed while the server creates the record
     this.isCreationUnconfirmed = this.isNew
     const progress = await this.waitForServerTask(String(taskId))
     if (this.isScreenClosed) return
@@ -337,10 +334,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
 
   // ---- changes by colleagues ----
 
-  /**
-   * Adds colleagues' changes to the form before a save, so that the user doesn't overwrite them. If necessary, the user is asked first.
-   * Returns false if the save must not continue.
-   */
+  /** Adds colleagues' changes to the form before a save, and asks the user first if necessary. Returns whether the save can continue. */
   private async mergeColleagueChanges(): Promise<boolean> {
     const changes = await this.loadColleagueChanges()
     if (!changes || this.isScreenClosed) return false
@@ -350,7 +344,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     if (!shouldContinue) return false
     changes.applyToForm?.()
 
-    // The question may have been open for minutes. If so, start again, because there may be new changes by now.
+    // if the question was open for minutes, there may be new changes by now
     if (this.isChangeCheckOutdated()) return this.mergeColleagueChanges()
     return true
   }
@@ -365,10 +359,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     return isConfirmed
   }
 
-  /**
-   * Compares the server's current record with the versions that this user knows, to find colleagues' changes. If the record can't be
-   * loaded, the user sees a message, and the result is undefined.
-   */
+  /** Returns colleagues' changes since the user last saw the record. If it can't be loaded, shows a message and returns undefined. */
   protected async loadColleagueChanges(): Promise<ColleagueChanges | undefined> {
     if (this.isNew) return NO_CHANGES
 
@@ -381,19 +372,14 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     const hasAnyChange = hasColleagueChange(fields, serverVersion, knownVersions)
     if (!hasAnyChange) return NO_CHANGES
 
-    // Ask about changes in fields that users can edit, and about a reason that a colleague has entered, for example for rejecting the
-    // record. Changes in other fields, such as the stock, are merged without a question.
+    // changes in other fields, such as the stock, are merged without a question
     const fieldsToAskAbout = [...this.getEditableFields(fields), ...this.getFilledReasonFields(serverVersion)]
     const needsQuestion = hasColleagueChange(fieldsToAskAbout, serverVersion, knownVersions)
     return { needsQuestion, applyToForm: () => this.mergeChangesIntoRecord(content, serverVersion) }
   }
-  /**
-   * Loads the record again without changing the form. Returns the response, and the fields as the form would show them. If that fails, the
-   * user sees a message, and the result is undefined.
-   */
+  /** Loads the record again without changing the form. If that fails, shows a message and returns undefined. */
   private async loadCurrentRecord(): Promise<{ content: RecordReply<Form>; serverVersion: FieldTexts } | undefined> {
-    // Fill a copy of the form with the server's record. This way, values that the form itself adds or converts don't look like a colleague's
-    // changes.
+    // Values that the form adds or converts must not look like a colleague's changes, so fill a copy of it with the record.
     const copy = this.createHiddenCopy()
     const reply = await loadWithSpinner('加载中', () => copy.fetchRecord())
     const content = getContent(reply)
@@ -421,11 +407,11 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   /** Returns those `fields` that users can fill in at the moment. Others, such as the stock, change by themselves or through documents. */
   protected getEditableFields(fields: readonly string[]): string[] {
     const enabledRows = this.rows.filter(({ isEnabled }) => isEnabled?.(this as never) ?? true)
-    // A row can stand for a part of a field: "attachRemark.x" belongs to "attachRemark".
+    // "attachRemark.x" is a part of the field "attachRemark"
     const fieldsOfRows = enabledRows.map(({ field }) => field.split('.')[0]!)
     const fieldsOutsideRows = [...this.tabs.flatMap(tab => tab.fields ?? []), ...Object.keys(this.valuesOutsideForm)]
 
-    // Compare the names without suffixes such as Name and Id, because a user who chooses a `supplierName` also changes the `supplierId`.
+    // a user who chooses a `supplierName` also changes the `supplierId`, so compare the names without such suffixes
     const editableFields = new Set([...fieldsOfRows, ...fieldsOutsideRows].map(removeFieldSuffix))
     return fields.filter(field => editableFields.has(removeFieldSuffix(field)))
   }

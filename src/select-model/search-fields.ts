@@ -115,10 +115,7 @@ export function createStoreField(
 /** Options for search fields in which disabled organisations and warehouses can't be chosen. */
 export const enabledOnlyOptions: FieldOptions = { title: '配送机构', errorState: 'DISABLED' }
 
-/**
- * Returns the search fields for documents between a distribution centre and its stores, such as store requests and deliveries.
- * `labelPrefix` is the beginning of labels such as "要货门店".
- */
+/** Returns the search fields for documents between a distribution centre and its stores. `labelPrefix` is, for example, "要货". */
 export function createDeliverySearchFields(
   labelPrefix: string,
   { title, errorState }: FieldOptions = {},
@@ -167,10 +164,7 @@ export function createSupplierField({
   }
 }
 
-/**
- * Returns a search field for one of a few options. The `keyPrefix` "state" stands for the query parameters `state` and `stateText`.
- * `valueList` can be filled later.
- */
+/** Returns a search field for one of a few options. `valueList` can be filled later. */
 export function createOptionField(
   title: string,
   valueList: readonly Option[],
@@ -192,13 +186,10 @@ export function createOptionField(
   }
 }
 
-/**
- * Returns the search fields of a picker for documents. `searchKey` names the fields to show, separated by commas: "showInput",
- * "showWarehouse", "showSupplier" and "showTime". By default, all are shown.
- */
+/** Returns the search fields of a picker for documents. `searchKey` lists the fields to show, such as "showInput,showTime". */
 export function orderSearch(searchKey = ''): { fields: SearchField[]; noDates: boolean } {
   const numberField = { textKey: 'keyword', placeholder: '请输入单据号' }
-  // This panel has no field for the organisation, so the warehouse is enabled without one.
+  // enabled without an organisation, because this panel has no field for it
   const warehouseField = { ...createWarehouseField('仓库', { isHiddenWhenCollapsed: false }), isEnabled: undefined }
   const supplierField = { ...createSupplierField({ types: '' }), isHiddenWhenCollapsed: false }
 

@@ -119,7 +119,7 @@ export class TickPicker<Row> extends ReactiveObject {
   /** Returns the rows to show. Earlier choices that aren't on the first page come first, so that the user can untick them. */
   getVisibleRows(): readonly Row[] {
     const { rows, hasSearchResult } = this.list
-    // A complete list contains all rows that can still be chosen, so no earlier choices are added.
+    // earlier choices that are missing in a complete list can't be chosen any more
     if (this.options.listsAllChoices || !hasSearchResult) return rows
     const hasSearched = JSON.stringify(this.form.appliedSearch) !== JSON.stringify(this.initialSearch)
     if (hasSearched) return rows
@@ -129,8 +129,8 @@ export class TickPicker<Row> extends ReactiveObject {
     const firstPageKeys = new Set(firstPage.map(row => this.getRowKey(row)))
     const choicesAtTop = [...this.earlierChoices].filter(([key]) => !firstPageKeys.has(key))
 
-    // If one of these choices also arrives on a later page, it stays at the top, but with its current data. This is how a Map works: the
-    // first entry with a key decides on the place, the last one on the value.
+    // A choice that also arrives on a later page stays at the top, but with its current data: a Map keeps the first place of a key, and its
+    // last value.
     const rowsByKey = new Map([...choicesAtTop, ...rows.map(row => [this.getRowKey(row), row] as const)])
     return [...rowsByKey.values()]
   }
@@ -186,7 +186,7 @@ export function definePickerWithCheckboxes<Props extends object, Row extends { n
   }
   return defineComponent<Props, typeof emits>(
     (_, { attrs, emit }) => {
-      // The component declares no props, because each picker has different ones. So Vue passes all of them in `attrs`.
+      // each picker has different props, so none are declared, and Vue passes all of them in `attrs`
       const picker = new TickPicker(getOptions(attrs as Props))
       const onSuccess = (rows: Row[]) => emit('success', rows)
       const onClose = () => emit('close')
