@@ -11,6 +11,7 @@ import {
 import { idToString, isIdSet } from '@/common/ids'
 import { money, toNumber } from '@/common/number-format'
 import { isPriceHidden } from '@/common/session'
+import { pickFields } from '@/common/values'
 import { getEnumKey } from '@/common/voucher'
 import type { FormRow } from '@/forms/form-row'
 import { parseSettings } from '@/forms/reply-fields'
@@ -40,8 +41,8 @@ import {
   getProductNumberFieldRules,
   getTypesDeterminingDefault,
   getValuesForProductType,
+  hasPurchaseAndDeliveryPrices,
   isMadeFromOtherProducts,
-  isPurchasedFromSupplier,
   isSoldByThirdParty,
   isWeightUnit,
   zeroDeliveryPrices,
@@ -267,17 +268,19 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
   /** Fills in the form from an entry of the cloud catalogue, and updates the pinyin of the name. */
   private async selectCloud(entry: CloudGoods): Promise<void> {
-    const { cloudGoods: previousEntry } = this
+    const isFirstEntry = !this.cloudGoods.barcode
     this.cloudGoods = entry
     this.fillInBarcode(0, entry.barcode ?? '')
 
-    // a missing value only clears its field if the field may contain a value of the previous entry
-    const shouldClearFields = Boolean(previousEntry.barcode)
     for (const [field, value] of Object.entries(convertCloudEntryToFields(entry))) {
-      if (!value && !shouldClearFields) continue
+      // a missing value clears what the previous entry has filled in, but not what the user has typed before the first one
+      if (isFirstEntry && !value) continue
       this.setFields({ [field]: value ?? '' })
       this.markFieldAsEntered(field)
     }
+
+    // the pinyin is updated now, so leaving the unchanged name must not overwrite a short code that the user has typed since
+    this.prefilledFields.delete('name')
     await this.changePy()
   }
   /** Adds missing values to an entry of the cloud catalogue, if the new product was filled in from that entry. */
@@ -306,8 +309,6 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   async changePy(): Promise<void> {
     const { name = '' } = this.form
     this.isPinyinOutdated = true
-    // Otherwise, this method would run again when the user leaves a prefilled name, and overwrite a short code that they have typed since.
-    this.prefilledFields.delete('name')
 
     const { pinyin } = await import('pinyin-pro').catch(() => ({ pinyin: undefined }))
     const hasNameChanged = this.form.name !== name
@@ -315,7 +316,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
     const convertName = (pattern: 'pinyin' | 'first') =>
       pinyin(name, { pattern, toneType: 'none', nonZh: 'consecutive' }).replace(/\s/g, '')
-    // Include the unchanged name: if a colleague has changed it, too, the save then takes all three fields from this user.
+    // set the name, too, so that a save never combines this pinyin with a colleague's name
     this.setFields({ name, pinyin: convertName('pinyin'), spell: convertName('first') })
     this.isPinyinOutdated = false
   }
@@ -344,16 +345,20 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
    */
   private enteredWith: Readonly<Record<string, string>> = {}
 
-  /** The values that the current types have overridden, by field. */
-  private get overriddenValues(): GoodsRecord {
+  /** The values of the `covered` fields before the current types have overridden them. */
+  private get originalValues(): GoodsRecord {
     return Object.fromEntries(this.covered.map(([field, entered]) => [field, entered ?? this.oldGoods[field]]))
+  }
+  /** The form as it would be if the current types hadn't overridden any values. */
+  private get originalForm(): GoodsRecord {
+    return { ...this.form, ...this.originalValues }
   }
   /** Remembers that the user has filled in this field, so that their value stays when they choose another type later. */
   private markFieldAsEntered(field: string): void {
     // the field's older value must not be restored anymore
     this.covered = this.covered.filter(([other]) => other !== field)
 
-    const types = getTypesDeterminingDefault(field, { ...this.form, ...this.overriddenValues })
+    const types = getTypesDeterminingDefault(field, this.originalForm)
     if (types) this.enteredWith = { ...this.enteredWith, [field]: types }
   }
   override enterValue(row: FormRow<this>, value: unknown): void {
@@ -363,39 +368,36 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   /** Whether a typed product number is kept when the user chooses this product type. Otherwise, the loaded record's number is restored. */
   protected shouldKeepTypedProductNumber(goodsType: string | undefined): boolean {
-    return getProductNumberFieldRules(this.settings, goodsType, this.oldGoods).isTypedByUser
+    return getProductNumberFieldRules(this.settings, goodsType, this.oldGoods).isEditable
   }
   /**
-   * Returns all fields that change when the user chooses another product type or supplier. Restores the values that the previous types have
-   * overridden, and remembers those that the new types override (see `covered`).
+   * Returns all fields that change when the user chooses another product type or supplier. For example, a product that a third party sells
+   * gets the purchase price 0. If the user then chooses another supplier, the original price returns.
    */
   goodsTypeChange(choice: Partial<GoodsRecord>): Partial<GoodsRecord> {
-    const restoredValues = this.overriddenValues
-    const restoredForm: GoodsRecord = { ...this.form, ...restoredValues }
-    const newForm: GoodsRecord = { ...restoredForm, ...choice }
+    const { originalValues, originalForm } = this
+    const newForm: GoodsRecord = { ...originalForm, ...choice }
 
-    const areTypesUnchanged = newForm.goodsType === restoredForm.goodsType && newForm.sellWay === restoredForm.sellWay
+    const areTypesUnchanged = newForm.goodsType === originalForm.goodsType && newForm.sellWay === originalForm.sellWay
     // keep the form's `sellWay`, because the product type may have overridden that of the supplier
     if (areTypesUnchanged) return { ...choice, sellWay: this.form.sellWay }
 
-    const overridingValues = this.getOverridingValues(newForm)
-    this.rememberOverriddenValues(Object.keys(overridingValues), newForm)
-    return { ...restoredValues, ...choice, ...overridingValues }
+    const valuesForNewTypes = this.getValuesChangedByTypes(newForm)
+    this.rememberOriginalValues(newForm, Object.keys(valuesForNewTypes))
+    return { ...originalValues, ...choice, ...valuesForNewTypes }
   }
-  /** Returns the values that the types in `form` prescribe, except where its value is the same, or where the user's own value stays. */
-  private getOverridingValues(form: GoodsRecord): GoodsRecord {
+  /** Returns the new values of the fields that the types in `form` change. What the user has entered for the same types stays. */
+  private getValuesChangedByTypes(form: GoodsRecord): GoodsRecord {
     const prescribedValues = getValuesForProductType(form, this.oldGoods)
     if (!this.shouldKeepTypedProductNumber(form.goodsType)) prescribedValues.no = this.oldGoods.no
 
-    const overridingValues: GoodsRecord = {}
-    for (const [field, value] of Object.entries(prescribedValues)) {
-      const isDifferent = value !== form[field]
-      if (isDifferent && !this.isEnteredValueKept(field, form)) overridingValues[field] = value
-    }
-    return overridingValues
+    const changedFields = Object.keys(prescribedValues).filter(
+      field => prescribedValues[field] !== form[field] && !this.isEnteredValueKept(field, form),
+    )
+    return pickFields(prescribedValues, changedFields)
   }
-  /** Remembers the values that these fields have in `form`, to restore them when a type changes. See `covered`. */
-  private rememberOverriddenValues(fields: readonly string[], form: GoodsRecord): void {
+  /** Remembers the values that these fields have in `form`, to restore them when a type changes. */
+  private rememberOriginalValues(form: GoodsRecord, fields: readonly string[]): void {
     this.covered = fields.map(field => {
       const isServerValue = form[field] === this.oldGoods[field]
       return isServerValue ? [field] : [field, form[field]]
@@ -416,14 +418,14 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   protected get rulesForMissingPrices(): PriceRules {
     return createPriceRules(this.settings, this.shouldFillPricesWithoutMarkup)
   }
+  /**
+   * Returns a copy of the form in which missing prices are filled in. If a third party sells the product, its purchase price is 0. A missing
+   * retail price is then still calculated from the original purchase price.
+   */
   protected override fillInMissingPrices(form: GoodsRecord): GoodsRecord {
-    // The retail price stays the same, even if the supplier type has set the purchase price to 0.
-    const formBeforeTypeChange = { ...form, ...this.overriddenValues }
-    const { price: retailPrice } = super.fillInMissingPrices(formBeforeTypeChange)
+    const { price: retailPrice } = super.fillInMissingPrices(this.originalForm)
     const filledForm = super.fillInMissingPrices({ ...form, price: retailPrice })
-
-    const isDeliveredToStores = isPurchasedFromSupplier(form)
-    return isDeliveredToStores ? filledForm : { ...filledForm, ...zeroDeliveryPrices }
+    return hasPurchaseAndDeliveryPrices(form) ? filledForm : { ...filledForm, ...zeroDeliveryPrices }
   }
   /** Clears levels 2 and 3 of a price after level 1 has changed. Empty levels then get the price of level 1. */
   changeOtherPrice(first: PriceField): void {

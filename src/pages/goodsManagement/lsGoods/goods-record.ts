@@ -89,7 +89,7 @@ export const MAX_NUMBER_LENGTH = 16
 /** Length of the numbers of weighed, counted and split products if the setting `goodsNo.weight` is on. */
 export const FIXED_NUMBER_LENGTH = 5
 
-/** Returns who sets the product number (`no`), and its allowed length. `loaded` is the record from the server. */
+/** Returns whether the user sets the product number (`no`), and its allowed length. `loaded` is the record from the server. */
 export function getProductNumberFieldRules(
   { goodsNo = {} }: GoodsSettings,
   goodsType: string | undefined,
@@ -97,15 +97,15 @@ export function getProductNumberFieldRules(
 ) {
   const lengths = getProductNumberLengths(goodsNo, goodsType)
   const mode = getNumberingMode(goodsNo)
-  const isShown = Object.values(numberingModes).includes(mode)
-
-  if (mode === numberingModes.byUser) {
-    const isTypedByUser = !isLoadedNumberFinal(loaded, goodsNo, lengths)
-    return { isShown, isValidated: true, isTypedByUser, ...lengths }
+  const isSetByUser = isNumberSetByUser(mode, goodsType)
+  // in the other mode in which users set numbers, they can always change them
+  const isFinal = mode === numberingModes.byUser && isLoadedNumberFinal(loaded, goodsNo, lengths)
+  return {
+    isShown: Object.values(numberingModes).includes(mode),
+    isValidated: isSetByUser,
+    isEditable: isSetByUser && !isFinal,
+    ...lengths,
   }
-
-  const isSetByUser = mode === numberingModes.byUserIfWeighedOrCounted && isWeighedOrCountedType(goodsType)
-  return { isShown, isValidated: isSetByUser, isTypedByUser: isSetByUser, ...lengths }
 }
 
 type NumberSettings = NonNullable<GoodsSettings['goodsNo']>
@@ -118,6 +118,11 @@ interface NumberLengths {
 function getNumberingMode({ auto }: NumberSettings): string {
   // despite its name, `auto: true` means that the user sets the number
   return auto === true ? numberingModes.byUser : String(auto ?? '')
+}
+
+function isNumberSetByUser(mode: string, goodsType: string | undefined): boolean {
+  if (mode === numberingModes.byUserIfWeighedOrCounted) return isWeighedOrCountedType(goodsType)
+  return mode === numberingModes.byUser
 }
 
 function getProductNumberLengths({ len, weight }: NumberSettings, goodsType: string | undefined): NumberLengths {
@@ -143,8 +148,8 @@ function isLoadedNumberFinal(
 export const canHaveStock = ({ goodsType = '', sellWay }: GoodsRecord): boolean =>
   !['MIXED', 'COMBINATION'].includes(goodsType) && !isSoldByThirdParty(sellWay)
 
-/** Whether the product is purchased from a supplier and delivered to stores. */
-export const isPurchasedFromSupplier = ({ goodsType, sellWay }: GoodsRecord): boolean =>
+/** Whether the product is purchased from a supplier and delivered to stores. Other products have neither of these prices. */
+export const hasPurchaseAndDeliveryPrices = ({ goodsType, sellWay }: GoodsRecord): boolean =>
   goodsType !== 'COMBINATION' && !isSoldByThirdParty(sellWay)
 
 export const zeroDeliveryPrices = { deliveryPrice1: 0, deliveryPrice2: 0, deliveryPrice3: 0 }

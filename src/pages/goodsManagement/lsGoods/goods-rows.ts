@@ -6,7 +6,7 @@ import { getPriceKind, type PriceField } from '@/rules/goods-prices'
 import { STORES_TAB } from '../store-groups'
 import { addBarcodeButton, createBarcodeRow } from './barcode-edit'
 import { type GoodsEdit, isProductTypeExcluded } from './goods-edit'
-import { isPurchasedFromSupplier, isWeighedOrCountedType } from './goods-record'
+import { hasPurchaseAndDeliveryPrices, isWeighedOrCountedType } from './goods-record'
 
 type Row = FormRow<GoodsEdit>
 
@@ -34,7 +34,8 @@ const createDecimalRow = (label: string, field: string, unit = '', properties?: 
 const isCombinationProduct = ({ form }: GoodsEdit) => form.goodsType === 'COMBINATION'
 const isNotCombinationProduct = (page: GoodsEdit) => !isCombinationProduct(page)
 const arePricesEditable = (page: GoodsEdit) => !page.isChangePrice
-const arePurchasePricesEditable = (page: GoodsEdit) => arePricesEditable(page) && isPurchasedFromSupplier(page.form)
+const arePurchasePricesEditable = (page: GoodsEdit) =>
+  arePricesEditable(page) && hasPurchaseAndDeliveryPrices(page.form)
 
 /**
  * Creates a row for a price. The profit in percent and the price's unit are shown after it, such as "(20.00%) 元". All of this is hidden
@@ -84,10 +85,10 @@ const cloudSearchSection: FormSection<GoodsEdit> = {
 
 /** Creates the row for the product number, or none if the settings hide it. */
 function createProductNumberRows({ productNumberFieldRules }: GoodsEdit): Row[] {
-  const { isShown, isTypedByUser, isValidated, maxLength } = productNumberFieldRules
+  const { isShown, isEditable, isValidated, maxLength } = productNumberFieldRules
   if (!isShown) return []
-  const row: Row = { label: '编号', field: 'no', must: isValidated, isEnabled: () => isTypedByUser }
-  if (!isTypedByUser) return [{ ...row, placeholder: '编号自动生成' }]
+  const row: Row = { label: '编号', field: 'no', must: isValidated, isEnabled: () => isEditable }
+  if (!isEditable) return [{ ...row, placeholder: '编号自动生成' }]
   return [{ ...row, type: 'ipt', maxLength, onLeave: page => page.checkHasRecycle(page.form.no, '编号') }]
 }
 

@@ -27,7 +27,7 @@ import {
   convertTypesToKeys,
   FIXED_NUMBER_LENGTH,
   type GoodsRecord,
-  isPurchasedFromSupplier,
+  hasPurchaseAndDeliveryPrices,
   isWeighedOrCountedType,
   isWeightUnit,
   MAX_NUMBER_LENGTH,
@@ -110,8 +110,8 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     return {}
   }
 
-  /** Whether the user types the product number (`no`), and its maximum length. */
-  abstract get productNumberFieldRules(): { isTypedByUser: boolean; maxLength: number }
+  /** Whether the user can type the product number (`no`), and its maximum length. */
+  abstract get productNumberFieldRules(): { isEditable: boolean; maxLength: number }
   protected get productNumberSetting(): string {
     return String(this.settings.goodsNo?.auto ?? '')
   }
@@ -194,11 +194,15 @@ export class PackageEdit extends PackEdit {
   protected override readonly tooManyBarcodesMessage = '最多新增8个条码'
   /** The existing product that becomes this package, as last loaded. Values in the form that differ from it are the user's changes. */
   bound: BoundProduct | undefined
-  /**
-   * Whether the missing prices of a new package are calculated from the base product's prices. Prices that the user enters afterwards stay.
-   * Drafts contain the name of this property.
-   */
+  /** The value of `arePricesCalculated`. Drafts contain it under this name. */
   costsUnits = false
+  /** Whether the missing prices of a new package are calculated from the base product's prices. */
+  private get arePricesCalculated(): boolean {
+    return this.costsUnits
+  }
+  private set arePricesCalculated(isCalculated) {
+    this.costsUnits = isCalculated
+  }
 
   get tabs(): readonly FormTab<PackageEdit>[] {
     return createPackageTabs(this)
@@ -213,7 +217,7 @@ export class PackageEdit extends PackEdit {
       mode === numberingModes.byUserIfWeighedOrCounted
         ? isWeighedOrCountedType(this.baseProduct.goodsType)
         : mode !== numberingModes.byServer
-    return { isTypedByUser: this.isNew && isSetByUser, maxLength: 50 }
+    return { isEditable: this.isNew && isSetByUser, maxLength: 50 }
   }
 
   /** The new package size (规格), such as 12瓶/箱 (12 bottles per box). Without a quantity or unit, the field doesn't change. */
@@ -236,31 +240,30 @@ export class PackageEdit extends PackEdit {
     return Boolean(this.form.id)
   }
   protected get rulesForMissingPrices(): PriceRules {
-    return isPurchasedFromSupplier(this.baseProduct) ? deliveredPackagePriceRules : packagePriceRules
+    return hasPurchaseAndDeliveryPrices(this.baseProduct) ? deliveredPackagePriceRules : packagePriceRules
   }
   private calculatePricesFromBaseProduct(ratio: Numeric): ProductPrices {
     return multiplyPrices(this.baseProduct, ratio, calculatedPriceFields)
   }
   protected override fillInMissingPrices(form: BigPackGoods): BigPackGoods {
-    if (!this.costsUnits) return super.fillInMissingPrices(form)
+    if (!this.arePricesCalculated) return super.fillInMissingPrices(form)
     const missingPrices = pickFieldsMissingInForm(form, this.calculatePricesFromBaseProduct(form.ratio))
     return super.fillInMissingPrices({ ...form, ...missingPrices })
   }
-  /** Recalculates the prices as the base product's prices × the number of units. */
+  /** Replaces the prices with the base product's prices × the number of units. */
   async initBigPice(): Promise<void> {
     const { ratio } = this.form
     if (toNumber(ratio) <= 0) return
+
     const prices = this.calculatePricesFromBaseProduct(ratio)
-
-    const arePricesReadOnly = this.isChangePrice
-    if (arePricesReadOnly) {
-      await this.askAndReplacePrices(prices)
-      return
-    }
-
-    // `fillInMissingPrices` calculates the emptied prices, even if the number of units changes later
-    this.costsUnits = true
-    this.setFields(Object.fromEntries(Object.keys(prices).map(field => [field, ''])))
+    const isExistingProduct = Boolean(this.form.id)
+    if (isExistingProduct) await this.askAndReplacePrices(prices)
+    else this.calculatePricesUntilSave(Object.keys(prices))
+  }
+  /** Empties the prices of a new package, so that `fillInMissingPrices` calculates them, even if the number of units changes later. */
+  private calculatePricesUntilSave(fields: readonly string[]): void {
+    this.arePricesCalculated = true
+    this.setFields(Object.fromEntries(fields.map(field => [field, ''])))
   }
   /** Replaces the prices of an existing product. Asks first, because the user can't type the old ones again: these prices are read-only. */
   private async askAndReplacePrices(prices: ProductPrices): Promise<void> {
@@ -364,13 +367,14 @@ export class PackageEdit extends PackEdit {
     const currentProduct = await this.loadProduct(loadedProduct.id)
     if (!currentProduct) return undefined
 
+    const fields = Object.keys(currentProduct)
+    const editableFields = this.getEditableFields(fields)
     const loadedTexts = convertFieldsToTexts(loadedProduct)
     const currentTexts = convertFieldsToTexts(currentProduct)
-    const fields = Object.keys(currentProduct)
     const fieldsChangedByUser = fields.filter(field => formTexts[field] !== loadedTexts[field])
-    const versionsKnownToUser = [loadedTexts, formTexts]
     return {
-      needsQuestion: hasColleagueChange(this.getEditableFields(fields), currentTexts, versionsKnownToUser),
+      // a value that the user has loaded or entered isn't a colleague's change
+      needsQuestion: hasColleagueChange(editableFields, currentTexts, [loadedTexts, formTexts]),
       applyToForm: () => this.updateFromExistingProduct(currentProduct, fieldsChangedByUser),
     }
   }
@@ -396,17 +400,17 @@ export class PackageEdit extends PackEdit {
     if (!(await this.askToSaveInvalidBarcodes())) return false
     return super.ensureReadyToSave()
   }
-  /** In a new package, makes the two fields for each delivery price equal, such as `deliveryPrice1` and `deliveryBigPrice1`. */
+  /** For a new package, also sends the calculated delivery prices in second fields: `deliveryPrice1` as `deliveryBigPrice1`, for example. */
   protected override createRequestBody(): RequestData {
     const body = super.createRequestBody()
     const arePricesReadOnly = this.isChangePrice
     if (arePricesReadOnly) return body
 
-    const arePricesCalculated = this.costsUnits
     for (const level of [1, 2, 3]) {
       const secondField = `deliveryBigPrice${level}`
-      // for prices that aren't calculated, only drafts of earlier app versions contain the second field
-      if (arePricesCalculated || secondField in body) body[secondField] = body[`deliveryPrice${level}`]
+      // drafts of earlier app versions can contain an outdated second field
+      const needsSecondField = this.arePricesCalculated || secondField in body
+      if (needsSecondField) body[secondField] = body[`deliveryPrice${level}`]
     }
     return body
   }
@@ -422,7 +426,7 @@ export class GradeEdit extends PackEdit {
 
   get productNumberFieldRules() {
     return {
-      isTypedByUser: this.productNumberSetting !== numberingModes.byServer,
+      isEditable: this.productNumberSetting !== numberingModes.byServer,
       maxLength: this.settings.goodsNo?.weight ? FIXED_NUMBER_LENGTH : MAX_NUMBER_LENGTH,
     }
   }

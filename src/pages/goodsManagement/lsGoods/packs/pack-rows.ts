@@ -8,8 +8,8 @@ import type { GradeEdit, PackageEdit, PackEdit } from './pack-edit'
 type Row<Page = PackEdit> = FormRow<Page>
 
 function createProductNumberRow({ productNumberFieldRules }: PackEdit): Row {
-  const { isTypedByUser, maxLength } = productNumberFieldRules
-  if (!isTypedByUser)
+  const { isEditable, maxLength } = productNumberFieldRules
+  if (!isEditable)
     return { label: '编号', field: 'no', must: true, placeholder: '自动生成编号', isEnabled: () => false }
   return createTextRow('编号', 'no', { must: true, maxLength })
 }
