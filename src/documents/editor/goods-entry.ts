@@ -207,12 +207,12 @@ export abstract class GoodsEntry extends VoucherProtocol {
   )
 
   /** Looks up a code, in the catalogue or only in the document's lines, and opens the line popup for the product. */
-  async getScanGoods(code: string): Promise<void> {
-    if (!code) return
-    if (!this.isLookupLimitedToLines) {
-      await this.openProductFromCatalogue(code)
-      return
-    }
+  getScanGoods(code: string): Promise<void> {
+    if (!code) return Promise.resolve()
+    return this.isLookupLimitedToLines ? this.openLineForCode(code) : this.openProductFromCatalogue(code)
+  }
+
+  private async openLineForCode(code: string): Promise<void> {
     const isFound = await this.openMatchingLine(code)
     if (!isFound) this.codeQueue.reportFailure('未查询到商品', code)
   }
