@@ -116,10 +116,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     if (change && isLatestChoice) await this.apply({ ...change, idField: row.idField })
   }
 
-  /**
-   * Applies a choice in the header to the document. All choices in the header must go through this function. The user may have to confirm
-   * the choice first. If they decline, the result is false.
-   */
+  /** Applies a choice in the header to the document. Returns false if the user is asked to confirm it, and declines. */
   async apply(choice: DocumentChange): Promise<boolean> {
     const change = this.getChangesToApply(choice)
     // an empty id turns the editor's content into a new document; the saved one stays on the server
@@ -141,8 +138,9 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     if (change.header?.orderTime) this.keepChosenDate()
     if (startsNewDocument) this.startNewDocument()
 
-    // settings belong to the screen, not to the document, so a change of settings alone isn't an edit
-    if (change.header || change.lines) this.markAsEdited()
+    // the settings belong to the screen, not to the document
+    const hasChangedDocument = change.header || change.lines
+    if (hasChangedDocument) this.markAsEdited()
     return true
   }
 
@@ -543,7 +541,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const removedLines = new Set(zeroLines)
     const details = body.details.filter(line => !removedLines.has(line))
     const bodyWithoutZeroLines = { ...body, details }
-    // before an approval, the lines stay on the screen, because the user can still cancel
+    // before an approval, the lines stay on the screen until the user has confirmed it
     if (action === SAVE) this.deleteZeroLines()
 
     if (details.length === 0) {
@@ -555,8 +553,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       return
     }
 
-    // The server approves the version that was saved last. So once the user has confirmed the approval, save the document without these
-    // lines. It is then reloaded, and the lines disappear from the screen.
+    // the server approves the version that was saved last, so save without these lines first
     const saveFirst = () => this.saveBeforeApproval(bodyWithoutZeroLines)
     await this.mulitiAudit(bodyWithoutZeroLines, APPROVE, saveFirst)
   }

@@ -30,10 +30,7 @@ export class ProductExceptions {
     return this.page.changedProductsPolicy === 'ignore' ? undefined : findProductExceptions(details)
   }
 
-  /**
-   * Lists the changed products in a dialog. If the user must correct the lines before the approval, the dialog opens each time, and offers
-   * the correction. If not, it only opens once for the same products.
-   */
+  /** Lists the changed products in a dialog. Shows the same products only once, unless the user must correct their lines. */
   async showChangedProducts(changeData: ExceptionDetails): Promise<void> {
     const { page } = this
     const mustCorrectLines = page.changedProductsPolicy === 'mustCorrect'
@@ -43,7 +40,7 @@ export class ProductExceptions {
     this.lastShownProducts = products
     if (hasSeenProducts && !mustCorrectLines) return
 
-    // The response to an approval can also report changed products, but a user who only approves a document can't change its lines.
+    // the response to an approval can report changed products, too, but the lines may then be read-only
     const canCorrectLines = mustCorrectLines && !page.readonly
     const productsToDelete = await openDialog(DkCkOdGoods, {
       changeData,
@@ -62,18 +59,15 @@ export class ProductExceptions {
     toastSuccess('应用成功')
   }
 
-  /**
-   * Separates the lines of invalid products from the remaining lines. In documents about product collections, each line is a collection.
-   * The invalid lines are then the invalid collections, and the invalid products in all collections.
-   */
+  /** Separates the lines of invalid products from the remaining lines. If each line is a collection, products in it can be invalid, too. */
   private separateInvalidLines({ goods, groups }: InvalidGoods) {
     const invalidCollectionIds = new Set(groups.map(idToString))
     const isInvalidCollection = ({ id }: GoodsLine) => invalidCollectionIds.has(idToString(id))
     const invalidCollections = this.page.tableData.filter(isInvalidCollection)
 
-    // this runs once for each collection, so gather the invalid products of all of them
     const invalidProducts: GoodsLine[] = []
     const linesWithValidProducts = this.page.transformProducts(products => {
+      // this runs once for each collection
       const { invalidLines, validLines } = separateInvalidProducts(products, goods)
       invalidProducts.push(...invalidLines)
       return validLines
@@ -84,8 +78,8 @@ export class ProductExceptions {
   }
 
   /**
-   * Asks before the lines of invalid products are deleted. The list of these products opens by itself, and its delete button appears where
-   * the save button was, so the user may have tapped it by accident. Lines that still need a quantity are deleted without a question.
+   * Asks before the lines of invalid products are deleted. The list of these products opens by itself, with its delete button where the
+   * save button was, so the user may have tapped it by accident.
    */
   private async askToDeleteInvalidProducts(invalid: InvalidGoods): Promise<boolean> {
     const { invalidLines } = this.separateInvalidLines(invalid)
@@ -93,7 +87,7 @@ export class ProductExceptions {
     const names = [...new Set(enteredLines.map(({ name }) => name))]
     if (names.length === 0) return true
 
-    // The question names only the first few products, because the dialog behind it lists them all.
+    // the dialog behind the question lists all of them
     const listedNames = names.slice(0, MAX_NAMES).join('、')
     const totalCount = names.length > MAX_NAMES ? `等${names.length}个商品` : ''
     return ask(`将删除已录入的明细：${listedNames}${totalCount}，是否继续?`, { isDestructive: true })

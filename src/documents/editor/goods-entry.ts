@@ -61,11 +61,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   // ---- warehouses, locations and batches ----
 
-  /**
-   * Returns the warehouse in which a line's product is stored, or from which it is taken. Usually, this is the document's warehouse, whose
-   * fields are in the header. Documents whose lines have their own warehouses override this function. Without a line, it always returns the
-   * document's warehouse.
-   */
+  /** Returns the warehouse of a line's product. By default, and always without a line, this is the document's warehouse in the header. */
   getWarehouse(_line?: GoodsLine): LineWarehouse {
     return this.form
   }
@@ -263,15 +259,11 @@ export abstract class GoodsEntry extends VoucherProtocol {
       return
     }
 
-    // after a rescan, the popup doesn't focus the quantity, so that the next typed number can't replace it by accident
     const isRescan = !this.isMissingQuantity(operation.item) && this.codeQueue.isCurrentCodeScanned
     await this.toControl({ ...operation, isRescan })
   }
 
-  /**
-   * Opens the document's line for a code. If several lines match, the first one that still needs its quantity is opened. The result is
-   * false if no line matches.
-   */
+  /** Opens the document's line for a code, preferably one that still needs its quantity. Returns false if no line matches. */
   protected async openMatchingLine(code: string): Promise<boolean> {
     const bestIndex = findBestMatchIndex(this.tableData, code)
     const bestMatch = this.tableData[bestIndex]
@@ -282,7 +274,6 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const index = incompleteIndex >= 0 ? incompleteIndex : bestIndex
 
     const item = this.tableData[index]!
-    // after a rescan, the popup doesn't focus the quantity, so that the next typed number can't replace it by accident
     const isRescan = !this.isMissingQuantity(item)
     await this.operateGoods({ item, type: 'edit', index, isRescan })
     return true
@@ -366,10 +357,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return popup.goodMsg.price
   }
 
-  /**
-   * Puts the line from a popup into the document. Returns false if the line is invalid or the user cancels. The popup then stays open with
-   * the typed values.
-   */
+  /** Puts the line from a popup into the document. Returns false if the line is invalid or the user cancels: the popup then stays open. */
   async confirmEdit(line: GoodsLine, index: number): Promise<boolean> {
     const error = this.validateLine(line)
     if (error) {
@@ -377,7 +365,6 @@ export abstract class GoodsEntry extends VoucherProtocol {
       return false
     }
 
-    // let the user choose the line's location, in warehouses that require one
     const warehouses = this.getWarehousesRequiringLocation(line)
     // lines without a quantity don't occupy their location yet
     const storedLines = this.tableData.filter(other => this.getLineQuantity(other))

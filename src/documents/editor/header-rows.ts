@@ -225,14 +225,13 @@ function addRemovalOfSourceLinks(page: Page, { header, settings }: DocumentChang
 export function createPriceSettingRow(label: string, title = '采购单价'): HeaderRow {
   return {
     label,
-    // Every row must have a header field, but this choice is stored in the settings. So the row has the same field as the supplier's row,
-    // and `getValue` shows the price setting instead of the name.
+    // Each row needs a header field, but this choice is stored in the settings. So use the supplier's field: `getValue` replaces its value.
     field: 'supplierName',
     getValue: page => getPriceBasisText(getPurchasePriceBasis(page.settingForm)),
     isShown: page => Boolean(page.form.supplierId),
     async openPicker({ settingForm }) {
       const chosen = getPriceBasisText(getPurchasePriceBasis(settingForm))
-      // Prices that are based on the stock's cost would reveal that cost to users who may not see it.
+      // prices that are based on the stock's cost would reveal it
       const valueList = priceBases.filter(({ key }) => key !== 'STOCK_COST' || !isPriceHidden('COST_PRICE'))
       const option = await chooseOption({ title, valueList, chosen })
       if (!option) return undefined

@@ -38,9 +38,8 @@ export const warehouseFields: readonly (keyof WarehouseFields)[] = [
 ]
 
 /**
- * Adds the fields for the numbers of organisations and warehouses to `header`. In some documents, each name has such a field beside it:
- * `merchantNo` for `merchantName`. The field beside `chosen.nameField` gets the number of the chosen record. The others are emptied, because
- * their numbers belong to earlier choices.
+ * Adds the fields for the numbers of organisations and warehouses to `header`: `merchantNo` for `merchantName`, if the document has it.
+ * Only the chosen record has a number. The other fields are emptied, because their numbers belong to earlier choices.
  */
 function addNumberFields(
   page: Page,
@@ -366,10 +365,8 @@ function findLineFieldPrefixes(page: Page, warehouseId: string | undefined): Fie
 }
 
 /**
- * Returns which values would be lost if `newLines` replaced the document's current lines: 库位 (locations), 批次 (batches) or both. The text
- * is used in a warning, because the user would have to choose these values again line by line. Ignores values that the lines don't show.
- *
- * `newLines` must contain the same lines in the same order.
+ * Returns the word for what the lines would lose if `newLines` replaced them: 库位 (locations), 批次 (batches) or both. Ignores values that
+ * the lines don't show. `newLines` must contain the same lines in the same order.
  */
 export function describeLostLocationsAndBatches(page: Page, newLines: readonly GoodsLine[]): string {
   let losesLocations = false

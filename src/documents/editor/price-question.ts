@@ -3,10 +3,7 @@ import { ask } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
 import type { VoucherProtocol } from './voucher-protocol'
 
-/**
- * Asks whether the prices of an approved document should become the products' default purchase prices. The settings can turn this question
- * off. If the update fails, the user is asked again at once, because there is no later opportunity.
- */
+/** Asks whether the prices of an approved document should become the products' default purchase prices, if the settings provide for it. */
 export async function offerToUpdateDefaultPrices(page: VoucherProtocol): Promise<void> {
   const { form, settingForm } = page
   const isOffered = form.state === 'AUDIT' && settingForm.storeInOrderChangePurchasePrice
@@ -24,5 +21,6 @@ export async function offerToUpdateDefaultPrices(page: VoucherProtocol): Promise
   }
 
   showWhyChangeFailed(reply, '操作失败', 3000)
+  // ask again at once, because there is no later opportunity
   await offerToUpdateDefaultPrices(page)
 }

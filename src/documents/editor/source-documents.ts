@@ -68,14 +68,7 @@ interface SourceDocumentsRowOptions {
   ) => Promise<DocumentChange | undefined>
 }
 
-/**
- * Creates the header row for choosing the source documents. The header fields and lines of the chosen documents replace those of the new
- * document.
- *
- * - The user is asked first if a line already has a quantity.
- * - Choosing the same documents again changes nothing, unless the user has deleted all lines.
- * - Deselecting all source documents keeps the lines.
- */
+/** Creates the header row for choosing the source documents, whose header fields and lines replace those of the new document. */
 export function createSourceDocumentsRow(options: SourceDocumentsRowOptions): HeaderRow {
   const { label, field, getSources, must, isEnabled } = options
   return {
@@ -109,10 +102,7 @@ async function loadLinesOfCurrentSources(
  */
 const createDocumentRow = (header: VoucherHeader, ref: SourceRef) => ({ ...header, ...ref }) as DocumentRow
 
-/**
- * Lets the user choose the source documents, and loads their content. Returns the change to apply, or undefined if the document stays as it
- * is.
- */
+/** Lets the user choose the source documents. Returns the change to apply, or undefined if the document stays as it is. */
 async function chooseSourcesAndLoadContent(
   page: DocumentEditMixin,
   { label, getSources, chooseSourceDocuments, loadContentFromSourceDocuments }: SourceDocumentsRowOptions,
@@ -128,16 +118,14 @@ async function chooseSourcesAndLoadContent(
   const content = await loadWithSpinner('加载中', () => loadContentFromSourceDocuments(chosen, page))
   if (!content) return undefined
 
-  // if the source documents have no products, the user sees a message, and the current lines stay
   const { lines } = content
   const hasLinesToReplace = page.tableData.length > 0
   if (lines && hasLinesToReplace && !ensureLinesFound(lines, formatSourceNumbers(chosen))) return undefined
 
   // with the same choice, the user restores lines that they have deleted
   const header = isSameChoice ? keepIdAndState(page.form, content.header) : content.header
-  // some contents have a question of their own, which replaces this one
-  const question = getReplaceLinesQuestion(page, label)
-  return { question, losesData: true, ...content, header }
+  const usualQuestion = getReplaceLinesQuestion(page, label)
+  return { question: usualQuestion, losesData: true, ...content, header }
 }
 
 /** Returns the new header fields, but with the document's current id, number and state, which they may reset to start a new document. */
@@ -153,7 +141,7 @@ const isNotEmpty = <Item>(list: readonly Item[]): list is NonEmptyList<Item> => 
 
 const joinSortedIds = (refs: readonly SourceRef[]): string => String(refs.map(({ id }) => idToString(id)).sort())
 
-/** Returns the change for a user who has deselected all source documents. The result is undefined if there were none. */
+/** Returns the change for a user who has deselected all source documents, or undefined if there were none. The lines stay. */
 function createUnlinkChange(
   page: DocumentEditMixin,
   label: string,
@@ -171,9 +159,8 @@ function createUnlinkChange(
 }
 
 /**
- * Returns the number and usage of each source document that a colleague has used since the user chose it. Without this check, the same
- * products could be processed twice. `getUsage` describes how a document was used, such as 已验收 (accepted). If loading fails, the user sees a
- * message, and the result is undefined.
+ * Returns the number and usage, such as 已验收 (accepted), of each source document that a colleague has used since the user chose it. Its
+ * products could otherwise be processed twice. If loading fails, shows a message and returns undefined.
  */
 export async function describeUsedSourceDocuments(
   refs: readonly SourceRef[],

@@ -11,10 +11,7 @@ import { createSourceDocumentList, loadSourceDocument, stringifySourceDocuments 
 type Source = Pick<VoucherHeader, 'merchantId' | 'merchantName' | 'centreId' | 'centreName' | 'batchOutWay'> &
   Pick<VoucherHeader, 'supplierId' | 'supplierName' | 'supplierNo' | keyof WarehouseFields>
 
-/**
- * Returns the supplier, payment date and price setting for the new document. If the user may not see the supplier's record, the payment
- * date and the price setting are left empty for them to fill in. The result is undefined if there is no response.
- */
+/** Returns the supplier, payment date and price setting for the new document, or undefined if there is no response. */
 async function loadSourceDocumentSupplier(source: Source, terms: SupplierTerms): Promise<DocumentChange | undefined> {
   const { supplierId = '', supplierName, supplierNo = '' } = source
 
@@ -25,7 +22,7 @@ async function loadSourceDocumentSupplier(source: Source, terms: SupplierTerms):
   const supplier = content.formData
   if (supplier) return getDocumentChangeForSupplier(supplier, terms)
 
-  // the user may not see the supplier's record
+  // the user may not see the supplier's record, and fills in the payment date and price setting
   const header: Partial<VoucherHeader> = { supplierId, supplierName, supplierNo }
   if (terms.paymentRule !== 'never') header.paymentTime = ''
   return { header, settings: { supPriceSetting: '' } }
@@ -58,10 +55,7 @@ const calculateExactPrices = (line: GoodsLine): GoodsLine => ({
   deliveryPrice: getExactPrice(line, DELIVERY_AMOUNT_FIELDS),
 })
 
-/**
- * Loads what a receipt takes over from a supplier's orders: the header, and one line for each ordered product. The lines start with a
- * quantity of 0, because nothing has arrived yet. `getExtraFields` returns additional fields for a line.
- */
+/** Loads the header of a receipt from a supplier's orders, and one line for each ordered product. */
 export async function loadReceiptContentFromOrders(
   orders: readonly [DocumentRow, ...DocumentRow[]],
   terms: SupplierTerms,
@@ -76,6 +70,7 @@ export async function loadReceiptContentFromOrders(
   const lines = orderLines.map(calculateExactPrices).map(line => ({
     ...line,
     purchaseCount: line.count,
+    // nothing has arrived yet
     count: 0,
     totalCount: 0,
     amount: 0,

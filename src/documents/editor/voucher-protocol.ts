@@ -248,10 +248,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     return true
   }
 
-  /**
-   * Shows a loaded document in the editor. If a server task is processing the document, the user also sees its progress. Otherwise, they
-   * see which products have changed.
-   */
+  /** Shows a loaded document in the editor, and then the progress of its server task, or the products that have changed. */
   private applyLoadedDocument(content: VoucherLoadReply, event: EditorEvent): void {
     this.fillInLoadedContent(content)
     this.serverCopy.rememberVersion(content)
@@ -260,16 +257,20 @@ export abstract class VoucherProtocol extends BaseEditor {
 
     const taskId = this.findRunningTaskId(content)
     if (taskId) {
-      // a user who only views the document probably hasn't started the task
-      const isOwnTask = !this.isViewingOnly
-      // The server doesn't tell whether the task saves or approves. Assume an approval: if it fails, the loaded document still counts as saved.
-      const assumedAction = APPROVE
-      void this.waitAndShowTaskResult(taskId, assumedAction, isOwnTask)
+      this.showTaskOfLoadedDocument(taskId)
       return
     }
 
     const exceptions = this.exceptions.findProductExceptions(content.exceptionDetails)
     if (exceptions && !this.readonly) void this.exceptions.showChangedProducts(exceptions)
+  }
+
+  /** Shows the progress and result of a server task that was already running when the document was loaded. */
+  private showTaskOfLoadedDocument(taskId: string): void {
+    // a user who only views the document probably hasn't started the task
+    const isOwnTask = !this.isViewingOnly
+    // The server doesn't tell whether the task saves or approves. Assume an approval: if it fails, the document still counts as saved.
+    void this.waitAndShowTaskResult(taskId, APPROVE, isOwnTask)
   }
 
   /** Fills in the settings, the header and the lines of a loaded document. Then `initFormTable` does what only this feature needs. */
@@ -329,13 +330,9 @@ export abstract class VoucherProtocol extends BaseEditor {
     if (this.isApprovalResultUnknown) this.finishApprovalIfCarriedOut(header)
   }
 
-  /**
-   * Checks in a new header whether the server has carried out this user's approval. If so, and if nobody else has to approve the document,
-   * runs `auditConfirm`, with the feature's last steps.
-   */
+  /** Runs `auditConfirm` if a new header shows that the server has carried out this user's approval, and that it was the last one. */
   private finishApprovalIfCarriedOut(header: VoucherHeader): void {
-    // After an approval, the document is locked: it is closed, or waits for the next approval. If it's still this user's turn, the server
-    // hasn't carried out their approval yet.
+    // a document that waits for this user's approval is locked, too
     const isCarriedOut = this.isLockedState(header) && !this.isUsersTurnToApprove
     if (!isCarriedOut) return
 
@@ -363,16 +360,13 @@ export abstract class VoucherProtocol extends BaseEditor {
     return false
   }
 
-  /**
-   * Loads the server's current version for a comparison, and updates whose turn it is to approve. Waits first if a server task is still
-   * changing the document. Returns undefined if the user can't continue, and tells them why.
-   */
+  /** Loads the server's current version for a comparison. If the user can't continue, tells them why and returns undefined. */
   protected async loadCurrentVersionOrShowError(): Promise<VoucherLoadReply | undefined> {
     const reply = await loadWithSpinner('加载中', () => this.fetchVoucher())
     if (this.isScreenClosed) return undefined
     const content = getContent(reply)
 
-    // a server task, probably a colleague's, is still changing the document, so wait for its end and load again
+    // a server task, probably a colleague's, is still changing the document
     const taskId = content && this.findRunningTaskId(content)
     if (taskId) {
       await this.waitForServerTask(taskId)
@@ -387,7 +381,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     const canContinue = await this.ensureStillEditable(flattenEnums(content.voucher))
     if (!canContinue) return undefined
 
-    // The header doesn't show whether a colleague has approved in the meantime: its state stays "REVIEW" until the last approval.
+    // the header doesn't show whether a colleague has approved: its state stays "REVIEW" until the last approval
     this.updateAuditState(content)
     return content
   }
@@ -395,18 +389,17 @@ export abstract class VoucherProtocol extends BaseEditor {
   private async showFailedVersionCheck(reply: ResponseEnvelope | undefined): Promise<void> {
     showFailure(reply, '保存失败', 3000)
 
-    // If the server refuses to open the document, for example because it was deleted, the user's changes can no longer be saved, and become
-    // read-only. After anything else, such as a lost connection, the user can try again.
-    if (isFailure(reply) && this.hasUnsavedChanges) {
+    // the user can try again after a lost connection, but not if the server refuses to open the document, for example a deleted one
+    const isDocumentUnavailable = isFailure(reply)
+    if (isDocumentUnavailable && this.hasUnsavedChanges) {
       this.loading = 'failed'
       await this.showDraftAsReadOnly(this.form, this.tableData)
     }
   }
 
   /**
-   * Returns whether a save or an approval can continue. If a colleague has changed the document, the user is told first, and may be asked
-   * whether to overwrite the changes. Runs before any other question and before anything is sent, so that nobody overwrites or approves
-   * changes that they haven't seen.
+   * Returns whether a save or an approval can continue. Tells the user about changes by colleagues, and may ask whether to overwrite them.
+   * Must run before any other question, and before anything is sent.
    */
   protected async ensureNoUnseenChangesByColleagues(): Promise<boolean> {
     if (!this.selectId) return true
@@ -415,8 +408,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     if (!currentVersion) return false
 
     const isUnchanged = this.serverCopy.isRememberedVersion(currentVersion)
-    // Set this only after the comparison, which can take a while on a slow phone. With an earlier time, `isChangeCheckOutdated` could already
-    // return true.
+    // set this after the comparison: on a slow phone, it takes so long that `isChangeCheckOutdated` could otherwise return true at once
     this.lastCheckedAt = Date.now()
     if (isUnchanged) return true
 
@@ -511,7 +503,6 @@ export abstract class VoucherProtocol extends BaseEditor {
     const isApproval = action === APPROVE && !isRejection(decision)
     this.rememberOutcome(reply, isApproval)
 
-    // without an id in the response, even a successful save may not have created the document
     const isConfirmedSuccess = reply && isSuccess(reply) && this.isSaveConfirmedByServer(reply, action)
     if (!isConfirmedSuccess) {
       await this.showErrorOrUnknownOutcome(reply, action)
@@ -661,9 +652,13 @@ export abstract class VoucherProtocol extends BaseEditor {
       return
     }
 
-    // A recalled document can be edited, even if the user has opened it only to view. Set this before the reload, which updates the editor's
-    // state.
+    await this.reloadAfterRecall()
+  }
+
+  /** Reloads a recalled document. The user can then edit it, even if they have opened it only to view. */
+  private async reloadAfterRecall(): Promise<void> {
     const wasOpenedToView = this.isViewingOnly
+    // set this before the reload, which updates the editor's state
     this.isViewingOnly = false
     await this.reloadAndShowDocumentState('recalled')
 
@@ -698,10 +693,7 @@ export abstract class VoucherProtocol extends BaseEditor {
 
   // ---- tasks of the server ----
 
-  /**
-   * Waits for a server task and handles its result. `isOwnTask` is false if the user has opened the document only to view it. The task is
-   * then probably a colleague's, so `onServerTaskSuccess` doesn't run.
-   */
+  /** Waits for a server task and handles its result. Without `isOwnTask`, the task is probably a colleague's. */
   private async waitAndShowTaskResult(taskId: string, action: DocumentAction, isOwnTask = true): Promise<boolean> {
     // prevents `setHeader` from running `auditConfirm`: after a server task, `onServerTaskSuccess` runs instead
     this.isApprovalResultUnknown = false
@@ -709,10 +701,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     return !this.isScreenClosed && this.auditClose(progress, action, isOwnTask)
   }
 
-  /**
-   * Handles the result of a server task. Returns true if the task has saved or approved the document, and the screen now shows that version.
-   * Some results close the screen instead.
-   */
+  /** Handles the result of a server task. Returns whether the screen then shows the version that the task has saved or approved. */
   protected async auditClose(
     progress: TaskProgress | undefined,
     action: DocumentAction,
@@ -745,13 +734,12 @@ export abstract class VoucherProtocol extends BaseEditor {
     this.updateEditorState(action === APPROVE ? 'auditFailed' : 'saveFailed')
   }
 
-  /** Runs if it's unknown whether a server task has saved or approved the document, or if a new document has no id afterwards. */
+  /** Handles a server task that may have saved or approved the document, or that has returned no id for a new one. */
   private async handleUnknownTaskResult(action: DocumentAction): Promise<void> {
     if (!this.selectId) {
       // the next save then asks first, because it could create a duplicate
       this.isCreationUnconfirmed = true
     } else if (action === SAVE) {
-      // the save may have failed, so keep the changes as unsaved: the user can then save again
       this.prepareNextAttempt(action)
     } else {
       // the reloaded document shows whether it was approved
@@ -759,10 +747,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     }
   }
 
-  /**
-   * Shows the document that a server task has saved or approved. `returnedHeader` comes from the task's result. Returns false if the document
-   * can't be reloaded.
-   */
+  /** Shows the document that a server task has saved or approved. Returns false if the document can't be reloaded. */
   private async showSuccessfulTask(
     progress: TaskProgress,
     returnedHeader: VoucherHeader,
@@ -775,18 +760,17 @@ export abstract class VoucherProtocol extends BaseEditor {
     // even if the reload below fails, the document counts as saved
     this.updateEditorState('taskEnded')
 
-    // Who approves next isn't part of the task's result, so reload the document. A closed document needs no reload, because nobody has to
-    // approve it any more.
     if (this.isClosed(this.form)) {
       this.tableData = progress.details ?? this.tableData
     } else {
+      // the task's result doesn't tell who approves next
       const isLoaded = await this.init('taskEnded')
       if (!isLoaded) return false
     }
 
     if (isOwnTask) {
-      // show a success message only if the task has returned none, because the user has already seen the task's own message
-      if (!progress.msg) this.showSuccessMessage(action)
+      const hasShownTaskMessage = Boolean(progress.msg)
+      if (!hasShownTaskMessage) this.showSuccessMessage(action)
       this.onServerTaskSuccess(action)
     }
     return true

@@ -104,12 +104,8 @@ export class DocumentListMixin extends ReactiveObject {
     await this.list.reload()
   }
 
-  /**
-   * Loads a page of the current search. With `repeatsSearch`, the request repeats the last search with exactly the same dates, for example
-   * to find out whether a colleague has changed a row.
-   */
+  /** Loads a page of the current search. With `repeatsSearch`, the dates are exactly the same as in the last request. */
   private async getData(page: number, size: number, repeatsSearch = false): Promise<PageReply<DocumentRow>> {
-    // before the first search, the list keeps its `rowsBeforeSearch`
     if (this.isWaitingForSearch) return { rows: this.list.rows, isLast: true }
 
     // after midnight, "今天" (today) is another day
@@ -286,8 +282,7 @@ export class DocumentListMixin extends ReactiveObject {
     const isNewDocument = !draft.documentId
     if (isNewDocument) return createPermission === null || this.canCreate
 
-    // Users who may create but not edit documents can continue a draft after its first save. Otherwise they could only delete what they
-    // have entered since then.
+    // after the first save, users who may create but not edit documents could otherwise only delete what they have entered since then
     const wasCreatedInEditor = draft.made
     if (wasCreatedInEditor && this.canCreate) return true
 
@@ -351,19 +346,17 @@ export class DocumentListMixin extends ReactiveObject {
     }
     return this.sendChange(change)
   }
-  /**
-   * Reloads the list and returns whether a row is still as the user saw it. If it has changed or the reload fails, an error message
-   * appears. A missing row counts as changed, because a colleague's change may have removed it from the search results.
-   */
+  /** Reloads the list and returns whether a row is still as the user saw it. If not, or if the reload fails, shows an error. */
   private async reloadAndEnsureRowUnchanged(seenRow: DocumentRow): Promise<boolean> {
     const { list } = this
-    // repeat exactly the same search: a new search for "今天" (today) would find other rows after midnight
+    // after midnight, a new search for "今天" (today) would find other rows
     await list.reload({ keepsScrollPosition: true, repeatsSearch: true })
     if (list.status === 'failed') {
       toastFailure(list.errorMessage, 3000)
       return false
     }
 
+    // a missing row counts as changed: a colleague's change may have removed it from the search results
     const currentRow = list.rows.find(({ id }) => isSameId(id, seenRow.id))
     const isUnchanged = toComparableString(currentRow) === toComparableString(seenRow)
     if (!isUnchanged) toastFailure(RECORD_CHANGED, 3000)

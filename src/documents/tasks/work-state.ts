@@ -113,31 +113,27 @@ export class WorkState implements StateButton {
     this.task.onStateChanged?.()
   }
 
-  /**
-   * Tells the server that the user starts the work, unless it was started before. Until the server responds, the lines are read-only, and a
-   * loading message covers them. The user can dismiss this message to read the lines, which become editable as soon as the response
-   * arrives.
-   */
+  /** Tells the server that the user starts the work, unless it was started before. The lines are read-only until the server responds. */
   async reportWorkStart(): Promise<void> {
     const canStart = this.taskState === NOT_STARTED && !this.isReadOnly && !this.isChanging
     if (!canStart) return
 
     this.isChanging = true
     try {
-      const reply = await loadWithSpinner('加载中', async () => {
-        const response = await this.reportProgress(this.work.requestNames.start)
-        // change the state here, because `reply` doesn't wait for the response if the user dismisses the message
-        if (isSuccess(response) && this.taskState === NOT_STARTED) this.setTaskState(IN_PROGRESS)
-        return response
-      })
-
-      // `reply` is undefined if the user has dismissed the message, or if there was no response. In both cases, don't reload the task: if
-      // the reload failed, too, an error message would replace the lines.
+      const reply = await loadWithSpinner('加载中', () => this.sendWorkStart())
+      // without a reply, don't reload the task: if that failed, too, an error message would replace the lines
       const isRejected = reply !== undefined && !isSuccess(reply)
       if (isRejected && !this.task.isScreenClosed) await showErrorAndReload(this.task, reply)
     } finally {
       this.isChanging = false
     }
+  }
+
+  /** Sends the start of the work, and makes the lines editable after the response, even if the user has dismissed the loading message. */
+  private async sendWorkStart() {
+    const response = await this.reportProgress(this.work.requestNames.start)
+    if (isSuccess(response) && this.taskState === NOT_STARTED) this.setTaskState(IN_PROGRESS)
+    return response
   }
 
   /** Lets the user choose whether the work is in progress or finished. */
@@ -151,10 +147,7 @@ export class WorkState implements StateButton {
     })
   }
 
-  /**
-   * Asks for confirmation, and changes the state of the work. Returns whether the picker of the state can close: either the task has the
-   * new state, or the user must look at the lines behind the picker first.
-   */
+  /** Changes the state of the work after asking the user. Returns whether the picker in which they chose it can close. */
   async changeTaskState(state: ChosenState): Promise<boolean> {
     if (this.isChanging || state === this.taskState || !this.canChangeTaskState) return false
 
@@ -165,7 +158,7 @@ export class WorkState implements StateButton {
 
       if (state === FINISHED) {
         const canFinish = (await this.task.prepareToFinish?.()) ?? true
-        // let the picker close, because the user must look at the lines behind it first
+        // the user must look at the lines behind the picker first
         if (!canFinish) return true
       }
 
