@@ -265,17 +265,15 @@ export function showWhyChangeFailed(
 export const sendWithSpinner = <T>(text: string, request: () => Promise<T>): Promise<T | undefined> =>
   runWithSpinner(text, () => catchNoResponseError(request()))
 
-/**
- * Loads data, and blocks the screen until the response arrives. The user can cancel the wait, because loading changes nothing on the
- * server. Returns undefined if they did, or if there is no response.
- */
+/** Loads data, and blocks the screen until the response arrives or the user cancels. Returns undefined if there is no response. */
 export function loadWithSpinner<T>(text: string, request: () => Promise<T>): Promise<T | undefined> {
   return new Promise((resolve, reject) => {
-    const hideSpinner = showSpinner(text, () => {
-      // the user has cancelled the wait
+    const cancelWait = () => {
       hideSpinner()
       resolve(undefined)
-    })
+    }
+    // the user can cancel, because loading changes nothing on the server
+    const hideSpinner = showSpinner(text, cancelWait)
     catchNoResponseError(request()).then(resolve, reject).finally(hideSpinner)
   })
 }
@@ -287,10 +285,7 @@ interface ContentOptions<T> {
   defaultContent?: T
 }
 
-/**
- * Requests data and returns the content of the response. If there is none, the result is undefined, and the user sees the reason, unless
- * they cancelled the wait.
- */
+/** Requests data and returns its content. If there is none, returns undefined, and tells the user why, unless they have cancelled. */
 export async function loadContentOrShowError<T>(
   path: string,
   query?: RequestData,
@@ -305,10 +300,7 @@ export async function loadContentOrShowError<T>(
   return content
 }
 
-/**
- * Requests data that the user may not be allowed to see. If the server refuses, the user sees its reason, and the result is an empty object.
- * If there is no response, the result is undefined.
- */
+/** Requests data that the user may not be allowed to see. If the server refuses, shows its reason and returns an empty object. */
 export const loadContentIfAllowed = <T extends object>(
   path: string,
   query?: RequestData,

@@ -28,10 +28,7 @@ function getDecimalsSetting(setting: DecimalsSetting): number | undefined {
 }
 export const getPriceDecimals = (): number => getDecimalsSetting('ORDER_PRICE_ACCURACY') ?? MAX_DECIMALS
 
-/**
- * Formats a number with as many decimals as the user's setting says. If that setting is missing, the number has up to four decimals and no
- * trailing zeros.
- */
+/** Formats a number with the decimals of the user's setting. Without one, the number has up to four, and no trailing zeros. */
 function formatWithDecimalsSetting(setting: DecimalsSetting, value: unknown): string {
   const decimals = getDecimalsSetting(setting)
   if (decimals !== undefined) return formatFixed(value, decimals)

@@ -28,10 +28,7 @@ export function saveUserAndPermissions(user: UserInfo, permissionCodes: readonly
   userUpdateCount.value++
 }
 
-/**
- * Creates a function that reads a JSON value from the phone's storage. The created function runs for every number on the screen, so it only
- * parses the value again after a change.
- */
+/** Creates a function that reads a stored JSON value. It runs for every number on the screen, so it only parses changed values. */
 function createCachedReader<T>(key: string, convert: (value: unknown) => T): () => T {
   let text: string | undefined
   let value: T

@@ -345,10 +345,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     return reading.catch(() => new Map<string, string>())
   }
 
-  /**
-   * Returns the draft from its `texts` in the database, or undefined if its content is missing. The key of the content is "<id>/". The keys
-   * of the lines also contain a number, such as "<id>/7".
-   */
+  /** Returns a draft from its `texts`, if they include its content. The key of the content is "<id>/", that of a line is "<id>/7". */
   private parseStoredDraft(id: string, texts: ReadonlyMap<string, string>): StoredDraft<Content> | undefined {
     const content = parseJson<Content & CommonContent>(texts.get(`${id}/`))
     if (!content) return undefined

@@ -106,10 +106,7 @@ interface DraftChanges {
   condition?: StoreCondition
 }
 
-/**
- * Stores a draft's entry and the changes of its content in one step: both succeed or both fail. If `condition` isn't met, for example
- * because another window has changed the draft, nothing is stored, and the result is false.
- */
+/** Stores a draft's entry and the changes of its content, either both or neither. Returns false if `condition` isn't met. */
 export async function saveDraft(
   draft: Draft,
   { changedTexts = [], deletedKeys, condition }: DraftChanges = {},

@@ -124,10 +124,7 @@ export abstract class BaseEditor extends ReactiveObject {
     return Math.abs(Date.now() - this.lastCheckedAt) > 2000
   }
 
-  /**
-   * Runs a save or an approval, unless another one is running or the load isn't done. If a server task is running, its dialog opens
-   * instead.
-   */
+  /** Runs a save or an approval, unless another one is running or the load isn't done. During a server task, opens its dialog instead. */
   protected async submitIfReady(send: () => Promise<unknown>): Promise<void> {
     if (this.serverTask) {
       this.serverTask.showProgressDialog()

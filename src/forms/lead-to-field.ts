@@ -9,6 +9,12 @@ export function highlightRow(row: HTMLElement | null | undefined): void {
   highlightElement(row, 'var(--danger-soft)')
 }
 
+/** Returns the row of a field in a form, unless the row is hidden. Hidden rows have no `offsetParent`. */
+function findVisibleRow(form: HTMLElement | null, field: string): HTMLElement | undefined {
+  const rows = [...(form?.querySelectorAll<HTMLElement>('[data-field]') ?? [])]
+  return rows.find(row => row.dataset.field === field && row.offsetParent)
+}
+
 /** Whenever the page's `fieldToHighlight` is set, scrolls to the row of that field and highlights it. */
 export function highlightRequestedFields(
   page: { fieldToHighlight: string },
@@ -24,10 +30,7 @@ export function highlightRequestedFields(
 
       // wait until the screen shows the tab with this row
       await nextTick()
-      const rows = [...(getContainer()?.querySelectorAll<HTMLElement>('[data-field]') ?? [])]
-      // a hidden row has no `offsetParent`
-      const visibleRows = rows.filter(row => row.offsetParent)
-      highlightRow(visibleRows.find(row => row.dataset.field === field))
+      highlightRow(findVisibleRow(getContainer(), field))
     },
   )
 }

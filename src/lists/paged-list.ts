@@ -55,10 +55,7 @@ export async function requestPage<Row, Content = Page<Row>>(
 /** Returns the rows of a reply, or an empty list if the request failed. For data that the screen can do without. */
 export const getPageRows = <Row>(reply: PageReply<Row>): readonly Row[] => ('rows' in reply ? reply.rows : [])
 
-/**
- * Wraps `fetchPage` so that all pages of a list use the same search as the first page. If the user changes the search fields in the
- * meantime, this only takes effect with the next search. Page 1 starts a new search, unless `repeatsSearch` is true.
- */
+/** Wraps `fetchPage` so that all pages of a list use the search of page 1, even if the user changes the search fields in the meantime. */
 export function reuseSearchForAllPages<Search, Row>(
   getCurrentSearch: () => Search,
   fetchPage: (page: number, size: number, search: Search) => Promise<PageReply<Row>>,
@@ -243,10 +240,7 @@ export class PagedList<Row> extends ReactiveObject {
     return (page - 1) * this.pageSize >= this.total
   }
 
-  /**
-   * Adds rows to `nextPage` that have moved to earlier pages. For example, if three rows were deleted on the server, the first three of
-   * page 5 are now on page 4.
-   */
+  /** Adds rows that have moved to earlier pages. For example, after three deletions, the first three rows of page 5 are on page 4. */
   private async addRowsThatHaveMoved(nextPage: PageReply<Row>, page: number): Promise<PageReply<Row>> {
     if ('errorMessage' in nextPage) return nextPage
     const isTotalUnchanged = nextPage.total && nextPage.total === this.total

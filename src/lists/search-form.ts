@@ -143,10 +143,7 @@ export class SearchForm extends ReactiveObject {
     return this.options.requiredValues?.find(({ key }) => !this.values[key])?.message
   }
 
-  /**
-   * Starts a search with the values of all fields, or only of `onlyField`. The dates always apply. If a required value is missing, the user
-   * gets a message, and the result is false.
-   */
+  /** Starts a search with the dates and all fields, or only `onlyField`. If a value is missing, shows a message and returns false. */
   startSearch(onlyField?: SearchField): boolean {
     const { validationError } = this
     if (validationError) {

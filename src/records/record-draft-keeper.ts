@@ -121,10 +121,7 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
   }
 }
 
-/**
- * Stores the unsaved changes of a record's form as a draft. `path` is the address at which the list finds the draft and reopens it. No
- * draft is stored without a path, or if the record was opened only for viewing.
- */
+/** Stores the unsaved changes of a record's form as a draft. `path` is the address at which the list finds and reopens it. */
 export function startStoringRecordDraft(
   editor: RecordEdit<object>,
   screen: Screen,

@@ -348,13 +348,10 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     if (this.isChangeCheckOutdated()) return this.mergeColleagueChanges()
     return true
   }
-  /**
-   * Tells the user that a colleague has changed the record, and asks whether to continue with their own changes. If they decline, the form
-   * closes, and their changes stay on the phone as a draft.
-   */
+  /** Asks whether to continue although a colleague has changed the record. If not, closes the form and keeps the user's draft. */
   private async askToKeepEditing(): Promise<boolean> {
     const isConfirmed = await askToContinueEditing(RECORD_CHANGED)
-    // If the session has ended, the question and the screen were closed with it.
+    // the end of a session closes the question and the screen
     if (!isConfirmed && !this.isScreenClosed) this.closeAndKeepDraft()
     return isConfirmed
   }

@@ -42,10 +42,7 @@ export const getBatchFieldName = (fieldPrefix: FieldPrefix = '', field: BatchFie
  */
 export const PRICE_NOT_FROM_BATCH = null
 
-/**
- * Returns the line without its batch. Also removes what was stored when the batch was chosen: the production date, and the price from
- * before (`ownPrice`).
- */
+/** Returns the line without its batch, and without the fields that were set when the batch was chosen. */
 export function removeBatch(line: GoodsLine, fieldPrefix?: FieldPrefix): GoodsLine {
   const changedLine = { ...line }
   const hasBatch = Boolean(line[getBatchFieldName(fieldPrefix, 'batchNo')])

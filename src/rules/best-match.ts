@@ -17,10 +17,7 @@ export function hasCode(goods: GoodsLine, code: string): boolean {
   return barcodes.some(barcode => equalsIgnoringCase(barcode, code))
 }
 
-/**
- * Returns the index of the first row with exactly this product number or barcode. If there is none, the code can also be a part of the
- * number or barcode. The result is -1 if no row matches.
- */
+/** Returns the index of the first row with this product number or barcode, or else with one that contains it. -1 if none matches. */
 export function findBestMatchIndex(rows: readonly GoodsLine[], code: string): number {
   const exactMatchIndex = rows.findIndex(row => hasCode(row, code))
   if (exactMatchIndex >= 0) return exactMatchIndex

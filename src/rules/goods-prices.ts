@@ -37,10 +37,7 @@ const hideablePrices: Partial<Record<string, PriceKind>> = {
 }
 export const getPriceKind = (price: PriceField): PriceKind | null => hideablePrices[price.replace(/\d$/, '')] ?? null
 
-/**
- * Replaces missing prices in a loaded record with the number 0, which stands for a missing price in forms. The server sends them as "0.00",
- * which would count as a price that the user typed.
- */
+/** Replaces missing prices, which the server sends as "0.00", with the number 0. In forms, a text would count as typed by the user. */
 export function normaliseMissingPrices<Loaded extends object>(
   record: Loaded,
   fields: readonly (keyof Loaded)[],

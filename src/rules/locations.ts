@@ -17,10 +17,7 @@ export function getLocationKindSuffix(locationManage: unknown): string {
   return Number(locationManage) ? '（固）' : ''
 }
 
-/**
- * Returns the first of `lines` that has a different product in the location of `line`. A location can only contain one product. If the lines
- * have two warehouses, `fieldPrefix` tells which one.
- */
+/** Returns the first line with another product in the location of `line`. A location can only contain one product. */
 export function findOtherProductAtLocation(
   lines: readonly GoodsLine[],
   line: GoodsLine,
@@ -32,9 +29,7 @@ export function findOtherProductAtLocation(
   return lines.find(other => isSameId(other[field], id) && !isSameId(other.goodsId, line.goodsId))
 }
 
-/**
- * Returns the line without its location and batch, because its warehouse changes. If it has two warehouses, `fieldPrefix` tells which one.
- */
+/** Returns the line without its location and batch, because its warehouse changes. */
 export function removeLocationAndBatch(line: GoodsLine, fieldPrefix: FieldPrefix = ''): GoodsLine {
   const changedLine = removeBatch(line, fieldPrefix)
   for (const field of ['locationId', 'locationName', 'locationNo'] as const) {

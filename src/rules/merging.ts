@@ -10,10 +10,7 @@ const summedFields = ['count', 'giftCount', 'totalCount', 'purchaseCount'] as co
 const isBaseUnitQuantityKnown = ({ count, totalCount }: GoodsLine): boolean =>
   toNumber(totalCount) !== 0 || toNumber(count) === 0
 
-/**
- * Merges lines with the same key. The first line gets the totals, and keeps its position and its other fields. A line for which
- * `isSeparate` returns true isn't merged into an earlier line, but later lines are merged into it.
- */
+/** Merges lines with the same key into the first one. An `isSeparate` line stays, and later lines are merged into it instead. */
 export function mergeLines(
   lines: readonly GoodsLine[],
   getKey: (line: GoodsLine) => string,

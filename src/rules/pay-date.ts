@@ -1,7 +1,7 @@
 import { DateHelper, type DateValue } from '@/common/date-helper'
 import { toNumber } from '@/common/number-format'
 
-/** Returns the date on which a supplier must be paid. The meaning of `period` depends on the settlement mode. */
+/** Returns the date on which a supplier must be paid. `period` is a number of days, or with the mode "DATE", a day of the month. */
 export function getPaymentDate(
   mode: string,
   period: unknown,
@@ -15,10 +15,8 @@ export function getPaymentDate(
     case 'MONTH':
       return getDateAfterDays(30)
     case 'OTHER':
-      // `period` is a number of days
       return getDateAfterDays(toNumber(period))
     case 'DATE':
-      // `period` is a day of the month
       return getDateOnDay(toNumber(period), now, options.canBeThisMonth)
     default:
       return getDateAfterDays(0)

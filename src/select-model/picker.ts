@@ -75,7 +75,7 @@ export function definePicker<Props extends object, Row>(getOptions: (props: Prop
   const emits = { success: (_row: Row) => true, close: () => true }
   return defineComponent<Props, typeof emits>(
     (_, { attrs, emit }) => {
-      // The component declares no props, because each picker has different ones. So Vue passes all of them in `attrs`.
+      // each picker has different props, so none are declared, and Vue passes all of them in `attrs`
       const picker = new Picker(getOptions(attrs as Props))
       void picker.list.reload()
       const onSuccess = (row: Row) => emit('success', row)

@@ -93,10 +93,7 @@ export const centreField = createOrganisationField(
   { orgType: DISTRIBUTION_CENTRE },
 )
 
-/**
- * Returns a search field for a store. The user first chooses a distribution centre. Unless `offersAllStores` is set, the field then only
- * offers the stores that this centre serves.
- */
+/** Returns a search field for the stores of the chosen distribution centre. With `offersAllStores`, it also offers all others. */
 export function createStoreField(
   label: string,
   { offersAllStores = false, errorState }: { offersAllStores?: boolean; errorState?: string } = {},

@@ -116,14 +116,18 @@ export class TickPicker<Row> extends ReactiveObject {
     return requestPage<Row>(url, { ...query, ...this.options.query, ...values }, { successRule })
   }
 
-  /** Returns the rows to show. Earlier choices that aren't on the first page come first, so that the user can untick them. */
+  /** Returns the rows to show. Before a search, these include the earlier choices, so that the user can untick them. */
   getVisibleRows(): readonly Row[] {
     const { rows, hasSearchResult } = this.list
     // earlier choices that are missing in a complete list can't be chosen any more
     if (this.options.listsAllChoices || !hasSearchResult) return rows
-    const hasSearched = JSON.stringify(this.form.appliedSearch) !== JSON.stringify(this.initialSearch)
-    if (hasSearched) return rows
 
+    const hasSearched = JSON.stringify(this.form.appliedSearch) !== JSON.stringify(this.initialSearch)
+    return hasSearched ? rows : this.addEarlierChoices(rows)
+  }
+
+  /** Returns the rows, preceded by the earlier choices that aren't on the first page. */
+  private addEarlierChoices(rows: readonly Row[]): readonly Row[] {
     // rows that don't come from the server are all on the first page
     const firstPage = rows.slice(0, this.options.rows?.length ?? PAGE_SIZE)
     const firstPageKeys = new Set(firstPage.map(row => this.getRowKey(row)))
