@@ -268,18 +268,18 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
   /** Fills in the form from an entry of the cloud catalogue, and updates the pinyin of the name. */
   private async selectCloud(entry: CloudGoods): Promise<void> {
-    const isFirstEntry = !this.cloudGoods.barcode
+    const hadPreviousEntry = Boolean(this.cloudGoods.barcode)
     this.cloudGoods = entry
     this.fillInBarcode(0, entry.barcode ?? '')
 
     for (const [field, value] of Object.entries(convertCloudEntryToFields(entry))) {
-      // a missing value clears what the previous entry has filled in, but not what the user has typed before the first one
-      if (isFirstEntry && !value) continue
+      // a missing value only clears its field if a previous entry may have filled it in
+      if (!value && !hadPreviousEntry) continue
       this.setFields({ [field]: value ?? '' })
       this.markFieldAsEntered(field)
     }
 
-    // the pinyin is updated now, so leaving the unchanged name must not overwrite a short code that the user has typed since
+    // otherwise, leaving the unchanged name would run `changePy` again, and overwrite a short code that the user has typed
     this.prefilledFields.delete('name')
     await this.changePy()
   }

@@ -89,7 +89,7 @@ export const MAX_NUMBER_LENGTH = 16
 /** Length of the numbers of weighed, counted and split products if the setting `goodsNo.weight` is on. */
 export const FIXED_NUMBER_LENGTH = 5
 
-/** Returns whether the user sets the product number (`no`), and its allowed length. `loaded` is the record from the server. */
+/** Returns whether the user sets and can edit the product number (`no`), and its allowed length. `loaded` is the server's record. */
 export function getProductNumberFieldRules(
   { goodsNo = {} }: GoodsSettings,
   goodsType: string | undefined,
@@ -98,7 +98,7 @@ export function getProductNumberFieldRules(
   const lengths = getProductNumberLengths(goodsNo, goodsType)
   const mode = getNumberingMode(goodsNo)
   const isSetByUser = isNumberSetByUser(mode, goodsType)
-  // in the other mode in which users set numbers, they can always change them
+  // in the mode `byUserIfWeighedOrCounted`, users can always edit the numbers that they set
   const isFinal = mode === numberingModes.byUser && isLoadedNumberFinal(loaded, goodsNo, lengths)
   return {
     isShown: Object.values(numberingModes).includes(mode),

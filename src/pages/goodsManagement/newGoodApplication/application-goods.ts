@@ -210,11 +210,11 @@ export class ApplicationGoods extends GoodsEdit {
       return undefined
     }
 
-    // if the user may not open product applications, there are no current values to compare
-    const isAlreadyKnown = currentApplication === this.application
-    if (isAlreadyKnown) return NO_CHANGES
+    // if the user may not open product applications, the known one is returned, and there is nothing to compare
+    const wasReloaded = currentApplication !== this.application
+    if (!wasReloaded) return NO_CHANGES
 
-    // the request that creates the product also approves the application, so no earlier request has created it
+    // one request creates the product and approves the application, so without an approval, the product doesn't exist yet
     this.isCreationUnconfirmed = false
     return this.compareRequestedValues(currentApplication)
   }

@@ -104,8 +104,10 @@ export class CouponRedemption extends ReactiveObject {
     this.lastLookedUpCode = this.code
     this.hasLoadFailed = false
 
+    // responses to earlier requests are ignored from now on, even if the field is empty
     const requestNumber = ++this.requestCount
     if (!this.code) return
+
     const query = { no: this.code }
     const reply = await loadWithSpinner('加载中...', () =>
       trustSuccessField($http.get<Coupon>(`${COUPONS_PATH}/getScanCouponRecord`, query)),

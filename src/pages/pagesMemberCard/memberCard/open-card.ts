@@ -440,6 +440,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   /** Runs the check of a field that the user has left, for example by tapping the save button. A save waits for these checks. */
   async runFieldCheck(check: () => Promise<unknown>): Promise<void> {
+    // `saveGoods` asks the user to look again if the checks change this total
     this.totalBeforeLastCheck = this.totalToPay
     const allChecks = Promise.all([this.runningChecks, check()])
     this.runningChecks = allChecks
