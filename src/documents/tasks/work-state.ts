@@ -80,6 +80,9 @@ export class WorkState implements StateButton {
   private get isReadOnly(): boolean {
     return this.task.show
   }
+  get isNotStarted(): boolean {
+    return this.taskState === NOT_STARTED
+  }
   get canWorkOnTask(): boolean {
     return !this.isReadOnly && this.taskState === IN_PROGRESS
   }
@@ -115,7 +118,7 @@ export class WorkState implements StateButton {
 
   /** Tells the server that the user starts the work, unless it was started before. The lines are read-only until the server responds. */
   async reportWorkStart(): Promise<void> {
-    const canStart = this.taskState === NOT_STARTED && !this.isReadOnly && !this.isChanging
+    const canStart = this.isNotStarted && !this.isReadOnly && !this.isChanging
     if (!canStart) return
 
     this.isChanging = true
@@ -132,7 +135,7 @@ export class WorkState implements StateButton {
   /** Sends the start of the work, and makes the lines editable after the response, even if the user has dismissed the loading message. */
   private async sendWorkStart() {
     const response = await this.reportProgress(this.work.requestNames.start)
-    if (isSuccess(response) && this.taskState === NOT_STARTED) this.setTaskState(IN_PROGRESS)
+    if (isSuccess(response) && this.isNotStarted) this.setTaskState(IN_PROGRESS)
     return response
   }
 

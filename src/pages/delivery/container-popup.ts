@@ -210,11 +210,14 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   /** Calculates the price of one product unit: 5.00 if a crate with 20 kg costs 100.00, but 4.75 if two such crates cost only 190.00. */
   private calculatePricePerUnit(changed?: LineField): void {
     const hasQuantity = this.getFieldAsNumber('totalQuantity') !== 0
-    const hasNewPriceOrAmount = changed === this.fieldNames.containerPrice || changed === this.fieldNames.amount
-    if (!hasQuantity && !hasNewPriceOrAmount) return
+    if (!hasQuantity) {
+      // until there is a quantity, the loaded price stays, unless the user types another one
+      const hasNewPriceOrAmount = changed === this.fieldNames.containerPrice || changed === this.fieldNames.amount
+      if (hasNewPriceOrAmount) this.setPricePerUnit('containerPrice', 'quantityPerContainer')
+      return
+    }
 
-    const canUseContainerPrice = !hasQuantity || this.isAmountMatchingContainerPrice
-    if (canUseContainerPrice) this.setPricePerUnit('containerPrice', 'quantityPerContainer')
+    if (this.isAmountMatchingContainerPrice) this.setPricePerUnit('containerPrice', 'quantityPerContainer')
     else if (this.getFieldAsNumber('amount')) this.setPricePerUnit('amount', 'totalQuantity')
   }
   private get isAmountMatchingContainerPrice(): boolean {

@@ -75,15 +75,12 @@ interface StoreRequestKind {
    */
   extraHeaderFields?: readonly (keyof VoucherHeader)[]
   /** Returns fields to add to a requested line. */
-  getLineFields: (line: GoodsLine, origin: DocumentOrigin) => Partial<GoodsLine>
+  getLineFields: (line: GoodsLine, options: RequestedLineOptions) => Partial<GoodsLine>
 }
 
-export interface DocumentOrigin {
-  /**
-   * Whether the user has created the document from the centre's list of requests, and not in an empty editor. The lines of such a return
-   * can't be deleted.
-   */
-  isFromRequestList: boolean
+export interface RequestedLineOptions {
+  /** Whether the user can delete the line. Only matters in returns: from a delivery, users can delete every line. */
+  canBeDeleted: boolean
 }
 
 /**
@@ -174,14 +171,13 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
   /** Opens the line popup. A requested product that the user has deleted and adds again starts with the requested quantity. */
   override async toControl(operation: LineOperation): Promise<void> {
     const { item: product, index } = operation
-    const hasLineForProduct = this.isReport(product)
-    const isFirstLineOfProduct = index === NEW_LINE && !hasLineForProduct
+    const isAlreadyInDocument = this.isReport(product)
+    const isFirstLineOfProduct = index === NEW_LINE && !isAlreadyInDocument
     const requestedLine = isFirstLineOfProduct ? await this.findRequestedLine(product) : undefined
     if (this.isScreenClosed) return
     if (!requestedLine) return super.toControl(operation)
 
-    // users can delete the lines that they have added, wherever the document comes from
-    const requestedFields = this.requestKind.getLineFields(requestedLine, { isFromRequestList: false })
+    const requestedFields = this.requestKind.getLineFields(requestedLine, { canBeDeleted: true })
     await super.toControl({ ...operation, item: { ...product, ...requestedFields } })
   }
 
@@ -220,19 +216,22 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     return `请检查单据第${this.tableData.indexOf(line) + 1}行，直配数量不能为0！`
   }
 
-  /** Also asks before the first save if colleagues have processed a request since, because its products could be delivered twice. */
+  /**
+   * Before the first save, also asks if colleagues have processed one of the requests since the user chose it. Its products could otherwise
+   * be delivered twice.
+   */
   protected override async askAboutPossibleDuplicate() {
     const isFirstSave = !this.selectId
     if (!isFirstSave) return super.askAboutPossibleDuplicate()
 
     const { label, voucherType } = this.requestKind
-    const descriptions = await describeUsedSourceDocuments(this.chosenRequests, voucherType, (request, { id }) =>
+    const processedRequests = await describeUsedSourceDocuments(this.chosenRequests, voucherType, (request, { id }) =>
       this.describeProcessingSinceChoice(request, id),
     )
-    if (this.isScreenClosed || !descriptions) return false
-    if (descriptions.length === 0) return super.askAboutPossibleDuplicate()
+    if (this.isScreenClosed || !processedRequests) return false
+    if (processedRequests.length === 0) return super.askAboutPossibleDuplicate()
 
-    return askToContinueEditing(label + descriptions.join('、'))
+    return askToContinueEditing(label + processedRequests.join('、'))
   }
 
   /**
@@ -266,19 +265,22 @@ const listsWithoutUserChanges = new WeakSet<readonly GoodsLine[]>()
 function createLinesFromRequests(
   requestLines: readonly GoodsLine[],
   { getLineFields }: StoreRequestKind,
-  origin: DocumentOrigin,
+  options: RequestedLineOptions,
 ): readonly GoodsLine[] {
-  const lines = requestLines.map(line => ({ ...line, ...getLineFields(line, origin) }))
+  const lines = requestLines.map(line => ({ ...line, ...getLineFields(line, options) }))
   listsWithoutUserChanges.add(lines)
   return lines
 }
 
-/** Returns the change that fills in the document from requests, or undefined if loading fails. The first request determines the header. */
+/**
+ * Returns the change that fills in the document from requests, or undefined if loading fails. The first request determines the header.
+ * `isFromRequestList` tells whether the user has opened the request in the centre's list of requests, and not chosen it in the editor.
+ */
 async function createChangeFromStoreRequests(
   page: Page,
   requests: readonly [DocumentRow, ...DocumentRow[]],
   requestKind: StoreRequestKind,
-  origin: DocumentOrigin,
+  { isFromRequestList }: { isFromRequestList: boolean },
 ): Promise<DocumentChange | undefined> {
   const [firstRequest] = requests
   const { loadStoreWarehouse, extraHeaderFields = [] } = requestKind
@@ -292,10 +294,10 @@ async function createChangeFromStoreRequests(
     if (!storeWarehouse) return undefined
     Object.assign(header, storeWarehouse)
   }
-  if (origin.isFromRequestList) Object.assign(header, pickFields(firstRequest, extraHeaderFields))
+  if (isFromRequestList) Object.assign(header, pickFields(firstRequest, extraHeaderFields))
   header.applyVouchers = stringifySourceDocuments(requests)
 
-  return { header, lines: createLinesFromRequests(requestLines, requestKind, origin) }
+  return { header, lines: createLinesFromRequests(requestLines, requestKind, { canBeDeleted: !isFromRequestList }) }
 }
 
 /** The header fields for the centre, the store and the store's warehouse. A delivery takes them over from its requests. */
@@ -453,17 +455,15 @@ async function addLinesForNewWarehouse(
     ...change,
     question: page.wouldReloadLoseChanges && '切换仓库会重新获取获取,并清除已选择库位,是否确认切换？',
     losesData: true,
-    lines: createLinesFromRequests(requestLines, page.requestKind, {
-      isFromRequestList: wasCreatedFromRequestList(page),
-    }),
+    lines: createLinesFromRequests(requestLines, page.requestKind, { canBeDeleted: !hasUndeletableLines(page) }),
   }
 }
 
 /**
- * Whether a return was created from the centre's list of requests. Only then, `getLineFields` has set the `applyCount` of its lines. For
- * deliveries, the result doesn't matter, because their `getLineFields` ignores it.
+ * Whether the requested lines of a return can't be deleted. Only then, `getLineFields` has set their `applyCount`. For deliveries, the result
+ * doesn't matter, because their `getLineFields` ignores it.
  */
-const wasCreatedFromRequestList = ({ tableData }: DeliveryEdit): boolean =>
+const hasUndeletableLines = ({ tableData }: DeliveryEdit): boolean =>
   tableData.some(line => toNumber(line.applyCount) > 0)
 
 /** Base class of the line popups for deliveries and returns. */

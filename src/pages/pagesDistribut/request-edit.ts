@@ -35,8 +35,6 @@ interface DeliveryScheme {
    * the earlier response for the same centre and store. Undefined if there is none.
    */
   canExceedLimit?: boolean
-  /** Ends when the response has arrived. Undefined if the app isn't waiting for one. */
-  loading?: Promise<void>
 }
 
 /** Base class of the editors in which a store asks its distribution centre to deliver products or to take them back. */
@@ -74,6 +72,8 @@ export abstract class RequestEdit extends DocumentEditMixin {
   // ---- the centre's delivery scheme ----
 
   private deliveryScheme: DeliveryScheme = {}
+  /** The request that is loading `deliveryScheme`. Undefined if there is none, or if the user has cancelled it. */
+  private schemeRequest: Promise<void> | undefined
 
   /** Starts to load the scheme for the current centre and store. `waitForDeliveryScheme` waits for the response. */
   private startLoadingDeliveryScheme(): void {
@@ -83,30 +83,31 @@ export abstract class RequestEdit extends DocumentEditMixin {
       isSameId(centreId, earlierScheme.centreId) && isSameId(merchantId, earlierScheme.merchantId)
     const canExceedLimitSoFar = isForSameParties ? earlierScheme.canExceedLimit : undefined
 
-    // a new object for each request, so that late responses to earlier requests have no effect
     const scheme: DeliveryScheme = { centreId, merchantId, canExceedLimit: canExceedLimitSoFar }
     this.deliveryScheme = scheme
+    this.schemeRequest = undefined
     if (!centreId || !merchantId) return
 
     const query = { voucherType: this.voucherType, centreId, merchantId }
-    scheme.loading = fetchCanExceedLimit(query).then(canExceedLimit => {
-      scheme.loading = undefined
+    const request = fetchCanExceedLimit(query).then(canExceedLimit => {
+      const isCancelledOrReplaced = this.schemeRequest !== request
+      if (isCancelledOrReplaced) return
+      this.schemeRequest = undefined
       scheme.canExceedLimit = canExceedLimit ?? canExceedLimitSoFar
     })
+    this.schemeRequest = request
   }
 
   /** Waits until the delivery scheme is loaded. Returns false if the user cancels the wait or closes the screen. */
   private async waitForDeliveryScheme(): Promise<boolean> {
-    const scheme = this.deliveryScheme
-    const { loading } = scheme
-    if (!loading) return true
+    const request = this.schemeRequest
+    if (!request) return true
 
-    const hasArrived = await loadWithSpinner('加载中', () => loading.then(() => true))
+    const hasArrived = await loadWithSpinner('加载中', () => request.then(() => true))
     if (hasArrived) return !this.isScreenClosed
 
-    // the user has cancelled, so from now on, neither wait for this response nor use it
-    const isNewestRequest = this.deliveryScheme === scheme
-    if (isNewestRequest) this.deliveryScheme = { ...scheme, loading: undefined }
+    const isNewestRequest = this.schemeRequest === request
+    if (isNewestRequest) this.schemeRequest = undefined
     return false
   }
 

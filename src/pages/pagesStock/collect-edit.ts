@@ -63,9 +63,9 @@ export abstract class CollectEdit extends DocumentEditMixin {
     const supplierPriceKind = super.priceKind(line)
     if (!line || !isForCentre(line)) return supplierPriceKind
 
-    // if suppliers also deliver the product, the line may still contain a supplier's price, so hide it from users who can't see those
-    const canSupplierDeliver = findDeliveryMode(line.deliveryMode) === undefined
-    const mustHidePrice = canSupplierDeliver && isPriceHidden(supplierPriceKind)
+    // without a prescribed delivery mode, the product may have come from a supplier before, and the line may still have that price
+    const hasPrescribedMode = findDeliveryMode(line.deliveryMode) !== undefined
+    const mustHidePrice = !hasPrescribedMode && isPriceHidden(supplierPriceKind)
     return mustHidePrice ? supplierPriceKind : 'DELIVERY_PRICE'
   }
 
@@ -239,10 +239,11 @@ class CollectPopup extends PricedPopup<CollectEdit> {
       return { price: hasDeliveryPrice ? deliveryPrice : this.priceWithoutOffer }
     }
 
-    // until the user chooses a supplier, the old price stays, unless it may be of a kind that is hidden from them
+    // Until the user chooses a supplier, the old price stays. It can be a delivery price or a supplier's, so the user must be allowed to see
+    // both.
     const noSupplier = { supplierId: '', supplierName: '' }
-    const isOldPriceHidden = isPriceHidden('DELIVERY_PRICE') || isPriceHidden(this.page.priceKind())
-    return isOldPriceHidden ? { ...noSupplier, price: 0 } : noSupplier
+    const canSeeOldPrice = !isPriceHidden('DELIVERY_PRICE') && !isPriceHidden(this.page.priceKind())
+    return canSeeOldPrice ? noSupplier : { ...noSupplier, price: 0 }
   }
 
   // ---- distribution centre or supplier ----
@@ -254,6 +255,9 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   private get priceWithoutOffer(): Numeric {
     const { ownPrice: priceBeforeOffer, price } = this.goodMsg
     return priceBeforeOffer ?? price
+  }
+  private set priceWithoutOffer(price: Numeric) {
+    this.goodMsg.ownPrice = price
   }
 
   private get distributionCentreQuery(): RequestData {
@@ -297,14 +301,15 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     })
     if (!row) return
 
-    // without an earlier supplier, the price may be missing or a distribution centre's, so replace it with the purchase price
+    // The line's price may still be a distribution centre's. So if the supplier offers none, the purchase price applies.
     const { goodMsg: line, typedValues } = this
     const hasTypedPrice = !isMissing(typedValues.price ?? typedValues.amount)
-    if (!line.supplierName && !hasTypedPrice) line.ownPrice = getPurchasePrice(line)
+    const isFirstSupplier = !line.supplierName
+    if (isFirstSupplier && !hasTypedPrice) this.priceWithoutOffer = getPurchasePrice(line)
 
-    const { supplierId, supplierName, purchasePrice } = row
+    const { supplierId, supplierName, purchasePrice: offeredPrice } = row
     Object.assign(line, { supplierId, supplierName })
-    this.setOfferedPrice(purchasePrice)
+    this.setOfferedPrice(offeredPrice)
   }
 
   /** Sets the price of the chosen distribution centre or supplier, or `priceWithoutOffer` if it offers none. */
@@ -318,7 +323,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     line.price = hasOffer ? offeredPrice : priceWithoutOffer
     if (this.chosenDeliveryMode?.value === BY_CENTRE) line.deliveryPrice = line.price
     // the next centre or supplier may offer none
-    line.ownPrice = priceWithoutOffer
+    this.priceWithoutOffer = priceWithoutOffer
     this.recalculatePriceOrAmount(LINE_AMOUNT_FIELDS, 'price')
   }
 }

@@ -309,14 +309,19 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   /** Keeps the designer open, because a test print may show that the template needs another change. */
   protected override async finishSuccessfulSave(): Promise<void> {
     this.hasUnsavedChanges = false
-    const hasId = !this.isNew
-    if (hasId) await this.reloadAndKeepOriginalPositions()
 
+    // if `sendRecord` hasn't found out the id of a new template, close the designer: another save would create a duplicate
+    const isIdUnknown = this.isNew
+    if (isIdUnknown) {
+      toastSuccess('保存成功')
+      this.closeAndDeleteDraft()
+      return
+    }
+
+    await this.reloadAndKeepOriginalPositions()
     // if the template can't be loaded again, the user can continue with the values that were just saved
     this.loading = 'done'
     toastSuccess('保存成功')
-    // `sendRecord` hasn't found out the new template's id, so another save would create a duplicate
-    if (!hasId) this.closeAndDeleteDraft()
   }
 
   /** Loads the saved template. On larger paper, its elements can still return to their original positions, which `getData` clears. */

@@ -104,7 +104,7 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
   /** Recalculates the other fields after the user has typed a price, a discount or an amount. */
   private recalculateAfterPricingChange(changed: PricingField) {
     this.markAsDeterminingPrice(changed)
-    if (!this.changesPrice(changed)) return
+    if (!this.hasNewValue(changed)) return
 
     // remove the quantity that was calculated from the old values
     if (this.wasQuantityMissingBeforeInput) this.goodMsg.count = 0
@@ -124,8 +124,11 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     for (const other of otherFields) this.forgetTypedValue(other)
     this.markAsPricedForCurrentCustomer()
   }
-  /** Whether a typed value changes the price. A typed 0 always does: it makes the product free, even if the field already contained 0. */
-  private changesPrice(field: PricingField): boolean {
+  /**
+   * Whether the user has typed another value than the field had before. A typed 0 always counts as new: it makes the product free, even if
+   * the field already contained 0.
+   */
+  private hasNewValue(field: PricingField): boolean {
     const value = this.goodMsg[field]
     return toNumber(value) === 0 || !isSameNumber(value, this.lineBeforeInput[field])
   }

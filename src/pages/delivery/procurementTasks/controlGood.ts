@@ -44,23 +44,12 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     return purchaseFields
   }
 
-  /** Fills in missing values: first the purchase unit, then how much it holds and weighs, and then its price. */
+  /** Fills in missing values. The weights depend on the purchase unit, and the price depends on the weights. */
   override setInitialValues(): void {
-    const line = this.goodMsg
     if (this.isAddingLine) this.setRatioAndPriceOfAddedProduct()
-
-    line.purchaseUnit ||= line.unit
-    if (!toNumber(line.purchaseRatio)) line.purchaseRatio = this.initialQuantityPerContainer
-    // without a container, the gross weight is simply what the purchase unit holds: 0.5 kg for 1 斤
-    line.grossWeight = toNumber(line.grossWeight) || this.defaultQuantityPerContainer
-    line.tareWeight ||= 0
-    if (isMissing(line.totalGrossWeight)) this.calculateTotalWeights()
-
-    this.copyExpectedPriceFromLine()
-    if (!toNumber(line.unitPrice) && toNumber(line.price)) {
-      const containerPrice = $calculate.cheng(line.price, line.purchaseRatio)
-      this.setRoundedValue('containerPrice', containerPrice, this.decimals)
-    }
+    this.goodMsg.purchaseUnit ||= this.goodMsg.unit
+    this.fillInMissingWeights()
+    this.fillInMissingPrice()
   }
   /**
    * A product that the buyer adds is bought by its own unit, such as a box. How many bottles are in the box only matters when the warehouse
@@ -70,15 +59,33 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     const price = getPurchasePrice(this.goodMsg)
     Object.assign(this.goodMsg, { purchaseRatio: 1, unitPrice: price, price })
   }
+  /** Fills in how much a purchase unit holds and weighs. For loose products, both are the same: 1 斤 holds and weighs 0.5 kg. */
+  private fillInMissingWeights(): void {
+    const line = this.goodMsg
+    if (!toNumber(line.purchaseRatio)) line.purchaseRatio = this.initialQuantityPerContainer
+    line.grossWeight = toNumber(line.grossWeight) || this.defaultQuantityPerContainer
+    line.tareWeight ||= 0
+    if (isMissing(line.totalGrossWeight)) this.calculateTotalWeights()
+  }
+  private fillInMissingPrice(): void {
+    const { unitPrice, price, purchaseRatio } = this.goodMsg
+    this.copyExpectedPriceFromLine()
+    if (toNumber(unitPrice) || !toNumber(price)) return
+    this.setRoundedValue('containerPrice', $calculate.cheng(price, purchaseRatio), this.decimals)
+  }
 
-  /** Resets weight and price until the new container of a loose product has been weighed. A typed or already paid amount stays. */
+  /**
+   * Removes the weight and the price of a loose product that gets a container, because the user has to weigh the container first. An amount
+   * that was typed or already paid stays.
+   */
   private resetWeightAndPrice(): void {
     const { goodMsg: line } = this
     line.grossWeight = 0
 
     const hasTypedPrice = 'unitPrice' in this.typedValues
     const hasPaidAmount = toNumber(this.operation.item.amount) !== 0
-    if (hasTypedPrice) this.useTypedPriceAsExpectedPrice()
+    if (hasTypedPrice) this.useTypedPriceAfterWeighing()
+    // from now on, the paid amount counts like a typed one
     else if (hasPaidAmount) this.markFieldAsTyped('amount')
 
     const shouldKeepAmount = 'amount' in this.typedValues
@@ -86,8 +93,8 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     line.unitPrice = 0
     line.amount = this.calculateAmount()
   }
-  /** The buyer has typed the price of a loose unit, such as 1 kg. The price of the container will be calculated from it. */
-  private useTypedPriceAsExpectedPrice(): void {
+  /** Remembers the typed price for 1 kg, for example. Once the container has been weighed, its price is calculated from that. */
+  private useTypedPriceAfterWeighing(): void {
     this.expectedPurchasePrice = $calculate.chu(this.goodMsg.unitPrice, this.defaultQuantityPerContainer)
     this.forgetTypedValue('unitPrice')
   }
@@ -169,8 +176,9 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     const kilogramsPerUnit = getKilogramsPerUnit(this.goodMsg.unit)
     const tareWeight = kilogramsPerUnit ? roundHalfUp($calculate.chu(container.weight, kilogramsPerUnit), 4) : 0
 
-    // The default weight only applies to loose products. A typed weight is a string, so it never equals the default, which is a number.
-    const hasDefaultWeight = this.goodMsg.grossWeight === this.defaultQuantityPerContainer
+    // the default weight of a loose product, such as 0.5 kg for 1 斤, doesn't apply to a container
+    const hasTypedWeight = 'grossWeight' in this.typedValues
+    const hasDefaultWeight = !hasTypedWeight && this.goodMsg.grossWeight === this.defaultQuantityPerContainer
     if (this.isBoughtLoose && hasDefaultWeight) this.resetWeightAndPrice()
 
     Object.assign(this.goodMsg, { purchaseUnit: container.name, tareWeight })

@@ -74,23 +74,27 @@ export class PurchaseTask extends DocumentTask {
     return true
   }
 
-  /** Returns whether the user can continue, now that the server's current header is known. If not, they see why. */
+  /**
+   * Returns whether the user can continue, now that the server's current header is known. If a colleague has finished the work, the user has
+   * to resume it first.
+   */
   protected override async ensureStillEditable(header: VoucherHeader): Promise<boolean> {
     const { handleState, handleStateText } = header
     Object.assign(this.form, { handleState, handleStateText })
 
-    const canBeStartedOrResumed = this.handling.canChangeTaskState
-    if (!canBeStartedOrResumed) return super.ensureStillEditable(header)
-    if (this.handling.canWorkOnTask) return true
+    const { canChangeTaskState, canWorkOnTask, isNotStarted } = this.handling
+    // for example because the products are already in the warehouse
+    if (!canChangeTaskState) return super.ensureStillEditable(header)
 
-    // the user can mark the task as finished without having started it
-    const isNotStarted = this.handling.taskState === 'NO'
-    if (isNotStarted && !this.hasUnsavedChanges) return true
-
-    // The work can be resumed, so unsaved changes stay. Without any, show what the colleague who finished the task has changed.
+    // users can mark a task as finished without having started it, but not save changes
+    const canContinue = canWorkOnTask || (isNotStarted && !this.hasUnsavedChanges)
+    if (!canContinue) await this.showWorkState(handleStateText)
+    return canContinue
+  }
+  /** Tells the user the state of the work. Unsaved changes stay. Without any, also shows what colleagues have changed. */
+  private async showWorkState(stateText: string | undefined): Promise<void> {
     if (!this.hasUnsavedChanges) await super.init()
-    toastFailure(`单据${handleStateText}`, 3000)
-    return false
+    toastFailure(`单据${stateText}`, 3000)
   }
 
   onStateChanged(): void {

@@ -59,7 +59,7 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     return acceptanceFields
   }
 
-  /** Fills in missing values. A product without a purchase unit is accepted in its own unit. */
+  /** Fills in how much a container holds and weighs, and its price, if they are missing. */
   override setInitialValues(): void {
     const line = this.goodMsg
     if (!toNumber(line.confirmPurchaseRatio)) {
@@ -67,7 +67,8 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     }
     if (isMissing(line.confirmTotalGrossWeight)) this.calculateTotalWeights()
 
-    // a line that was accepted before keeps its price, even when the weights change, so it gets no expected price
+    // With an expected price, such as 5.00 for 1 kg, the container's price changes with its weight. But once containers have been accepted,
+    // their price stays.
     const isAccepted = toNumber(line.confirmUnitCount) !== 0
     if (!isAccepted) this.copyExpectedPriceFromLine()
     if (!toNumber(line.confirmUnitPrice)) this.calculateContainerPrice()
@@ -153,7 +154,7 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
   /** If the quantity was calculated from a typed amount, a new price changes the quantity, and the amount stays. */
   protected override recalculatePriceOrAmount(fields: AmountFields, changed: LineField): void {
     const isQuantityCalculated = !this.hasEnteredQuantity && toNumber(this.typedValues.confirmAmount) > 0
-    const isNewPrice = changed === 'confirmUnitPrice' && this.getFieldAsNumber('containerPrice') > 0
+    const isNewPrice = changed === 'confirmUnitPrice' && toNumber(this.goodMsg.confirmUnitPrice) > 0
     if (isQuantityCalculated && isNewPrice) {
       this.setQuantityFromAmount()
       // this happens only once: when the user changes the price or the quantity again, the amount is calculated

@@ -1,5 +1,6 @@
 import { formatTwoToFourDecimals, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
+import type { DocumentChange } from '@/documents/editor/document-edit'
 import {
   attachmentsRow,
   calculateOrderExpiryDate,
@@ -79,19 +80,23 @@ function replaceLinePrice(line: GoodsLine, priceBasis: string): GoodsLine {
 }
 
 const basisRow = createPriceSettingRow('订货单价')
-/** The header row for the price basis. Choosing another basis also changes the prices of all lines, so the user is asked first. */
+/** The header row for the price basis: which price the order uses, such as the last purchase price. */
 const priceBasisRow: HeaderRow = {
   ...basisRow,
-  /** Lets the user choose a basis. Returns the change of the document, which is applied once the user has confirmed its `question`. */
+  /** Lets the user choose which price the order uses. Once the user has confirmed the `question`, the lines get this price, too. */
   async openPicker(page) {
-    const change = await basisRow.openPicker?.(page)
-    const newBasis = change?.settings?.supPriceSetting
-    if (!newBasis) return undefined
+    const choice = await basisRow.openPicker?.(page)
+    const priceBasis = choice?.settings?.supPriceSetting
+    if (!priceBasis) return undefined
 
-    const question = `切换后是否改变已选择商品的订货单价为${getPriceBasisText(newBasis)}?`
-    const lines = page.tableData.map(line => replaceLinePrice(line, newBasis))
-    // without lines, only the setting changes. An empty list of lines would count as an edit of the document
-    return lines.length > 0 ? { ...change, question, lines } : { ...change, question }
+    const change: DocumentChange = {
+      ...choice,
+      question: `切换后是否改变已选择商品的订货单价为${getPriceBasisText(priceBasis)}?`,
+    }
+    // an empty list of lines would count as an edit of the document
+    const hasLines = page.tableData.length > 0
+    if (hasLines) change.lines = page.tableData.map(line => replaceLinePrice(line, priceBasis))
+    return change
   },
 }
 

@@ -239,9 +239,9 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     const isProductOfTask = this.task.findProductRow(code) !== undefined
     if (isStoreFound || !isProductOfTask) return false
 
-    // for another product, the user has to leave this list first
-    const isListedProduct = hasCode(this.row, code)
-    if (!isListedProduct) this.reportCodeAsNotEntered(code)
+    // The product of this list is already open. Before another one can be opened, the user has to leave the list.
+    const isAlreadyOpen = hasCode(this.row, code)
+    if (!isAlreadyOpen) this.reportCodeAsNotEntered(code)
     return true
   }
   private reportCodeAsNotEntered(code: string): void {

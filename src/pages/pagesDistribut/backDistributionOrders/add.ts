@@ -20,8 +20,8 @@ import {
   createStoreRequestsRow,
   DeliveryEdit,
   DeliveryLinePopup,
-  type DocumentOrigin,
   deliveryInfoRows,
+  type RequestedLineOptions,
 } from '../delivery-edit'
 
 const requestKind = {
@@ -29,11 +29,9 @@ const requestKind = {
   voucherType: 'SL_REFUND_APPLY',
   requestWord: '退货',
   loadStoreWarehouse: loadWarehouse,
-  // if this return was created from the centre's list of requests, `applyCount` keeps the user from deleting the requested lines
-  getLineFields: ({ count }: GoodsLine, { isFromRequestList }: DocumentOrigin) => ({
-    requireCount: count,
-    ...(isFromRequestList && { applyCount: count }),
-  }),
+  // `applyCount` keeps the user from deleting a line
+  getLineFields: ({ count }: GoodsLine, { canBeDeleted }: RequestedLineOptions) =>
+    canBeDeleted ? { requireCount: count } : { requireCount: count, applyCount: count },
 }
 
 /**

@@ -64,8 +64,9 @@ function getPriceInTransferApplication({ applyCount: count, applyAmount: amount,
   const isUnchanged = calculateAmount(count, price) === money(amount)
   if (isUnchanged) return price
 
-  const roundedPrice = calculateUnitPrice(amount, count)
-  return getExactPrice({ count, amount, price: roundedPrice })
+  const priceWithFourDecimals = calculateUnitPrice(amount, count)
+  // adds more decimals if quantity × price would otherwise differ from the amount
+  return getExactPrice({ count, amount, price: priceWithFourDecimals })
 }
 
 /**

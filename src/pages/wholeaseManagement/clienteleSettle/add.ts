@@ -205,23 +205,27 @@ export default class CustomerSettlement extends DocumentEditMixin {
   }
 
   /**
-   * Reloads the lines instead of saving if one of them has been fully paid in another settlement. That line would fail every validation:
-   * any amount is too high for it, and 0 isn't allowed.
+   * Whether a line has been fully paid in another settlement. That line fails every validation, because any amount is too high for it, and
+   * 0 isn't allowed. `reloadLines` removes it.
    */
+  private get hasFullyPaidLine(): boolean {
+    return this.tableData.some(isFullySettled)
+  }
   override async saveOrder(action: DocumentAction): Promise<void> {
-    if (!this.readonly && this.tableData.some(isFullySettled)) await this.submitIfReady(() => this.reloadLines())
+    if (!this.readonly && this.hasFullyPaidLine) await this.submitIfReady(() => this.reloadLines())
     else await super.saveOrder(action)
   }
 
-  /** Reloads the settlement, because a colleague may have approved it or settled the same sales. Unsaved changes stay. */
+  /**
+   * Reloads the settlement, because a colleague may have approved it or settled the same sales. With unsaved changes, only reloads the
+   * lines, and keeps the amounts that the user has typed.
+   */
   protected override async showChangesAfterServerError(): Promise<void> {
     if (!this.hasUnsavedChanges) await this.reloadAndReportChanges()
     const isApproved = this.readonly
     if (isApproved) return
 
-    // `reloadLines` also removes the sales that a colleague has settled
-    const shouldReloadLines = this.hasUnsavedChanges || this.tableData.some(isFullySettled)
-    if (shouldReloadLines) await this.reloadLines()
+    if (this.hasUnsavedChanges || this.hasFullyPaidLine) await this.reloadLines()
   }
 
   // ---- loading the lines, from a search for unpaid documents or from the saved settlement ----
@@ -311,11 +315,17 @@ export default class CustomerSettlement extends DocumentEditMixin {
     const removedNumbers = removedLines.map(({ name: documentNumber }) => documentNumber)
     await ask(`${removedNumbers.join('、')}已不在待结算单据中，已从明细中移除`, { noCancel: true })
   }
-  /** Loads the lines again, from the search or the saved settlement that they come from. Returns undefined if loading fails. */
+  /**
+   * Loads the lines again, from the search or the saved settlement that they come from. Returns undefined if loading fails, or if a
+   * colleague has approved the settlement.
+   */
   private async fetchCurrentLines(): Promise<readonly GoodsLine[] | undefined> {
-    // always load the saved settlement: if a colleague has approved it, the user can't continue
-    const savedVersion = this.selectId ? await this.loadCurrentVersionOrShowError() : undefined
-    if (this.selectId && !savedVersion) return undefined
+    let savedVersion: VoucherLoadReply | undefined
+    if (this.selectId) {
+      // needed even for lines from a search: it fails with a message if a colleague has approved the settlement
+      savedVersion = await this.loadCurrentVersionOrShowError()
+      if (!savedVersion) return undefined
+    }
 
     const isFromSearch = Boolean(this.tableData[0]?.soughtFor)
     if (!isFromSearch) return savedVersion?.details
