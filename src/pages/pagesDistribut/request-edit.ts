@@ -106,6 +106,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
     const hasArrived = await loadWithSpinner('加载中', () => request.then(() => true))
     if (hasArrived) return !this.isScreenClosed
 
+    // the user has cancelled, so ignore the response
     const isNewestRequest = this.schemeRequest === request
     if (isNewestRequest) this.schemeRequest = undefined
     return false

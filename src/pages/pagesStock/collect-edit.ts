@@ -239,8 +239,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
       return { price: hasDeliveryPrice ? deliveryPrice : this.priceWithoutOffer }
     }
 
-    // Until the user chooses a supplier, the old price stays. It can be a delivery price or a supplier's, so the user must be allowed to see
-    // both.
+    // until the user chooses a supplier, the old price stays if they may see it: it can be a delivery price or a supplier's
     const noSupplier = { supplierId: '', supplierName: '' }
     const canSeeOldPrice = !isPriceHidden('DELIVERY_PRICE') && !isPriceHidden(this.page.priceKind())
     return canSeeOldPrice ? noSupplier : { ...noSupplier, price: 0 }
