@@ -323,11 +323,9 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     }
 
     const texts = await this.readStoredTexts(id)
-    if (this.editor.isScreenClosed) return
-    // after a server task, its result is loaded first, and then the watcher of `canRestoreDraft` calls this method again
-    if (!this.canRestoreDraft) return
-    // another call has already restored the draft
-    if (!this.isRestorePending) return
+    // Another call may have restored the draft by now. Or a server task has ended: its result is loaded before the next call.
+    const canStillRestore = !this.editor.isScreenClosed && this.canRestoreDraft && this.isRestorePending
+    if (!canStillRestore) return
     this.isRestorePending = false
 
     const draft = this.parseStoredDraft(id, texts)

@@ -133,8 +133,7 @@ export class TickPicker<Row> extends ReactiveObject {
     const firstPageKeys = new Set(firstPage.map(row => this.getRowKey(row)))
     const choicesAtTop = [...this.earlierChoices].filter(([key]) => !firstPageKeys.has(key))
 
-    // A choice that also arrives on a later page stays at the top, but with its current data: a Map keeps the first place of a key, and its
-    // last value.
+    // A choice that is also on a later page stays at the top, with its current data: a Map keeps a key's first place and last value.
     const rowsByKey = new Map([...choicesAtTop, ...rows.map(row => [this.getRowKey(row), row] as const)])
     return [...rowsByKey.values()]
   }
