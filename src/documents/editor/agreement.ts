@@ -9,7 +9,10 @@ import type { GoodsLine } from '@/common/voucher'
  */
 export class AgreedPrices extends ReactiveObject {
   private sourceLines = shallowField<readonly GoodsLine[]>([])
-  /** Whether `sourceLines` contains all lines of the source documents. */
+  /**
+   * Whether `sourceLines` contains all lines of the source documents. At first, it contains the document's own lines. The user may have
+   * changed their prices or deleted some.
+   */
   private hasAllLines = false
 
   constructor(
@@ -27,10 +30,7 @@ export class AgreedPrices extends ReactiveObject {
     this.sourceLines = lines
     this.hasAllLines = hasAllLines
   }
-  /**
-   * Loads the lines of the source documents, unless they are known already. At first, `sourceLines` contains the document's own lines. They
-   * aren't enough, because the user may have changed their prices or deleted them. Returns false if loading fails.
-   */
+  /** Loads the lines of the source documents, unless they are known already. Returns false if loading fails. */
   async loadSourceLinesOnce(loadLines: () => Promise<readonly GoodsLine[] | undefined>): Promise<boolean> {
     if (this.hasAllLines) return true
     const lines = await loadLines()
@@ -48,16 +48,14 @@ export class AgreedPrices extends ReactiveObject {
     if (this.sourceLines.length === 0) this.sourceLines = lines
   }
 
-  /**
-   * Returns the agreed prices of a product, if there are any. Ignores a price of 0: it belongs to free items, and new lines of the product
-   * aren't free.
-   */
+  /** Returns the agreed prices of a product, if there are any. Ignores free items, because new lines aren't free. */
   findPrices({ goodsItemId, id }: GoodsLine): Partial<GoodsLine> | undefined {
     let firstPrices: Partial<GoodsLine> | undefined
     for (const sourceLine of this.sourceLines) {
       if (!isSameId(sourceLine.goodsItemId, goodsItemId)) continue
       const prices = this.getLinePrices(sourceLine)
-      if (!prices || toNumber(prices.price) === 0) continue
+      const isFreeItem = prices && toNumber(prices.price) === 0
+      if (!prices || isFreeItem) continue
 
       // two orders may contain the same product at different prices, so prefer the line with the same id
       const isSameLine = id && isSameId(sourceLine.id, id)

@@ -130,12 +130,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       if (!isConfirmed) return false
     }
 
-    // replace the lines first: this can empty header fields that the choice then fills in again
-    if (change.lines) this.replaceLines(change.lines, change.header)
-    if (change.header) Object.assign(this.form, change.header)
-    if (change.settings) Object.assign(this.settingForm, change.settings)
-
-    if (change.header?.orderTime) this.keepChosenDate()
+    this.fillInChange(change)
     if (startsNewDocument) this.startNewDocument()
 
     // the settings belong to the screen, not to the document
@@ -144,10 +139,15 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return true
   }
 
-  /**
-   * Returns the changes to apply for a choice. If the user has chosen the same record again, this only fills in empty fields, so that
-   * everything that the user has entered since stays.
-   */
+  private fillInChange({ lines, header, settings }: DocumentChange): void {
+    // replace the lines first: this can empty header fields that the choice then fills in again
+    if (lines) this.replaceLines(lines, header)
+    if (header) Object.assign(this.form, header)
+    if (settings) Object.assign(this.settingForm, settings)
+    if (header?.orderTime) this.keepChosenDate()
+  }
+
+  /** Returns the changes to apply. If the user has chosen the same record again, only fills in empty fields, so that their entries stay. */
   private getChangesToApply(choice: DocumentChange): DocumentChange {
     const { form, settingForm } = this
     const { idField, header, settings } = choice
@@ -184,10 +184,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return Object.fromEntries(this.sourceFields.map(field => [field, Array.isArray(this.form[field]) ? [] : '']))
   }
 
-  /**
-   * Turns the editor's content into a new document, without the id and creation time of the saved one. The new document is dated today,
-   * unless the user has chosen a date. `form.id` is already empty.
-   */
+  /** Turns the editor's content into a new document, dated today unless the user has chosen a date. `form.id` is already empty. */
   private startNewDocument(): void {
     this.selectId = ''
     // the creation time
@@ -264,10 +261,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const hasAgreedPrice = agreedPrices.findPrices(item) !== undefined
     return !hasAgreedPrice && this.canEditingChangePrice(item)
   }
-  /**
-   * Loads the agreed prices from the source documents. If that fails, asks whether to add a new product with its current price. Returns
-   * whether the line popup can open.
-   */
+  /** Loads the agreed prices, or asks whether to add a new product with its current price. Returns whether the line popup can open. */
   private async loadAgreedPriceOrAsk({ item, index }: LineOperation): Promise<boolean> {
     const { agreedPrices, sourceDocumentsRow } = this
     // load the prices even if one is known: it may come from another line, where the user has changed it
@@ -474,10 +468,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       await this.showAuditLog(body, () => this.askQuestionsBeforeApproval(body))
     })
   }
-  /**
-   * Asks the questions that also precede the approval of an editable document. One differs: because this document is read-only, it keeps its
-   * lines without a quantity, so the user is only asked whether to continue with them.
-   */
+  /** Asks the questions that precede the approval of a read-only document, which keeps its lines without a quantity. */
   private async askQuestionsBeforeApproval(body: VoucherSaveBody): Promise<boolean> {
     if (!(await this.askToApproveIfExpired())) return false
     if (!(await this.confirmSaveOrApproval(body, APPROVE))) return false
@@ -510,10 +501,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   protected async askToRemoveZeroLines(zero: readonly GoodsLine[]): Promise<boolean> {
     return Boolean(await openDialog(GoodsNoCount, { tableData: zero, title: this.quantityWord }))
   }
-  /**
-   * Asks whether to approve the document without these lines, which have no quantity. If no other lines would be left, shows
-   * `messageIfNoneLeft` and returns false.
-   */
+  /** Asks whether to approve the document without these lines. If no others would be left, shows a message and returns false. */
   protected async askToApproveWithoutZeroLines(
     zeroLines: readonly GoodsLine[],
     quantityWord: string,
@@ -548,14 +536,10 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       toast('清除后商品明细为空')
       return
     }
-    if (action === SAVE) {
-      await this.mulitiAudit(bodyWithoutZeroLines, SAVE)
-      return
-    }
 
     // the server approves the version that was saved last, so save without these lines first
-    const saveFirst = () => this.saveBeforeApproval(bodyWithoutZeroLines)
-    await this.mulitiAudit(bodyWithoutZeroLines, APPROVE, saveFirst)
+    const beforeApproval = () => this.saveBeforeApproval(bodyWithoutZeroLines)
+    await this.mulitiAudit(bodyWithoutZeroLines, action, beforeApproval)
   }
   /** Deletes the lines without a quantity from the document. */
   private deleteZeroLines(): void {
@@ -625,21 +609,15 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     this.isHeaderShown = lines.length === 0 || isHeaderIncomplete
     this.markAsEdited()
   }
-  /**
-   * If the draft has other source documents than the loaded document, takes the agreed prices from the draft's lines. Some prices may be
-   * missing there, because the user can delete lines.
-   */
+  /** If the draft has other source documents than the loaded document, takes the agreed prices from the draft's lines. */
   private restoreAgreedPrices(draft: VoucherHeader, lines: readonly GoodsLine[], loadedForm: VoucherHeader): void {
     const hasOtherSources = this.sourceFields.some(
       field => toComparableString(draft[field]) !== toComparableString(loadedForm[field]),
     )
+    // the user may have deleted some of the lines
     if (hasOtherSources) this.agreedPrices?.setSourceLines(lines, { hasAllLines: false })
   }
-  /**
-   * Replaces two dates of a new document that can be out of date after its draft was restored. `newForm` contains the current defaults:
-   * - The document's date becomes today, unless the user has chosen it.
-   * - A past expiry date is replaced by the default one.
-   */
+  /** Replaces the default date and a past expiry date of a restored draft with the current defaults, which `newForm` contains. */
   private updateOutdatedDates(newForm: VoucherHeader): void {
     const { form, expiryField } = this
     if (this.hasDefaultDate) form.orderTime = newForm.orderTime

@@ -98,8 +98,7 @@ export class ProductExceptions {
     const { page } = this
     if (!page.isQuantityRequired) return true
 
-    // The needed quantity isn't always the `count`: in discount applications, for example, it is the `discountCount`. A line without it can
-    // still contain free items.
+    // a line without the needed quantity, such as the `discountCount` in discount applications, can still contain free items
     const hasNeededQuantity = !page.hasZeroQuantity(line)
     return hasNeededQuantity || hasPaidOrFreeItems(line)
   }
@@ -108,7 +107,6 @@ export class ProductExceptions {
   private deleteError(invalid: InvalidGoods): void {
     const { page } = this
     const { remainingLines, invalidLines } = this.separateInvalidLines(invalid)
-    // shows the lines instead of the header
     page.isHeaderShown = false
     if (invalidLines.length === 0) return
 

@@ -165,10 +165,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return {}
   }
 
-  /**
-   * Returns whether to open the line popup for a product from the picker. If not, the picker stays open. May ask the user first, for
-   * example whether to add the product again.
-   */
+  /** Returns whether to open the line popup for a product from the picker, after asking if necessary. If not, the picker stays open. */
   async confirmAddingFromPicker(item: GoodsLine): Promise<boolean> {
     const opensExistingLine = this.findExistingLine(item) !== NEW_LINE
     if (opensExistingLine) return true
@@ -408,10 +405,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     this.markAsEdited()
   }
 
-  /**
-   * Returns the question to ask before a line is deleted, if there is one. The user is always asked if neither a scan nor the picker could
-   * bring the line back. In other cases, a setting decides whether to ask.
-   */
+  /** Returns the question to ask before a line is deleted, if there is one. A setting can turn it off for lines that can be added again. */
   protected getDeleteQuestion(line: GoodsLine): string | undefined {
     const canFindProductAgain = !this.isLookupLimitedToLines || !this.isProductPickerHidden
     const canAddLineAgain = !this.hasFixedLines && canFindProductAgain
@@ -430,10 +424,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
       right: formatAmount(this.getLineAmount(line), kind),
     }
   }
-  /**
-   * Returns the text after the quantity, such as "箱(12)[2]": boxes of 12 pieces, and 2 free boxes. Free items appear nowhere else in the
-   * list.
-   */
+  /** Returns the text after the quantity: "箱(12)[2]" for boxes of 12 pieces, and 2 free boxes, which appear nowhere else in the list. */
   getUnitText({ unit = '', ratio, giftCount }: GoodsLine): string {
     const packageSize = toNumber(ratio) ? `(${toNumber(ratio)})` : ''
     const freeItems = toNumber(giftCount) ? `[${countFormat(giftCount)}]` : ''
@@ -522,8 +513,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
 /** Returns the product that a scanned or typed code stands for. If none has this code, the server's first result counts. */
 function chooseProductForCode(products: readonly GoodsLine[], code: string): GoodsLine | undefined {
-  // A short number may be a quantity: if the code before it was unknown, no popup has opened, and the typed quantity arrives here. Many
-  // product codes contain such a number, so accept only a product with exactly this code.
+  // a short number may be the quantity that was typed after an unknown code, so accept only a product with exactly this code
   const isShort = /^\d{1,2}$/.test(code)
   if (isShort) return products.find(product => hasCode(product, code))
 

@@ -135,10 +135,7 @@ export interface SupplierTerms {
   hasExpiryDate?: boolean
 }
 
-/**
- * Returns what changes in the document when the user chooses this supplier: the supplier fields, price setting, payment date and expiry
- * date.
- */
+/** Returns what changes in the document when the user chooses this supplier. */
 export function getDocumentChangeForSupplier(
   row: Omit<SupplierRow, 'state'>,
   { priceField = 'storeInPrice', paymentRule = 'thisMonthOrLater', hasExpiryDate }: SupplierTerms = {},
@@ -201,10 +198,7 @@ export function createSupplierRow({
   }
 }
 
-/**
- * Adds to a change of supplier that the links to the source documents, such as orders to the old supplier, are removed. The user is asked
- * first if there are any.
- */
+/** Lets a change of supplier also remove the links to source documents, such as orders to the old supplier. Asks first if there are any. */
 function addRemovalOfSourceLinks(page: Page, { header, settings }: DocumentChange): DocumentChange {
   const change: DocumentChange = { header: { ...page.createEmptySourceDocumentFields(), ...header }, settings }
 
@@ -286,10 +280,7 @@ export const createDateHeaderRow = (
 export const remarkRow: HeaderRow = createTextHeaderRow('备注', 'remark')
 export const attachmentsRow: HeaderRow = { label: '附件', field: 'attachs', type: 'file' }
 
-/**
- * Returns the same rows, but disables their pickers once the document has been saved and has a number. One exception: if the employee in
- * charge is missing, the user can still choose one. Rows for typed values stay editable.
- */
+/** Returns the same rows, but disables their pickers after the first save. The user can then only add a missing employee in charge. */
 export const disablePickersAfterFirstSave = (rows: readonly HeaderRow[]): readonly HeaderRow[] =>
   rows.map(row => {
     if (!row.openPicker) return row

@@ -97,18 +97,8 @@ interface OrganisationOptions extends ChoiceOptions<OrganisationRow> {
 /**
  * Creates the row for one of the document's organisations. By default, choosing another one deletes the lines, but the user is asked first.
  */
-export function createOrganisationRow(
-  label: string,
-  {
-    role = documentOwner,
-    fieldsToClear = [...warehouseFields, ...employeeFields],
-    question = ASK_ORGANISATION,
-    keepsLinesAndFields = false,
-    whenToAsk = 'always',
-    keepsFieldsWithoutLines = false,
-    ...choiceOptions
-  }: OrganisationOptions = {},
-): HeaderRow {
+export function createOrganisationRow(label: string, options: OrganisationOptions = {}): HeaderRow {
+  const { role = documentOwner } = options
   const { idField, nameField, requiredField, getPickerProps } = role
   return {
     label,
@@ -119,24 +109,38 @@ export function createOrganisationRow(
     async openPicker(page) {
       const organisation = await openDialog(SelectMerchant, { errorState: 'DISABLED', ...getPickerProps(page.form) })
       if (!organisation) return undefined
-      const canBeChosen = await ensureCanBeChosen(organisation, page, choiceOptions)
-      if (!canBeChosen) return undefined
-
-      const newFields = { [idField]: organisation.id, [nameField]: organisation.name }
-      const chosen = { nameField, number: organisation.no }
-
-      const isFirstChoice = !page.form[idField]
-      const hasLines = page.tableData.length > 0
-      const keepsFields = isFirstChoice || keepsLinesAndFields || (keepsFieldsWithoutLines && !hasLines)
-      if (keepsFields) return { header: addNumberFields(page, newFields, chosen) }
-
-      const header = { ...createEmptyFields(...fieldsToClear), ...newFields }
-      return {
-        question: shouldAskBeforeReplacement(page, whenToAsk, fieldsToClear) && question,
-        lines: [],
-        header: addNumberFields(page, header, chosen),
-      }
+      const canBeChosen = await ensureCanBeChosen(organisation, page, options)
+      return canBeChosen ? createChangeForOrganisation(page, organisation, role, options) : undefined
     },
+  }
+}
+
+/** Returns the change after the user has chosen an organisation. */
+function createChangeForOrganisation(
+  page: Page,
+  organisation: OrganisationRow,
+  { idField, nameField }: OrganisationRole,
+  {
+    fieldsToClear = [...warehouseFields, ...employeeFields],
+    question = ASK_ORGANISATION,
+    keepsLinesAndFields = false,
+    whenToAsk = 'always',
+    keepsFieldsWithoutLines = false,
+  }: OrganisationOptions,
+): DocumentChange {
+  const newFields = { [idField]: organisation.id, [nameField]: organisation.name }
+  const chosen = { nameField, number: organisation.no }
+
+  const isFirstChoice = !page.form[idField]
+  const hasLines = page.tableData.length > 0
+  const keepsFields = isFirstChoice || keepsLinesAndFields || (keepsFieldsWithoutLines && !hasLines)
+  if (keepsFields) return { header: addNumberFields(page, newFields, chosen) }
+
+  const header = { ...createEmptyFields(...fieldsToClear), ...newFields }
+  return {
+    question: shouldAskBeforeReplacement(page, whenToAsk, fieldsToClear) && question,
+    lines: [],
+    header: addNumberFields(page, header, chosen),
   }
 }
 
@@ -230,24 +234,15 @@ export interface WarehouseOptions extends ChoiceOptions<WarehouseRow> {
   shouldResetStock?: boolean
 }
 
-/**
- * Creates the row for one of the document's warehouses. If the lines stay when the user chooses another warehouse, they lose their
- * locations and batches in the old one.
- */
-export function createWarehouseRow(
-  label: string,
-  {
+/** Creates the row for one of the document's warehouses. After a new choice, lines that stay lose their old locations and batches. */
+export function createWarehouseRow(label: string, options: WarehouseOptions = {}): HeaderRow {
+  const {
     ownerIdField = 'merchantId',
     fields = warehouseFields,
-    clearsLines = 'always',
-    question = ASK_WAREHOUSE,
     pickerFilters,
     shouldShowLocationKind = true,
-    shouldResetStock = false,
-    ...choiceOptions
-  }: WarehouseOptions = {},
-): HeaderRow {
-  const [idField, nameField, locationManageField] = fields as [IdField, Field, Field]
+  } = options
+  const [, nameField, locationManageField] = fields as [IdField, Field, Field]
   return {
     label,
     field: nameField,
@@ -257,36 +252,43 @@ export function createWarehouseRow(
     async openPicker(page) {
       const warehouse = await chooseWarehouse(page.form[ownerIdField], pickerFilters)
       if (!warehouse) return undefined
-      const canBeChosen = await ensureCanBeChosen(warehouse, page, choiceOptions)
+      const canBeChosen = await ensureCanBeChosen(warehouse, page, options)
       if (!canBeChosen) return createChangeForRejectedWarehouse(page, fields)
-
-      const newFields = createChosenWarehouseFields(fields, warehouse)
-      const header = addNumberFields(page, newFields, { nameField, number: warehouse.no })
-      const oldWarehouseId = page.form[idField]
-      const deletesLines = shouldClearLines(page, clearsLines, oldWarehouseId, warehouse)
-      if (deletesLines) return { question, lines: [], header }
-
-      const linesChange = createLinesChangeForWarehouse(page, oldWarehouseId, warehouse.id, shouldResetStock)
-      return { header, ...linesChange }
+      return createChangeForWarehouse(page, warehouse, fields, options)
     },
   }
 }
 
-/**
- * Returns the change after the user has chosen a warehouse that isn't allowed. The row is emptied: the two warehouses of a transfer must
- * differ, so the user can only swap them if one row is empty for a moment. If the document has lines, nothing changes, because their products
- * are in the old warehouse.
- */
+/** Returns the change after the user has chosen a warehouse. */
+function createChangeForWarehouse(
+  page: Page,
+  warehouse: WarehouseRow,
+  fields: readonly Field[],
+  { clearsLines = 'always', question = ASK_WAREHOUSE, shouldResetStock = false }: WarehouseOptions,
+): DocumentChange {
+  const [idField, nameField] = fields as [IdField, Field]
+  const newFields = createChosenWarehouseFields(fields, warehouse)
+  const header = addNumberFields(page, newFields, { nameField, number: warehouse.no })
+
+  const oldWarehouseId = page.form[idField]
+  const deletesLines = shouldClearLines(page, clearsLines, oldWarehouseId, warehouse)
+  if (deletesLines) return { question, lines: [], header }
+
+  const linesChange = createLinesChangeForWarehouse(page, oldWarehouseId, warehouse.id, shouldResetStock)
+  return { header, ...linesChange }
+}
+
+/** Returns the change after the user has chosen a warehouse that isn't allowed, if there is one. */
 function createChangeForRejectedWarehouse(page: Page, fields: readonly Field[]): DocumentChange | undefined {
+  // the products of these lines are in the old warehouse
   const hasLines = page.tableData.length > 0
   if (hasLines) return undefined
+
+  // The two warehouses of a transfer must differ. With an empty row, the user can swap them.
   return { header: addNumberFields(page, createEmptyFields(...fields)) }
 }
 
-/**
- * Returns the change that removes the old warehouse's locations and batches from the lines. The user is asked first if the lines have any.
- * Returns undefined if the lines stay as they are.
- */
+/** Returns the change that removes the old warehouse's locations and batches from the lines, or undefined if the lines stay as they are. */
 function createLinesChangeForWarehouse(
   page: Page,
   oldWarehouseId: string | undefined,
@@ -334,10 +336,7 @@ function shouldClearLines(
   return results[rule]
 }
 
-/**
- * Returns the document's lines without their locations and batches in the old warehouse. The lines stay unchanged if the new warehouse is
- * the same one.
- */
+/** Returns the document's lines without their locations and batches in the old warehouse, unless the new warehouse is the same one. */
 export function removeLocationsInOldWarehouse(
   page: Page,
   oldWarehouseId: string | undefined,

@@ -101,10 +101,7 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
     if (isConfirmed) this.confirmedActions.add(action)
     return Boolean(isConfirmed)
   }
-  /**
-   * Returns the lines about which the user is asked. Before an approval, these are products that the supplier doesn't sell. Before a save,
-   * they are products from earlier orders that haven't arrived yet.
-   */
+  /** Returns the products to ask about: those that the supplier doesn't sell, or, before a save, those still due from earlier orders. */
   private findLinesToConfirm(lines: readonly GoodsLine[], action: DocumentAction): GoodsLine[] {
     const { supplierId = '' } = this.form
     // only ask about lines with a quantity: after the user has fetched all products of the supplier, most lines have none

@@ -11,7 +11,7 @@ import type { VoucherProtocol } from './voucher-protocol'
  */
 export const DOCUMENT_CHANGED = '单据在上次保存后有变动'
 
-/** This text differs from all checksums, so the user must confirm the next save. */
+/** This text differs from all checksums, so the user must confirm the next save: it might overwrite changes that they haven't seen. */
 const UNKNOWN_VERSION = 'unread'
 
 type ComparedFields = Pick<VoucherProtocol, 'headerRows' | 'editableLineFields'>
@@ -37,10 +37,7 @@ export class ServerCopy {
     this.checksums = calculateDocumentChecksums(content, this.page)
   }
 
-  /**
-   * Loads the server's version and remembers it. Runs after a save if the editor doesn't reload the document. If there is no response, the
-   * user must confirm the next save, because it might overwrite changes that they haven't seen.
-   */
+  /** Loads the server's version and remembers it. Runs after a save if the editor doesn't reload the document. */
   async fetchAndRememberDocument(): Promise<void> {
     // until the response arrives, no version is known, and a save isn't compared with any
     this.checksums = ''
@@ -113,6 +110,12 @@ function getLineWithItsProducts(line: GoodsLine & { details?: unknown }): object
   return Array.isArray(line.details) ? [line, ...line.details] : [line]
 }
 
+/** Returns the fields to compare for a header row. A part of a field, such as `rules.discount`, stands for the whole field `rules`. */
+const getFieldsOfHeaderRow = ({ field, otherChangedFields = [] }: ComparedFields['headerRows'][number]) => [
+  field.split('.')[0]!,
+  ...otherChangedFields,
+]
+
 /** Returns the checksums of all fields that users can change in a document, as JSON. Reordering the lines changes the checksums, too. */
 function calculateDocumentChecksums(
   { voucher, details }: VoucherLoadReply,
@@ -121,11 +124,7 @@ function calculateDocumentChecksums(
   const checksums: Record<string, number> = {}
 
   const header = flattenEnums(voucher ?? {})
-  const headerFields = ['state', 'confirmState']
-  for (const { field, otherChangedFields = [] } of headerRows) {
-    // a header row can show a part of a field, such as `rules.discount`: then compare the whole field `rules`
-    headerFields.push(field.split('.')[0]!, ...otherChangedFields)
-  }
+  const headerFields = ['state', 'confirmState', ...headerRows.flatMap(getFieldsOfHeaderRow)]
   for (const field of headerFields) checksums[field] = calculateFieldChecksum(field, [header])
 
   const lines = (details ?? []).flatMap(getLineWithItsProducts)

@@ -150,8 +150,7 @@ function createUnlinkChange(
   if (sources.length === 0) return undefined
   const numbers = sources.map(({ no }) => no)
   return {
-    // Ask first: perhaps it wasn't the user who deselected the documents, but the picker, because a colleague has used them in the
-    // meantime. Without the links, the same products could be processed twice.
+    // Perhaps the picker has deselected the documents, because a colleague has used them. Their products could then be processed twice.
     question: getUnlinkSourceDocumentsQuestion(label, numbers),
     losesData: true,
     header: page.createEmptySourceDocumentFields(),
@@ -181,10 +180,7 @@ export async function describeUsedSourceDocuments(
   return usedDocuments
 }
 
-/**
- * Loads the header of a source document. If the document was deleted, or the user may not read it, the header is empty. If there is no
- * response, the result is undefined.
- */
+/** Loads a source document's header. It is empty if the user can't read the document, and undefined if there is no response. */
 async function loadHeaderIfReadable({ id }: SourceRef, voucherType: string): Promise<Partial<DocumentRow> | undefined> {
   const address = `voucher/vouchers/${id}/update`
   const content = await loadContentIfAllowed<{ voucher: DocumentRow }>(address, { id, voucherType })
@@ -210,10 +206,7 @@ interface SourcePickerOptions {
   mismatchMessage?: string
 }
 
-/**
- * Returns the search fields for organisation and warehouse, with the values from the header. If the header has an organisation, the user
- * can't search for another one. With `isWarehouseFixed`, the same applies to the warehouse.
- */
+/** Returns the search fields for organisation and warehouse. An organisation from the header can't be changed. */
 export function createOrganisationSearchFields(
   header: VoucherHeader,
   labelPrefix: string,
@@ -263,10 +256,7 @@ export function openSourceDocumentPicker(
   })
 }
 
-/**
- * Loads a source document with its lines, and calculates missing amounts. `successRule` decides which responses count as successful. If
- * loading fails, the user sees a message, and the result is undefined.
- */
+/** Loads a source document with its lines, and calculates missing amounts. If loading fails, shows a message and returns undefined. */
 export async function loadSourceDocument(id: string, query: RequestData, successRule = standardSuccessRule) {
   const content = await loadContentOrShowError<VoucherLoadReply>(`voucher/vouchers/${id}/update`, query, {
     successRule,

@@ -4,10 +4,7 @@ import { flattenEnums } from '@/forms/reply-fields'
 import { toastSuccess } from '@/platform/overlay'
 import type { SaveReply, VoucherProtocol } from './voucher-protocol'
 
-/**
- * Saves or completes a step that follows the approval of a document: a store accepts a delivery, or the sender reviews the accepted
- * quantities. `SAVE` saves this step, and `APPROVE` completes it. `addresses` contains the path for each.
- */
+/** Saves a store's acceptance of a delivery, or the sender's review of it. With the action `APPROVE`, completes this step. */
 export function submitAcceptanceOrReview(
   { httpPrefix, selectId: id, voucherType }: VoucherProtocol,
   addresses: Readonly<Record<DocumentAction, string>>,
@@ -20,15 +17,13 @@ export function submitAcceptanceOrReview(
   return $http.postJSON(address, { ...body })
 }
 
-/**
- * Saves an acceptance or review, or completes it if the action is `APPROVE`. The request that completes it contains no lines, so unsaved
- * changes are saved first.
- */
+/** Saves an acceptance or review, or completes it if the action is `APPROVE`. */
 export async function submitActionAfterSavingChanges(
   { hasUnsavedChanges }: VoucherProtocol,
   action: DocumentAction,
   send: (action: DocumentAction) => Promise<boolean>,
 ): Promise<boolean> {
+  // the request that completes it contains no lines
   const mustSaveFirst = action === APPROVE && hasUnsavedChanges
   if (mustSaveFirst && !(await send(SAVE))) return false
   return send(action)

@@ -15,10 +15,7 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
   /** The message if the user wants to fetch all products of the supplier, but hasn't chosen both a supplier and a warehouse yet. */
   abstract readonly missingFieldsMessage: string
 
-  /**
-   * Loads the document, but keeps the price setting that the user has chosen on this screen. Without this, each save would reset the
-   * setting.
-   */
+  /** Loads the document, but keeps the price setting that the user has chosen. Otherwise, each save would reset it. */
   override async init(event?: EditorEvent): Promise<boolean> {
     const { supPriceSetting } = this.settingForm
     const isLoaded = await super.init(event)

@@ -28,10 +28,7 @@ async function loadSourceDocumentSupplier(source: Source, terms: SupplierTerms):
   return { header, settings: { supPriceSetting: '' } }
 }
 
-/**
- * Returns the header that a new document takes over from a source document: organisations, warehouse and supplier. Returns undefined if one
- * of these couldn't be loaded.
- */
+/** Returns the organisations, warehouse and supplier for a new document, or undefined if loading one of them has failed. */
 async function loadHeaderFromSourceDocument(source: Source, terms: SupplierTerms): Promise<DocumentChange | undefined> {
   const [supplierChange, warehouseFields] = await Promise.all([
     loadSourceDocumentSupplier(source, terms),
@@ -55,6 +52,17 @@ const calculateExactPrices = (line: GoodsLine): GoodsLine => ({
   deliveryPrice: getExactPrice(line, DELIVERY_AMOUNT_FIELDS),
 })
 
+/** Returns the receipt's line for an ordered product, of which nothing has arrived yet. */
+const createReceiptLine = (line: GoodsLine) => ({
+  ...line,
+  purchaseCount: line.count,
+  count: 0,
+  totalCount: 0,
+  amount: 0,
+  // the new retail price starts out as the current one
+  salePrice2: line.salePrice,
+})
+
 /** Loads the header of a receipt from a supplier's orders, and one line for each ordered product. */
 export async function loadReceiptContentFromOrders(
   orders: readonly [DocumentRow, ...DocumentRow[]],
@@ -67,17 +75,9 @@ export async function loadReceiptContentFromOrders(
   ])
   if (!orderLines || !change) return undefined
 
-  const lines = orderLines.map(calculateExactPrices).map(line => ({
-    ...line,
-    purchaseCount: line.count,
-    // nothing has arrived yet
-    count: 0,
-    totalCount: 0,
-    amount: 0,
-    // the new retail price starts out as the current one
-    salePrice2: line.salePrice,
-    ...getExtraFields(line),
-  }))
+  const lines = orderLines
+    .map(calculateExactPrices)
+    .map(line => ({ ...createReceiptLine(line), ...getExtraFields(line) }))
   // `orderId` and `orderNo` only have room for one order, so empty them
   const sourceFields = { orderInfos: stringifySourceDocuments(orders), orderId: '', orderNo: '' }
   return { ...change, header: { ...change.header, ...sourceFields }, lines }
@@ -96,10 +96,7 @@ function loadOrderLines(orders: readonly [DocumentRow, ...DocumentRow[]]): Promi
 export const getSourceReceipts = ({ storeInVoucherId, storeInVoucherNo }: VoucherHeader) =>
   createSourceDocumentList(storeInVoucherId, storeInVoucherNo)
 
-/**
- * Loads what a return to the supplier takes over from a receipt: the header, and one line for each received product. `getExtraFields`
- * returns additional fields for a line.
- */
+/** Loads the header of a return to the supplier from a receipt, and one line for each received product. */
 export async function loadReturnContentFromReceipt(
   { id, no }: DocumentRow,
   voucherType: string,

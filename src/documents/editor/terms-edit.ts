@@ -45,10 +45,7 @@ export abstract class TermsEdit extends DocumentEditMixin {
   protected get nounForDuplicateLine(): string {
     return '商品'
   }
-  /**
-   * Returns whether to add a line for a product. If the document already has one, a product from the picker is rejected, so that it doesn't
-   * get two prices by mistake. After a scan, the user is asked instead.
-   */
+  /** Rejects a product from the picker that is already in the document, so that it doesn't get two prices. After a scan, asks instead. */
   protected override async confirmAddingProductAgain(goods: GoodsLine, { isScanned = false } = {}): Promise<boolean> {
     const isAlreadyInDocument = this.isReport(goods)
     const isRejected = isAlreadyInDocument && !isScanned

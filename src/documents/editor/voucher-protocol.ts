@@ -227,10 +227,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     return $http.get(this.httpPrefix + path, query)
   }
 
-  /**
-   * Loads the document, and returns whether that succeeded. `event` is the reason for the load, and decides the editor's state afterwards.
-   * By default, a saved document keeps the state "saved".
-   */
+  /** Loads the document, and returns whether that succeeded. The reason for the load, `event`, decides the editor's state afterwards. */
   async init(event?: EditorEvent): Promise<boolean> {
     const defaultEvent = this.state === SAVED ? 'saved' : 'opened'
 
@@ -294,13 +291,10 @@ export abstract class VoucherProtocol extends BaseEditor {
     this.auditLogs = auditLogs ?? []
   }
 
-  /**
-   * Returns the id of the server task that is processing the document. Ignores the task for which the app has just waited, because the
-   * server may still report it as running.
-   */
+  /** Returns the id of the server task that is processing the document. */
   private findRunningTaskId({ taskId, asyncTaskId }: VoucherLoadReply): string | undefined {
     if (!this.selectId) return undefined
-    // the server may send the id in either field
+    // the server may send the id in either field, and still report a task that has just ended
     const id = taskId || asyncTaskId
     return id && !isSameId(id, this.lastEndedTaskId) ? id : undefined
   }
@@ -345,10 +339,7 @@ export abstract class VoucherProtocol extends BaseEditor {
 
   /** Shows the user's unsaved changes as read-only because the document can no longer be changed, and tells the user why. */
   abstract showDraftAsReadOnly(form: VoucherHeader, lines: readonly GoodsLine[]): Promise<void>
-  /**
-   * Returns whether the user can continue, now that the server's current header is known. They can't if they have unsaved changes, and the
-   * document can no longer be edited. The changes then become read-only.
-   */
+  /** Returns whether the user can continue. If it's too late to save their changes, shows these as read-only. */
   protected async ensureStillEditable(currentHeader: VoucherHeader): Promise<boolean> {
     const isTooLateToSave = this.hasUnsavedChanges && this.isLockedState(currentHeader)
     if (!isTooLateToSave) return true
@@ -416,10 +407,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     await this.reloadAndReportChanges()
     return false
   }
-  /**
-   * Repeats `ensureNoUnseenChangesByColleagues` if the user took a while to answer a question, because colleagues may have saved changes in
-   * that time.
-   */
+  /** Repeats `ensureNoUnseenChangesByColleagues` if the user took a while to answer a question. */
   protected async ensureNoNewChangesAfterQuestion(): Promise<boolean> {
     // a loop, because the check can ask a question, too
     while (this.selectId && this.isChangeCheckOutdated()) {
@@ -434,14 +422,12 @@ export abstract class VoucherProtocol extends BaseEditor {
     if (isConfirmed) this.serverCopy.rememberVersion(currentVersion)
     return isConfirmed
   }
-  /**
-   * Reloads the document. If a colleague has changed it, a dialog tells the user. They could miss a short message, and approve the document
-   * with the next tap.
-   */
+  /** Reloads the document, and tells the user if a colleague has changed it. */
   protected async reloadAndReportChanges(): Promise<void> {
     const { checksums: checksumsBeforeReload } = this.serverCopy
     const isLoaded = await this.init()
     const hasChanged = isLoaded && !this.serverCopy.hasSameChecksums(checksumsBeforeReload)
+    // the user could miss a short message, and approve the document with the next tap
     if (hasChanged) await ask(DOCUMENT_CHANGED, { noCancel: true })
   }
 
@@ -449,10 +435,7 @@ export abstract class VoucherProtocol extends BaseEditor {
 
   protected override readonly unknownOutcomeMessage: string = '未收到保存结果，单据可能已生成，请先到列表中确认'
 
-  /**
-   * Saves the document, or approves it after asking the user. A rejected document is recalled instead. `beforeApproval` runs after the last
-   * question, and can still stop the approval by returning false.
-   */
+  /** Saves, approves or recalls the document. `beforeApproval` runs after the last question, and can still stop the approval. */
   protected async mulitiAudit(
     body: VoucherSaveBody,
     action: DocumentAction,
@@ -476,10 +459,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     return shouldSave && this.sendForm(SAVE, body)
   }
 
-  /**
-   * Opens the audit log, in which the user can approve or reject the document if it's their turn. `beforeApproval` runs after the user has
-   * chosen to approve, and can still stop the approval by returning false.
-   */
+  /** Opens the audit log, in which the user can approve or reject the document if it's their turn. */
   async showAuditLog(body: VoucherSaveBody, beforeApproval = async () => true): Promise<void> {
     const { auditLogs, isNextAudit: canDecide } = this
     const decision = await openDialog(AuditLogs, { auditLogs, hasAudit: canDecide })
@@ -551,24 +531,17 @@ export abstract class VoucherProtocol extends BaseEditor {
     [APPROVE]: '保存中...',
   }
 
-  /**
-   * Whether the response to a successful save contains the id of the document or of a server task. Without an id, it's unclear whether
-   * anything was saved. Approvals need no id.
-   */
+  /** Whether a response proves the save, because it contains the id of the document or of a server task. Approvals need no id. */
   protected isSaveConfirmedByServer({ content }: SaveReply, action: DocumentAction): boolean {
     return action === APPROVE || Boolean(content?.voucher?.id || content?.asyncTaskId)
   }
 
-  /**
-   * Sets the id and number of a new document as soon as the server sends them. Without the id, saving again after an error would create a
-   * second document.
-   */
+  /** Sets the id and number of a new document. Without the id, saving again after an error would create a second document. */
   protected setIdAndNumber(voucher: Pick<VoucherHeader, 'id' | 'no'> | undefined): void {
     if (!voucher?.id) return
     this.isCreationUnconfirmed = false
     this.selectId = String(voucher.id)
     this.form.id = this.selectId
-    // From the first save on, the user can't change the employee in charge (`purchaseId`), but can still add a missing one.
     this.isEmployeeMissing = !this.form.purchaseId
     if (voucher.no) this.form.no = voucher.no
   }
@@ -606,7 +579,6 @@ export abstract class VoucherProtocol extends BaseEditor {
       // another save could create a duplicate
       toastFailure(this.unknownOutcomeMessage, 3000)
     } else {
-      // the document has an id, so another save can't create a duplicate
       showFailure(reply, '未收到保存结果', 3000)
     }
   }
@@ -616,8 +588,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     const { checksums: checksumsBeforeReload } = this.serverCopy
     await this.reloadAndShowDocumentState()
 
-    // The reloaded version can contain a colleague's changes that the user hasn't noticed. Remember the version before the reload instead, so
-    // that the next approval finds these changes and tells the user.
+    // remember the version before the reload instead, so that the next approval tells the user about changes by colleagues
     const canApproveAgain = !this.isLockedState(this.form)
     if (checksumsBeforeReload && canApproveAgain) this.serverCopy.checksums = checksumsBeforeReload
   }
@@ -667,10 +638,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     if (isStillRejected) this.isViewingOnly = wasOpenedToView
   }
 
-  /**
-   * The reason for the last rejection. Shown when the user is asked whether to recall the document, because the audit log of a rejected
-   * document can't be opened.
-   */
+  /** The reason for the last rejection. The question whether to recall the document shows it, because its audit log can't be opened. */
   private get rejectionReason(): string | undefined {
     const getTime = ({ updateAt }: AuditLogEntry) => String(updateAt ?? '')
     const rejections = this.auditLogs.filter(({ auditResult }) => Number(auditResult) !== APPROVED)

@@ -62,6 +62,13 @@ const VOUCHERS = 'voucher/vouchers'
 
 type OptionData = Readonly<Record<string, readonly Option[] | null | undefined>>
 
+/** Fills in the options of search fields. Changes the arrays instead of replacing them, because the fields already use them. */
+function fillOptionLists(lists: Readonly<Record<string, Option[]>>, newLists: OptionData): void {
+  for (const [name, list] of Object.entries(lists)) {
+    list.splice(0, list.length, ...(newLists[name] ?? []))
+  }
+}
+
 /** The list screen of a feature. It finds documents by date and other fields, opens them in the editor, and offers the user's drafts. */
 export class DocumentListMixin extends ReactiveObject {
   readonly form: SearchForm
@@ -148,15 +155,8 @@ export class DocumentListMixin extends ReactiveObject {
     const request = $http.get<object>(optionUrl, { voucherType: this.kind.voucherType })
     const content = getContent(await catchNoResponseError(optionSuccessRule(request)))
     const newLists = content && this.getOptionLists(content)
-    if (!newLists) {
-      this.hasRequestedOptions = false
-      return
-    }
-
-    // change the arrays instead of replacing them, because the search fields already use them
-    for (const [name, list] of Object.entries(optionLists)) {
-      list.splice(0, list.length, ...(newLists[name] ?? []))
-    }
+    if (newLists) fillOptionLists(optionLists, newLists)
+    else this.hasRequestedOptions = false
   }
 
   /** Returns the lists of options from the content of a reply. Override this method if the reply contains them in another form. */
@@ -173,10 +173,7 @@ export class DocumentListMixin extends ReactiveObject {
     return createPermission !== null && this.hasPermission(createPermission)
   }
 
-  /**
-   * Returns the state badges of a row. A row without a document number was never approved, so it always has the badge "未审核". If the row's
-   * state isn't one of the list's `states`, the badge shows the text that the server has sent.
-   */
+  /** Returns the state badges of a row. If its state isn't one of the list's `states`, the badge shows the server's text. */
   getStateBadges(row: DocumentRow): ListState[] {
     const { states = defaultStates, stateKey = 'state' } = this.kind
     const hasNoStates = states.length === 0
@@ -196,10 +193,7 @@ export class DocumentListMixin extends ReactiveObject {
     return buttons.filter(button => (button.isShown?.(row) ?? true) && this.hasPermission(button.permission))
   }
 
-  /**
-   * Returns whether a row still has the button of an action. If the server's response was lost, a missing button shows that the action has
-   * succeeded.
-   */
+  /** Returns whether a row still has an action's button. If the response was lost, a missing button shows that the action has succeeded. */
   isActionStillAvailable(id: string, buttonText: string): boolean {
     const row = this.list.rows.find(row => isSameId(row.id, id))
     if (row) return this.getRowButtons(row).some(({ text }) => text === buttonText)

@@ -41,10 +41,7 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
   protected override async confirmSaveOrApproval(): Promise<boolean> {
     return ask('是否确认保存?')
   }
-  /**
-   * Saves unsaved changes before the task is reported as finished. Asks no question, because the user has already confirmed that the task
-   * is finished. Returns whether the server now has the same version as the screen.
-   */
+  /** Saves unsaved changes before the task is reported as finished. Returns whether the server now has the same version as the screen. */
   protected async saveUnsavedChanges(): Promise<boolean> {
     const canContinue = await this.ensureNoUnseenChangesByColleagues()
     if (!canContinue) return false

@@ -49,10 +49,7 @@ interface TaskPage {
   onStateChanged?(): void
 }
 
-/**
- * Shows an error message after a request that didn't succeed, and reloads the task. The task may have changed: another user was faster, or
- * only the server's response was lost.
- */
+/** Shows an error message, and reloads the task: another user may have been faster, or only the server's response was lost. */
 export async function showErrorAndReload(
   page: Pick<TaskPage, 'init'>,
   reply: ResponseEnvelope | undefined,
