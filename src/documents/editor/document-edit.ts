@@ -477,10 +477,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   // ---- lines without a quantity ----
 
-  /**
-   * Whether a line counts as one without a quantity, so that the user is asked about it. Features can make exceptions: in a receipt, an
-   * ordered product never counts as one, even if nothing has arrived.
-   */
+  /** Whether a line counts as one without a quantity. An ordered product in a receipt, for example, never does. */
   hasZeroQuantity(line: GoodsLine): boolean {
     return this.getLineQuantity(line) <= 0
   }
@@ -555,7 +552,6 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const voucher: VoucherHeader = { ...this.form }
     const { costList } = this.settingForm
     if (costList) voucher.costDetails = costList
-    // the later fields override earlier ones with the same names
     Object.assign(voucher, this.batches?.getBatchSelectionForSave(), { state: 'NOAUDIT' }, this.getExtraHeaderFields())
 
     const details = this.getLinesToSend().map(line => this.convertLineForSave(line))

@@ -94,9 +94,7 @@ interface OrganisationOptions extends ChoiceOptions<OrganisationRow> {
   keepsFieldsWithoutLines?: boolean
 }
 
-/**
- * Creates the row for one of the document's organisations. By default, choosing another one deletes the lines, but the user is asked first.
- */
+/** Creates the row for one of the document's organisations. By default, choosing another one deletes the lines, after a question. */
 export function createOrganisationRow(label: string, options: OrganisationOptions = {}): HeaderRow {
   const { role = documentOwner } = options
   const { idField, nameField, requiredField, getPickerProps } = role

@@ -722,9 +722,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     action: DocumentAction,
     isOwnTask: boolean,
   ): Promise<boolean> {
-    // fields that are missing in the task's result keep their values
-    const returnedFields = Object.entries(returnedHeader).filter(([, value]) => value != null)
-    this.setHeader({ ...this.form, ...Object.fromEntries(returnedFields) })
+    this.setHeader({ ...this.form, ...removeMissingValues(returnedHeader) })
     // even if the reload below fails, the document counts as saved
     this.updateEditorState('taskEnded')
 
@@ -746,3 +744,6 @@ export abstract class VoucherProtocol extends BaseEditor {
 }
 
 const isRejection = (decision: AuditDecision | undefined): boolean => decision?.state === REJECTED
+
+const removeMissingValues = (header: VoucherHeader): VoucherHeader =>
+  Object.fromEntries(Object.entries(header).filter(([, value]) => value != null))

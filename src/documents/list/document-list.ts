@@ -320,7 +320,6 @@ export class DocumentListMixin extends ReactiveObject {
       onSuccess: ({ message }) => {
         // remove the row here as well, because the reload that follows can fail
         this.list.rows = this.list.rows.filter(({ id }) => !isSameId(id, row.id))
-        // a list with a delete request of its own shows that request's message
         const serverMessage = deleteRow ? message : undefined
         toastSuccess(serverMessage || '删除成功')
       },

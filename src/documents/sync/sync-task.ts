@@ -105,7 +105,6 @@ export class SyncTask extends ReactiveObject {
   async sendPrices(): Promise<void> {
     this.isRunning = true
     const reply = await this.startPriceSync()
-    // `stopPolling` was called during the request
     if (!this.isRunning) return
 
     const taskId = getContent(reply)
@@ -166,12 +165,10 @@ export class SyncTask extends ReactiveObject {
     })
   }
 
-  /**
-   * Whether sending has failed for any of these devices, which then still show old prices. Until the first progress report, the status of
-   * each device is ignored, because it comes from an earlier sync.
-   */
+  /** Whether sending has failed for any of these devices, which then still show old prices. */
   private hasFailedDevice(state: DeviceState, devices: readonly { status?: number }[]): boolean {
     if (toNumber(state) === FAILED) return true
+    // before the first progress report, the status comes from an earlier sync
     return this.progressCount > 0 && devices.some(({ status }) => toNumber(status) === DEVICE_FAILED)
   }
 
