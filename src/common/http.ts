@@ -63,9 +63,9 @@ function createSessionHeaders() {
 
 /** Ends the expired session of `token`, and opens the sign-in screen. Its message replaces the caller's message about the failure. */
 function endExpiredSession(token: string): void {
-  const isSigningIn = currentScreen()?.path === SIGN_IN_PATH
-  // without a token, the server has rejected the sign-in itself
-  if (isSigningIn && token === '') return
+  const isSignInScreenOpen = currentScreen()?.path === SIGN_IN_PATH
+  // without a token, there was no session: the server has rejected the sign-in itself
+  if (isSignInScreenOpen && token === '') return
 
   // the user already knows that the session has ended
   const hasAlreadyEnded = storage.get('token') !== token
@@ -75,8 +75,8 @@ function endExpiredSession(token: string): void {
   }
 
   clearSession()
-  // The token was left over from an earlier session. Keep what the user has typed, and let the caller show why the sign-in failed.
-  if (isSigningIn) return
+  // Opening the sign-in screen again would delete what the user has typed there. The caller shows why the sign-in failed.
+  if (isSignInScreenOpen) return
 
   void relaunch(SIGN_IN_PATH)
   toast('登录已失效，请重新登录', 3000)

@@ -17,6 +17,7 @@ interface MenuGroup {
   menuList: MenuItem[]
 }
 
+/** Creates a menu item. By default, the folder "delivery/sortingTask" needs the permission "delivery:sortingTask:read". */
 function createMenuItem(
   title: string,
   folder: string,
@@ -142,15 +143,17 @@ export function getFrequentMenuEntries(): FrequentMenuEntry[] {
   return Array.isArray(stored) ? stored.filter(entry => entry?.item) : []
 }
 
-/** Adds the item at `menuIndex` in the menu group `parentId` to the end of the frequently used features, or removes it from them. */
-export function confirmMenu(parentId: number, menuIndex: number, item: MenuItem, isFrequent: boolean): void {
+/** Adds a menu item to the frequently used features, or removes it from them. `menuIndex` is its position in its group. */
+export function confirmMenu(groupIndex: number, menuIndex: number, item: MenuItem, shouldAdd: boolean): void {
   const entries = getFrequentMenuEntries()
-  if (isFrequent) {
-    // `hideMenu` only marks the item as frequently used: it stays visible in the menu
-    entries.push({ parentId, menuIndex, item: { ...item, hideMenu: true } })
+  if (shouldAdd) {
+    // despite its name, `hideMenu` means that the item is frequently used
+    const frequentItem = { ...item, hideMenu: true }
+    entries.push({ parentId: groupIndex, menuIndex, item: frequentItem })
   } else {
-    const index = entries.findIndex(entry => entry.parentId === parentId && entry.menuIndex === menuIndex)
-    if (index >= 0) entries.splice(index, 1)
+    const entryIndex = entries.findIndex(entry => entry.parentId === groupIndex && entry.menuIndex === menuIndex)
+    const isListed = entryIndex >= 0
+    if (isListed) entries.splice(entryIndex, 1)
   }
   storage.setJson(FREQUENT_ENTRIES_KEY, entries)
 }

@@ -177,6 +177,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     this.hasWarned = true
   }
 
+  /** The condition for writing or deleting the draft: its entry is one of the `expectedEntries`, so no other window has changed it. */
   private get unchangedDraftCondition(): StoreCondition {
     return { key: getDraftEntryKey(this.id), expectedTexts: this.expectedEntries }
   }
@@ -209,10 +210,10 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     const description = this.describeDraft()
     const entry: Draft = { ...description, at: this.getDraftTime(), stamp: createId() }
 
-    // without a change in this window, keep the stored draft: another window may have changed or deleted it
+    // don't write the same version twice: another window may have changed or deleted the draft since
     const version = JSON.stringify(description) + this.editor.sentAt + contentJson
-    const hasChanged = version !== this.lastVersion
-    if (!hasChanged && !(await this.wasDatabaseEmptied())) return
+    const isAlreadyWritten = version === this.lastVersion && !(await this.wasDatabaseEmptied())
+    if (isAlreadyWritten) return
 
     const changedTexts = [...changedLines, { key: `${entry.id}/`, text: contentJson }]
     const isSaved = await this.saveUnlessChangedElsewhere(entry, changedTexts, deletedKeys)
@@ -297,7 +298,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     changedTexts: readonly TextEntry[],
     deletedKeys: readonly string[],
   ): Promise<boolean> {
-    // expect the new entry even before it is saved, because a failed write may have stored it
+    // a write that fails may still have stored the new entry, so the next write must expect it, too
     this.expectedEntries.push(JSON.stringify(entry))
     try {
       const isSaved = await saveDraft(entry, { changedTexts, deletedKeys, condition: this.unchangedDraftCondition })
@@ -323,7 +324,8 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     }
 
     const texts = await this.readStoredTexts(id)
-    // Another call may have restored the draft by now. Or a server task has ended: its result is loaded before the next call.
+    // Another call may have restored the draft by now. Or the document is being loaded again after a server task. In that case, this method
+    // is called again after the load.
     const canStillRestore = !this.editor.isScreenClosed && this.canRestoreDraft && this.isRestorePending
     if (!canStillRestore) return
     this.isRestorePending = false
@@ -376,8 +378,8 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     this.expectedEntries = [entryJson]
     this.hasDraft = true
 
-    // whether and when the first save was sent from this draft
     const listEntry = getEditorDrafts(this.screen.path).find(draft => draft.id === id)
+    // If the outcome of the first save is unknown, `at` is the time when it was sent. Otherwise, `sentAt` isn't needed.
     this.editor.sentAt = listEntry?.at ?? ''
     this.editor.wasCreatedInEditor = listEntry?.made ?? false
 

@@ -125,7 +125,8 @@ export class PagedList<Row> extends ReactiveObject {
     const pageCount = keepsScrollPosition ? Math.max(this.lastLoadedPage, 1) : 1
     this.keepsScrollPosition = keepsScrollPosition
     const reloadId = ++this.reloadId
-    const restoreToast = prepareToRepeatSuccessToast()
+    // after a save, the error toast of a failed reload would replace the success message
+    const repeatSuccessToast = prepareToRepeatSuccessToast()
 
     const hasCompleted = await loadWithSpinner(this.spinnerText, async () => {
       if (pageCount > MAX_PARALLEL_PAGES) await this.reloadVisiblePagesFirst(pageCount, repeatsSearch)
@@ -135,8 +136,8 @@ export class PagedList<Row> extends ReactiveObject {
     // cancelled by the user; `status` can't tell, because the next page may already be loading
     if (!hasCompleted) this.stopCancelledReload(reloadId)
 
-    // After a save, an error toast would replace the success message. The list shows the error itself, so bring back the message.
-    if (keepsScrollPosition && this.status === 'failed') restoreToast()
+    // the list itself also shows the error
+    if (keepsScrollPosition && this.status === 'failed') repeatSuccessToast()
   }
 
   /** Whether another reload has started since the one with this id, so that its replies must be ignored. */
@@ -208,6 +209,7 @@ export class PagedList<Row> extends ReactiveObject {
     else await this.appendNextPage()
   }
 
+  /** Requests the page after the last loaded one, and adds its rows to the list. */
   private async appendNextPage(): Promise<void> {
     const { reloadId } = this
     const page = this.lastLoadedPage + 1
@@ -227,9 +229,10 @@ export class PagedList<Row> extends ReactiveObject {
     this.total = reply.total || this.total
 
     const hasNewRows = this.rows.length > earlierRows.length
-    const isPastEnd = !hasNewRows && this.isPageAfterLast(page)
-    if (!isPastEnd) this.lastLoadedPage = page
-    this.status = isPastEnd || reply.isLast ? 'nomore' : 'loadmore'
+    // if the list was already complete, this page doesn't exist, so it doesn't count as loaded
+    const wasListComplete = !hasNewRows && this.isPageAfterLast(page)
+    if (!wasListComplete) this.lastLoadedPage = page
+    this.status = wasListComplete || reply.isLast ? 'nomore' : 'loadmore'
   }
 
   /**

@@ -50,19 +50,20 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
   /** Returns the user's changes without the passwords. `DraftContent` explains the names of the stored fields. */
   protected getDraftContent(): DraftContent | undefined {
     const { editor } = this
-    const { form: changes, own } = editor.userChanges as { form: Fields; own: Fields }
-    const form = removePasswords(changes, editor.rows)
-    const changedFields = Object.keys({ ...form, ...own })
+    const { form: formChanges, own: otherChanges } = editor.userChanges as { form: Fields; own: Fields }
+    const changesWithoutPasswords = removePasswords(formChanges, editor.rows)
+    const changedFields = Object.keys({ ...changesWithoutPasswords, ...otherChanges })
     // for example, if the user has only typed a password
     if (!editor.isCreationUnconfirmed && changedFields.length === 0) return undefined
 
     // `findConflict` needs the old values of the fields that it compares
     const knownVersions = this.getKnownVersions([...changedFields, ...editor.reasonFields])
-    const typedPasswordFields = Object.keys(changes).filter(field => !(field in form) && changes[field])
+    const passwordFields = Object.keys(formChanges).filter(field => !(field in changesWithoutPasswords))
+    const typedPasswordFields = passwordFields.filter(field => formChanges[field])
     const missingPasswordFields = [...editor.missingPasswordFields, ...typedPasswordFields]
     return {
-      form,
-      own,
+      form: changesWithoutPasswords,
+      own: otherChanges,
       before: knownVersions,
       forgotten: missingPasswordFields,
       typing: editor.fieldBeingTyped,
@@ -85,14 +86,16 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
     return tellDraftIsReadOnly('无法打开')
   }
   /** Returns a warning if a colleague has changed one of the draft's fields, or has given a reason, for example for a rejection. */
-  protected findConflict({ form, own, before }: DraftContent): string | undefined {
+  protected findConflict({ form: formChanges, own: otherChanges, before }: DraftContent): string | undefined {
     const { isNew, valuesAsTexts: serverVersion } = this.editor
     if (isNew) return undefined
 
-    const fields = [...Object.keys({ ...form, ...own }), ...this.editor.getFilledReasonFields(serverVersion)]
-    // earlier app versions stored an object instead of a list, which never matches the record, so the user gets the warning
+    const changedFields = Object.keys({ ...formChanges, ...otherChanges })
+    const filledReasonFields = this.editor.getFilledReasonFields(serverVersion)
+    // Earlier app versions stored a single object instead of a list. It never matches the record, so the user gets the warning.
     const knownVersions = [before].flat()
-    return hasColleagueChange(fields, serverVersion, knownVersions) ? RECORD_CHANGED : undefined
+    const hasConflict = hasColleagueChange([...changedFields, ...filledReasonFields], serverVersion, knownVersions)
+    return hasConflict ? RECORD_CHANGED : undefined
   }
   /** Shows the draft's content in the editor, and takes the user back to the field in which they were typing. */
   protected restoreContent(content: DraftContent & { unconfirmed: boolean }): void {

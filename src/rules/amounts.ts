@@ -146,10 +146,11 @@ export function reconcilePriceWithAmount(
   const calculatedAmount = calculateAmount(count, price)
   if (isMissing(line.amount)) return { amount: calculatedAmount }
 
+  // a typed "0" makes the product free, but the number 0 of a new line means that nobody has entered an amount
   const hasTypedZero = isEntered(line.amount)
   // if quantity × price is less than half a cent, the amount is 0 anyway
-  const isFree = hasTypedZero && toNumber(calculatedAmount) > 0
-  return isFree ? { price: 0 } : {}
+  const mustRemovePrice = hasTypedZero && toNumber(calculatedAmount) > 0
+  return mustRemovePrice ? { price: 0 } : {}
 }
 
 /** Returns the quantity as amount ÷ price. Nothing changes if one of them is missing. */

@@ -118,9 +118,12 @@ export class TickPicker<Row> extends ReactiveObject {
 
   /** Returns the rows to show. Before a search, these include the earlier choices, so that the user can untick them. */
   getVisibleRows(): readonly Row[] {
-    const { rows, hasSearchResult } = this.list
-    // earlier choices that are missing in a complete list can't be chosen any more
-    if (this.options.listsAllChoices || !hasSearchResult) return rows
+    const { rows, hasSearchResult: hasLoaded } = this.list
+    if (!hasLoaded) return rows
+
+    // an earlier choice that isn't in a complete list can't be chosen any more
+    const isListComplete = this.options.listsAllChoices
+    if (isListComplete) return rows
 
     const hasSearched = JSON.stringify(this.form.appliedSearch) !== JSON.stringify(this.initialSearch)
     return hasSearched ? rows : this.addEarlierChoices(rows)
