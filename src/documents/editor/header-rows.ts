@@ -215,6 +215,9 @@ function addRemovalOfSourceLinks(page: Page, { header, settings }: DocumentChang
   }
 }
 
+/** Returns the price bases to choose from. Prices that are based on the stock's cost would reveal it to users who may not see it. */
+const getAllowedPriceBases = () => priceBases.filter(({ key }) => key !== 'STOCK_COST' || !isPriceHidden('COST_PRICE'))
+
 /** Creates the row for the price that new lines start with, such as the last purchase price. Shown once a supplier is chosen. */
 export function createPriceSettingRow(label: string, title = '采购单价'): HeaderRow {
   return {
@@ -225,9 +228,7 @@ export function createPriceSettingRow(label: string, title = '采购单价'): He
     isShown: page => Boolean(page.form.supplierId),
     async openPicker({ settingForm }) {
       const chosen = getPriceBasisText(getPurchasePriceBasis(settingForm))
-      // prices that are based on the stock's cost would reveal it
-      const valueList = priceBases.filter(({ key }) => key !== 'STOCK_COST' || !isPriceHidden('COST_PRICE'))
-      const option = await chooseOption({ title, valueList, chosen })
+      const option = await chooseOption({ title, valueList: getAllowedPriceBases(), chosen })
       if (!option) return undefined
       return { settings: { supPriceSetting: option.key } }
     },

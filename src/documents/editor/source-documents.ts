@@ -119,8 +119,8 @@ async function chooseSourcesAndLoadContent(
   if (!content) return undefined
 
   const { lines } = content
-  const hasLinesToReplace = page.tableData.length > 0
-  if (lines && hasLinesToReplace && !ensureLinesFound(lines, formatSourceNumbers(chosen))) return undefined
+  const replacesLines = lines && page.tableData.length > 0
+  if (replacesLines && !ensureLinesFound(lines, formatSourceNumbers(chosen))) return undefined
 
   // with the same choice, the user restores lines that they have deleted
   const header = isSameChoice ? keepIdAndState(page.form, content.header) : content.header
