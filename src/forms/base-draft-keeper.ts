@@ -218,6 +218,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     const changedTexts = [...changedLines, { key: `${entry.id}/`, text: contentJson }]
     const isSaved = await this.saveUnlessChangedElsewhere(entry, changedTexts, deletedKeys)
     if (!isSaved) {
+      // another window has changed the draft, or the browser has deleted it, so store everything as a new draft
       this.startNewDraft()
       return this.writeDraft(content)
     }
