@@ -39,7 +39,7 @@ export class UnansweredRequests {
     if (isSaved) return true
 
     const shouldSend = await ask('本机无法存储数据，如果保存时断网，重新打开后不会提醒您核对。是否继续保存?')
-    // `storage` remembers the time until the app is closed
+    // the new time is still in memory, so remove it if no request is sent
     if (!shouldSend) this.removeNewRequest()
     return shouldSend
   }

@@ -119,12 +119,11 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
   abstract get isChangePrice(): boolean
   /** The rules for filling in prices that the user hasn't entered. */
   protected abstract get rulesForMissingPrices(): PriceRules
-  /** Returns a copy of the form in which missing prices are filled in. */
+  /** Returns a copy of the form in which missing prices are filled in. A hidden purchase price isn't copied to visible fields. */
   protected fillInMissingPrices(form: Form): Form {
     const { rulesForMissingPrices: rules } = this
     if (!isPriceHidden('PURCHASE_PRICE')) return fillInPrices(form, rules)
 
-    // the next rule for the same price may copy the retail price instead
     const safeRules = rules.filter(rule => !copiesPurchasePriceToVisibleField(rule))
     return fillInPrices(form, safeRules)
   }

@@ -345,20 +345,20 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
    */
   private enteredWith: Readonly<Record<string, string>> = {}
 
-  /** The values of the `covered` fields before the current types have overridden them. */
-  private get originalValues(): GoodsRecord {
+  /** The values that the `covered` fields get back when a type changes. */
+  private get valuesToRestore(): GoodsRecord {
     return Object.fromEntries(this.covered.map(([field, entered]) => [field, entered ?? this.oldGoods[field]]))
   }
   /** The form as it would be if the current types hadn't overridden any values. */
-  private get originalForm(): GoodsRecord {
-    return { ...this.form, ...this.originalValues }
+  private get formWithoutOverrides(): GoodsRecord {
+    return { ...this.form, ...this.valuesToRestore }
   }
   /** Remembers that the user has filled in this field, so that their value stays when they choose another type later. */
   private markFieldAsEntered(field: string): void {
     // the field's older value must not be restored anymore
     this.covered = this.covered.filter(([other]) => other !== field)
 
-    const types = getTypesDeterminingDefault(field, this.originalForm)
+    const types = getTypesDeterminingDefault(field, this.formWithoutOverrides)
     if (types) this.enteredWith = { ...this.enteredWith, [field]: types }
   }
   override enterValue(row: FormRow<this>, value: unknown): void {
@@ -375,16 +375,16 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
    * gets the purchase price 0. If the user then chooses another supplier, the original price returns.
    */
   goodsTypeChange(choice: Partial<GoodsRecord>): Partial<GoodsRecord> {
-    const { originalValues, originalForm } = this
-    const newForm: GoodsRecord = { ...originalForm, ...choice }
+    const { valuesToRestore, formWithoutOverrides: oldForm } = this
+    const newForm: GoodsRecord = { ...oldForm, ...choice }
 
-    const areTypesUnchanged = newForm.goodsType === originalForm.goodsType && newForm.sellWay === originalForm.sellWay
-    // keep the form's `sellWay`, because the product type may have overridden that of the supplier
+    const areTypesUnchanged = newForm.goodsType === oldForm.goodsType && newForm.sellWay === oldForm.sellWay
+    // some product types prescribe `sellWay`, whatever the supplier's type is, so keep the form's value
     if (areTypesUnchanged) return { ...choice, sellWay: this.form.sellWay }
 
     const valuesForNewTypes = this.getValuesChangedByTypes(newForm)
-    this.rememberOriginalValues(newForm, Object.keys(valuesForNewTypes))
-    return { ...originalValues, ...choice, ...valuesForNewTypes }
+    this.rememberValuesToRestore(newForm, Object.keys(valuesForNewTypes))
+    return { ...valuesToRestore, ...choice, ...valuesForNewTypes }
   }
   /** Returns the new values of the fields that the types in `form` change. What the user has entered for the same types stays. */
   private getValuesChangedByTypes(form: GoodsRecord): GoodsRecord {
@@ -397,7 +397,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return pickFields(prescribedValues, changedFields)
   }
   /** Remembers the values that these fields have in `form`, to restore them when a type changes. */
-  private rememberOriginalValues(form: GoodsRecord, fields: readonly string[]): void {
+  private rememberValuesToRestore(form: GoodsRecord, fields: readonly string[]): void {
     this.covered = fields.map(field => {
       const isServerValue = form[field] === this.oldGoods[field]
       return isServerValue ? [field] : [field, form[field]]
@@ -423,7 +423,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
    * retail price is then still calculated from the original purchase price.
    */
   protected override fillInMissingPrices(form: GoodsRecord): GoodsRecord {
-    const { price: retailPrice } = super.fillInMissingPrices(this.originalForm)
+    // a retail price that the user has entered stays as it is
+    const { price: retailPrice } = super.fillInMissingPrices(this.formWithoutOverrides)
     const filledForm = super.fillInMissingPrices({ ...form, price: retailPrice })
     return hasPurchaseAndDeliveryPrices(form) ? filledForm : { ...filledForm, ...zeroDeliveryPrices }
   }

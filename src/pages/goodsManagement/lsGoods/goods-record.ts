@@ -89,7 +89,9 @@ export const MAX_NUMBER_LENGTH = 16
 /** Length of the numbers of weighed, counted and split products if the setting `goodsNo.weight` is on. */
 export const FIXED_NUMBER_LENGTH = 5
 
-/** Returns whether the user sets and can edit the product number (`no`), and its allowed length. `loaded` is the server's record. */
+/**
+ * Returns whether the product number (`no`) is shown, validated and editable, and its allowed length. `loaded` is the server's record.
+ */
 export function getProductNumberFieldRules(
   { goodsNo = {} }: GoodsSettings,
   goodsType: string | undefined,
@@ -100,8 +102,9 @@ export function getProductNumberFieldRules(
   const isSetByUser = isNumberSetByUser(mode, goodsType)
   // in the mode `byUserIfWeighedOrCounted`, users can always edit the numbers that they set
   const isFinal = mode === numberingModes.byUser && isLoadedNumberFinal(loaded, goodsNo, lengths)
+  const isKnownMode = Object.values(numberingModes).includes(mode)
   return {
-    isShown: Object.values(numberingModes).includes(mode),
+    isShown: isKnownMode,
     isValidated: isSetByUser,
     isEditable: isSetByUser && !isFinal,
     ...lengths,

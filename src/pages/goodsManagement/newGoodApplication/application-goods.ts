@@ -65,19 +65,20 @@ export class ApplicationGoods extends GoodsEdit {
   /** Loads the store's current values into `application`. */
   private async reloadApplication(): Promise<void> {
     const { application } = this
-    const current = await loadProductApplication(application)
-    if (!current) return
-    this.lastSeenValues = getValuesRequestedByStore(current)
+    const currentApplication = await loadProductApplication(application)
+    if (!currentApplication) return
+    this.lastSeenValues = getValuesRequestedByStore(currentApplication)
 
     // keep the supplier that was created for the application, unless the store has requested another one since
-    const { id, supplierId, supplierName, supplierType, askedSupplier: previousName } = application
-    const keepsCreatedSupplier = isNewSupplierRequested(current) && !isOtherSupplierRequested(previousName, current)
+    const { id, supplierId, supplierName, supplierType, askedSupplier: earlierSupplierName } = application
+    const keepsCreatedSupplier =
+      isNewSupplierRequested(currentApplication) && !isOtherSupplierRequested(earlierSupplierName, currentApplication)
 
     // set `supplierId` even if it is undefined, to remove the id of a previous supplier
-    const supplier = keepsCreatedSupplier
+    const supplierFields = keepsCreatedSupplier
       ? { supplierId, supplierName, supplierType }
-      : { supplierId: current.supplierId }
-    Object.assign(application, current, { id, ...supplier })
+      : { supplierId: currentApplication.supplierId }
+    Object.assign(application, currentApplication, { id, ...supplierFields })
   }
 
   protected override fillForm(content: RecordReply<GoodsRecord>): void {
@@ -214,7 +215,7 @@ export class ApplicationGoods extends GoodsEdit {
     const wasReloaded = currentApplication !== this.application
     if (!wasReloaded) return NO_CHANGES
 
-    // one request creates the product and approves the application, so without an approval, the product doesn't exist yet
+    // Creating the product also approves the application. It isn't approved, so no earlier save has created the product.
     this.isCreationUnconfirmed = false
     return this.compareRequestedValues(currentApplication)
   }

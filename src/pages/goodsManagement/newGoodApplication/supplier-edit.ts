@@ -132,18 +132,21 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
     requestedSuppliers.updateStoredSupplier(this.application, { name })
     await super.confirmSave()
   }
-  /** Closes the form if an earlier save, whose response was lost, has created the supplier. Returns whether to continue the save. */
+  /** Closes the form if the supplier exists, probably from an earlier save without a response. Returns whether to continue the save. */
   private async ensureNoDuplicateSupplier(name: string): Promise<boolean> {
     const sentName = requestedSuppliers.getStoredSupplier(this.application).name ?? name
     const suppliers = await findSuppliersOrShowError(sentName)
     if (!suppliers) return false
 
-    // after a change of the name, the user may want another supplier
-    const [createdSupplier] = suppliers
-    const isNameUnchanged = sentName === name
-    if (createdSupplier && (isNameUnchanged || (await askToUseExistingSupplier(sentName)))) {
-      this.closeWithSupplier(toChosenSupplier(createdSupplier))
-      return false
+    const [existingSupplier] = suppliers
+    if (existingSupplier) {
+      // after a change of the name, the user may want another supplier
+      const isNameUnchanged = sentName === name
+      const shouldUseSupplier = isNameUnchanged || (await askToUseExistingSupplier(sentName))
+      if (shouldUseSupplier) {
+        this.closeWithSupplier(toChosenSupplier(existingSupplier))
+        return false
+      }
     }
 
     this.isCreationUnconfirmed = false

@@ -156,8 +156,8 @@ export class NewCardForm extends RecordEdit<NewCard> {
   private unansweredRequests: UnansweredRequests | undefined
   /** The checks that started when the user left a field. A save waits for them. */
   private runningChecks: Promise<unknown> = Promise.resolve()
-  /** The total that the user saw when the last of the `runningChecks` started. Undefined once all checks are done. */
-  private totalBeforeLastCheck: number | undefined
+  /** The total on the screen when the user last left a field. Undefined once the `runningChecks` are done. */
+  private totalWhenFieldWasLeft: number | undefined
 
   get tabs() {
     return createNewCardTabs(this)
@@ -295,9 +295,9 @@ export class NewCardForm extends RecordEdit<NewCard> {
   private async applyCardChoice(card: Partial<NewCard>): Promise<void> {
     const { cardId, cardTypeId, amount } = this.form
     const isSameCard = isSameId(card.cardId, cardId) && isSameId(card.cardTypeId, cardTypeId)
-    const hadOtherCard = Boolean(cardTypeId) && !isSameCard
-    // without a card number, no rule is loaded below, and the amount for the previous card would stay
-    this.setFields(hadOtherCard ? { ...card, amount: 0 } : card)
+    const isOtherCardReplaced = Boolean(cardTypeId) && !isSameCard
+    // the amount was for the replaced card; remove it here, because `loadRechargeRule` does nothing without a card number
+    this.setFields(isOtherCardReplaced ? { ...card, amount: 0 } : card)
 
     const hasNoAmount = toNumber(amount) === 0
     await this.loadRechargeRule({ shouldSetMinimumAmount: !isSameCard || hasNoAmount })
@@ -440,20 +440,20 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   /** Runs the check of a field that the user has left, for example by tapping the save button. A save waits for these checks. */
   async runFieldCheck(check: () => Promise<unknown>): Promise<void> {
-    // `saveGoods` asks the user to look again if the checks change this total
-    this.totalBeforeLastCheck = this.totalToPay
+    // if the check changes the total, `saveGoods` shows the new one to the user before it saves
+    this.totalWhenFieldWasLeft = this.totalToPay
     const allChecks = Promise.all([this.runningChecks, check()])
     this.runningChecks = allChecks
     await allChecks
 
     const isLastCheck = this.runningChecks === allChecks
-    if (isLastCheck) this.totalBeforeLastCheck = undefined
+    if (isLastCheck) this.totalWhenFieldWasLeft = undefined
   }
 
   /** Saves the card after the running checks of its fields. Stops if they have changed something that the user must see first. */
   override async saveGoods(): Promise<void> {
-    // the tap on the save button may have started checks that have already changed the total
-    const seenTotal = this.totalBeforeLastCheck ?? this.totalToPay
+    // by tapping the save button, the user may have left a field whose check has already changed the total
+    const seenTotal = this.totalWhenFieldWasLeft ?? this.totalToPay
     const { phone, sn } = this.form
     await runWithSpinner('加载中', () => this.runningChecks)
 
@@ -527,7 +527,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
   protected override async askAboutPossibleDuplicate(): Promise<boolean> {
     this.unansweredRequests = await UnansweredRequests.load(this.requestKey)
     const { earlierTimestamps } = this.unansweredRequests
-    // the base class asks if this form has sent a request for another phone number, which the user has corrected since
+    // These are the requests for the current phone number. The base class asks if this form has sent one for another number.
     const shouldSend = earlierTimestamps
       ? await this.askToSendAgain(earlierTimestamps)
       : await super.askAboutPossibleDuplicate()

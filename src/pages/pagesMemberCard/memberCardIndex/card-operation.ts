@@ -200,7 +200,7 @@ export class CardOperation extends BaseEditor {
       if (!isConfirmed) return false
     }
 
-    // The user may have decided by the balance on the screen how much to pay back, or whether an earlier request was carried out.
+    // the user decides by the balance on the screen how much to pay back, or whether to send the operation again
     const dependsOnSeenBalance = this.operation.needsCurrentCard || hasUnansweredRequests
     if (dependsOnSeenBalance) {
       const isUnchanged = await this.ensureCardUnchanged()
@@ -214,6 +214,8 @@ export class CardOperation extends BaseEditor {
     const card = await this.reload()
     if (!card) return false
     this.showReloadedCard(card)
+    // the entered values may no longer be valid for the reloaded card
+    if (!this.validateInputOrShowError()) return false
 
     const question = [
       `上次${UNKNOWN_OUTCOME}。`,
@@ -221,8 +223,7 @@ export class CardOperation extends BaseEditor {
       ...this.getBalanceTexts(card),
       '是否再次保存?',
     ].join('\n')
-    // the entered values may no longer be valid for the reloaded card
-    return this.validateInputOrShowError() && ask(question, { isDestructive: true })
+    return ask(question, { isDestructive: true })
   }
 
   /** Returns whether the card's balance, points or validity are the same on the server. If not, the user sees the new values. */
@@ -253,7 +254,7 @@ export class CardOperation extends BaseEditor {
     if (!card) return false
     this.card = card
 
-    const hasColleagueChanges = this.mergeCurrentValues(seenValues, this.getInitialValues(card))
+    const hasColleagueChanges = this.updateUntouchedFields(seenValues, this.getInitialValues(card))
     if (!hasColleagueChanges) return true
     const isConfirmed = await askToContinueEditing(RECORD_CHANGED)
     // the question may have been open for minutes, so look for changes again
@@ -266,7 +267,7 @@ export class CardOperation extends BaseEditor {
   }
 
   /** Updates the fields that the user hasn't changed since they saw `seenValues`. Returns whether a colleague has changed anything. */
-  private mergeCurrentValues(seenValues: DialogValues, currentValues: DialogValues): boolean {
+  private updateUntouchedFields(seenValues: DialogValues, currentValues: DialogValues): boolean {
     const seenTexts = convertFieldsToTexts(seenValues)
     const enteredTexts = convertFieldsToTexts(this.form)
     const currentTexts = convertFieldsToTexts(currentValues)
@@ -275,9 +276,8 @@ export class CardOperation extends BaseEditor {
     const untouchedFields = fields.filter(field => enteredTexts[field] === seenTexts[field])
     this.setFields(pickFields(currentValues, untouchedFields))
 
-    // entered values may have reached the server with the user's own earlier request, so they don't count as a colleague's
-    const ownTexts = [seenTexts, enteredTexts]
-    return hasColleagueChange(fields, currentTexts, ownTexts)
+    // an earlier request of this user may have saved the entered values, so they aren't a colleague's changes
+    return hasColleagueChange(fields, currentTexts, [seenTexts, enteredTexts])
   }
 
   /** Sends the operation, and shows the outcome. Returns whether it has succeeded and the user hasn't left the screen. */

@@ -255,13 +255,18 @@ export class PackageEdit extends PackEdit {
     const { ratio } = this.form
     if (toNumber(ratio) <= 0) return
 
-    const prices = this.calculatePricesFromBaseProduct(ratio)
+    const newPrices = this.calculatePricesFromBaseProduct(ratio)
     const isExistingProduct = Boolean(this.form.id)
-    if (isExistingProduct) await this.askAndReplacePrices(prices)
-    else this.calculatePricesUntilSave(Object.keys(prices))
+    if (isExistingProduct) {
+      await this.askAndReplacePrices(newPrices)
+      return
+    }
+
+    // the number of units may still change, so a new package's prices are calculated whenever they are shown or saved
+    this.emptyPricesToCalculate(Object.keys(newPrices))
   }
-  /** Empties the prices of a new package, so that `fillInMissingPrices` calculates them, even if the number of units changes later. */
-  private calculatePricesUntilSave(fields: readonly string[]): void {
+  /** Empties these prices of a new package, so that `fillInMissingPrices` calculates them. */
+  private emptyPricesToCalculate(fields: readonly string[]): void {
     this.arePricesCalculated = true
     this.setFields(Object.fromEntries(fields.map(field => [field, ''])))
   }
@@ -339,15 +344,15 @@ export class PackageEdit extends PackEdit {
 
   /** Fills in the form from the existing product that becomes this package. */
   private async confirmBind(id: string): Promise<void> {
-    const bound = await this.loadProduct(id)
-    if (!bound) return
+    const loadedProduct = await this.loadProduct(id)
+    if (!loadedProduct) return
 
     // What the user has entered must not overwrite the existing product. Only these two values stay if the product has none.
     const { ratio: enteredRatio, hasSale: enteredHasSale } = this.form
     this.form = {} as typeof this.form
 
-    const { codeList, ...product } = bound
-    this.bound = bound
+    const { codeList, ...product } = loadedProduct
+    this.bound = loadedProduct
     this.codeList = codeList
 
     const containsSeveralUnits = toNumber(product.ratio) > 1
@@ -361,21 +366,21 @@ export class PackageEdit extends PackEdit {
 
   /** Looks for colleagues' changes to the existing product. A save keeps them, except in fields that this user has also changed. */
   protected override async loadColleagueChanges(): Promise<ColleagueChanges | undefined> {
-    const { bound: loadedProduct, valuesAsTexts: formTexts } = this
-    if (!loadedProduct) return super.loadColleagueChanges()
+    const { bound: earlierProduct, valuesAsTexts: formTexts } = this
+    if (!earlierProduct) return super.loadColleagueChanges()
 
-    const currentProduct = await this.loadProduct(loadedProduct.id)
-    if (!currentProduct) return undefined
+    const serverProduct = await this.loadProduct(earlierProduct.id)
+    if (!serverProduct) return undefined
 
-    const fields = Object.keys(currentProduct)
+    const fields = Object.keys(serverProduct)
     const editableFields = this.getEditableFields(fields)
-    const loadedTexts = convertFieldsToTexts(loadedProduct)
-    const currentTexts = convertFieldsToTexts(currentProduct)
-    const fieldsChangedByUser = fields.filter(field => formTexts[field] !== loadedTexts[field])
+    const earlierTexts = convertFieldsToTexts(earlierProduct)
+    const serverTexts = convertFieldsToTexts(serverProduct)
+    const fieldsChangedByUser = fields.filter(field => formTexts[field] !== earlierTexts[field])
     return {
-      // a value that the user has loaded or entered isn't a colleague's change
-      needsQuestion: hasColleagueChange(editableFields, currentTexts, [loadedTexts, formTexts]),
-      applyToForm: () => this.updateFromExistingProduct(currentProduct, fieldsChangedByUser),
+      // a value that the form had earlier or has now isn't a colleague's change
+      needsQuestion: hasColleagueChange(editableFields, serverTexts, [earlierTexts, formTexts]),
+      applyToForm: () => this.updateFromExistingProduct(serverProduct, fieldsChangedByUser),
     }
   }
   /** Fills in the form from the existing product again, except in fields that the user has changed. */
@@ -400,17 +405,17 @@ export class PackageEdit extends PackEdit {
     if (!(await this.askToSaveInvalidBarcodes())) return false
     return super.ensureReadyToSave()
   }
-  /** For a new package, also sends the calculated delivery prices in second fields: `deliveryPrice1` as `deliveryBigPrice1`, for example. */
+  /** Also sends the calculated delivery prices of a new package in duplicate fields, such as `deliveryPrice1` in `deliveryBigPrice1`. */
   protected override createRequestBody(): RequestData {
     const body = super.createRequestBody()
-    const arePricesReadOnly = this.isChangePrice
-    if (arePricesReadOnly) return body
+    const isExistingProduct = Boolean(this.form.id)
+    if (isExistingProduct) return body
 
     for (const level of [1, 2, 3]) {
-      const secondField = `deliveryBigPrice${level}`
-      // drafts of earlier app versions can contain an outdated second field
-      const needsSecondField = this.arePricesCalculated || secondField in body
-      if (needsSecondField) body[secondField] = body[`deliveryPrice${level}`]
+      const duplicateField = `deliveryBigPrice${level}`
+      // drafts of earlier app versions can contain this field with an outdated price
+      const isInOldDraft = duplicateField in body
+      if (this.arePricesCalculated || isInOldDraft) body[duplicateField] = body[`deliveryPrice${level}`]
     }
     return body
   }

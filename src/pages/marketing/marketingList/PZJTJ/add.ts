@@ -8,8 +8,8 @@ import { quantityLimitFields } from '../promotion'
 import { PromotionEditMixin } from '../promotion-edit'
 import { createQuantityLimitRuleRow, defaultQuantityLimitRule, getLinesWithoutUnusedLimits } from '../rule-rows'
 
-/** Whether the supplier is paid a purchase price for the product. */
-const hasPurchasePrice = ({ sellWay }: GoodsLine) => ['NORMAL', 'LEASE', 'CONSIGNMENT'].includes(getEnumKey(sellWay))
+/** Whether the promotion can change the purchase price and the retail price: only if the supplier is paid a purchase price. */
+const canChangePrices = ({ sellWay }: GoodsLine) => ['NORMAL', 'LEASE', 'CONSIGNMENT'].includes(getEnumKey(sellWay))
 /**
  * Whether the supplier gets a share of the sales instead of a purchase price. The percentage that the store keeps is the deduction rate.
  */
@@ -18,6 +18,12 @@ const hasDeductionRate = ({ sellWay }: GoodsLine) =>
 
 const formatPurchasePrice = (value: unknown) =>
   isPriceHidden('PURCHASE_PRICE') ? HIDDEN_PRICE : formatTwoToFourDecimals(value)
+
+/** Returns the prices that apply without the promotion. */
+const getNormalPriceTexts = ({ oldPurchasePrice, oldPrice }: GoodsLine) => [
+  { label: '原进货价', text: formatPurchasePrice(oldPurchasePrice) },
+  { label: '现零售价', text: formatTwoToFourDecimals(oldPrice) },
+]
 
 const createPriceField = (label: string, key: LineField, options?: Pick<NumberField, 'priceKind'>): NumberField => ({
   key,
@@ -47,7 +53,7 @@ class SpecialPricePopup extends PromotionLinePopup<SpecialPrices> {
 
   protected getNumberFields(): NumberField[] {
     const fields: NumberField[] = []
-    if (hasPurchasePrice(this.goodMsg)) {
+    if (canChangePrices(this.goodMsg)) {
       fields.push(createPriceField('活动进价', 'purchasePrice', { priceKind: 'PURCHASE_PRICE' }))
       fields.push(createPriceField('活动特价', 'price'))
     }
@@ -57,13 +63,10 @@ class SpecialPricePopup extends PromotionLinePopup<SpecialPrices> {
 
   /** Returns the values that apply without the promotion. */
   override getLineTexts(): LineText[] {
-    const { oldPurchasePrice, oldPrice, oldPoint } = this.goodMsg
-    const fields = [
-      { label: '原进货价', text: formatPurchasePrice(oldPurchasePrice) },
-      { label: '现零售价', text: formatTwoToFourDecimals(oldPrice) },
-    ]
-    if (hasDeductionRate(this.goodMsg)) fields.push({ label: '原扣点率', text: formatPercent(oldPoint) })
-    return fields
+    const { goodMsg: line } = this
+    const texts = getNormalPriceTexts(line)
+    if (hasDeductionRate(line)) texts.push({ label: '原扣点率', text: formatPercent(line.oldPoint) })
+    return texts
   }
 }
 
@@ -91,7 +94,7 @@ export default class SpecialPrices extends PromotionEditMixin {
     if (hasDeductionRate(line)) {
       return [{ left: '活动扣点率：', middle: formatPercent(oldPoint), right: formatPercent(specialPointVal) }]
     }
-    if (!hasPurchasePrice(line)) return []
+    if (!canChangePrices(line)) return []
     return [
       {
         left: '活动进价：',
@@ -101,16 +104,9 @@ export default class SpecialPrices extends PromotionEditMixin {
       { left: '活动特价：', middle: formatTwoToFourDecimals(oldPrice), right: formatTwoToFourDecimals(price) },
     ]
   }
-  /** Returns the product's current prices if the promotion can't change them. Otherwise, `getExtraColumnTexts` shows old and new prices. */
+  /** Returns the normal prices if the promotion can't change them. Otherwise, `getExtraColumnTexts` shows them beside the new prices. */
   override getLineNotes(line: GoodsLine): LabelledText[][] {
-    if (hasPurchasePrice(line)) return []
-    const { oldPurchasePrice, oldPrice } = line
-    return [
-      [
-        { label: '原进货价', text: formatPurchasePrice(oldPurchasePrice) },
-        { label: '现零售价', text: formatTwoToFourDecimals(oldPrice) },
-      ],
-    ]
+    return canChangePrices(line) ? [] : [getNormalPriceTexts(line)]
   }
   /** Two rows: for the purchase price and the retail price, or for the deduction rate and the notes. */
   protected override get extraRowsPerLine() {
