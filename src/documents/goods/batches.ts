@@ -100,10 +100,10 @@ export class Batches {
   }
 
   /**
-   * Infers batch selection methods that the server hasn't sent, and returns the header fields for them. The header has three methods:
-   * - the chosen one, which can be `FOLLOW_WAREHOUSE`
-   * - the one set for the warehouse
-   * - the saved one, which applied when the document was saved. The other two are inferred from it.
+   * Returns the header fields for a batch selection method that the server hasn't sent. The method is inferred from the saved one, which
+   * applied when the document was saved:
+   * - The warehouse's method is the saved one if the document follows its warehouse.
+   * - The chosen method is `USER_PICKS_BATCHES` if users have picked the batches although the warehouse has another method.
    */
   inferMissingBatchSelectionFields(): Partial<VoucherHeader> {
     const { form } = this.owner
@@ -111,18 +111,13 @@ export class Batches {
     const warehouseMethod = form[this.warehouseMethodField]
     const chosenMethod = form[this.chosenMethodField]
 
-    if (!chosenMethod && warehouseMethod) {
-      // the document was saved with `USER_PICKS_BATCHES`, but its warehouse has another method: so this one was chosen for the document
-      const isOwnMethod = savedMethod === USER_PICKS_BATCHES && warehouseMethod !== USER_PICKS_BATCHES
-      if (isOwnMethod) return this.getBatchSelectionFields(USER_PICKS_BATCHES)
-    }
-
     if (!warehouseMethod) {
-      // if the document follows its warehouse, the saved method is that of the warehouse
       const followsWarehouse = (chosenMethod || this.configuredBatchSelectionMethod) === FOLLOW_WAREHOUSE
-      if (followsWarehouse) return { [this.warehouseMethodField]: savedMethod }
+      return followsWarehouse ? { [this.warehouseMethodField]: savedMethod } : {}
     }
 
+    const differsFromWarehouse = savedMethod === USER_PICKS_BATCHES && warehouseMethod !== USER_PICKS_BATCHES
+    if (!chosenMethod && differsFromWarehouse) return this.getBatchSelectionFields(USER_PICKS_BATCHES)
     return {}
   }
 
@@ -175,10 +170,12 @@ export class Batches {
     if (!hasLostBatchPrice) return newLine
 
     // lines that were loaded from the server don't contain the price before the batch, so they get the price of a new line
-    const priceBeforeBatch = oldLine.ownPrice ?? this.owner.calculateInitialPrice?.(newLine)
+    const { ownPrice: priceBeforeBatch } = oldLine
+    const price = priceBeforeBatch ?? this.owner.calculateInitialPrice?.(newLine)
+
     // without another price, keep the batch's cost
-    if (toNumber(priceBeforeBatch) === 0 || priceBeforeBatch === newLine.price) return newLine
-    return { ...newLine, price: priceBeforeBatch, amount: calculateAmount(newLine.count, priceBeforeBatch) }
+    if (toNumber(price) === 0 || price === newLine.price) return newLine
+    return { ...newLine, price, amount: calculateAmount(newLine.count, price) }
   }
 
   /** Whether the line has a batch, and its price is the cost of that batch. */
@@ -190,8 +187,8 @@ export class Batches {
     const hasBatchReplacedPrice = priceBeforeBatch !== undefined
     if (hasBatchReplacedPrice && toNumber(line.price) > 0) return true
 
-    // Loaded lines don't tell where their price comes from, and a price of 0 may mean that the user gives the product away. So compare the
-    // price with the cost.
+    // Loaded lines don't tell where their price comes from. A price of 0 may mean that the user gives the product away. In both cases,
+    // compare the price with the batch's cost.
     return isPriceFromBatch(line, this.owner.getWarehouse(line).fieldPrefix)
   }
   /** Returns the cost of the line's batch if it is the line's price, otherwise undefined. */
@@ -299,20 +296,18 @@ export class Batches {
     if (!isBatchChosen || this.options.shouldKeepPrice) return
 
     const cost = getBatchCost(line, fieldPrefix)
-    if (!cost) {
-      if (line.price !== priceWithoutBatch) {
-        line.price = priceWithoutBatch
-        onPriceChange()
-      }
-      line.ownPrice = PRICE_NOT_FROM_BATCH
-      return
+    if (cost) {
+      line.price = cost
+      onPriceChange()
+    } else if (line.price !== priceWithoutBatch) {
+      line.price = priceWithoutBatch
+      onPriceChange()
     }
 
-    line.price = cost
-    onPriceChange()
-    // `onPriceChange` marks every new price as typed, so store only now that a batch has replaced the earlier price. If that price is
-    // missing, store undefined, because null is the mark for typed prices.
-    line.ownPrice = priceWithoutBatch ?? undefined
+    // a missing price must be undefined, because null is `PRICE_NOT_FROM_BATCH`
+    const priceBeforeBatch = priceWithoutBatch ?? undefined
+    // set `ownPrice` last, because `onPriceChange` sets it as if the user had typed the price
+    line.ownPrice = cost ? priceBeforeBatch : PRICE_NOT_FROM_BATCH
   }
 
   /** Lets the user choose a batch, and puts it into the line. Returns false if they cancel. */

@@ -398,7 +398,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     const isOldValue = (value || 0) === (oldValue || 0)
 
     this.restoreLineBeforeInput()
-    // the fields that depend on this one have their old values again, so they match its old value
+    // with its old value, the line is as it was before the input, so nothing needs to be recalculated
     if (isOldValue) Object.assign(this.goodMsg, { [focusKey]: value })
     else this.setValueAndRecalculate(focusKey, value)
     this.rememberChangedFields()

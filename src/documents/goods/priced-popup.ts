@@ -41,25 +41,26 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
 
   /** Prepares the quantity and the amount of a line that the popup has just received. */
   private prepareQuantityAndAmount(fields: AmountFields): void {
+    const { countField, amountField } = fields
+    this.replaceLoadedZero(countField)
+    this.replaceLoadedZero(amountField)
+
+    // the amount from the catalogue doesn't apply to this document
+    if (this.isAddingLine) Object.assign(this.goodMsg, { [amountField]: undefined })
+    else this.prepareAmountOfExistingLine(fields)
+  }
+  /** Marks a field as not entered if it contains a loaded zero, such as "0.0000". */
+  private replaceLoadedZero(field: LineField): void {
+    if (isSameNumber(this.goodMsg[field], 0)) Object.assign(this.goodMsg, { [field]: NOT_ENTERED })
+  }
+  /** Calculates a missing amount. An amount without a quantity counts as typed, so that it stays when the user enters the quantity. */
+  private prepareAmountOfExistingLine(fields: AmountFields): void {
     const { goodMsg: line } = this
     const { countField, priceField, amountField } = fields
-
-    // a loaded zero, such as "0.0000", means that nobody has entered a value
-    for (const field of [countField, amountField]) {
-      if (isSameNumber(line[field], 0)) Object.assign(line, { [field]: NOT_ENTERED })
-    }
-
-    // a new line starts without an amount: the one from the catalogue doesn't apply to this document
-    if (this.isAddingLine) {
-      Object.assign(line, { [amountField]: undefined })
-      return
-    }
-
     const hasCount = toNumber(line[countField]) !== 0
     const hasPrice = toNumber(line[priceField]) !== 0
     const hasAmount = toNumber(line[amountField]) !== 0
     if (!hasAmount && hasCount && hasPrice) this.setAmountFromPrice(fields)
-    // an amount without a quantity counts as typed, so that it stays when the user enters the quantity
     if (hasAmount && !hasCount) this.markFieldAsTyped(amountField)
   }
 
