@@ -526,7 +526,9 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const removedLines = new Set(zeroLines)
     const details = body.details.filter(line => !removedLines.has(line))
     const bodyWithoutZeroLines = { ...body, details }
-    // before an approval, the lines stay on the screen until the user has confirmed it
+
+    // The user has agreed to delete these lines, so a save deletes them even if no others are left. Before an approval, they stay on the
+    // screen until the user has confirmed the approval.
     if (action === SAVE) this.deleteZeroLines()
 
     if (details.length === 0) {
@@ -534,7 +536,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       return
     }
 
-    // the server approves the version that was saved last, so save without these lines first
+    // the server approves the version that was saved last, so an approval first saves the document without these lines
     const beforeApproval = () => this.saveBeforeApproval(bodyWithoutZeroLines)
     await this.mulitiAudit(bodyWithoutZeroLines, action, beforeApproval)
   }

@@ -64,16 +64,16 @@ export class DraftKeeper extends BaseDraftKeeper<DocumentEditMixin, DraftHeader>
 
   /** Puts the content of a draft into the editor. */
   protected restoreContent(
-    { form, costList, supPriceSetting, datedOn: defaultDateSetOn, unconfirmed }: DraftHeader & { unconfirmed: boolean },
+    { form, costList, supPriceSetting, datedOn, unconfirmed }: DraftHeader & { unconfirmed: boolean },
     lines: GoodsLine[],
   ) {
     const { editor } = this
     if (costList) editor.settingForm.costList = costList
     if (supPriceSetting !== undefined) Object.assign(editor.settingForm, { supPriceSetting })
 
-    // call this first, because `restoreDraft` replaces a default date with today's
-    const hasChosenDate = !defaultDateSetOn
-    if (hasChosenDate) editor.keepChosenDate()
+    // Without `datedOn`, the user may have chosen the date. It must then stay, but `restoreDraft` would replace it with today's.
+    const mayHaveChosenDate = !datedOn
+    if (mayHaveChosenDate) editor.keepChosenDate()
     editor.restoreDraft(form, lines, unconfirmed)
   }
 }

@@ -40,7 +40,7 @@ export class ProductExceptions {
     this.lastShownProducts = products
     if (hasSeenProducts && !mustCorrectLines) return
 
-    // the response to an approval can report changed products, too, but the lines may then be read-only
+    // after an approval, the lines may be read-only: the dialog then has no buttons to update or delete them
     const canCorrectLines = mustCorrectLines && !page.readonly
     const productsToDelete = await openDialog(DkCkOdGoods, {
       changeData,
@@ -67,7 +67,7 @@ export class ProductExceptions {
 
     const invalidProducts: GoodsLine[] = []
     const linesWithValidProducts = this.page.transformProducts(products => {
-      // this runs once for each collection
+      // called with all lines or, if each line is a collection, once for the products of each collection
       const { invalidLines, validLines } = separateInvalidProducts(products, goods)
       invalidProducts.push(...invalidLines)
       return validLines
@@ -98,9 +98,9 @@ export class ProductExceptions {
     const { page } = this
     if (!page.isQuantityRequired) return true
 
-    // a line without the needed quantity, such as the `discountCount` in discount applications, can still contain free items
-    const hasNeededQuantity = !page.hasZeroQuantity(line)
-    return hasNeededQuantity || hasPaidOrFreeItems(line)
+    // a line without the required quantity can still contain free items
+    const hasRequiredQuantity = !page.hasZeroQuantity(line)
+    return hasRequiredQuantity || hasPaidOrFreeItems(line)
   }
 
   /** Deletes the lines of invalid products, and shows the remaining lines. */

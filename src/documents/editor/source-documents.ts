@@ -109,8 +109,10 @@ async function chooseSourcesAndLoadContent(
 ): Promise<DocumentChange | undefined> {
   const chosen = await chooseSourceDocuments(page)
   if (!chosen) return undefined
+
   const currentSources = getSources(page.form)
-  if (!isNotEmpty(chosen)) return createUnlinkChange(page, label, currentSources)
+  const hasDeselectedAll = !isNotEmpty(chosen)
+  if (hasDeselectedAll) return createUnlinkChange(page, label, currentSources)
 
   const isSameChoice = joinSortedIds(chosen) === joinSortedIds(currentSources)
   if (isSameChoice && page.tableData.length > 0) return undefined

@@ -588,7 +588,8 @@ export abstract class VoucherProtocol extends BaseEditor {
     const { checksums: checksumsBeforeReload } = this.serverCopy
     await this.reloadAndShowDocumentState()
 
-    // remember the version before the reload instead, so that the next approval tells the user about changes by colleagues
+    // The reload has stored the checksums of the server's current version. Put the old ones back, so that the next approval tells the user
+    // what colleagues have changed.
     const canApproveAgain = !this.isLockedState(this.form)
     if (checksumsBeforeReload && canApproveAgain) this.serverCopy.checksums = checksumsBeforeReload
   }
@@ -663,13 +664,16 @@ export abstract class VoucherProtocol extends BaseEditor {
 
   /** Waits for a server task and handles its result. Without `isOwnTask`, the task is probably a colleague's. */
   private async waitAndShowTaskResult(taskId: string, action: DocumentAction, isOwnTask = true): Promise<boolean> {
-    // prevents `setHeader` from running `auditConfirm`: after a server task, `onServerTaskSuccess` runs instead
+    // after an approval by a server task, `onServerTaskSuccess` runs, so `setHeader` must not run `auditConfirm` as well
     this.isApprovalResultUnknown = false
     const progress = await this.waitForServerTask(taskId)
     return !this.isScreenClosed && this.auditClose(progress, action, isOwnTask)
   }
 
-  /** Handles the result of a server task. Returns whether the screen then shows the version that the task has saved or approved. */
+  /**
+   * Handles the result of a server task. Closes the screen if the server asks for it. Returns whether the screen shows the version that the
+   * task has saved or approved.
+   */
   protected async auditClose(
     progress: TaskProgress | undefined,
     action: DocumentAction,
@@ -729,7 +733,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     if (this.isClosed(this.form)) {
       this.tableData = progress.details ?? this.tableData
     } else {
-      // the task's result doesn't tell who approves next
+      // the task's result doesn't tell who approves next, so reload the document
       const isLoaded = await this.init('taskEnded')
       if (!isLoaded) return false
     }

@@ -263,12 +263,14 @@ export class DocumentListMixin extends ReactiveObject {
     const draftEditor = Object.entries(this.kind.draftEditors ?? {}).find(([path]) =>
       isDraftOfEditor(draft, this.resolveScreenPath(path)),
     )
-    if (!draftEditor) return this.canResumeDraftInOwnEditor(draft)
 
+    // `draftEditors` can also contain the editor that this list opens
+    const isFromOwnEditor = !draftEditor || draft.path === this.editorPath
+    if (isFromOwnEditor && this.canResumeDraftInOwnEditor(draft)) return true
+
+    if (!draftEditor) return false
     const [, permission] = draftEditor
-    if (hasPermission(permission)) return true
-    // `draftEditors` can contain the list's own editor, for which its usual permissions are also sufficient
-    return draft.path === this.editorPath && this.canResumeDraftInOwnEditor(draft)
+    return hasPermission(permission)
   }
   /** Returns whether the user may continue a draft from the editor that this list opens. */
   private canResumeDraftInOwnEditor(draft: Draft): boolean {
@@ -276,9 +278,9 @@ export class DocumentListMixin extends ReactiveObject {
     const isNewDocument = !draft.documentId
     if (isNewDocument) return createPermission === null || this.canCreate
 
-    // after the first save, users who may create but not edit documents could otherwise only delete what they have entered since then
-    const wasCreatedInEditor = draft.made
-    if (wasCreatedInEditor && this.canCreate) return true
+    // users who may create documents can also finish them after the first save, even without the permission to edit documents
+    const wasCreatedFromDraft = draft.made
+    if (wasCreatedFromDraft && this.canCreate) return true
 
     // the other drafts need the permission of a button that opens the editor, if the list has such a button
     const opensEditor = ({ run }: RowButton) => run === editButton.run
