@@ -213,21 +213,24 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     if (!hasQuantity) {
       // until there is a quantity, the loaded price stays, unless the user types another one
       const hasNewPriceOrAmount = changed === this.fieldNames.containerPrice || changed === this.fieldNames.amount
-      if (hasNewPriceOrAmount) this.setPricePerUnit('containerPrice', 'quantityPerContainer')
+      if (hasNewPriceOrAmount) this.setPricePerUnitFrom({ total: 'containerPrice', dividedBy: 'quantityPerContainer' })
       return
     }
 
-    if (this.isAmountMatchingContainerPrice) this.setPricePerUnit('containerPrice', 'quantityPerContainer')
-    else if (this.getFieldAsNumber('amount')) this.setPricePerUnit('amount', 'totalQuantity')
+    if (this.isAmountMatchingContainerPrice) {
+      this.setPricePerUnitFrom({ total: 'containerPrice', dividedBy: 'quantityPerContainer' })
+    } else if (this.getFieldAsNumber('amount')) {
+      this.setPricePerUnitFrom({ total: 'amount', dividedBy: 'totalQuantity' })
+    }
   }
   private get isAmountMatchingContainerPrice(): boolean {
     const { amount, containerCount, containerPrice } = this.fieldNames
     return isMatchingAmount(this.goodMsg[amount], this.goodMsg[containerCount], this.goodMsg[containerPrice])
   }
-  /** Sets the price of one product unit to `total` ÷ `quantity`. The price stays as it is if the quantity is 0. */
-  private setPricePerUnit(total: ContainerField, quantity: ContainerField): void {
-    if (!this.getFieldAsNumber(quantity)) return
-    const price = calculateUnitPrice(this.getRawValue(total), this.getRawValue(quantity), this.decimals)
+  /** Sets the price of one product unit to `total` ÷ `dividedBy`. The price stays as it is if `dividedBy` is 0. */
+  private setPricePerUnitFrom({ total, dividedBy }: Record<'total' | 'dividedBy', ContainerField>): void {
+    if (!this.getFieldAsNumber(dividedBy)) return
+    const price = calculateUnitPrice(this.getRawValue(total), this.getRawValue(dividedBy), this.decimals)
     this.setFieldValue('pricePerUnit', price)
   }
 }

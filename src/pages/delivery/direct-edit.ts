@@ -237,7 +237,7 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
     if (!hasChanged) return
 
     this.goodMsg.amount = 0
-    // 0 counts as empty, so the next Enter after a validation error would otherwise restore the old amount
+    // 0 counts as empty, and Enter resets an empty field to `valueIfLeftEmpty`, which is still the old amount
     this.valueIfLeftEmpty = 0
   }
 }

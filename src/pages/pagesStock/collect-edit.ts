@@ -63,10 +63,11 @@ export abstract class CollectEdit extends DocumentEditMixin {
     const supplierPriceKind = super.priceKind(line)
     if (!line || !isForCentre(line)) return supplierPriceKind
 
-    // without a prescribed delivery mode, the product may have come from a supplier before, and the line may still have that price
-    const hasPrescribedMode = findDeliveryMode(line.deliveryMode) !== undefined
-    const mustHidePrice = !hasPrescribedMode && isPriceHidden(supplierPriceKind)
-    return mustHidePrice ? supplierPriceKind : 'DELIVERY_PRICE'
+    // if the user can choose the delivery mode, the line may still have a supplier's price
+    const mayHaveSupplierPrice = findDeliveryMode(line.deliveryMode) === undefined
+    // this user can't see supplier prices, so the supplier's kind hides the price
+    if (mayHaveSupplierPrice && isPriceHidden(supplierPriceKind)) return supplierPriceKind
+    return 'DELIVERY_PRICE'
   }
 
   override getLineNotes(line: GoodsLine): LabelledText[][] {
@@ -239,10 +240,10 @@ class CollectPopup extends PricedPopup<CollectEdit> {
       return { price: hasDeliveryPrice ? deliveryPrice : this.priceWithoutOffer }
     }
 
-    // until the user chooses a supplier, the old price stays if they may see it: it can be a delivery price or a supplier's
     const noSupplier = { supplierId: '', supplierName: '' }
-    const canSeeOldPrice = !isPriceHidden('DELIVERY_PRICE') && !isPriceHidden(this.page.priceKind())
-    return canSeeOldPrice ? noSupplier : { ...noSupplier, price: 0 }
+    // until the user chooses a supplier, the line keeps its old price, which can be a delivery price or a supplier's price
+    const canSeeBothKinds = !isPriceHidden('DELIVERY_PRICE') && !isPriceHidden(this.page.priceKind())
+    return canSeeBothKinds ? noSupplier : { ...noSupplier, price: 0 }
   }
 
   // ---- distribution centre or supplier ----
@@ -289,6 +290,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     this.setOfferedPrice(deliveryPrice)
   }
 
+  /** Lets the user choose a supplier, and sets the price that this supplier offers. */
   private async chooseSupplier(): Promise<void> {
     const { merchantId: orgId, warehouseId } = this.page.form
     const row = await openDialog(SelectSupplier, {
@@ -300,10 +302,10 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     })
     if (!row) return
 
-    // The line's price may still be a distribution centre's. So if the supplier offers none, the purchase price applies.
     const { goodMsg: line, typedValues } = this
     const hasTypedPrice = !isMissing(typedValues.price ?? typedValues.amount)
     const isFirstSupplier = !line.supplierName
+    // Before the first supplier, the line may have a distribution centre's price. Use the purchase price if the supplier offers none.
     if (isFirstSupplier && !hasTypedPrice) this.priceWithoutOffer = getPurchasePrice(line)
 
     const { supplierId, supplierName, purchasePrice: offeredPrice } = row

@@ -98,20 +98,24 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     this.setPricesForQuantityTier()
     this.markAsPricedForCurrentCustomer()
     this.recalculatePriceOrAmount(LINE_AMOUNT_FIELDS, 'count')
-    this.updateDiscount()
+    this.recalculateDiscountUnlessTyped()
   }
 
   /** Recalculates the other fields after the user has typed a price, a discount or an amount. */
   private recalculateAfterPricingChange(changed: PricingField) {
-    this.markAsDeterminingPrice(changed)
+    this.forgetTypedPricingFieldsExcept(changed)
+    this.markAsPricedForCurrentCustomer()
     if (!this.hasNewValue(changed)) return
 
     // remove the quantity that was calculated from the old values
     if (this.wasQuantityMissingBeforeInput) this.goodMsg.count = 0
+
     if (changed === 'discount') this.setPriceFromDiscount()
     this.recalculatePriceOrAmount(LINE_AMOUNT_FIELDS, changed === 'amount' ? 'amount' : 'price')
-    this.calculateMissingQuantity()
-    this.updateDiscount()
+
+    // these need the new price and amount
+    this.setMissingQuantityFromAmount()
+    this.recalculateDiscountUnlessTyped()
   }
 
   /** From now on, the price counts as set for the document's current customer, even if it was set for the one before. */
@@ -119,10 +123,9 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     this.goodMsg.pricedFor = undefined
   }
   /** From now on, this field determines the price, and not what the user has typed in the other fields before. */
-  private markAsDeterminingPrice(field: PricingField) {
+  private forgetTypedPricingFieldsExcept(field: PricingField) {
     const otherFields = pricingFields.filter(other => other !== field)
     for (const other of otherFields) this.forgetTypedValue(other)
-    this.markAsPricedForCurrentCustomer()
   }
   /**
    * Whether the user has typed another value than the field had before. A typed 0 always counts as new: it makes the product free, even if
@@ -134,7 +137,7 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
   }
 
   /** If there is a price but no quantity, calculates the quantity from the amount. */
-  private calculateMissingQuantity() {
+  private setMissingQuantityFromAmount() {
     const line = this.goodMsg
     if (toNumber(line.count) === 0 && toNumber(line.price) > 0) {
       line.count = roundHalfUp($calculate.chu(line.amount, line.price), this.decimals)
@@ -145,8 +148,8 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     const { referPrice, discount } = this.goodMsg
     this.goodMsg.price = roundHalfUp($calculate.cheng(referPrice, $calculate.chu(discount, 100)), this.decimals)
   }
-  /** Calculates the discount from the price, unless the user has typed the discount. */
-  private updateDiscount() {
+  /** Calculates the discount from the price. */
+  private recalculateDiscountUnlessTyped() {
     const line = this.goodMsg
     if ('discount' in this.typedValues || toNumber(line.referPrice) === 0) return
     line.discount = calculateDiscountPercentage(line.price, line.referPrice)

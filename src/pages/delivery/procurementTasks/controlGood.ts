@@ -1,5 +1,5 @@
 import { $calculate, roundHalfUp } from '@/common/calculate'
-import { formatTwoToFourDecimals, money, toNumber } from '@/common/number-format'
+import { formatTwoToFourDecimals, money, type Numeric, toNumber } from '@/common/number-format'
 import {
   createAmountField,
   createPriceField,
@@ -74,27 +74,27 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     this.setRoundedValue('containerPrice', $calculate.cheng(price, purchaseRatio), this.decimals)
   }
 
-  /**
-   * Removes the weight and the price of a loose product that gets a container, because the user has to weigh the container first. An amount
-   * that was typed or already paid stays.
-   */
+  /** Removes the weight and the price of a loose product that gets a container, because the user has to weigh the container first. */
   private resetWeightAndPrice(): void {
     const { goodMsg: line } = this
     line.grossWeight = 0
 
     const hasTypedPrice = 'unitPrice' in this.typedValues
-    const hasPaidAmount = toNumber(this.operation.item.amount) !== 0
-    if (hasTypedPrice) this.useTypedPriceAfterWeighing()
-    // from now on, the paid amount counts like a typed one
-    else if (hasPaidAmount) this.markFieldAsTyped('amount')
+    const { amount: paidAmount } = this.operation.item
+    if (hasTypedPrice) this.rememberTypedPricePerUnit()
+    // the buyer has already paid for this line, so keep its amount as if they had typed it
+    else if (toNumber(paidAmount) !== 0) this.markFieldAsTyped('amount')
 
-    const shouldKeepAmount = 'amount' in this.typedValues
-    if (shouldKeepAmount) return
+    const hasTypedAmount = 'amount' in this.typedValues
+    if (hasTypedAmount) return
     line.unitPrice = 0
     line.amount = this.calculateAmount()
   }
-  /** Remembers the typed price for 1 kg, for example. Once the container has been weighed, its price is calculated from that. */
-  private useTypedPriceAfterWeighing(): void {
+  /**
+   * Remembers the typed price as the price of one product unit, such as 1 kg. Once the user has weighed the container, its price is
+   * calculated from the price per unit.
+   */
+  private rememberTypedPricePerUnit(): void {
     this.expectedPurchasePrice = $calculate.chu(this.goodMsg.unitPrice, this.defaultQuantityPerContainer)
     this.forgetTypedValue('unitPrice')
   }
@@ -168,21 +168,27 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     if (row) Object.assign(this.goodMsg, { supplierId: row.supplierId, supplierName: row.supplierName })
   }
 
-  /** Lets the user choose a container. The tare is its empty weight, converted from kilograms to the product's own unit. */
+  /** Lets the user choose a container. Its empty weight becomes the tare. */
   private async chooseContainer(): Promise<void> {
     const container = await openDialog(SelectContainer, {})
     if (!container) return
 
-    const kilogramsPerUnit = getKilogramsPerUnit(this.goodMsg.unit)
-    const tareWeight = kilogramsPerUnit ? roundHalfUp($calculate.chu(container.weight, kilogramsPerUnit), 4) : 0
-
-    // the default weight of a loose product, such as 0.5 kg for 1 斤, doesn't apply to a container
-    const hasTypedWeight = 'grossWeight' in this.typedValues
-    const hasDefaultWeight = !hasTypedWeight && this.goodMsg.grossWeight === this.defaultQuantityPerContainer
-    if (this.isBoughtLoose && hasDefaultWeight) this.resetWeightAndPrice()
-
+    const tareWeight = this.convertKilogramsToProductUnit(container.weight)
+    if (this.hasDefaultWeightOfLooseProduct) this.resetWeightAndPrice()
     Object.assign(this.goodMsg, { purchaseUnit: container.name, tareWeight })
+
     this.calculateQuantityPerContainer()
     this.calculateTotals()
+  }
+  /** Whether the gross weight is still the default for a product without a container, such as 0.5 kg for 1 斤. */
+  private get hasDefaultWeightOfLooseProduct(): boolean {
+    const hasTypedWeight = 'grossWeight' in this.typedValues
+    if (!this.isBoughtLoose || hasTypedWeight) return false
+    return this.goodMsg.grossWeight === this.defaultQuantityPerContainer
+  }
+  /** Returns a weight in the product's own unit, or 0 if that isn't a unit of weight. */
+  private convertKilogramsToProductUnit(kilograms: Numeric): number {
+    const kilogramsPerUnit = getKilogramsPerUnit(this.goodMsg.unit)
+    return kilogramsPerUnit ? roundHalfUp($calculate.chu(kilograms, kilogramsPerUnit), 4) : 0
   }
 }

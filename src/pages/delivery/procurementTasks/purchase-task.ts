@@ -82,9 +82,9 @@ export class PurchaseTask extends DocumentTask {
     const { handleState, handleStateText } = header
     Object.assign(this.form, { handleState, handleStateText })
 
-    const { canChangeTaskState, canWorkOnTask, isNotStarted } = this.handling
-    // for example because the products are already in the warehouse
-    if (!canChangeTaskState) return super.ensureStillEditable(header)
+    const { canChangeTaskState: canResumeWork, canWorkOnTask, isNotStarted } = this.handling
+    // the user can't resume the work if the products are already in the warehouse, for example
+    if (!canResumeWork) return super.ensureStillEditable(header)
 
     // users can mark a task as finished without having started it, but not save changes
     const canContinue = canWorkOnTask || (isNotStarted && !this.hasUnsavedChanges)
