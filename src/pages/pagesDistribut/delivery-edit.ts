@@ -225,13 +225,16 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     if (!isFirstSave) return super.askAboutPossibleDuplicate()
 
     const { label, voucherType } = this.requestKind
-    const processedRequests = await describeUsedSourceDocuments(this.chosenRequests, voucherType, (request, { id }) =>
-      this.describeProcessingSinceChoice(request, id),
+    // the number and status of each request that colleagues have processed
+    const processedRequestTexts = await describeUsedSourceDocuments(
+      this.chosenRequests,
+      voucherType,
+      (currentHeader, chosenRequest) => this.describeProcessingSinceChoice(currentHeader, chosenRequest.id),
     )
-    if (this.isScreenClosed || !processedRequests) return false
-    if (processedRequests.length === 0) return super.askAboutPossibleDuplicate()
+    if (this.isScreenClosed || !processedRequestTexts) return false
+    if (processedRequestTexts.length === 0) return super.askAboutPossibleDuplicate()
 
-    return askToContinueEditing(label + processedRequests.join('、'))
+    return askToContinueEditing(label + processedRequestTexts.join('、'))
   }
 
   /**

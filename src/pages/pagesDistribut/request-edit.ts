@@ -103,13 +103,18 @@ export abstract class RequestEdit extends DocumentEditMixin {
     const request = this.schemeRequest
     if (!request) return true
 
-    const hasArrived = await loadWithSpinner('加载中', () => request.then(() => true))
-    if (hasArrived) return !this.isScreenClosed
+    const hasResponse = await loadWithSpinner('加载中', () => request.then(() => true))
+    const isCancelledByUser = !hasResponse
+    if (isCancelledByUser) {
+      this.ignoreSchemeResponse(request)
+      return false
+    }
+    return !this.isScreenClosed
+  }
 
-    // the user has cancelled, so ignore the response
-    const isNewestRequest = this.schemeRequest === request
-    if (isNewestRequest) this.schemeRequest = undefined
-    return false
+  /** Makes the app ignore the response to a request. A newer request continues. */
+  private ignoreSchemeResponse(request: Promise<void>): void {
+    if (this.schemeRequest === request) this.schemeRequest = undefined
   }
 
   override async init(event?: EditorEvent) {

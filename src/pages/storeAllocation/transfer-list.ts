@@ -32,12 +32,13 @@ const createStoreSearchFields = (first: StoreSide, second: StoreSide): SearchFie
   createStoreWarehouseField(second),
 ]
 
-/** Creates the search field for a store that trades with the first one. The choice stays if the user changes the first store later. */
+/** Creates the search field for a store that trades with the first one. */
 function createTradingPartnerField({ labelPrefix, storeKey }: StoreSide, firstStoreIdKey: string): SearchField {
+  // without `dependsOn`, the choice stays if the user changes the first store later
   return createOrganisationField(
     `${labelPrefix}机构`,
     { keyPrefix: storeKey, isHiddenWhenCollapsed: true, isEnabled: values => Boolean(values[firstStoreIdKey]) },
-    // all pickers for organisations send `superiorOrg: 2`, but this query replaces the usual one
+    // pickers for all types of organisations send `superiorOrg: 2`; only the server knows what the 2 means
     values => ({ superiorOrg: 2, searchable: { orgId: values[firstStoreIdKey], hasTransfer: true } }),
   )
 }

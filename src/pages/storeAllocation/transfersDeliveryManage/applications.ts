@@ -137,8 +137,9 @@ async function confirmTransferApplication(
   hasLines: boolean,
 ): Promise<boolean> {
   const isCurrentChoice = application !== undefined && isSameId(application.id, applyVoucherId)
-  const replacesNothing = isCurrentChoice && hasLines
-  if (replacesNothing) return true
+  // the same choice only loads the lines again if the user has deleted them
+  const changesNothing = isCurrentChoice && hasLines
+  if (changesNothing) return true
 
   return ask('切换调拨申请单会切换当前单据信息，是否确定切换？', { isDestructive: hasLines })
 }

@@ -216,15 +216,14 @@ export default class CustomerSettlement extends DocumentEditMixin {
     else await super.saveOrder(action)
   }
 
-  /**
-   * Reloads the settlement, because a colleague may have approved it or settled the same sales. With unsaved changes, only reloads the
-   * lines, and keeps the amounts that the user has typed.
-   */
+  /** Reloads the settlement, because a colleague may have approved it or settled the same sales. */
   protected override async showChangesAfterServerError(): Promise<void> {
+    // a reload would replace unsaved changes
     if (!this.hasUnsavedChanges) await this.reloadAndReportChanges()
     const isApproved = this.readonly
     if (isApproved) return
 
+    // `reloadLines` keeps the amounts that the user has typed, and removes documents that are fully paid by now
     if (this.hasUnsavedChanges || this.hasFullyPaidLine) await this.reloadLines()
   }
 

@@ -141,7 +141,7 @@ export class MallOrderTask extends DocumentTask {
       openDialog(AskReason, { title: '退货原因', submitReason: reason => this.returnAllProducts(reason) }),
     )
   }
-  /** Tells the server that the customer returns the whole order. Returns whether the dialog for the reason can close. */
+  /** Tells the server that the customer returns the whole order. Returns false if the dialog should stay open for another attempt. */
   private async returnAllProducts(reason: string): Promise<boolean> {
     const reply = await sendWithSpinner('加载中...', () =>
       $http.postJSON('wsmall/wxOrders/refundGoodsOrder', { orderId: this.selectId, reason, hasAllRefund: true }),
@@ -153,9 +153,8 @@ export class MallOrderTask extends DocumentTask {
     }
 
     await showErrorAndReload(this, reply)
-    const isLoaded = this.loading === 'done'
-    const canCloseDialog = !isLoaded || this.isClosed(this.form)
-    return canCloseDialog
+    const canTryAgain = this.loading === 'done' && !this.isClosed(this.form)
+    return !canTryAgain
   }
 
   // ---- menu and buttons ----

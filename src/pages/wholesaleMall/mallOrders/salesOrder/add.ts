@@ -133,11 +133,14 @@ export default class MallSale extends WholesaleEdit {
   ): Promise<SaveReply> {
     // set this before the request: if the response gets lost, the next save checks whether the server has created the sale
     this.isCreationUnconfirmed = true
+
     const path = 'wsmall/wxOrders/saveWholesaleVoucher'
     const body = { orderId: this.selectId, ...pickFields(voucher, sentHeaderFields) }
-    const { content, ...reply } = await $http.postJSON<{ voucher?: { no?: string } }>(path, body)
-    // leave out the sale's id, because this screen keeps the id of the order
-    return { ...reply, content: { voucher: { no: content?.voucher?.no } } }
+    const reply = await $http.postJSON<{ voucher?: { no?: string } }>(path, body)
+
+    // only return the sale's number: with the sale's id, the screen would lose the id of the order
+    const saleNumber = reply.content?.voucher?.no
+    return { ...reply, content: { voucher: { no: saleNumber } } }
   }
   protected override isSaveConfirmedByServer({ content }: SaveReply) {
     return Boolean(content?.voucher?.no)
