@@ -62,14 +62,13 @@ export function listenForBackKey(): void {
 const getEntryNumber = (): number => history.state ?? 0
 
 /**
- * When the browser restores a window, the app starts on the last spare entry, and each step back to an earlier one would load the app
- * again. So this function goes back to the first entry that the browser has kept.
+ * Goes back to the first entry in the browser's history. When the browser restores a window, the app starts on the last of the
+ * `SPARE_ENTRIES` entries that it had added to catch the back key. Each step back to an earlier entry would then load the app again.
  */
 function goToFirstHistoryEntry(): void {
   const entry = getEntryNumber()
   const laterEntryCount = SPARE_ENTRIES - entry
-  // The browser may have kept fewer earlier entries than the app had added. For example, if it has 8 entries in all and this is the last
-  // one (number 10), there are only 7 earlier ones.
+  // The browser may have removed the oldest entries. If it has kept 8, for example, only 7 steps back are possible from the last one.
   const earlierEntryCount = history.length - 1 - laterEntryCount
   const stepsBack = Math.min(entry, earlierEntryCount)
 
@@ -86,10 +85,13 @@ function addSpareHistoryEntries(): void {
   for (let entry = getEntryNumber() + 1; entry <= SPARE_ENTRIES; entry++) history.pushState(entry, '')
 }
 
-/** Called after each step in the browser's history. */
+/**
+ * Called after each step in the browser's history. The app stays on the last spare entry, so a step to an earlier entry means that the user
+ * has pressed the back key.
+ */
 function handleHistoryStep(): void {
   const entry = getEntryNumber()
-  // the back key has led from the last entry to an earlier one: return to the last one, which calls this function again
+  // Return to the last entry first. That is another step, so the browser calls this function again, which then handles the key.
   const isEarlierEntry = entry > 0 && entry !== SPARE_ENTRIES
   if (isEarlierEntry) history.go(SPARE_ENTRIES - entry)
   if (entry === SPARE_ENTRIES) pressBack()

@@ -78,15 +78,16 @@ export const toastSuccess = (text: unknown, milliseconds?: number): void => toas
 export const toastFailure = (text: unknown, milliseconds?: number): void => toast(text, milliseconds, 'failure')
 
 /**
- * Returns a function that shows the current success message again, or `fallback` if there is none. Call that function if the data can't be
- * reloaded after an action: an error message has then replaced the success message, as if the action itself had failed, and the user would
- * repeat it.
+ * Remembers the success message that is now on the screen, or `fallback` if there is none. Returns a function that shows the message again.
+ *
+ * Used when data is reloaded after an action, such as saving. If the reload fails, its error message replaces the success message. The user
+ * would then think that the action has failed, and repeat it.
  */
 export function prepareToRepeatSuccessToast(fallback = ''): () => void {
-  const successMessage = overlay.tone === 'success' ? overlay.toast : ''
-  const text = successMessage || fallback
+  const isSuccessVisible = overlay.tone === 'success' && overlay.toast !== ''
+  const successMessage = isSuccessVisible ? overlay.toast : fallback
   return () => {
-    if (text) toastSuccess(text)
+    if (successMessage) toastSuccess(successMessage)
   }
 }
 

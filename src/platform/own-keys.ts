@@ -16,13 +16,13 @@ import { addToUnknownCodes, CODE_MESSAGE_TIME } from './unknown-codes'
 
 /*
  * Handles the number keys of the device and the codes of its scanner. Both arrive in the same field, as key events or as text from an input
- * method. Keys that follow each other without a long pause form a run, which starts as a typed number and may turn out to be a code:
+ * method. Keys that follow each other without a long pause belong together. They count as a typed number until their length or speed shows
+ * that they are a code:
  * 1. Typed number: Each key goes to the open popup, or is stored with the last scanned code (see `scans.ts`). If neither takes numbers, the
  *    browser writes the key into the scan field.
- * 2. Code, once `KeyRun` recognizes it: The popup or the last scanned code loses the keys again, and the whole code is written into the
- * scan
- *    field.
- * 3. Enter ends the run. It confirms the number, or makes the scan field submit the code.
+ * 2. Code, once `KeyRun` recognizes it: The keys are taken back from the popup or the last scanned code, and the whole code is written into
+ *    the scan field.
+ * 3. Enter confirms the number, or makes the scan field submit the code.
  */
 
 type Field = HTMLTextAreaElement
@@ -34,17 +34,17 @@ type Field = HTMLTextAreaElement
  */
 type KeyResult = 'handled' | 'passOn'
 
-/** The keys that are arriving, together with the places that have received them so far. */
-class IncomingRun extends KeyRun {
-  /** The field that contains all keys of this run. Undefined as soon as a key goes elsewhere. */
+/** The keys that have arrived since the last long pause, Enter or Backspace, together with the places that have received them so far. */
+class IncomingKeys extends KeyRun {
+  /** The field that contains all of these keys. Undefined as soon as a key goes elsewhere. */
   field: Field | undefined
-  /** Functions that take back the digits that a popup or the last scanned code has received from this run. */
+  /** Functions that take back the digits that a popup or the last scanned code has received. */
   private undoActions: (() => void)[] = []
 
-  /** How long an Enter at the start of this run is ignored, in milliseconds, because the previous run has just ended with an Enter. */
+  /** How long after the previous Enter another one is ignored, in milliseconds, if no key has arrived in between. */
   readonly ignoredEnterTime: number
 
-  /** `lastKeyAt` is the time of the Enter or Backspace that has ended the previous run. */
+  /** `lastKeyAt` is the time of the Enter or Backspace that came before these keys. */
   constructor({ lastKeyAt = Number.NEGATIVE_INFINITY, ignoredEnterTime = 0 } = {}) {
     super()
     this.lastKeyAt = lastKeyAt
@@ -88,9 +88,9 @@ class IncomingRun extends KeyRun {
   }
 }
 
-let currentRun = new IncomingRun()
+let incomingKeys = new IncomingKeys()
 
-export const isReceivingScannedCode = (): boolean => currentRun.isCodeArriving(performance.now())
+export const isReceivingScannedCode = (): boolean => incomingKeys.isCodeArriving(performance.now())
 
 const isCoveredByDialog = (field?: Field) => isScreenCoveredByDialog() && !field?.closest('[role=dialog]')
 /** Whether typed text currently goes into the field. If not, the field still accepts scanned codes. */
@@ -109,24 +109,25 @@ function insertText(field: Field, text: string): void {
 
 // ---- characters ----
 
-/** Handles a typed key, or several characters that arrived at once. */
+/** Handles a key, or several characters that arrived at once. They are part of a typed number or of a scanned code. */
 function handleTypedText(text: string, time: number, field?: Field): KeyResult {
-  if (!currentRun.isKeyPartOfRun(time)) currentRun = new IncomingRun()
+  // after a long pause, a new number or code starts
+  if (!incomingKeys.isKeyPartOfRun(time)) incomingKeys = new IncomingKeys()
 
   const isForField = acceptsTypedText(field)
-  currentRun.updateField(isForField ? field : undefined)
+  incomingKeys.updateField(isForField ? field : undefined)
 
-  const wasCode = currentRun.isCode
-  currentRun.addTypedCharacters(text, time)
-  if (currentRun.isCode) {
-    // until this key, the characters looked like a typed number
-    if (!wasCode) currentRun.takeBackDigitsFromPopupOrScan()
+  const wasCode = incomingKeys.isCode
+  incomingKeys.addTypedCharacters(text, time)
+  if (incomingKeys.isCode) {
+    // the earlier characters looked like a typed number, so the popup or the last scanned code may have received them
+    if (!wasCode) incomingKeys.takeBackDigitsFromPopupOrScan()
     return writeCodeIntoField(field)
   }
 
-  // so far, the keys are a typed number
+  // so far, the keys look like a typed number
   if (isForField) return 'passOn'
-  currentRun.sendDigitsToPopupOrScan(text)
+  incomingKeys.sendDigitsToPopupOrScan(text)
   return 'handled'
 }
 
@@ -136,29 +137,31 @@ function writeCodeIntoField(field?: Field): KeyResult {
   if (!field) return 'handled'
 
   // the browser only has to add the new characters
-  const hasEarlierCharacters = field === currentRun.field
+  const hasEarlierCharacters = field === incomingKeys.field
   if (hasEarlierCharacters) return 'passOn'
 
   // a popup, the last scanned code or another field has received the earlier characters
-  setFieldText(field, currentRun.text)
+  setFieldText(field, incomingKeys.text)
   return 'handled'
 }
 
 // ---- Enter ----
 
-/** Handles an Enter, which ends the current run: submits the code, or confirms the typed number. */
+/** Handles an Enter: submits the code that has just arrived, or confirms the typed number. */
 function handleEnter(time: number, field?: Field, isHeldDown = false): KeyResult {
-  const finishedRun = currentRun
-  if (finishedRun.isRepeatedEnter(time)) {
-    currentRun = new IncomingRun({ lastKeyAt: time, ignoredEnterTime: finishedRun.ignoredEnterTime })
+  const finishedKeys = incomingKeys
+  if (finishedKeys.isRepeatedEnter(time)) {
+    // ignore this Enter, and also the next one if it follows as quickly
+    incomingKeys = new IncomingKeys({ lastKeyAt: time, ignoredEnterTime: finishedKeys.ignoredEnterTime })
     return 'handled'
   }
 
-  const endsCode = finishedRun.isCodeArriving(time)
-  currentRun = new IncomingRun({ lastKeyAt: time, ignoredEnterTime: getIgnoredEnterTime(endsCode) })
+  const endsCode = finishedKeys.isCodeArriving(time)
+  // the next key starts a new number or code
+  incomingKeys = new IncomingKeys({ lastKeyAt: time, ignoredEnterTime: getIgnoredEnterTime(endsCode) })
 
-  if (endsCode && field) return finishCodeInField(field, finishedRun, time)
-  if (endsCode) return finishCodeWithoutField(finishedRun)
+  if (endsCode && field) return finishCodeInField(field, finishedKeys, time)
+  if (endsCode) return finishCodeWithoutField(finishedKeys)
   // a key that is held down counts once
   if (isHeldDown) return 'handled'
   if (acceptsTypedText(field)) return submitTypedText(field)
@@ -179,9 +182,9 @@ function getIgnoredEnterTime(endsCode: boolean): number {
  * Registers a code that arrived while no field accepts codes. The code is marked as not found, so that the next typed number belongs to it
  * and doesn't go to the open popup.
  */
-function finishCodeWithoutField(run: IncomingRun): KeyResult {
-  const code = run.text.trim()
-  const isNew = registerCodeUnlessRepeated(code, { isScanned: run.isScannedCode })
+function finishCodeWithoutField(keys: IncomingKeys): KeyResult {
+  const code = keys.text.trim()
+  const isNew = registerCodeUnlessRepeated(code, { isScanned: keys.isScannedCode })
   if (isNew) markAsNotFoundIfScanned(code)
   // `reportCodeOutsideFields` gets this Enter next, and tells the user that the code wasn't entered
   return 'passOn'
@@ -191,14 +194,14 @@ function finishCodeWithoutField(run: IncomingRun): KeyResult {
  * Makes the field contain only the code that has just ended, and registers the code. The field then submits the code. But if the scanner's
  * trigger was pulled twice, the field is cleared instead.
  */
-function finishCodeInField(field: Field, run: IncomingRun, enterTime: number): KeyResult {
+function finishCodeInField(field: Field, keys: IncomingKeys, enterTime: number): KeyResult {
   // a field that has received all keys of the code may still contain a typed number in front of them
-  const hasReceivedAllKeys = field === run.field
-  if (hasReceivedAllKeys) removeNumberBeforeCode(field, run, enterTime)
-  else setFieldText(field, run.text)
+  const hasReceivedAllKeys = field === keys.field
+  if (hasReceivedAllKeys) removeNumberBeforeCode(field, keys, enterTime)
+  else setFieldText(field, keys.text)
 
   const code = field.value.trim()
-  const isNew = registerCodeUnlessRepeated(code, { isScanned: run.isScannedCode, firstKeyAt: run.startedAt })
+  const isNew = registerCodeUnlessRepeated(code, { isScanned: keys.isScannedCode, firstKeyAt: keys.startedAt })
   if (isNew) return 'passOn'
   setFieldText(field, '')
   return 'handled'
@@ -208,14 +211,14 @@ function finishCodeInField(field: Field, run: IncomingRun, enterTime: number): K
  * If the field still contains an unconfirmed number in front of a code, removes the number: after a typed 5, "56901234567892" becomes
  * "6901234567892". But if the user may have typed both as one code, and the number doesn't belong to an earlier code, keeps it.
  */
-function removeNumberBeforeCode(field: Field, run: IncomingRun, enterTime: number): void {
-  if (!field.value.endsWith(run.text)) return
-  const number = normalizeNumber(field.value.slice(0, -run.text.length))
+function removeNumberBeforeCode(field: Field, keys: IncomingKeys, enterTime: number): void {
+  if (!field.value.endsWith(keys.text)) return
+  const number = normalizeNumber(field.value.slice(0, -keys.text.length))
   if (!number) return
 
   // if the code before this one wasn't found, the number belongs to that code, and the user now sees both in a message
   const belongsToEarlierCode = reportNumberOfUnknownCode(number)
-  if (belongsToEarlierCode || run.isFromScanner(enterTime)) setFieldText(field, run.text)
+  if (belongsToEarlierCode || keys.isFromScanner(enterTime)) setFieldText(field, keys.text)
 }
 
 /** Confirms the number in the open popup or after the last scanned code. */
@@ -229,19 +232,17 @@ function confirmTypedNumber(field?: Field): KeyResult {
 function submitTypedText(field?: Field): KeyResult {
   if (!field?.value) return 'passOn'
 
-  // If the number belonged to a code that wasn't found, the number stays selected in the field. Another Enter then looks it up as a code,
-  // and the next scan replaces it.
-  if (reportNumberOfUnknownCode(normalizeNumber(field.value))) {
+  const belongedToUnknownCode = reportNumberOfUnknownCode(normalizeNumber(field.value))
+  if (belongedToUnknownCode) {
+    // keep the number, but select it: another Enter looks it up as a code, and the next scan replaces it
     field.select()
     return 'handled'
   }
 
-  // The user may have tapped a line whose popup is about to open. Drop the number: it must not be confirmed in the popup before the user
-  // has seen the popup.
+  // the user may have tapped a line whose popup is still loading
   const mayPopupOpen = overlay.spinners.length > 0 && field.matches('[data-opens-popups]')
   if (mayPopupOpen) {
-    toastFailure(`未录入${field.value}`, CODE_MESSAGE_TIME)
-    setFieldText(field, '')
+    dropTextBeforePopupOpens(field)
     return 'handled'
   }
 
@@ -249,11 +250,17 @@ function submitTypedText(field?: Field): KeyResult {
   return isNew ? 'passOn' : 'handled'
 }
 
+/** Drops a typed number, because it must not be confirmed in a popup that the user hasn't seen yet. */
+function dropTextBeforePopupOpens(field: Field): void {
+  toastFailure(`未录入${field.value}`, CODE_MESSAGE_TIME)
+  setFieldText(field, '')
+}
+
 // ---- Backspace ----
 
 function handleBackspace(time: number, field?: Field): KeyResult {
   // scanners never send Backspace, so the keys before it weren't part of a code
-  currentRun = new IncomingRun({ lastKeyAt: time })
+  incomingKeys = new IncomingKeys({ lastKeyAt: time })
 
   const receiver = getReceiverOfTypedKeys()
   if (receiver) {
@@ -328,21 +335,27 @@ export function handleTextWithoutKeyEvents(event: InputEvent | CompositionEvent)
   else handleTextBeforeInsertion(event, textsAndLineBreaks, timeStamp, field)
 }
 
-/** Handles text that an input method has composed. The browser has already written the text into the field. */
+/**
+ * Handles text that an input method has composed. The browser has already written the text into the field. If the text contains a line
+ * break, the field has also submitted it.
+ */
 function handleComposedText(textsAndLineBreaks: readonly string[], time: number, field: Field): void {
   const isForField = acceptsTypedText(field)
   if (!isForField) setFieldText(field, '')
 
   for (const part of textsAndLineBreaks) {
     const result = handleTextOrLineBreak(part, time, field)
-    // The field has already submitted this code, when the browser wrote its line break. So only remove the code, which is in the field
-    // again.
-    const isAlreadySubmitted = result === 'passOn' && !isForField
-    if (isAlreadySubmitted) setFieldText(field, '')
+    // A code has been written into the field again, so that the field submits it. But the field already did so when the browser wrote the
+    // line break. So remove the code.
+    const isCodeInFieldAgain = !isForField && result === 'passOn'
+    if (isCodeInFieldAgain) setFieldText(field, '')
   }
 }
 
-/** Handles text that the browser is about to write into the field. */
+/**
+ * Handles text that the browser is about to write into the field. Usually, the browser does so. But if the text contains a line break, or
+ * if typed text doesn't go into the field, this function inserts what belongs there.
+ */
 function handleTextBeforeInsertion(
   event: Event,
   textsAndLineBreaks: readonly string[],
@@ -352,13 +365,13 @@ function handleTextBeforeInsertion(
   const isForField = acceptsTypedText(field)
   // a line break submits the field's text, so the whole code has to be in the field before it
   const hasLineBreak = textsAndLineBreaks.some(part => /[\r\n]/.test(part))
-  const replacesBrowserInput = hasLineBreak || !isForField
-  if (replacesBrowserInput) event.preventDefault()
+  const insertsTextItself = hasLineBreak || !isForField
+  if (insertsTextItself) event.preventDefault()
 
   for (const part of textsAndLineBreaks) {
     const result = handleTextOrLineBreak(part, time, field)
     if (result === 'handled') event.preventDefault()
-    else if (replacesBrowserInput) insertText(field, part)
+    else if (insertsTextItself) insertText(field, part)
   }
 }
 
@@ -399,16 +412,16 @@ export function submitPastedCodes(event: ClipboardEvent): void {
 // ---- functions that other files call ----
 
 /**
- * Called when a dialog has opened or closed over the scan field. A number that was just typed into the field goes to the popup that has
- * opened. If nothing takes the number, it is dropped.
+ * Called when a dialog has opened or closed over the scan field. A number that was just typed into the field goes to the last scanned code
+ * if it belongs to that code, or else to the popup that has opened. If neither takes the number, it is dropped.
  *
  * Returns the text to keep in the field: a code that is still arriving, or else an empty text, so that the next code isn't appended to old
  * text.
  */
 export function moveTypedNumberToPopup(fieldText: string): string {
   if (isReceivingScannedCode()) return fieldText
-  const isJustTyped = performance.now() - currentRun.lastKeyAt < MAX_PAUSE_IN_CODE
-  if (isJustTyped) currentRun.sendDigitsToPopupOrScan(fieldText)
+  const isJustTyped = performance.now() - incomingKeys.lastKeyAt < MAX_PAUSE_IN_CODE
+  if (isJustTyped) incomingKeys.sendDigitsToPopupOrScan(fieldText)
   return ''
 }
 
@@ -418,7 +431,7 @@ export function moveTypedNumberToPopup(fieldText: string): string {
  */
 export async function waitForTypingPause(pause = USUAL_KEY_PAUSE): Promise<void> {
   const canStillBecomeCode = () =>
-    currentRun.text && !currentRun.isCode && performance.now() - currentRun.lastKeyAt < pause
+    incomingKeys.text && !incomingKeys.isCode && performance.now() - incomingKeys.lastKeyAt < pause
   while (canStillBecomeCode()) await new Promise(resolve => setTimeout(resolve, 10))
 }
 

@@ -59,14 +59,14 @@ class ArrivingText {
     return /^\d{12,}$/.test(text)
   }
 
-  /** Whether a number field may accept `text`, the last part of the arriving text. It can also be a part of a number. */
-  canBeNumber(text: string, isComposing: boolean, isPasted: boolean): boolean {
+  /** Whether a number field accepts `text`, which the user has just typed. Also returns true while it is too early to judge. */
+  isAcceptedByNumberField(text: string, isComposing: boolean): boolean {
     // if the first part of a code was rejected, also reject the rest, which would otherwise become a price
     if (this.rejectedText || this.run.isLongCode) return false
     // text that is being composed can't be judged before it is complete
     if (isComposing) return true
     // a single key can't be judged either: a decimal point, for example, isn't a number yet
-    const isSingleKey = text.length < 2 && !isPasted
+    const isSingleKey = text.length < 2
     return isSingleKey || hasExactlyOneNumber(text)
   }
 
@@ -97,23 +97,32 @@ function checkTextBeforeInsertion(event: InputEvent): void {
   if (!continuesArrivingText(event)) startArrivingText(event.target as Field)
   if (!arrivingText) return
 
-  const { timeStamp, isComposing } = event
-  const inserted = event.data ?? ''
-  const text = inserted.replace(/[\r\n]+$/, '')
-  const endsInLineBreak = text !== inserted
-  const isPasted = isPastedText(event)
-
-  const newText = updateComposedText(text, isComposing)
-  if (newText && !isPasted) arrivingText.run.addTypedCharacters(newText, timeStamp)
-
-  // scanners may send a whole code at once, with a line break in place of the Enter
-  const isWholeCode = endsInLineBreak && !isPasted && arrivingText.isEndOfScannedCode(timeStamp)
-  arrivingText.isWholeCode = isWholeCode
-  const isInvalidNumber = arrivingText.isInNumberField && !arrivingText.canBeNumber(text, isComposing, isPasted)
-  if (isWholeCode || isInvalidNumber) {
-    // reject all keys of the run, or only `text` if it was pasted, because the run is then empty
-    arrivingText.rejectedText = arrivingText.run.text || text
+  const insertedText = event.data ?? ''
+  const text = insertedText.replace(/[\r\n]+$/, '')
+  const newText = updateComposedText(text, event.isComposing)
+  if (isPastedText(event)) {
+    rejectPastedTextIfInvalid(arrivingText, text, event.isComposing)
+    return
   }
+
+  if (newText) arrivingText.run.addTypedCharacters(newText, event.timeStamp)
+  // scanners may send a whole code at once, with a line break in place of the Enter
+  const endsInLineBreak = text !== insertedText
+  arrivingText.isWholeCode = endsInLineBreak && arrivingText.isEndOfScannedCode(event.timeStamp)
+  rejectTypedTextIfInvalid(arrivingText, text, event.isComposing)
+}
+
+/** Rejects pasted text in a number field, unless it is a single number. Text that is being composed is only checked once it is complete. */
+function rejectPastedTextIfInvalid(pasted: ArrivingText, text: string, isComposing: boolean): void {
+  const isAccepted = !pasted.isInNumberField || isComposing || hasExactlyOneNumber(text)
+  if (!isAccepted) pasted.rejectedText = text
+}
+
+/** Rejects a whole code, and text that isn't a number in a number field. `text` is the last part of the typed or scanned text. */
+function rejectTypedTextIfInvalid(typed: ArrivingText, text: string, isComposing: boolean): void {
+  const isInvalidNumber = typed.isInNumberField && !typed.isAcceptedByNumberField(text, isComposing)
+  // also reject the keys since the last pause, because they belong to the same text
+  if (typed.isWholeCode || isInvalidNumber) typed.rejectedText = typed.run.text || text
 }
 
 /**
@@ -150,7 +159,7 @@ function forwardScannedCodeOnEnter({ key, target, timeStamp }: KeyboardEvent): v
   if (key !== 'Enter' || !arrivingText || target !== arrivingText.field) return
   if (!arrivingText.isEndOfScannedCode(timeStamp)) return
 
-  // `restoreTextIfRejected` must not handle this input event
+  // without a rejected text, `restoreTextIfRejected` ignores the input event below
   arrivingText.rejectedText = ''
   arrivingText.field.value = arrivingText.originalText
   arrivingText.field.dispatchEvent(new Event('input', { bubbles: true }))

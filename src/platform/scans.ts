@@ -47,7 +47,10 @@ const DOUBLE_PULL_TIME = 600
  */
 type ScanState = 'received' | 'queued' | 'popupOpen' | 'awaitingNumber' | 'finished'
 
-/** A code that was scanned or typed, together with the numbers that the user typed after it, such as the quantity. */
+/**
+ * A code that was scanned or typed, together with the numbers that the user typed after it, such as the quantity. The numbers are stored
+ * here until the popup of the code opens.
+ */
 export class Scan implements Keypad {
   state: ScanState = 'received'
   /** Typed numbers that the user has confirmed with Enter, but that no popup has received yet. */
@@ -103,14 +106,16 @@ export class Scan implements Keypad {
 
     // store the number until the popup of this code opens
     if (this.state === 'queued') return true
-    // the next digits belong to the number that is already stored here
+    // the start of the number is already stored here
     if (this.unconfirmedNumber) return true
 
-    // If nothing covers the scan field, the field receives the number. On Enter, `reportNumberOfUnknownCode` assigns it to this code.
-    return popup !== undefined || overlay.spinners.length > 0
+    // If nothing covers the scan field, return false: the field then receives the number. When the user presses Enter,
+    // `reportNumberOfUnknownCode` assigns the number to this code.
+    const isScanFieldCovered = popup !== undefined || overlay.spinners.length > 0
+    return isScanFieldCovered
   }
 
-  /** Passes a key on to the open popup, or stores it for the popup of this code. */
+  /** Handles a typed key that belongs to this code: passes it on to the open popup, or stores it until the popup of this code opens. */
   press(key: string): void | 'ignored' {
     const popup = getKeypadOfTopDialog()
     const hasNothingToConfirm = !this.unconfirmedNumber
@@ -126,7 +131,7 @@ export class Scan implements Keypad {
     if (hasPopupTakenKey) return
 
     this.storeKey(key)
-    // no popup will open for the code, so report the number as soon as it is confirmed
+    // the code wasn't found, so no popup will open: report the number as soon as the user has confirmed it with Enter
     if (this.state === 'awaitingNumber') this.finishAndReportNumbers()
     this.onNumbersChanged()
   }
@@ -137,13 +142,13 @@ export class Scan implements Keypad {
     return popup.press('enter')
   }
 
-  /** Handles Backspace if no stored number can be deleted. */
+  /** Handles Backspace while no number is stored here that could be deleted. */
   private deleteWithoutNumber(popup?: NumberKeypad): void | 'ignored' {
     // the user can't see what they would delete, so Backspace does nothing
     const isScreenBlocked = overlay.spinners.length > 0
     if (isScreenBlocked) return undefined
 
-    // the user must be looking at the screen, and mean the number in the open popup or in the scan field
+    // the user must be looking at the screen, because they want to delete a digit in the open popup or in the scan field
     markScreenAsSeen()
     return popup ? popup.press('delete') : 'ignored'
   }
@@ -153,11 +158,11 @@ export class Scan implements Keypad {
     if (this.state !== 'popupOpen' || !popup) return false
 
     // keep the number together: if its first part is still stored here, store the rest here, too
-    const isFirstPartStored = popup.hasFocus && this.unconfirmedNumber !== ''
-    if (isFirstPartStored) return false
+    const isFirstPartStored = this.unconfirmedNumber !== ''
+    if (popup.hasFocus && isFirstPartStored) return false
 
-    // If no field of the popup has the focus, the popup doesn't take the key, but shows the user which field to tap. So store the key here,
-    // and the screen shows the number beside its code.
+    // If no field of the popup has the focus, press the key anyway: the popup then shows the user which field to tap. The key is stored
+    // here, and the screen shows the number beside its code.
     popup.press(key)
     return popup.hasFocus
   }
@@ -219,15 +224,8 @@ export class Scan implements Keypad {
     this.state = 'popupOpen'
     if (!this.hasTypedNumbers) return
 
-    const [confirmedNumber, ...laterNumbers] = this.confirmedNumbers
-    const isConfirmed = confirmedNumber !== undefined
-    for (const key of confirmedNumber ?? this.unconfirmedNumber) popup.press(key)
-    // without a focused field, the popup hasn't taken the number, so it stays stored
-    if (popup.hasFocus) {
-      this.confirmedNumbers = laterNumbers
-      if (!isConfirmed) this.unconfirmedNumber = ''
-    }
-
+    const isConfirmed = this.confirmedNumbers.length > 0
+    this.moveFirstNumberToPopup(popup)
     if (isConfirmed && !this.hasUserLookedSince) {
       popup.press('enter')
       return
@@ -238,11 +236,22 @@ export class Scan implements Keypad {
     if (!canDigitsFollow) popup.endNumber()
   }
 
+  private moveFirstNumberToPopup(popup: NumberKeypad): void {
+    const [confirmedNumber, ...laterNumbers] = this.confirmedNumbers
+    for (const key of confirmedNumber ?? this.unconfirmedNumber) popup.press(key)
+
+    // without a focused field, the popup hasn't taken the number, so it stays stored here
+    if (!popup.hasFocus) return
+    this.confirmedNumbers = laterNumbers
+    if (confirmedNumber === undefined) this.unconfirmedNumber = ''
+  }
+
   /**
    * Called when the code has been processed. Tells the user about typed numbers that haven't reached any popup. If the user is still typing
-   * a number, or may start one, the code is `awaitingNumber` until that number can be reported, too.
+   * a number, the code becomes `awaitingNumber`, and the number is reported as soon as it is complete.
    */
   finishAndReportNumbers(): void {
+    // the code is already `awaitingNumber`, and there is no number to report yet
     if (this.canFirstNumberFollow) return
 
     const isStillTyping = activeScan === this && this.unconfirmedNumber !== ''
@@ -282,8 +291,8 @@ export class Scan implements Keypad {
   isDuplicateScan(code: string, firstKeyAt: number): boolean {
     if (code !== this.code) return false
 
-    // after a quantity (see `isProductCode`), the user scans the same product again on purpose
     const isBeingProcessed = this.state === 'queued' || this.state === 'popupOpen'
+    // after typing a quantity, which sets `isProductCode`, the user scans the same product again on purpose
     if (isBeingProcessed && !this.isProductCode) return true
     if (!this.isLocation) return false
 

@@ -15,29 +15,30 @@ const endingEvents = ['keydown', 'beforeinput', 'pointerdown', 'blur']
  * than a second after the last tap on the field.
  */
 export function correctCursorAfterTap(field: TextField, correct: () => void): void {
-  let timer = setTimeout(stopCorrecting, TAP_SETTLE_TIME)
+  let timer = setTimeout(stopCorrectingCursor, TAP_SETTLE_TIME)
   for (const name of cursorEvents) document.addEventListener(name, correct, true)
   for (const name of endingEvents) document.addEventListener(name, stopUnlessTappedAgain, true)
 
-  function stopCorrecting(): void {
+  function stopCorrectingCursor(): void {
     clearTimeout(timer)
     for (const name of cursorEvents) document.removeEventListener(name, correct, true)
     for (const name of endingEvents) document.removeEventListener(name, stopUnlessTappedAgain, true)
   }
 
+  /** Stops correcting the cursor when the user types, taps elsewhere or leaves the field. */
   function stopUnlessTappedAgain(event: Event): void {
-    // keep correcting after Shift, because scanners press it before a code that starts with a capital letter
+    // ignore Shift: scanners press it before a code that starts with a capital letter
     const isShift = (event as KeyboardEvent).key === 'Shift'
     if (isShift) return
 
     const isTappedAgain = event.type === 'pointerdown' && event.target === field
     if (!isTappedAgain) {
-      stopCorrecting()
+      stopCorrectingCursor()
       return
     }
-    // keep correcting for another second: many users tap again while the phone's keyboard is opening
+    // correct the cursor for another second: many users tap again while the phone's keyboard is opening
     clearTimeout(timer)
-    timer = setTimeout(stopCorrecting, TAP_SETTLE_TIME)
+    timer = setTimeout(stopCorrectingCursor, TAP_SETTLE_TIME)
   }
 }
 

@@ -33,17 +33,21 @@ export const scanHandlers = {
  * Tells the user that a code wasn't entered, and that they have to tap a field first. Otherwise, they might think that the product is
  * unknown.
  *
- * The code also appears in the list of unknown codes, which stays on the screen for longer. For pasted text or the first part of a code,
- * pass false as `isListed`, because these don't belong in the list.
+ * The code also appears in the list of unknown codes, unless `isListed` is false. Pasted text and the first part of a code don't belong in
+ * that list.
  */
 export function tellUserToTapFieldFirst(code: string, { isListed = true } = {}): void {
-  // if a password field is visible, don't show the text: it may be a password that the user typed without tapping the field
-  const passwordFields = document.querySelectorAll('[autocomplete$=password]')
-  const isSecret = [...passwordFields].some(field => field.getClientRects().length > 0)
-  if (isListed && !isSecret) scanHandlers.addToUnknownCodes(code)
+  // the text may be a password that the user typed without tapping the password field, so it must not appear on the screen
+  const mayBePassword = isPasswordFieldVisible()
+  if (isListed && !mayBePassword) scanHandlers.addToUnknownCodes(code)
 
-  const whatFailed = isSecret ? '' : `未录入${code}，`
+  const whatFailed = mayBePassword ? '' : `未录入${code}，`
   toastFailure(`${whatFailed}请先点击要录入的位置`, 3000)
+}
+
+function isPasswordFieldVisible(): boolean {
+  const passwordFields = document.querySelectorAll('[autocomplete$=password]')
+  return [...passwordFields].some(field => field.getClientRects().length > 0)
 }
 
 /** The characters that have arrived outside of text fields since the last pause or Enter. */
@@ -55,15 +59,8 @@ let lastKeyAt = 0
  * message.
  */
 function reportCodeOutsideFields(event: KeyboardEvent): void {
-  const { key, target, timeStamp } = event
-  const isAfterPause = timeStamp - lastKeyAt > MAX_KEY_PAUSE
-  lastKeyAt = timeStamp
-  if (isAfterPause || isTextField(target)) strayText = ''
-  if (isTextField(target)) return
-
-  const isCharacter = key.length === 1
-  if (isCharacter) strayText += key
-  if (key !== 'Enter') return
+  collectStrayText(event)
+  if (isTextField(event.target) || event.key !== 'Enter') return
 
   const isCode = strayText.length >= MIN_CODE_LENGTH
   if (isCode) {
@@ -72,6 +69,16 @@ function reportCodeOutsideFields(event: KeyboardEvent): void {
     tellUserToTapFieldFirst(strayText)
   }
   strayText = ''
+}
+
+/** Adds the character of a key to `strayText`. Starts again after a pause, and after a key in a text field. */
+function collectStrayText({ key, target, timeStamp }: KeyboardEvent): void {
+  const isAfterPause = timeStamp - lastKeyAt > MAX_KEY_PAUSE
+  lastKeyAt = timeStamp
+  if (isAfterPause || isTextField(target)) strayText = ''
+
+  const isCharacter = key.length === 1
+  if (isCharacter && !isTextField(target)) strayText += key
 }
 
 /** Whether the element is a single-line field in which Enter starts a search. */

@@ -52,24 +52,26 @@ export function addToUnknownCodes(reason: string, code: string, typedNumber = ''
   const codes = overlay.unknownCodes?.codes ?? []
   const newEntry = { reason, code, typedNumber, reportedAt: performance.now() }
 
-  // If the code is already listed without a number, replace that entry: the user has now typed the number, or scanned the code again.
+  // replace an entry without a number: the user has now typed the number, or scanned the code again
   const replacedEntry = codes.find(entry => entry.code === code && !entry.typedNumber)
+  const otherEntries = codes.filter(entry => entry !== replacedEntry)
   // a number doesn't change why the code wasn't entered
   if (replacedEntry && typedNumber) newEntry.reason = replacedEntry.reason
 
-  showUnknownCodes([...codes.filter(entry => entry !== replacedEntry), newEntry])
+  showUnknownCodes([...otherEntries, newEntry])
   return newEntry
 }
 
-/**
- * Adds a code to the list of unknown codes, and shows a toast. The toast repeats all recent codes, because several toasts in quick
- * succession couldn't be read. A code that the user has typed leaves the list together with the toast, because they see the toast at once.
- */
+/** Adds a code to the list of unknown codes, and shows a toast. */
 export function reportUnknownCode(reason: string, code: string, typedNumber?: string, isCodeTyped = false): void {
   const newEntry = addToUnknownCodes(reason, code, typedNumber)
+
+  // the new toast replaces the previous one before it could be read, so repeat all recent codes
   const codes = overlay.unknownCodes?.codes ?? []
   const recentCodes = codes.filter(({ reportedAt }) => performance.now() - reportedAt < CODE_MESSAGE_TIME)
   toastFailure(formatUnknownCodes(recentCodes), CODE_MESSAGE_TIME)
+
+  // a user who types a code sees the toast at once, so the code leaves the list together with the toast
   if (isCodeTyped) setTimeout(() => removeUnknownCodes(entry => entry === newEntry), CODE_MESSAGE_TIME)
 }
 
@@ -85,16 +87,16 @@ export function hideUnknownCodesOnceSeen(): void {
   if (!unknownCodes) return
 
   // while a dialog covers the list, the user can't read it, so each touch starts the countdown again
-  const isAlreadyReading = unknownCodes.hasUserTouchedScreen && !isScreenCoveredByDialog()
-  if (isAlreadyReading) return
+  const isCountdownRunning = unknownCodes.hasUserTouchedScreen && !isScreenCoveredByDialog()
+  if (isCountdownRunning) return
 
-  // a new object, which ends the countdown of an earlier touch
+  // `removeAfterReadingTime` stops an earlier countdown when it finds a new object here
   const seenCodes = { ...unknownCodes, hasUserTouchedScreen: true }
   overlay.unknownCodes = seenCodes
   removeAfterReadingTime(seenCodes)
 }
 
-/** Removes the list after it has been visible long enough to be read. The countdown ends if another object replaces the list. */
+/** Removes the list after it has been visible long enough to be read. Stops the countdown if another object replaces the list. */
 function removeAfterReadingTime(seenCodes: UnknownCodes): void {
   // two or more codes take longer to read
   let remainingTime = CODE_MESSAGE_TIME * Math.min(seenCodes.codes.length, 2)

@@ -42,14 +42,14 @@ function updateFocusedElement(): void {
  * - If the user had selected the text, for example to copy it, it isn't selected again.
  */
 function correctCursorOnNextTap(field: TextField): void {
-  const { value } = field
+  const textBeforeTap = field.value
   const wasSelectedByApp = isTextSelectedByApp(field)
 
+  /** The browser moves the cursor only after this event. So `selectText` and `correctCursorAfterTap` wait for that, and then correct it. */
   const correctCursor = ({ target }: Event) => {
-    const isTapOnUnchangedField = target === field && field.value === value
+    const isTapOnUnchangedField = target === field && field.value === textBeforeTap
     if (!isTapOnUnchangedField) return
 
-    // the browser moves the cursor after this event, and both functions then correct it
     if (wasSelectedByApp) {
       selectText(field)
       return
@@ -57,7 +57,7 @@ function correctCursorOnNextTap(field: TextField): void {
     correctCursorAfterTap(field, () => {
       // the tap may put the cursor at the start, but the user wants to go on typing at the end
       const isCursorAtStart = field.selectionEnd === 0
-      if (isCursorAtStart) field.setSelectionRange(value.length, value.length)
+      if (isCursorAtStart) field.setSelectionRange(textBeforeTap.length, textBeforeTap.length)
     })
   }
   addEventListener('pointerdown', correctCursor, { capture: true, once: true })
