@@ -418,14 +418,11 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   protected get rulesForMissingPrices(): PriceRules {
     return createPriceRules(this.settings, this.shouldFillPricesWithoutMarkup)
   }
-  /**
-   * Returns a copy of the form in which missing prices are filled in. If a third party sells the product, its purchase price is 0. A missing
-   * retail price is then still calculated from the original purchase price.
-   */
+  /** Returns a copy of the form in which missing prices are filled in. */
   protected override fillInMissingPrices(form: GoodsRecord): GoodsRecord {
-    // a retail price that the user has entered stays as it is
-    const { price: retailPrice } = super.fillInMissingPrices(this.formWithoutOverrides)
-    const filledForm = super.fillInMissingPrices({ ...form, price: retailPrice })
+    // If a third party sells the product, its purchase price is 0. So calculate a missing retail price from the original purchase price.
+    const { price: enteredOrCalculatedPrice } = super.fillInMissingPrices(this.formWithoutOverrides)
+    const filledForm = super.fillInMissingPrices({ ...form, price: enteredOrCalculatedPrice })
     return hasPurchaseAndDeliveryPrices(form) ? filledForm : { ...filledForm, ...zeroDeliveryPrices }
   }
   /** Clears levels 2 and 3 of a price after level 1 has changed. Empty levels then get the price of level 1. */

@@ -282,22 +282,22 @@ export class CardOperation extends BaseEditor {
 
   /** Sends the operation, and shows the outcome. Returns whether it has succeeded and the user hasn't left the screen. */
   private async sendOperationRequest(): Promise<boolean> {
-    const { path, isSentAsJson, createRequestBody, getSuccessMessage } = this.operation
+    const { path, isSentAsJson, createRequestBody } = this.operation
     const body = createRequestBody(this.form, this.card)
-    const reply = await sendWithSpinner('处理中,请稍候...', () =>
-      treatStatus200AsSuccess(isSentAsJson ? $http.postJSON(path, body) : $http.post(path, body)),
-    )
+    const sendBody = () => (isSentAsJson ? $http.postJSON(path, body) : $http.post(path, body))
+    const reply = await sendWithSpinner('处理中,请稍候...', () => treatStatus200AsSuccess(sendBody()))
     this.unansweredRequests?.updateAfterResponse(reply)
     if (this.isScreenClosed) return false
 
-    if (isSuccess(reply)) {
-      const serverMessage = reply?.message || '操作成功'
-      toastSuccess(getSuccessMessage?.(this.form) ?? serverMessage)
-      return true
-    }
-    if (isFailure(reply)) showFailure(reply, '操作失败')
+    const hasSucceeded = isSuccess(reply)
+    if (hasSucceeded) this.showSuccessMessage(reply?.message)
+    else if (isFailure(reply)) showFailure(reply, '操作失败')
     else await this.showCardAfterUnknownOutcome()
-    return false
+    return hasSucceeded
+  }
+  private showSuccessMessage(serverMessage: string | undefined): void {
+    const operationMessage = this.operation.getSuccessMessage?.(this.form)
+    toastSuccess(operationMessage ?? (serverMessage || '操作成功'))
   }
 
   /** Loads the card's current values, so that the user can see whether the operation was carried out. */
