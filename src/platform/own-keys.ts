@@ -341,12 +341,13 @@ export function handleTextWithoutKeyEvents(event: InputEvent | CompositionEvent)
  */
 function handleComposedText(textsAndLineBreaks: readonly string[], time: number, field: Field): void {
   const isForField = acceptsTypedText(field)
+  // typed text doesn't belong in the field now, for example because a popup receives it
   if (!isForField) setFieldText(field, '')
 
   for (const part of textsAndLineBreaks) {
     const result = handleTextOrLineBreak(part, time, field)
-    // A code has been written into the field again, so that the field submits it. But the field already did so when the browser wrote the
-    // line break. So remove the code.
+    // `handleEnter` has written a code into the field again, so that the field submits it. But the field has already submitted this code,
+    // when the browser wrote the line break. So remove the code.
     const isCodeInFieldAgain = !isForField && result === 'passOn'
     if (isCodeInFieldAgain) setFieldText(field, '')
   }

@@ -52,7 +52,7 @@ export function addToUnknownCodes(reason: string, code: string, typedNumber = ''
   const codes = overlay.unknownCodes?.codes ?? []
   const newEntry = { reason, code, typedNumber, reportedAt: performance.now() }
 
-  // replace an entry without a number: the user has now typed the number, or scanned the code again
+  // If the code is already listed without a number, replace that entry: the user has now typed the number, or scanned the code again.
   const replacedEntry = codes.find(entry => entry.code === code && !entry.typedNumber)
   const otherEntries = codes.filter(entry => entry !== replacedEntry)
   // a number doesn't change why the code wasn't entered
