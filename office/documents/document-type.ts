@@ -45,7 +45,9 @@ export const orderSourceRules: SourceRules = {
 
 /** A step that follows a document's approval, such as an acceptance, a review or the work on a task. */
 export interface Step {
-  /** The header field with the progress, such as `confirmState`. The step changes it from one of the values in `fromStates` to `toState`. */
+  /**
+   * The header field with the progress, such as `confirmState`. The step changes it from one of the values in `fromStates` to `toState`.
+   */
   field: string
   fromStates: readonly string[]
   toState: string | ((stored: StoredDocument) => string)

@@ -1,7 +1,7 @@
 /**
  * Data that exists separately on each desk. A desk is a copy of the server's data for one developer or one test. `const labels =
- * defineDeskState(createExampleLabels)` declares such data. `labels()` returns it for the desk of the current request, and creates it on the
- * first call. The current desk can be a global variable, because handlers are synchronous.
+ * defineDeskState(createExampleLabels)` declares such data. `labels()` returns it for the desk of the current request, and creates it on
+ * the first call. The current desk can be a global variable, because handlers are synchronous.
  */
 
 type FeatureStates = Map<unknown, unknown>

@@ -2,7 +2,8 @@ import { RequestError, type Row } from './http.ts'
 import { isInDateRange, matchesQuery, type Page, paginate } from './search.ts'
 
 /**
- * Records that users can create, change and delete. `defineDeskState(now => new Records(…))` creates separate records for each developer or test.
+ * Records that users can create, change and delete. `defineDeskState(now => new Records(…))` creates separate records for each developer or
+ * test.
  */
 export class Records<T extends Row & { id: string }> {
   #all: readonly T[]

@@ -81,7 +81,9 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
     return false
   }
 
-  /** The actions, save or approve, that the user has already confirmed in `confirmSaveOrApproval`. The user isn't asked about them again. */
+  /**
+   * The actions, save or approve, that the user has already confirmed in `confirmSaveOrApproval`. The user isn't asked about them again.
+   */
   private readonly confirmedActions = new Set<DocumentAction>()
 
   /** Asks the user about products that they may not want to buy from this supplier. Returns whether to continue. */

@@ -97,8 +97,8 @@ async function loadLinesOfCurrentSources(
 }
 
 /**
- * Returns a source document with all fields that a request for its lines needs, such as the organisation. The new document's header contains
- * these fields, because they were copied from the source documents.
+ * Returns a source document with all fields that a request for its lines needs, such as the organisation. The new document's header
+ * contains these fields, because they were copied from the source documents.
  */
 const createDocumentRow = (header: VoucherHeader, ref: SourceRef) => ({ ...header, ...ref }) as DocumentRow
 

@@ -463,8 +463,8 @@ async function addLinesForNewWarehouse(
 }
 
 /**
- * Whether the requested lines of a return can't be deleted. Only then, `getLineFields` has set their `applyCount`. For deliveries, the result
- * doesn't matter, because their `getLineFields` ignores it.
+ * Whether the requested lines of a return can't be deleted. Only then, `getLineFields` has set their `applyCount`. For deliveries, the
+ * result doesn't matter, because their `getLineFields` ignores it.
  */
 const hasUndeletableLines = ({ tableData }: DeliveryEdit): boolean =>
   tableData.some(line => toNumber(line.applyCount) > 0)

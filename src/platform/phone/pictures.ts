@@ -22,8 +22,8 @@ async function getAlbumPath(): Promise<string | undefined> {
 const pictureSettings = { width: 1920, quality: 85 }
 
 /**
- * Reads a picture as a file. `index` is the position of the picture among those that were chosen together. The file name contains it, because
- * pictures that are read at the same time would otherwise have the same name.
+ * Reads a picture as a file. `index` is the position of the picture among those that were chosen together. The file name contains it,
+ * because pictures that are read at the same time would otherwise have the same name.
  */
 async function readPictureAsFile({ webPath, format }: Pick<Photo, 'webPath' | 'format'>, index = 0): Promise<File> {
   const response = await fetch(String(webPath))

@@ -75,8 +75,8 @@ export class PurchaseTask extends DocumentTask {
   }
 
   /**
-   * Returns whether the user can continue, now that the server's current header is known. If a colleague has finished the work, the user has
-   * to resume it first.
+   * Returns whether the user can continue, now that the server's current header is known. If a colleague has finished the work, the user
+   * has to resume it first.
    */
   protected override async ensureStillEditable(header: VoucherHeader): Promise<boolean> {
     const { handleState, handleStateText } = header

@@ -54,8 +54,8 @@ export const NEW_SUPPLIER = 1
 export const isNewSupplierRequested = ({ addSupplierType }: GoodsApplication): boolean =>
   toNumber(addSupplierType) !== EXISTING_SUPPLIER
 /**
- * Whether the store has changed the name of the requested supplier. The supplier that was created under the old name isn't used then. Without
- * a known `previousName`, the request counts as unchanged.
+ * Whether the store has changed the name of the requested supplier. The supplier that was created under the old name isn't used then.
+ * Without a known `previousName`, the request counts as unchanged.
  */
 export const isOtherSupplierRequested = (previousName: string | undefined, application: GoodsApplication): boolean =>
   previousName !== undefined && previousName !== application.supplierName

@@ -70,8 +70,8 @@ export class CouponRedemption extends ReactiveObject {
   private requestCount = 0
   private isRedeeming = false
   /**
-   * The id of the coupon whose redemption got no response, and the purchase that was sent with it. These values stay in the purchase fields,
-   * so that the user can try again.
+   * The id of the coupon whose redemption got no response, and the purchase that was sent with it. These values stay in the purchase
+   * fields, so that the user can try again.
    */
   private unansweredRedemption: { id: string; purchase: Partial<SearchValues> } | undefined
 
