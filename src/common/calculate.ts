@@ -9,7 +9,7 @@ const SCALE = 10_000
  * Multiplies two numbers exactly. Numbers with at most four decimals are multiplied as integers: 1.5 × 0.1 as 15000 × 1000. In long
  * documents, this is faster than `Big`.
  */
-function multiply(a: number, b: number): number {
+function multiplyNumbers(a: number, b: number): number {
   const scaledA = Math.round(a * SCALE)
   const scaledB = Math.round(b * SCALE)
   const haveFourDecimalsAtMost = scaledA / SCALE === a && scaledB / SCALE === b
@@ -26,11 +26,14 @@ export const $calculate = {
   /** a − b */
   jian: (a: unknown, b: unknown): number => toBigDecimal(a).minus(toBigDecimal(b)).toNumber(),
   /** a × b */
-  cheng: (a: unknown, b: unknown): number => multiply(toNumber(a), toNumber(b)),
+  cheng: (a: unknown, b: unknown): number => multiplyNumbers(toNumber(a), toNumber(b)),
   /** a ÷ b */
   chu: (a: unknown, b: unknown): number =>
     toNumber(b) === 0 ? Number.NaN : toBigDecimal(a).div(toBigDecimal(b)).toNumber(),
 }
+
+/** The same operations under their English names, for use in calculations. */
+export const { jia: add, jian: subtract, cheng: multiply, chu: divide } = $calculate
 
 /** Rounds like `toFixed`, which works with the binary value of a number: 1.005 becomes 1, not 1.01. */
 export const roundLikeToFixed = (value: number, digits: number): number => Number(value.toFixed(digits))

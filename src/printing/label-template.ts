@@ -1,4 +1,4 @@
-import { $calculate } from '@/common/calculate'
+import { divide } from '@/common/calculate'
 import type { Numeric } from '@/common/number-format'
 import { ignoreStaleTaps } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
@@ -168,7 +168,7 @@ export function getLabelElementText({ type, title, hasPercent }: LabelElement, f
   const text = String(fieldValue ?? '')
   if (type !== 'discountRate' || text === '') return text
   // a discount rate of 90 becomes "90%" or "9折"
-  return hasPercent ? `${text}%` : `${$calculate.chu(text, 10)}折`
+  return hasPercent ? `${text}%` : `${divide(text, 10)}折`
 }
 
 /** Whether an element is printed as bars. The product's barcode ("code") can also be printed as text. */

@@ -1,4 +1,4 @@
-import { $calculate, roundHalfUp, roundLikeToFixed } from '@/common/calculate'
+import { divide, multiply, roundHalfUp, roundLikeToFixed } from '@/common/calculate'
 import { formatTwoToFourDecimals, money, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 
@@ -21,7 +21,7 @@ export const formatIfKnown = (count: unknown, format: (count: unknown) => string
  * decimals whatever the user's setting, because users who want to take the whole stock type the displayed number.
  */
 export const formatStock = (baseUnits: unknown, ratio: unknown): string =>
-  formatIfKnown(baseUnits, () => formatTwoToFourDecimals($calculate.chu(baseUnits, toNumber(ratio) || 1)))
+  formatIfKnown(baseUnits, () => formatTwoToFourDecimals(divide(baseUnits, toNumber(ratio) || 1)))
 
 export const getLineQuantity = ({ count }: GoodsLine): number => toNumber(count)
 /** Returns the quantity including free items. */
@@ -32,7 +32,7 @@ export const hasPaidOrFreeItems = (line: GoodsLine): boolean => toNumber(line.co
 
 /** Returns amount ÷ count. If the price would be rounded to 0, it gets eight decimals, so that the product doesn't look free. */
 export function calculateUnitPrice(amount: unknown, count: unknown, decimals = 4): string {
-  const price = $calculate.chu(amount, count)
+  const price = divide(amount, count)
   const roundedPrice = roundHalfUp(price, decimals).toFixed(decimals)
   const isRoundedToZero = toNumber(roundedPrice) === 0 && price > 0
   return isRoundedToZero ? price.toFixed(8) : roundedPrice
@@ -45,7 +45,7 @@ export const isSamePrice = (a: unknown, b: unknown): boolean => calculateUnitPri
 
 export const roundToCents = (amount: number): string => roundHalfUp(amount, 2).toFixed(2)
 /** Returns count × price, rounded to cents. */
-export const calculateAmount = (count: unknown, price: unknown): string => roundToCents($calculate.cheng(count, price))
+export const calculateAmount = (count: unknown, price: unknown): string => roundToCents(multiply(count, price))
 
 /** The names of the line fields for a quantity, its price and the resulting amount. A line can have several such groups of fields. */
 export type AmountFields = Readonly<Record<'countField' | 'priceField' | 'amountField', keyof GoodsLine>>
@@ -88,13 +88,13 @@ export function calculateEditedAmount(
   if (hasSamePrice && hasSameCount && originalAmount !== 0) return originalAmount
 
   if (isMissing(price) && originalCount !== 0) {
-    const amountPerUnit = $calculate.chu(originalAmount, originalCount)
-    return $calculate.cheng(count, amountPerUnit)
+    const amountPerUnit = divide(originalAmount, originalCount)
+    return multiply(count, amountPerUnit)
   }
 
   // A user who keeps or types the displayed price means the exact one: if 480 pieces at 7.7083 cost 3700.00, 240 cost 1850.00.
   const exactPrice = hasSamePrice ? getExactPrice(originalLine, fields) : price
-  return $calculate.cheng(count, exactPrice)
+  return multiply(count, exactPrice)
 }
 
 /** Returns the amount of a loaded line. Calculates it if the server sent 0, which can mean that nobody has entered an amount. */
@@ -105,12 +105,11 @@ export const getAmountOfLoadedLine = (line: GoodsLine, fields: AmountFields = LI
  * Converts a quantity to base units. `ratio` is the number of base units in one unit of the product. Without a ratio, both units are the
  * same.
  */
-export const toBaseUnits = (count: unknown, ratio: unknown): string =>
-  $calculate.cheng(count, toNumber(ratio) || 1).toFixed(4)
+export const toBaseUnits = (count: unknown, ratio: unknown): string => multiply(count, toNumber(ratio) || 1).toFixed(4)
 
 /** Converts base units to the product's own unit. Without a ratio, both units are the same. */
 export const toProductUnits = (baseUnits: unknown, ratio: unknown): string =>
-  String(roundLikeToFixed($calculate.chu(baseUnits, toNumber(ratio) || 1), 4))
+  String(roundLikeToFixed(divide(baseUnits, toNumber(ratio) || 1), 4))
 
 /**
  * Whether a quantity exceeds the stock, which is given in base units. Compares it with the rounded stock that the user sees. False if the
@@ -156,7 +155,7 @@ export function reconcilePriceWithAmount(
 /** Returns the quantity as amount ÷ price. Nothing changes if one of them is missing. */
 function calculateMissingCount(amount: number, price: number, decimals: number): Partial<GoodsLine> {
   const canCalculateCount = amount > 0 && price > 0
-  return canCalculateCount ? { count: $calculate.chu(amount, price).toFixed(decimals) } : {}
+  return canCalculateCount ? { count: divide(amount, price).toFixed(decimals) } : {}
 }
 
 /** How the quantity of a line compares with the ordered quantity. */
@@ -182,7 +181,7 @@ function createAmountGetter(
 
     const cachedAmount = calculatedAmounts.get(line)
     if (cachedAmount !== undefined) return cachedAmount
-    const calculatedAmount = $calculate.cheng(line[priceField], line.count)
+    const calculatedAmount = multiply(line[priceField], line.count)
     calculatedAmounts.set(line, calculatedAmount)
     return calculatedAmount
   }

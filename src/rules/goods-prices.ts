@@ -1,4 +1,4 @@
-import { $calculate, roundLikeToFixed } from '@/common/calculate'
+import { divide, multiply, roundLikeToFixed, subtract } from '@/common/calculate'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { PriceKind } from '@/common/session'
 import { isEntered } from './amounts'
@@ -52,7 +52,7 @@ export function normaliseMissingPrices<Loaded extends object>(
 
 /** Adds a percentage to a price and rounds it to cents. If the result would be 0, it keeps four decimals. */
 function addPercent(price: Numeric, percent: number): number {
-  const sum = $calculate.cheng(price, 100 + percent) / 100
+  const sum = multiply(price, 100 + percent) / 100
   return roundLikeToFixed(sum, 2) || roundLikeToFixed(sum, 4)
 }
 
@@ -102,7 +102,7 @@ export function createPriceRules(settings: MarkupSettings, fillWithoutMarkup: bo
 
 /** Returns the profit as a percentage of the price if `isPercentOfPrice` is true, otherwise as a percentage of the purchase price. */
 export function calculateProfitRate(price: Numeric, purchasePrice: Numeric, isPercentOfPrice: boolean): number {
-  const profit = $calculate.jian(price, purchasePrice)
+  const profit = subtract(price, purchasePrice)
   const percentOf = isPercentOfPrice ? price : purchasePrice
-  return toNumber($calculate.chu($calculate.cheng(profit, 100), percentOf))
+  return toNumber(divide(multiply(profit, 100), percentOf))
 }

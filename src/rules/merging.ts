@@ -1,4 +1,4 @@
-import { $calculate } from '@/common/calculate'
+import { add } from '@/common/calculate'
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { calculateUnitPrice, getLineAmount, isSameNumber } from './amounts'
@@ -35,9 +35,9 @@ export function mergeLines(
 
 /** Adds the quantities and the amount of `line` to `target`. */
 function addToLine(target: GoodsLine, line: GoodsLine): void {
-  const totals: Partial<GoodsLine> = { amount: $calculate.jia(getLineAmount(target), getLineAmount(line)) }
+  const totals: Partial<GoodsLine> = { amount: add(getLineAmount(target), getLineAmount(line)) }
   for (const field of summedFields) {
-    if (line[field] !== undefined) totals[field] = $calculate.jia(target[field], line[field])
+    if (line[field] !== undefined) totals[field] = add(target[field], line[field])
   }
   const areBaseUnitsKnown = isBaseUnitQuantityKnown(target) && isBaseUnitQuantityKnown(line)
   if (!areBaseUnitsKnown) totals.totalCount = undefined

@@ -1,4 +1,4 @@
-import { $calculate } from '@/common/calculate'
+import { multiply } from '@/common/calculate'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, VoucherSettings } from '@/common/voucher'
 
@@ -21,7 +21,7 @@ export const getPurchasePriceBasis = (settings: VoucherSettings): string =>
  */
 type StockCostSource = 'cost' | 'stockCost' | 'eachBaseUnit'
 const getStockCost = (goods: GoodsLine, source: StockCostSource): Numeric =>
-  source === 'eachBaseUnit' ? $calculate.cheng(goods.stockCost, toNumber(goods.ratio) || 1) : goods[source]
+  source === 'eachBaseUnit' ? multiply(goods.stockCost, toNumber(goods.ratio) || 1) : goods[source]
 
 /** Returns the first price that isn't 0. A loaded price of 0 or "0.00" means that there is none. */
 export const findNonZeroPrice = (...prices: Numeric[]): Numeric => prices.find(price => toNumber(price) !== 0) ?? 0

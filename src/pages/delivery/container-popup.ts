@@ -1,4 +1,4 @@
-import { $calculate, roundHalfUp } from '@/common/calculate'
+import { divide, multiply, roundHalfUp, subtract } from '@/common/calculate'
 import { formatTwoToFourDecimals, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import type { LineField, LineOwner, NumberField } from '@/documents/goods/line-popup'
@@ -25,8 +25,8 @@ type ContainerField =
  * sum of two amounts that were rounded separately.
  */
 export function isMatchingAmount(amount: unknown, unitCount: unknown, unitPrice: unknown): boolean {
-  const calculatedAmount = $calculate.cheng(unitCount, unitPrice)
-  return Math.abs($calculate.jian(amount, calculatedAmount)) <= 0.01
+  const calculatedAmount = multiply(unitCount, unitPrice)
+  return Math.abs(subtract(amount, calculatedAmount)) <= 0.01
 }
 
 /** Returns how many of the product's own units one purchase unit has: 0.5 for kg and 斤 (half a kilogram). Undefined for containers. */
@@ -36,7 +36,7 @@ function getPurchaseUnitRatio({ purchaseUnit, unit }: GoodsLine): number | undef
   const purchaseUnitWeight = getKilogramsPerUnit(purchaseUnit)
   const ownUnitWeight = getKilogramsPerUnit(unit)
   if (!purchaseUnitWeight || !ownUnitWeight) return undefined
-  return $calculate.chu(purchaseUnitWeight, ownUnitWeight)
+  return divide(purchaseUnitWeight, ownUnitWeight)
 }
 
 /**
@@ -99,7 +99,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   }
   /** The gross weight of one container minus its tare. 0 if the tare exceeds the gross weight. */
   private get netWeightPerContainer(): number {
-    return Math.max($calculate.jian(this.getRawValue('grossWeight'), this.getRawValue('tareWeight')), 0)
+    return Math.max(subtract(this.getRawValue('grossWeight'), this.getRawValue('tareWeight')), 0)
   }
 
   private isWeightField(key: string): boolean {
@@ -178,7 +178,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     const isExpectedPriceKnown = toNumber(this.expectedPurchasePrice) !== 0
     if (!isContentKnown || !isExpectedPriceKnown) return
 
-    const containerPrice = $calculate.cheng(this.expectedPurchasePrice, quantityPerContainer)
+    const containerPrice = multiply(this.expectedPurchasePrice, quantityPerContainer)
     this.setRoundedValue('containerPrice', containerPrice, this.decimals)
     this.setFieldValue('amount', this.calculateAmount())
   }
@@ -189,7 +189,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     this.setFieldValue('totalTareWeight', this.multiplyByContainerCount('tareWeight'))
   }
   private multiplyByContainerCount(field: ContainerField): string {
-    return formatTwoToFourDecimals($calculate.cheng(this.getRawValue('containerCount'), this.getRawValue(field)))
+    return formatTwoToFourDecimals(multiply(this.getRawValue('containerCount'), this.getRawValue(field)))
   }
 
   /**

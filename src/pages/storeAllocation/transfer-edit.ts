@@ -1,4 +1,4 @@
-import { $calculate, roundHalfUp } from '@/common/calculate'
+import { divide, multiply, roundHalfUp } from '@/common/calculate'
 import type { RequestData } from '@/common/http'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
@@ -50,9 +50,9 @@ declare module '@/common/voucher' {
 
 /** Returns the accepted quantity's share of the line's amount. Multiplying by the price, which can be rounded, would be less exact. */
 export function calculateAmountForAcceptedCount({ count, price, amount }: GoodsLine, acceptedCount: unknown): number {
-  const partOfAmount = $calculate.chu($calculate.cheng(acceptedCount, amount), count)
+  const partOfAmount = divide(multiply(acceptedCount, amount), count)
   // without an amount or a quantity, use the price instead
-  return roundHalfUp(partOfAmount || $calculate.cheng(acceptedCount, price), 2)
+  return roundHalfUp(partOfAmount || multiply(acceptedCount, price), 2)
 }
 
 /** Returns the amount that the receiving store pays for a line. A missing amount is calculated from the accepted quantity. */

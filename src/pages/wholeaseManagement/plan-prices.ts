@@ -1,4 +1,4 @@
-import { $calculate, roundHalfUp } from '@/common/calculate'
+import { add, divide, multiply, roundHalfUp } from '@/common/calculate'
 import { isSameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { type EnumValue, type GoodsLine, getEnumKey } from '@/common/voucher'
@@ -123,11 +123,11 @@ function addSurcharge(price: number, { calcValue, addPriceType, wipeType: roundi
 
   let newPrice = price
   if (addPriceType === 'ADD') {
-    newPrice = $calculate.jia(price, surcharge)
+    newPrice = add(price, surcharge)
   } else if (addPriceType === 'RATE') {
     // a surcharge of 5 % multiplies the price by 1.05
-    const factor = $calculate.jia(1, $calculate.chu(surcharge, 100))
-    newPrice = $calculate.cheng(price, factor)
+    const factor = add(1, divide(surcharge, 100))
+    newPrice = multiply(price, factor)
   }
   // a negative surcharge can't make the price negative
   newPrice = Math.max(0, newPrice)
@@ -191,7 +191,7 @@ export function calculatePlanPrices(plan: CustomerPricePlan, goods: GoodsLine, c
 
   const { discount } = plan
   const referPrice = addSurcharge(planPrice, rule)
-  const exactPrice = $calculate.cheng(referPrice, $calculate.chu(discount, 100))
+  const exactPrice = multiply(referPrice, divide(discount, 100))
   const price = count === undefined ? exactPrice : roundPrice(exactPrice, 2)
   return { referPrice, price, discount, ...deductionRate }
 }
@@ -211,4 +211,4 @@ export const isFreeProduct = ({ price, referPrice }: GoodsLine): boolean =>
 
 /** Returns a price as a percentage of the reference price. */
 export const calculateDiscountPercentage = (price: unknown, referPrice: unknown): number =>
-  roundHalfUp($calculate.cheng($calculate.chu(price, referPrice), 100), 2)
+  roundHalfUp(multiply(divide(price, referPrice), 100), 2)

@@ -1,4 +1,4 @@
-import { $calculate, roundHalfUp } from '@/common/calculate'
+import { divide, multiply, roundHalfUp } from '@/common/calculate'
 import { money, priceFormat, toNumber } from '@/common/number-format'
 import { toComparableString } from '@/common/values'
 import type { GoodsLine } from '@/common/voucher'
@@ -140,13 +140,13 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
   private setMissingQuantityFromAmount() {
     const line = this.goodMsg
     if (toNumber(line.count) === 0 && toNumber(line.price) > 0) {
-      line.count = roundHalfUp($calculate.chu(line.amount, line.price), this.decimals)
+      line.count = roundHalfUp(divide(line.amount, line.price), this.decimals)
     }
   }
 
   private setPriceFromDiscount() {
     const { referPrice, discount } = this.goodMsg
-    this.goodMsg.price = roundHalfUp($calculate.cheng(referPrice, $calculate.chu(discount, 100)), this.decimals)
+    this.goodMsg.price = roundHalfUp(multiply(referPrice, divide(discount, 100)), this.decimals)
   }
   /** Calculates the discount from the price. */
   private recalculateDiscountUnlessTyped() {

@@ -1,4 +1,4 @@
-import { $calculate } from '@/common/calculate'
+import { add } from '@/common/calculate'
 import { countFormat, formatAmount } from '@/common/number-format'
 import type { DocumentRow } from '@/common/voucher'
 import { createAmountTotal, type ListKind } from '@/documents/list/list-kind'
@@ -20,7 +20,7 @@ const customerField: SearchField = {
   },
 }
 
-const getCountIncludingGifts = (row: DocumentRow) => $calculate.jia(row.count, row.giftCount)
+const getCountIncludingGifts = (row: DocumentRow) => add(row.count, row.giftCount)
 
 const quantityAmountRow: DocumentCardRow = {
   label: '数量金额',

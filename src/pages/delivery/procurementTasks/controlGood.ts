@@ -1,4 +1,4 @@
-import { $calculate, roundHalfUp } from '@/common/calculate'
+import { divide, multiply, roundHalfUp } from '@/common/calculate'
 import { formatTwoToFourDecimals, money, type Numeric, toNumber } from '@/common/number-format'
 import {
   createAmountField,
@@ -71,7 +71,7 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     const { unitPrice, price, purchaseRatio } = this.goodMsg
     this.copyExpectedPriceFromLine()
     if (toNumber(unitPrice) || !toNumber(price)) return
-    this.setRoundedValue('containerPrice', $calculate.cheng(price, purchaseRatio), this.decimals)
+    this.setRoundedValue('containerPrice', multiply(price, purchaseRatio), this.decimals)
   }
 
   /** Removes the weight and the price of a loose product that gets a container, because the user has to weigh the container first. */
@@ -95,7 +95,7 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
    * calculated from the price per unit.
    */
   private rememberTypedPricePerUnit(): void {
-    this.expectedPurchasePrice = $calculate.chu(this.goodMsg.unitPrice, this.defaultQuantityPerContainer)
+    this.expectedPurchasePrice = divide(this.goodMsg.unitPrice, this.defaultQuantityPerContainer)
     this.forgetTypedValue('unitPrice')
   }
 
@@ -189,6 +189,6 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
   /** Returns a weight in the product's own unit, or 0 if that isn't a unit of weight. */
   private convertKilogramsToProductUnit(kilograms: Numeric): number {
     const kilogramsPerUnit = getKilogramsPerUnit(this.goodMsg.unit)
-    return kilogramsPerUnit ? roundHalfUp($calculate.chu(kilograms, kilogramsPerUnit), 4) : 0
+    return kilogramsPerUnit ? roundHalfUp(divide(kilograms, kilogramsPerUnit), 4) : 0
   }
 }

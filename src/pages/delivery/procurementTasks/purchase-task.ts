@@ -1,4 +1,4 @@
-import { $calculate } from '@/common/calculate'
+import { multiply } from '@/common/calculate'
 import { countFormat, formatAmount, priceFormat, toNumber } from '@/common/number-format'
 import { type GoodsLine, getEnumKey, type LineOperation, NEW_LINE, type VoucherHeader } from '@/common/voucher'
 import { purchaseFilters } from '@/documents/editor/purchase-edit'
@@ -32,7 +32,7 @@ declare module '@/common/voucher' {
  */
 function getBoughtQuantity(line: GoodsLine): number {
   const defaultQuantityPerContainer = isWeighed(line) ? 0 : 1
-  return $calculate.cheng(line.unitCount, toNumber(line.purchaseRatio) || defaultQuantityPerContainer)
+  return multiply(line.unitCount, toNumber(line.purchaseRatio) || defaultQuantityPerContainer)
 }
 
 /**

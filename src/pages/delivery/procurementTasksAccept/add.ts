@@ -1,4 +1,4 @@
-import { $calculate } from '@/common/calculate'
+import { multiply } from '@/common/calculate'
 import { loadContentOrShowError, treatContentAsSuccess } from '@/common/http'
 import { countFormat, formatAmount, priceFormat, toNumber } from '@/common/number-format'
 import {
@@ -59,7 +59,7 @@ function getContainerPrice(line: GoodsLine): number {
   if (paidPrice) return paidPrice
 
   const quantityPerContainer = toNumber(getQuantityPerContainer(line)) || getDefaultQuantityPerContainer(line)
-  return $calculate.cheng(line.price, quantityPerContainer)
+  return multiply(line.price, quantityPerContainer)
 }
 
 /** Creates a line whose accepted values are prefilled with what the buyer has entered. The user only has to enter the accepted quantity. */

@@ -1,4 +1,4 @@
-import { $calculate } from '@/common/calculate'
+import { divide, multiply } from '@/common/calculate'
 import { formatTwoToFourDecimals, type Numeric, toNumber } from '@/common/number-format'
 import { toComparableString } from '@/common/values'
 import type { GoodsLine } from '@/common/voucher'
@@ -35,7 +35,7 @@ declare module '@/common/voucher' {
  */
 export function getPricePaidPerContainer({ unitCount, unitPrice, amount }: GoodsLine): Numeric {
   if (!toNumber(unitCount) || !toNumber(amount)) return unitPrice
-  return isMatchingAmount(amount, unitCount, unitPrice) ? unitPrice : $calculate.chu(amount, unitCount)
+  return isMatchingAmount(amount, unitCount, unitPrice) ? unitPrice : divide(amount, unitCount)
 }
 
 const acceptanceFields = {
@@ -148,7 +148,7 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
   }
   private setQuantityFromAmount(): void {
     const { confirmAmount, confirmUnitPrice } = this.restoreExactPaidPrice(this.goodMsg)
-    this.setRoundedValue('containerCount', $calculate.chu(confirmAmount, confirmUnitPrice))
+    this.setRoundedValue('containerCount', divide(confirmAmount, confirmUnitPrice))
   }
 
   /** If the quantity was calculated from a typed amount, a new price changes the quantity, and the amount stays. */
@@ -175,6 +175,6 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     super.calculateTotals(changed)
     // the quantity in base units, such as bottles instead of boxes
     const { confirmCount, ratio } = this.goodMsg
-    this.goodMsg.confirmTotalCount = formatTwoToFourDecimals($calculate.cheng(confirmCount, toNumber(ratio) || 1))
+    this.goodMsg.confirmTotalCount = formatTwoToFourDecimals(multiply(confirmCount, toNumber(ratio) || 1))
   }
 }

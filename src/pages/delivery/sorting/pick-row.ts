@@ -1,4 +1,4 @@
-import { $calculate, roundLikeToFixed } from '@/common/calculate'
+import { add, divide, multiply, roundLikeToFixed, subtract } from '@/common/calculate'
 import { idToString } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
@@ -88,9 +88,9 @@ export function calculateMissingWeights(line: PickLine): Partial<PickLine> {
   if (!hasGrossWeightAndTare(line) || !toNumber(netWeight)) return {}
 
   if (!toNumber(grossWeight)) {
-    return { grossWeight: $calculate.jia(netWeight, tareWeight), tareWeight: toNumber(tareWeight) }
+    return { grossWeight: add(netWeight, tareWeight), tareWeight: toNumber(tareWeight) }
   }
-  if (!toNumber(tareWeight)) return { tareWeight: Math.max($calculate.jian(grossWeight, netWeight), 0) }
+  if (!toNumber(tareWeight)) return { tareWeight: Math.max(subtract(grossWeight, netWeight), 0) }
   return {}
 }
 
@@ -102,13 +102,12 @@ export function calculatePickTotals(line: PickLine): Partial<PickLine> {
   return { totalCount: multiplyByCount(line, line.purchaseRatio) }
 }
 
-const multiplyByCount = ({ unitCount }: PickLine, value: unknown) =>
-  roundLikeToFixed($calculate.cheng(value, unitCount), 4)
+const multiplyByCount = ({ unitCount }: PickLine, value: unknown) => roundLikeToFixed(multiply(value, unitCount), 4)
 
 /** Calculates the totals of a weighed product in crates, such as 3 crates with a net weight of 20 kg each. */
 function calculateCrateTotals(line: PickLine): Partial<PickLine> {
   const { grossWeight, tareWeight } = line
-  const netWeight = $calculate.jian(grossWeight, tareWeight)
+  const netWeight = subtract(grossWeight, tareWeight)
   return {
     purchaseRatio: netWeight,
     totalCount: multiplyByCount(line, netWeight),
@@ -119,6 +118,6 @@ function calculateCrateTotals(line: PickLine): Partial<PickLine> {
 
 /** Converts the weight of a product without a crate to its own unit: 3 斤 are 1.5 kg. The ratio is 2, because 1 kg is 2 斤. */
 function calculateLooseWeight({ unitCount, unit, purchaseUnit }: PickLine): Partial<PickLine> {
-  const ratio = $calculate.chu(getKilogramsPerUnit(unit), getKilogramsPerUnit(purchaseUnit))
-  return { purchaseRatio: ratio, totalCount: roundLikeToFixed($calculate.chu(unitCount, ratio), 4) }
+  const ratio = divide(getKilogramsPerUnit(unit), getKilogramsPerUnit(purchaseUnit))
+  return { purchaseRatio: ratio, totalCount: roundLikeToFixed(divide(unitCount, ratio), 4) }
 }

@@ -1,4 +1,4 @@
-import { $calculate } from '@/common/calculate'
+import { subtract } from '@/common/calculate'
 import {
   $http,
   isFailure,
@@ -132,7 +132,7 @@ export class NewUnitForm extends ReactiveObject {
     this.grossWeight = formatTwoToFourDecimals(this.grossWeight)
     this.tareWeight = formatTwoToFourDecimals(this.tareWeight)
 
-    const netWeight = $calculate.jian(this.grossWeight, this.tareWeight)
+    const netWeight = subtract(this.grossWeight, this.tareWeight)
     if (!this.isTareTooHigh) this.purchaseRatio = formatTwoToFourDecimals(netWeight)
   }
 

@@ -1,4 +1,4 @@
-import { $calculate } from '@/common/calculate'
+import { add, multiply } from '@/common/calculate'
 import { formatTwoToFourDecimals, type Numeric, toNumber } from '@/common/number-format'
 import { isPriceHidden, type PriceKind } from '@/common/session'
 import { type GoodsLine, getEnumKey, type VoucherSettings } from '@/common/voucher'
@@ -36,8 +36,8 @@ export function getExceededPriceIncreaseLimit(line: GoodsLine, settings: Voucher
   const hasRisen = newPrice > oldPrice
   if (!hasLimit || !hasRisen) return undefined
 
-  const allowedIncrease = $calculate.cheng(oldPrice, maxIncrease / 100)
-  const highestPrice = $calculate.jia(oldPrice, allowedIncrease)
+  const allowedIncrease = multiply(oldPrice, maxIncrease / 100)
+  const highestPrice = add(oldPrice, allowedIncrease)
   return newPrice > highestPrice ? maxIncrease : undefined
 }
 

@@ -1,5 +1,5 @@
 import { shallowReactive } from 'vue'
-import { $calculate } from '@/common/calculate'
+import { add } from '@/common/calculate'
 import type { DateValue } from '@/common/date-helper'
 import { treatContentAsSuccess } from '@/common/http'
 import { toNumber } from '@/common/number-format'
@@ -119,7 +119,7 @@ export default class MemberCardList extends DocumentListMixin {
 
   /** Returns the card's balance: the money that was paid in, plus the bonus. */
   getCardBalance({ amount, giftAmount }: DocumentRow): number {
-    return $calculate.jia(amount, giftAmount)
+    return add(amount, giftAmount)
   }
 
   openMemberCardScreen({ id }: DocumentRow): void {

@@ -1,4 +1,4 @@
-import { $calculate } from '@/common/calculate'
+import { add } from '@/common/calculate'
 import { DateHelper } from '@/common/date-helper'
 import {
   $http,
@@ -172,7 +172,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   get totalToPay(): number {
     const { amount, currentDeposit, typeAmount } = this.form
-    return $calculate.jia($calculate.jia(amount, currentDeposit), typeAmount)
+    return add(add(amount, currentDeposit), typeAmount)
   }
 
   protected override fetchRecord(): Promise<ResponseEnvelope<RecordReply<NewCard>>> {

@@ -1,4 +1,4 @@
-import { $calculate } from '@/common/calculate'
+import { subtract } from '@/common/calculate'
 import { money, toNumber } from '@/common/number-format'
 import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
@@ -21,7 +21,7 @@ export class HighReturnLowAdvancePopup extends PricedPopup<HighReturnLowAdvanceO
   getNumberFields() {
     const { updatePrice, updateAmount } = this.page.settingForm
     const { outAmount, inAmount } = this.goodMsg
-    const formatDifference = () => money($calculate.jian(outAmount, inAmount))
+    const formatDifference = () => money(subtract(outAmount, inAmount))
     return [
       createQuantityField('退货数量'),
       createAmountField('出入库金额差额', 'amount', { format: formatDifference }),

@@ -1,4 +1,4 @@
-import { $calculate } from '@/common/calculate'
+import { divide, multiply } from '@/common/calculate'
 import { countFormat, money, toNumber } from '@/common/number-format'
 import { PurchaseLinePopup } from '@/documents/editor/purchase-line'
 import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
@@ -64,7 +64,7 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
   protected override checkAndCorrectLineValues() {
     // with a maximum increase of 10 %, an old price of 5.00 allows 5.50
     const maxIncrease = toNumber(this.priceRules.maxIncrease)
-    const maxPrice = $calculate.chu($calculate.cheng(this.goodMsg.oldPrice, 100 + maxIncrease), 100)
+    const maxPrice = divide(multiply(this.goodMsg.oldPrice, 100 + maxIncrease), 100)
     const isPriceLimited = maxIncrease > 0 && maxPrice > 0 && !this.isPriceHidden
     if (!isPriceLimited || !this.exceedsPrice(maxPrice)) return undefined
 

@@ -1,4 +1,4 @@
-import { $calculate } from '@/common/calculate'
+import { add, multiply } from '@/common/calculate'
 import { DateHelper } from '@/common/date-helper'
 import { $http, type ResponseEnvelope } from '@/common/http'
 import { isSameId } from '@/common/ids'
@@ -242,6 +242,6 @@ class AdjustPopup extends PricedPopup {
   override correctInconsistentValues(): void {
     super.correctInconsistentValues()
     const { count, giftCount, ratio } = this.goodMsg
-    this.goodMsg.stockCount = $calculate.cheng($calculate.jia(count, giftCount), toNumber(ratio) || 1)
+    this.goodMsg.stockCount = multiply(add(count, giftCount), toNumber(ratio) || 1)
   }
 }

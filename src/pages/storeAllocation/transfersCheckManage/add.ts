@@ -1,4 +1,4 @@
-import { $calculate } from '@/common/calculate'
+import { add, divide, multiply } from '@/common/calculate'
 import { countFormat, toNumber } from '@/common/number-format'
 import {
   APPROVE,
@@ -133,18 +133,18 @@ export default class TransferAcceptance extends AcceptanceEdit {
 /** Distributes the expenses over the lines by accepted quantity, whatever the user has chosen in `costShareWay`. */
 function distributeExpenses(lines: readonly GoodsLine[], expenses: number): GoodsLine[] {
   const totalCount = sum(lines, getAcceptedCount)
-  const expensePerUnit = totalCount > 0 ? $calculate.chu(expenses, totalCount) : 0
+  const expensePerUnit = totalCount > 0 ? divide(expenses, totalCount) : 0
 
   return lines.map(line => {
     const acceptedCount = getAcceptedCount(line)
     const lineExpensePerUnit = acceptedCount > 0 ? expensePerUnit : 0
-    const lineExpense = $calculate.cheng(lineExpensePerUnit, acceptedCount)
+    const lineExpense = multiply(lineExpensePerUnit, acceptedCount)
     return {
       ...line,
       payPrice: lineExpensePerUnit,
       payTotalAmount: lineExpense,
-      costPrice: $calculate.jia(lineExpensePerUnit, line.price),
-      costTotalAmount: $calculate.jia(lineExpense, getAcceptedAmount(line)),
+      costPrice: add(lineExpensePerUnit, line.price),
+      costTotalAmount: add(lineExpense, getAcceptedAmount(line)),
     }
   })
 }

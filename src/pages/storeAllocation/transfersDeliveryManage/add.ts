@@ -1,4 +1,4 @@
-import { $calculate } from '@/common/calculate'
+import { add } from '@/common/calculate'
 import { DateHelper } from '@/common/date-helper'
 import { loadWithSpinner } from '@/common/http'
 import { isSameId } from '@/common/ids'
@@ -350,7 +350,7 @@ class ReviewLinePopup extends DeliveryLinePopup {
     super.correctInconsistentValues()
     const line = this.goodMsg
     line.confirmAmount = calculateAmountForAcceptedCount(line, line.confirmCount)
-    line.costPrice = $calculate.jia(line.payPrice, line.price)
-    line.costTotalAmount = $calculate.jia(line.payTotalAmount, line.confirmAmount)
+    line.costPrice = add(line.payPrice, line.price)
+    line.costTotalAmount = add(line.payTotalAmount, line.confirmAmount)
   }
 }

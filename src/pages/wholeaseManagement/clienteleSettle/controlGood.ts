@@ -1,4 +1,4 @@
-import { $calculate, roundLikeToFixed } from '@/common/calculate'
+import { roundLikeToFixed, subtract } from '@/common/calculate'
 import { money, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { createAmountField, LinePopup } from '@/documents/goods/line-popup'
@@ -29,7 +29,7 @@ const addMissingMinusSign = (line: GoodsLine, value: unknown) =>
 
 function subtractAll(amount: number, ...deductions: number[]): number {
   let rest = amount
-  for (const deduction of deductions) rest = $calculate.jian(rest, deduction)
+  for (const deduction of deductions) rest = subtract(rest, deduction)
   return rest
 }
 

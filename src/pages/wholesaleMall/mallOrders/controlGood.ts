@@ -1,4 +1,4 @@
-import { $calculate } from '@/common/calculate'
+import { divide, multiply, subtract } from '@/common/calculate'
 import { money, type Numeric, toNumber } from '@/common/number-format'
 import { createAmountField, type LineField, LinePopup, type NumberField } from '@/documents/goods/line-popup'
 import { calculateEditedAmount, isMissing, isSameNumber } from '@/rules/amounts'
@@ -41,7 +41,7 @@ export class MallOrderLinePopup extends LinePopup {
     const { count: orderedPacks, totalCount: orderedPieces } = this.operation.item
     const isPackSizeKnown = toNumber(orderedPacks) > 0 && toNumber(orderedPieces) > 0
     if (!isPackSizeKnown) return undefined
-    return $calculate.chu($calculate.cheng(orderedPieces, packCount), orderedPacks)
+    return divide(multiply(orderedPieces, packCount), orderedPacks)
   }
 
   /** Recalculates the other fields after a change, without rounding. A typed amount stays until the user types a price. */
@@ -56,7 +56,7 @@ export class MallOrderLinePopup extends LinePopup {
     // without the full amount, which the mall calculates, the discount is unknown
     const { shouldAmount: fullAmount, realAmount: chargedAmount } = line
     const isFullAmountKnown = toNumber(fullAmount) !== 0
-    line.giftAmount = isFullAmountKnown ? $calculate.jian(fullAmount, chargedAmount) : 0
+    line.giftAmount = isFullAmountKnown ? subtract(fullAmount, chargedAmount) : 0
   }
 
   /** Calculates the price from the amount that the user has typed, or else the amount from the price. */
@@ -66,6 +66,6 @@ export class MallOrderLinePopup extends LinePopup {
     line.realAmount = typedAmount ?? calculateEditedAmount(line, this.operation.item, chargedAmountFields)
 
     const hasCount = toNumber(line.count) !== 0
-    if (!isMissing(typedAmount) && hasCount) line.avgPrice = $calculate.chu(typedAmount, line.count)
+    if (!isMissing(typedAmount) && hasCount) line.avgPrice = divide(typedAmount, line.count)
   }
 }

@@ -1,4 +1,4 @@
-import { $calculate, roundLikeToFixed } from '@/common/calculate'
+import { multiply, roundLikeToFixed } from '@/common/calculate'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { getPriceLevelFields, type PriceField, type PriceRules, type ProductPrices } from '@/rules/goods-prices'
 
@@ -26,7 +26,7 @@ export function multiplyPrices(
   const prices: ProductPrices = {}
   for (const field of fields) {
     const basePrice = baseProduct[field]
-    if (toNumber(basePrice) !== 0) prices[field] = roundLikeToFixed($calculate.cheng(basePrice, ratio), 4)
+    if (toNumber(basePrice) !== 0) prices[field] = roundLikeToFixed(multiply(basePrice, ratio), 4)
   }
   return prices
 }

@@ -1,4 +1,4 @@
-import { $calculate, roundHalfUp } from '@/common/calculate'
+import { add, multiply, roundHalfUp } from '@/common/calculate'
 import { formatWithPriceDecimals, toNumber } from '@/common/number-format'
 import type { LineField } from '@/documents/goods/line-popup'
 import { WholesaleLinePopup } from '@/pages/wholeaseManagement/wholesale-line'
@@ -16,7 +16,7 @@ export class MallSaleLinePopup extends WholesaleLinePopup {
   protected override recalculateFields(changed: LineField) {
     super.recalculateFields(changed)
     const line = this.goodMsg
-    const units = $calculate.jia(line.count, line.giftCount)
-    line.stockCount = roundHalfUp($calculate.cheng(units, toNumber(line.ratio) || 1), 2)
+    const units = add(line.count, line.giftCount)
+    line.stockCount = roundHalfUp(multiply(units, toNumber(line.ratio) || 1), 2)
   }
 }
