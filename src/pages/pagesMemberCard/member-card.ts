@@ -67,13 +67,14 @@ export const treatContentWithoutStatusAsSuccess: SuccessRule = async request => 
   return hasContent && !saysOutcome ? { ...reply, success: true } : reply
 }
 
-/** Loads data about member cards. Returns the response if it is successful. Otherwise, the user sees the reason. */
+/** Loads data about member cards. Returns the response if it is successful by the `successRule`. Otherwise, the user sees the reason. */
 export async function fetchMemberCardDataOrShowError<T>(
   path: string,
   query: RequestData = {},
-  applySuccessRule = treatContentAsSuccess,
+  successRule = treatContentAsSuccess,
 ): Promise<ResponseEnvelope<T> | undefined> {
-  const reply = await catchNoResponseError(applySuccessRule($http.get<T>(path, query)))
+  const request = successRule($http.get<T>(path, query))
+  const reply = await catchNoResponseError(request)
   if (isSuccess(reply)) return reply
   showFailure(reply, '查询失败')
   return undefined

@@ -14,66 +14,67 @@ export class UnansweredRequests {
   private constructor(
     private readonly storageKey: string,
     /**
-     * When the earlier requests were sent, or an empty string if there are none. The question shows these times, so that the user can see
-     * whether a request is from today or from days ago. The request that is being sent now isn't included.
+     * When the earlier requests were sent, such as "2026-12-01 09:30、2026-12-01 09:32". The question shows these times, so that the user can
+     * see whether a request is from today or from days ago. The request that is being sent now isn't included.
      */
-    readonly earlierTimestamps: string,
+    readonly earlierTimes: string,
   ) {}
 
-  /** Reads the unanswered requests for a change from the phone's storage. `requestKey` identifies the change. */
+  get hasEarlierRequests(): boolean {
+    return this.earlierTimes !== ''
+  }
+
+  /** Reads the times of the unanswered requests for a change from the phone. `requestKey` identifies the change. */
   static async load(requestKey: string): Promise<UnansweredRequests> {
     const storageKey = `unansweredCards/${requestKey}`
     const readTexts = () => keptTexts.read(storageKey)
     // the database sometimes fails to open the first time
     const reading = runWithSpinner('加载中', () => readTexts().catch(readTexts))
     const texts = await reading.catch(() => new Map<string, string>())
-    // without the database, `saveTimestamps` writes to `storage`
+    // while the database can't be used, the times are saved in `storage`
     return new UnansweredRequests(storageKey, texts.get(storageKey) ?? storage.get(storageKey))
   }
 
-  /** Saves the time of a new request before it is sent. If that fails, the user decides. Returns whether to send the request. */
-  async addRequestOrAskToContinue(): Promise<boolean> {
+  /** Saves the time of a new request before it is sent. If that fails, asks whether to send the request anyway. */
+  async saveNewRequestOrAskToContinue(): Promise<boolean> {
     const now = new DateHelper().format('YYYY-MM-DD HH:mm')
-    const timestamps = this.earlierTimestamps ? `${this.earlierTimestamps}、${now}` : now
-    const isSaved = await runWithSpinner('加载中', () => this.saveTimestamps(timestamps))
+    const allTimes = this.hasEarlierRequests ? `${this.earlierTimes}、${now}` : now
+    const isSaved = await runWithSpinner('加载中', () => this.saveTimes(allTimes))
     if (isSaved) return true
 
     const shouldSend = await ask('本机无法存储数据，如果保存时断网，重新打开后不会提醒您核对。是否继续保存?')
-    // the new time is still in memory, so remove it if no request is sent
-    if (!shouldSend) this.removeNewRequest()
+    // `storage` keeps the new time in memory until the app is closed, so remove it if no request is sent
+    if (!shouldSend) this.forgetNewRequest()
     return shouldSend
   }
 
-  /**
-   * Updates the phone's storage after the response to the new request. A success removes all requests. A rejection only removes the new
-   * one, because earlier requests may have been carried out. Without a clear response, all of them stay.
-   */
-  updateAfterResponse(reply: ResponseEnvelope | undefined): void {
-    if (isSuccess(reply)) this.removeAllRequests()
-    else if (isFailure(reply)) this.removeNewRequest()
+  /** Forgets the new request once it is answered. A success also makes the earlier ones irrelevant. */
+  forgetAnsweredRequest(reply: ResponseEnvelope | undefined): void {
+    if (isSuccess(reply)) this.forgetAllRequests()
+    else if (isFailure(reply)) this.forgetNewRequest()
   }
 
-  /** Saves the timestamps on the phone. Returns false if they will be lost when the app is closed. */
-  private saveTimestamps(timestamps: string): Promise<boolean> {
-    return keptTexts.write([{ key: this.storageKey, text: timestamps }]).then(
+  /** Saves the times of the requests on the phone. Returns false if they will be lost when the app is closed. */
+  private saveTimes(times: string): Promise<boolean> {
+    return keptTexts.write([{ key: this.storageKey, text: times }]).then(
       () => true,
-      () => storage.set(this.storageKey, timestamps),
+      () => storage.set(this.storageKey, times),
     )
   }
 
-  private removeAllRequests(): void {
+  private forgetAllRequests(): void {
     storage.remove(this.storageKey)
     void keptTexts.write([], [this.storageKey]).catch(() => {})
   }
 
-  /** Replaces the saved timestamps with the earlier ones. */
-  private removeNewRequest(): void {
-    if (!this.earlierTimestamps) {
-      this.removeAllRequests()
+  /** Removes the time of the new request from the phone, and keeps those of earlier requests. */
+  private forgetNewRequest(): void {
+    if (!this.hasEarlierRequests) {
+      this.forgetAllRequests()
       return
     }
-    // if the database wasn't available, the new request was saved in `storage`
+    // all times may be in `storage`, because the database couldn't be used
     storage.remove(this.storageKey)
-    void this.saveTimestamps(this.earlierTimestamps)
+    void this.saveTimes(this.earlierTimes)
   }
 }

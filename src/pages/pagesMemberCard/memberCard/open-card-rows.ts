@@ -10,21 +10,26 @@ const createReadOnlyRow = (label: string, field: string, options?: Partial<Row>)
   createTextRow(label, field, { isEnabled: () => false, ...options })
 
 /** Returns the rows for the card's type and number. A card from stock already has both, so the user only chooses the card. */
-function createMemberCardRows({ isFrontCreateCard, memberGenNo }: NewCardForm): readonly Row[] {
+function createMemberCardRows({ isFrontCreateCard, memberGenNo: numberSource }: NewCardForm): readonly Row[] {
   const number = { label: '卡号', field: 'sn', must: true }
   const stockCardRow: Row = {
     ...number,
     placeholder: '请选择会员卡',
-    openPicker: page => page.chooseCardFromStock(),
+    async openPicker(page) {
+      await page.chooseCardFromStock()
+    },
   }
-  if (!isFrontCreateCard) return [stockCardRow]
+  const isCardFromStock = !isFrontCreateCard
+  if (isCardFromStock) return [stockCardRow]
 
   const typeRow: Row = {
     label: '卡类型',
     field: 'cardTypeName',
     must: true,
     placeholder: '请选择卡类型',
-    openPicker: page => page.chooseCardType(),
+    async openPicker(page) {
+      await page.chooseCardType()
+    },
   }
   const typedNumberRow: Row = {
     ...number,
@@ -36,9 +41,11 @@ function createMemberCardRows({ isFrontCreateCard, memberGenNo }: NewCardForm): 
   const generatedNumberRow: Row = {
     ...number,
     placeholder: '点击生成卡号',
-    openPicker: page => page.generateCardNumber(),
+    async openPicker(page) {
+      await page.generateCardNumber()
+    },
   }
-  return [typeRow, memberGenNo === 'MANUAL' ? typedNumberRow : generatedNumberRow]
+  return [typeRow, numberSource === 'MANUAL' ? typedNumberRow : generatedNumberRow]
 }
 
 /** Returns the rows of the form for a new card, in three sections: (1) member and card, (2) first recharge, (3) total and payment. */

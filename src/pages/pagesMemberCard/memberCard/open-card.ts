@@ -127,11 +127,11 @@ const createRandomCardNumber = () =>
 let isCardBeingIssued = false
 
 /**
- * Sends a request and waits for the response. `runBlocking` blocks the screen: use it after a tap. `runInBackground` lets the user go on
+ * Sends a request and waits for the response. `runWithScreenBlocked` is for requests after a tap. `runInBackground` lets the user go on
  * typing: use it for checks that start when the user leaves a field.
  */
 type RequestRunner = <T>(request: () => Promise<T>) => Promise<T | undefined>
-const runBlocking: RequestRunner = request => loadWithSpinner('加载中', request)
+const runWithScreenBlocked: RequestRunner = request => loadWithSpinner('加载中', request)
 const runInBackground: RequestRunner = request => catchNoResponseError(request())
 
 interface RuleLoadingOptions {
@@ -146,10 +146,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
   protected override readonly sendingText = '处理中,请稍候...'
   isFrontCreateCard = true
   memberGenNo: CardNumberSource = 'MANUAL'
-  /**
-   * The member's data that was filled in for the current phone number, and the values that were in the fields before. These earlier values
-   * are restored when the user enters another phone number. Drafts contain `found`, so its name and format must stay.
-   */
+  /** The `autofilledFields`. Drafts contain `found`, so its name and format must stay. */
   private found: AutofilledFields = {}
   private ruleRequestCount = 0
   /** Earlier requests to issue a card for this phone number that got no response. They are loaded before each save. */
@@ -162,6 +159,16 @@ export class NewCardForm extends RecordEdit<NewCard> {
   get tabs() {
     return createNewCardTabs(this)
   }
+  /**
+   * The member's data that was filled in for the current phone number, and the values that were in the fields before. These earlier values
+   * are restored when the user enters another phone number.
+   */
+  private get autofilledFields(): AutofilledFields {
+    return this.found
+  }
+  private set autofilledFields(fields: AutofilledFields) {
+    this.found = fields
+  }
   /** The key under which the app remembers unanswered requests to issue a card for this phone number. */
   private get requestKey(): string {
     return `+${this.form.phone}`
@@ -173,6 +180,13 @@ export class NewCardForm extends RecordEdit<NewCard> {
   get totalToPay(): number {
     const { amount, currentDeposit, typeAmount } = this.form
     return add(add(amount, currentDeposit), typeAmount)
+  }
+  /** The total that the user saw last. The check of a field that they have just left may already have changed it. */
+  private get seenTotal(): number {
+    return this.totalWhenFieldWasLeft ?? this.totalToPay
+  }
+  private get hasNoAmount(): boolean {
+    return toNumber(this.form.amount) === 0
   }
 
   protected override fetchRecord(): Promise<ResponseEnvelope<RecordReply<NewCard>>> {
@@ -195,20 +209,16 @@ export class NewCardForm extends RecordEdit<NewCard> {
     this.setFields({ phone, sn })
   }
 
-  /**
-   * Removes the member's data that was filled in for the previous phone number. The fields get their earlier values back, except those that
-   * the user has changed since.
-   */
+  /** Removes the data of the member with the previous phone number. Fields that the user has changed since stay. */
   private undoMemberAutofill(): void {
-    const { found: autofilledFields } = this
     const earlierValues: Partial<MemberFields> = {}
-    for (const [name, [filledValue, valueBefore]] of Object.entries(autofilledFields)) {
+    for (const [name, [filledValue, valueBefore]] of Object.entries(this.autofilledFields)) {
       const field = name as keyof MemberFields
       const isUnchanged = this.form[field] === filledValue
       if (isUnchanged) earlierValues[field] = valueBefore
     }
     this.setFields(earlierValues)
-    this.found = {}
+    this.autofilledFields = {}
   }
 
   /** Fills in the data of the member with the entered phone number. Removes the number if the member can't get another card. */
@@ -256,14 +266,14 @@ export class NewCardForm extends RecordEdit<NewCard> {
       newValues[field] = knownValue
       autofilledFields[field] = [knownValue, valueBefore]
     }
-    this.found = autofilledFields
+    this.autofilledFields = autofilledFields
     this.setFields(newValues)
   }
 
   // ---- the card ----
 
   /** Lets the user choose the type of a new card. */
-  async chooseCardType(): Promise<undefined> {
+  async chooseCardType(): Promise<void> {
     const types = await loadWithSpinner('加载中', fetchCardTypes)
     if (!types) return
 
@@ -275,7 +285,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
   }
 
   /** Lets the user choose a card that the merchant has in stock. It already has a number and a type. */
-  async chooseCardFromStock(): Promise<undefined> {
+  async chooseCardFromStock(): Promise<void> {
     const card = await openDialog(SelectCard, {})
     if (!card) return
     const { id, sn = '', cardTypeId = '', cardTypeName = '', deposit } = card
@@ -285,26 +295,30 @@ export class NewCardForm extends RecordEdit<NewCard> {
       cardTypeId,
       cardTypeName,
       currentDeposit: toNumber(deposit),
-      // The recharge rule, which is loaded next, contains the new card's validity.
+      // `applyCardChoice` loads the recharge rule, which contains the new card's validity
       startTime: '',
       endTime: '',
     })
   }
 
-  /** Puts the chosen card or card type into the form, and loads its recharge rule. The amount stays if it is the same card again. */
+  /** Puts the chosen card or card type into the form, and loads its recharge rule. */
   private async applyCardChoice(card: Partial<NewCard>): Promise<void> {
-    const { cardId, cardTypeId, amount } = this.form
-    const isSameCard = isSameId(card.cardId, cardId) && isSameId(card.cardTypeId, cardTypeId)
-    const isOtherCardReplaced = Boolean(cardTypeId) && !isSameCard
-    // the amount was for the replaced card; remove it here, because `loadRechargeRule` does nothing without a card number
-    this.setFields(isOtherCardReplaced ? { ...card, amount: 0 } : card)
+    const { cardId: previousId, cardTypeId: previousTypeId } = this.form
+    const isSameCard = isSameId(card.cardId, previousId) && isSameId(card.cardTypeId, previousTypeId)
+    if (isSameCard) {
+      this.setFields(card)
+      await this.loadRechargeRule({ shouldSetMinimumAmount: this.hasNoAmount })
+      return
+    }
 
-    const hasNoAmount = toNumber(amount) === 0
-    await this.loadRechargeRule({ shouldSetMinimumAmount: !isSameCard || hasNoAmount })
+    const hasPreviousCard = Boolean(previousTypeId)
+    // the amount was entered for the previous card
+    this.setFields(hasPreviousCard ? { ...card, amount: 0 } : card)
+    await this.loadRechargeRule({ shouldSetMinimumAmount: true })
   }
 
   /** Returns whether another card already has this number, or undefined if the request fails. */
-  private async isNumberTakenOrShowError(no: string, runRequest = runBlocking): Promise<boolean | undefined> {
+  private async isNumberTakenOrShowError(no: string, runRequest = runWithScreenBlocked): Promise<boolean | undefined> {
     const reply = await runRequest(() =>
       treatStatus200AsSuccess($http.get(`${this.recordsPath}/fetchCardBySn`, { no })),
     )
@@ -317,6 +331,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
   async applyTypedCardNumber(): Promise<void> {
     const { sn } = this.form
     const isTaken = sn !== '' && (await this.isNumberTakenOrShowError(sn, runInBackground))
+    // a number that the user has typed in the meantime is checked separately
     const hasNumberChanged = sn !== this.form.sn
     if (hasNumberChanged) return
 
@@ -325,24 +340,23 @@ export class NewCardForm extends RecordEdit<NewCard> {
       this.setFields({ sn: '' })
       return
     }
-    await this.setNumberAndLoadRule(sn, runInBackground)
+    await this.setNumberAndLoadRechargeRule(sn, runInBackground)
   }
 
   /** Gives the card a new number: the member's phone number or a random one, depending on the merchant's settings. */
-  async generateCardNumber(): Promise<undefined> {
+  async generateCardNumber(): Promise<void> {
     if (this.memberGenNo === 'PHONE') {
       await this.usePhoneAsCardNumber()
       return
     }
     const sn = await this.findFreeNumberOrShowError()
-    if (sn !== undefined) await this.setNumberAndLoadRule(sn)
+    if (sn !== undefined) await this.setNumberAndLoadRechargeRule(sn)
   }
 
   /** Sets the card's number, and loads the recharge rule if the type is known. An amount that the user has already typed stays. */
-  private async setNumberAndLoadRule(sn: string, runRequest = runBlocking): Promise<void> {
+  private async setNumberAndLoadRechargeRule(sn: string, runRequest = runWithScreenBlocked): Promise<void> {
     this.setFields({ sn })
-    const hasNoAmount = toNumber(this.form.amount) === 0
-    await this.loadRuleIfCardIsChosen({ shouldSetMinimumAmount: hasNoAmount, runRequest })
+    await this.loadRuleIfCardIsChosen({ shouldSetMinimumAmount: this.hasNoAmount, runRequest })
   }
 
   /** Makes the member's phone number the card's number. If it is invalid or another card has it, the card gets no number. */
@@ -362,7 +376,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     }
 
     // the number is also used if the check has failed (undefined)
-    await this.setNumberAndLoadRule(phone)
+    await this.setNumberAndLoadRechargeRule(phone)
   }
 
   /** Returns a random card number that no card has yet. If that fails, the user sees the reason, and the result is undefined. */
@@ -398,8 +412,8 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   /** Loads the recharge rule, and puts its values into the form, such as the bonus. Returns false if there is no rule to use. */
   async loadRechargeRule(options: RuleLoadingOptions = {}): Promise<boolean> {
-    const { shouldSetMinimumAmount = false, runRequest = runBlocking } = options
-    const { sn, amount } = this.form
+    const { shouldSetMinimumAmount = false, runRequest = runWithScreenBlocked } = options
+    const { sn, amount: amountBeforeRequest } = this.form
     if (!sn) {
       toast('请选择会员卡')
       return false
@@ -409,17 +423,21 @@ export class NewCardForm extends RecordEdit<NewCard> {
     if (!rule) return false
 
     const newFields = convertRuleToCardFields(rule)
-    const { minAmount } = newFields
-    const hasUserChangedAmount = amount !== this.form.amount
-    const setsAmount = shouldSetMinimumAmount && !hasUserChangedAmount
-    this.setFields(setsAmount ? { ...newFields, amount: minAmount } : newFields)
+    const hasUserChangedAmount = this.form.amount !== amountBeforeRequest
+    if (!shouldSetMinimumAmount || hasUserChangedAmount) {
+      this.setFields(newFields)
+      return true
+    }
 
-    // the bonus depends on the amount, so load it again for the new one
-    const isBonusOutdated = setsAmount && minAmount !== toNumber(amount)
-    return isBonusOutdated ? this.loadRechargeRule({ runRequest }) : true
+    const { minAmount } = newFields
+    this.setFields({ ...newFields, amount: minAmount })
+    // the server calculates the bonus from the amount
+    const isBonusOutdated = minAmount !== toNumber(amountBeforeRequest)
+    if (isBonusOutdated) return this.loadRechargeRule({ runRequest })
+    return true
   }
 
-  /** Returns the recharge rule for the form's values. Returns undefined after an error, or if a newer request has followed. */
+  /** Loads the recharge rule for the form's values. After an error, removes the bonus. A response to an outdated request is ignored. */
   private async loadRuleOrRemoveBonus(runRequest: RequestRunner): Promise<RechargeRule | undefined> {
     const requestNumber = ++this.ruleRequestCount
     const { merchantId, cardId, cardTypeId, amount } = this.form
@@ -440,28 +458,27 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   /** Runs the check of a field that the user has left, for example by tapping the save button. A save waits for these checks. */
   async runFieldCheck(check: () => Promise<unknown>): Promise<void> {
-    // if the check changes the total, `saveGoods` shows the new one to the user before it saves
     this.totalWhenFieldWasLeft = this.totalToPay
-    const allChecks = Promise.all([this.runningChecks, check()])
-    this.runningChecks = allChecks
-    await allChecks
+    const thisAndEarlierChecks = Promise.all([this.runningChecks, check()])
+    this.runningChecks = thisAndEarlierChecks
+    await thisAndEarlierChecks
 
-    const isLastCheck = this.runningChecks === allChecks
-    if (isLastCheck) this.totalWhenFieldWasLeft = undefined
+    const hasNewerCheck = this.runningChecks !== thisAndEarlierChecks
+    if (!hasNewerCheck) this.totalWhenFieldWasLeft = undefined
   }
 
   /** Saves the card after the running checks of its fields. Stops if they have changed something that the user must see first. */
   override async saveGoods(): Promise<void> {
-    // by tapping the save button, the user may have left a field whose check has already changed the total
-    const seenTotal = this.totalWhenFieldWasLeft ?? this.totalToPay
-    const { phone, sn } = this.form
+    const { seenTotal } = this
+    const { phone, sn: cardNumber } = this.form
     await runWithSpinner('加载中', () => this.runningChecks)
 
-    // if a check has removed an invalid number, the user has already seen the reason
-    if (phone !== this.form.phone) return this.scrollToField('phone')
-    if (sn !== this.form.sn) return this.scrollToField('sn')
+    // a check that removes an invalid number has already told the user why
+    const wasPhoneRemoved = phone !== this.form.phone
+    if (wasPhoneRemoved) return this.scrollToField('phone')
+    const wasCardNumberRemoved = cardNumber !== this.form.sn
+    if (wasCardNumberRemoved) return this.scrollToField('sn')
 
-    // an error in the new values is more helpful than the changed total
     const error = this.findFormError() ?? this.findErrorIfTotalChanged(seenTotal)
     if (error) this.showError(error)
     else await super.saveGoods()
@@ -488,7 +505,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     const seenTotal = this.totalToPay
     const isRuleLoaded = await this.loadRechargeRule()
     if (!isRuleLoaded) return false
-    // another form, which the user has closed, may still be waiting for its response
+    // a form that the user has closed may still be waiting for its response
     if (isCardBeingIssued) return false
 
     const error = this.findFormError() ?? this.findErrorIfTotalChanged(seenTotal)
@@ -525,16 +542,17 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   /** Asks whether to send the request if an earlier one got no response, because that one may have issued a card. */
   protected override async askAboutPossibleDuplicate(): Promise<boolean> {
-    this.unansweredRequests = await UnansweredRequests.load(this.requestKey)
-    const { earlierTimestamps } = this.unansweredRequests
-    // These are the requests for the current phone number. The base class asks if this form has sent one for another number.
-    const shouldSend = earlierTimestamps
-      ? await this.askToSendAgain(earlierTimestamps)
+    const requestsForPhone = await UnansweredRequests.load(this.requestKey)
+    this.unansweredRequests = requestsForPhone
+
+    // the base class asks if this form has sent a request for another phone number
+    const shouldSend = requestsForPhone.hasEarlierRequests
+      ? await this.askToSendAgain(requestsForPhone.earlierTimes)
       : await super.askAboutPossibleDuplicate()
-    return shouldSend && this.unansweredRequests.addRequestOrAskToContinue()
+    return shouldSend && requestsForPhone.saveNewRequestOrAskToContinue()
   }
-  private askToSendAgain(timestamps: string): Promise<boolean> {
-    const question = `上次${this.unknownOutcomeMessage}。\n上次保存：${timestamps}\n是否再次保存?`
+  private askToSendAgain(earlierTimes: string): Promise<boolean> {
+    const question = `上次${this.unknownOutcomeMessage}。\n上次保存：${earlierTimes}\n是否再次保存?`
     return ask(question, { isDestructive: true })
   }
 
@@ -544,7 +562,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     isCardBeingIssued = true
     try {
       const reply = await treatStatus200AsSuccess($http.postJSON(`${this.recordsPath}/openCard`, body))
-      unansweredRequests?.updateAfterResponse(reply)
+      unansweredRequests?.forgetAnsweredRequest(reply)
       return reply
     } finally {
       isCardBeingIssued = false

@@ -28,6 +28,7 @@ export function convertRuleToCardFields(rule: RechargeRule) {
     giftPoint: toNumber(rule.giftPoint),
     minAmount: toNumber(rule.minAmount),
     maxAmount: toNumber(rule.maxAmount),
+    // the form shows the plan's price as 付费金额
     typeAmount: planPrice,
     ...getValidityDates(rule),
   }

@@ -56,7 +56,7 @@ export class MemberCardScreen extends ReactiveObject {
     this.hasLoadFailed = false
   }
 
-  /** Loads the shown card again, and returns it. Returns undefined if that fails, or if the card with `cardId` is no longer shown. */
+  /** Loads the shown card again, and returns it. Returns undefined if that fails, or if the user has found another card by then. */
   async getData(cardId = this.cardId): Promise<MemberCard | undefined> {
     const reply = await loadWithSpinner('正在加载...', () =>
       fetchMemberCardDataOrShowError<MemberCard>('member/member/fetchCardById', { cardId }),
@@ -73,27 +73,27 @@ export class MemberCardScreen extends ReactiveObject {
     return this.member
   }
 
-  /** Finds a card by its number or by the member's phone number, and shows it. */
+  /** Finds a card by its number or by the member's phone number, and shows it. Without a text, the server decides what it finds. */
   async findAndShowCard(): Promise<void> {
     const searchText = this.keyword.trim()
-    // after a second tap on the search button, the text is empty, and the card that was found first stays
     if (searchText) this.removeShownCard()
 
-    // an empty text is sent, too, because the server decides what it finds
     const foundCards = await this.searchCards(searchText)
     if (!foundCards) return
 
     const hasUserTypedNextNumber = this.keyword.trim() !== searchText
     if (!hasUserTypedNextNumber) this.keyword = ''
 
-    if (foundCards.length > 0) {
-      const card = await chooseCard(foundCards)
-      if (card) this.showCard(card)
-    } else if (searchText) {
-      toastFailure('未查询到会员信息')
-    } else {
-      toast('请输入会员手机号或卡号')
+    if (foundCards.length === 0) {
+      this.showNothingFound(searchText)
+      return
     }
+    const card = await chooseCard(foundCards)
+    if (card) this.showCard(card)
+  }
+  private showNothingFound(searchText: string): void {
+    if (searchText) toastFailure('未查询到会员信息')
+    else toast('请输入会员手机号或卡号')
   }
 
   /** Returns the cards that the server finds. Returns undefined after an error, or if a newer search has started. */
@@ -111,12 +111,12 @@ export class MemberCardScreen extends ReactiveObject {
     this.hasLoadFailed = false
   }
 
-  /** Runs an action with the shown card, unless another action is running. */
+  /** Runs an action with the shown card. If the user has typed another card's number, only shows that card. */
   private async runWithCard(action: (card: MemberCard) => Promise<unknown>): Promise<void> {
-    // the action is probably meant for the card with the new number, which the user must see first
     const hasNewNumber = this.keyword.trim() !== ''
     if (hasNewNumber) return this.findAndShowCard()
     if (this.isBusy || !this.member) return
+
     this.isBusy = true
     try {
       await action(this.member)
@@ -132,29 +132,31 @@ export class MemberCardScreen extends ReactiveObject {
 
   /** Opens the dialog for an operation, and waits until it is closed. If the operation has succeeded, the card is loaded again. */
   private async openOperationDialog(operation: Operation, member: MemberCard): Promise<void> {
-    const dialog = await this.prepareDialog(operation, member)
-    if (!dialog) return
+    const cardOperation = await this.prepareOperation(operation, member)
+    if (!cardOperation) return
 
-    const closing = openDialog(CardDialog, { page: dialog })
-    // Load the remaining data while the user already sees the dialog.
-    void operation.loadAfterOpening?.(dialog)
+    const closing = openDialog(CardDialog, { page: cardOperation })
+    // load the remaining data while the user already sees the dialog
+    void operation.loadAfterOpening?.(cardOperation)
     const isDone = await closing
 
-    this.rememberKeptValues(operation, dialog)
-    if (isDone) await this.reloadCardAfterSuccess(dialog.card.id)
+    this.rememberValuesForNextDialog(operation, cardOperation)
+    if (isDone) await this.reloadCardAfterSuccess(cardOperation.card.id)
   }
 
-  /** Creates the dialog for an operation, and loads its data. Returns undefined if that fails, or if another card is shown by then. */
-  private async prepareDialog(operation: Operation, member: MemberCard): Promise<CardOperation | undefined> {
+  /** Creates what the dialog shows, and loads its data. Returns undefined if that fails, or if another card is shown by then. */
+  private async prepareOperation(operation: Operation, member: MemberCard): Promise<CardOperation | undefined> {
     const needsReload = this.hasLoadFailed || operation.needsCurrentCard
     const card = needsReload ? await this.getData() : member
     if (!card) return undefined
 
     const reloadCard = () => this.getData(card.id)
-    const dialog = new CardOperation(operation, card, reloadCard, this.screen, this.getKeptValues(operation, card))
-    const isDataLoaded = operation.loadBeforeOpening ? await operation.loadBeforeOpening(dialog) : true
+    const valuesFromLastDialog = this.getValuesFromLastDialog(operation, card)
+    const cardOperation = new CardOperation(operation, card, reloadCard, this.screen, valuesFromLastDialog)
+
+    const isDataLoaded = operation.loadBeforeOpening ? await operation.loadBeforeOpening(cardOperation) : true
     const isCardStillShown = isSameId(card.id, this.cardId)
-    return isDataLoaded && isCardStillShown ? dialog : undefined
+    return isDataLoaded && isCardStillShown ? cardOperation : undefined
   }
 
   private async reloadCardAfterSuccess(cardId: string): Promise<void> {
@@ -165,15 +167,12 @@ export class MemberCardScreen extends ReactiveObject {
   }
 
   /** Remembers the values that the next dialog of this operation needs. */
-  private rememberKeptValues(operation: Operation, { card, form }: CardOperation): void {
+  private rememberValuesForNextDialog(operation: Operation, { card, form }: CardOperation): void {
     const { keptFields } = operation
     if (keptFields) this.keptValues.set(operation, { cardId: card.id, fields: pickFields(form, keptFields) })
   }
-  /**
-   * Returns the values that the next dialog takes over from the last dialog of the same operation. For another card, these are only the
-   * store and the payment type.
-   */
-  private getKeptValues(operation: Operation, card: MemberCard): DialogValues | undefined {
+  /** Returns the values that a dialog takes over from the last one of the same operation. For another card, only store and payment type. */
+  private getValuesFromLastDialog(operation: Operation, card: MemberCard): DialogValues | undefined {
     const lastDialog = this.keptValues.get(operation)
     if (!lastDialog) return undefined
     const isSameCard = isSameId(lastDialog.cardId, card.id)

@@ -156,20 +156,21 @@ function getHistoryPage({ totalPage = 0, content = [] }: HistoryContent, pageNum
 }
 
 interface DisplayedEvent {
-  position: string
+  /** Identifies the event in the list, such as "1/0" for the first event of page 1. Events have no id. */
+  key: string
   heading: string
   columns: readonly (readonly LabelledValue[])[]
   commonValues: readonly LabelledValue[]
 }
 
 /** Converts an event for display. If the event's `content` isn't valid JSON, the values that it should contain stay empty. */
-function createDisplayedEvent(record: CardHistoryRecord, position: string): DisplayedEvent {
+function createDisplayedEvent(record: CardHistoryRecord, key: string): DisplayedEvent {
   const { type = '', vipNo, vipType, remark = '', merchantName = '' } = record
   // Many types of events also show the card's number and type, which aren't in `content`.
   const eventValues = { ...parseJson<Record<string, unknown>>(record.content), vipNo, vipType }
   const columns = columnsByType[type] ?? []
   return {
-    position,
+    key,
     heading: `${remark}\u00a0\u00a0[${merchantName}]`,
     columns: columns.map(fields => readFields(fields, eventValues)),
     commonValues: readFields(commonFields, record),
@@ -184,14 +185,14 @@ export class CardHistory extends ReactiveObject {
   startTime = ''
   endTime = ''
   /**
-   * The events that have been loaded so far. Their positions identify them, because events have no id, and two can be equal. For example,
+   * The events that have been loaded so far. Their positions serve as keys, because events have no id, and two can be equal. For example,
    * if a member pays in 100, spends it and pays in 100 again, both payments have the same balances.
    */
   readonly list = new PagedList<DisplayedEvent>(
     (page, size) => this.fetchPageAndReportEnd(page, size),
     10,
     undefined,
-    ({ position }) => position,
+    ({ key }) => key,
   )
 
   constructor(private readonly card: MemberCard) {
@@ -219,10 +220,7 @@ export class CardHistory extends ReactiveObject {
     if ('errorMessage' in reply) return reply
     if (reply.rows.length === 0) toast('数据已全部加载完毕')
 
-    const events = reply.rows.map((record, index) => {
-      const position = `${pageNumber}/${index}`
-      return createDisplayedEvent(record, position)
-    })
+    const events = reply.rows.map((record, index) => createDisplayedEvent(record, `${pageNumber}/${index}`))
     return { ...reply, rows: events }
   }
 }

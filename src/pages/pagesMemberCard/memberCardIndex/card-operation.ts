@@ -105,12 +105,12 @@ const UNKNOWN_OUTCOME = '未收到保存结果，可能已保存成功'
 
 /**
  * The dialog for an operation on a member card, such as a recharge. If the server doesn't respond, the dialog stays open and reloads the
- * card. The user must confirm before a booking is sent again, because the first request may have succeeded.
+ * card. The user must confirm before a recharge, for example, is sent again, because the first request may have succeeded.
  */
 export class CardOperation extends BaseEditor {
   form: DialogValues
   payTypes: readonly PayType[] = []
-  /** Earlier requests for this operation on this card that got no response. They are loaded before each booking. */
+  /** Earlier requests for this operation on this card that got no response. They are loaded before each new request. */
   private unansweredRequests: UnansweredRequests | undefined
 
   constructor(
@@ -186,31 +186,26 @@ export class CardOperation extends BaseEditor {
   private async confirmSending(): Promise<boolean> {
     const { getBalanceTexts, needsCurrentCard } = this.operation
     const changesBalance = getBalanceTexts !== undefined
-    if (changesBalance) return this.confirmBooking()
+    if (changesBalance) return this.confirmBalanceChange()
     return needsCurrentCard ? this.mergeColleagueChanges() : true
   }
 
-  /** Returns whether to send an operation that changes the card's balance, points or validity, and must not be carried out twice. */
-  private async confirmBooking(): Promise<boolean> {
-    this.unansweredRequests = await UnansweredRequests.load(this.requestKey)
-    const { earlierTimestamps } = this.unansweredRequests
-    const hasUnansweredRequests = earlierTimestamps !== ''
-    if (hasUnansweredRequests) {
-      const isConfirmed = await this.askToRepeatOperation(earlierTimestamps)
-      if (!isConfirmed) return false
-    }
+  /** Returns whether to send an operation that changes the card's balance, points or validity. It must not be carried out twice. */
+  private async confirmBalanceChange(): Promise<boolean> {
+    const requests = await UnansweredRequests.load(this.requestKey)
+    this.unansweredRequests = requests
+    const mayBeDoneAlready = requests.hasEarlierRequests
+    if (mayBeDoneAlready && !(await this.askToRepeatOperation(requests.earlierTimes))) return false
 
-    // the user decides by the balance on the screen how much to pay back, or whether to send the operation again
-    const dependsOnSeenBalance = this.operation.needsCurrentCard || hasUnansweredRequests
-    if (dependsOnSeenBalance) {
-      const isUnchanged = await this.ensureCardUnchanged()
-      if (!isUnchanged) return false
-    }
-    return this.unansweredRequests.addRequestOrAskToContinue()
+    // the user decides by the balance on the screen whether to repeat the operation, or how much to pay back
+    const dependsOnSeenBalance = mayBeDoneAlready || this.operation.needsCurrentCard
+    if (dependsOnSeenBalance && !(await this.ensureCardUnchanged())) return false
+
+    return requests.saveNewRequestOrAskToContinue()
   }
 
   /** Asks whether to send an operation again. The card's current balance, points or validity show whether it was carried out. */
-  private async askToRepeatOperation(unansweredTimestamps: string): Promise<boolean> {
+  private async askToRepeatOperation(earlierTimes: string): Promise<boolean> {
     const card = await this.reload()
     if (!card) return false
     this.showReloadedCard(card)
@@ -219,7 +214,7 @@ export class CardOperation extends BaseEditor {
 
     const question = [
       `上次${UNKNOWN_OUTCOME}。`,
-      `上次保存：${unansweredTimestamps}`,
+      `上次保存：${earlierTimes}`,
       ...this.getBalanceTexts(card),
       '是否再次保存?',
     ].join('\n')
@@ -254,8 +249,10 @@ export class CardOperation extends BaseEditor {
     if (!card) return false
     this.card = card
 
-    const hasColleagueChanges = this.updateUntouchedFields(seenValues, this.getInitialValues(card))
-    if (!hasColleagueChanges) return true
+    const currentValues = this.getInitialValues(card)
+    const hasChanges = this.hasColleagueChanges(seenValues, currentValues)
+    this.updateUntouchedFields(seenValues, currentValues)
+    if (!hasChanges) return true
     const isConfirmed = await askToContinueEditing(RECORD_CHANGED)
     // the question may have been open for minutes, so look for changes again
     return isConfirmed && this.mergeColleagueChanges()
@@ -266,18 +263,19 @@ export class CardOperation extends BaseEditor {
     return this.operation.getInitialValues?.(card) ?? {}
   }
 
-  /** Updates the fields that the user hasn't changed since they saw `seenValues`. Returns whether a colleague has changed anything. */
-  private updateUntouchedFields(seenValues: DialogValues, currentValues: DialogValues): boolean {
+  /** Returns whether the current values are neither those that the user has seen, nor those that an earlier request may have saved. */
+  private hasColleagueChanges(seenValues: DialogValues, currentValues: DialogValues): boolean {
+    const knownVersions = [seenValues, this.form].map(convertFieldsToTexts)
+    return hasColleagueChange(Object.keys(currentValues), convertFieldsToTexts(currentValues), knownVersions)
+  }
+
+  /** Puts the current values into the fields that the user hasn't changed. */
+  private updateUntouchedFields(seenValues: DialogValues, currentValues: DialogValues): void {
     const seenTexts = convertFieldsToTexts(seenValues)
     const enteredTexts = convertFieldsToTexts(this.form)
-    const currentTexts = convertFieldsToTexts(currentValues)
-
     const fields = Object.keys(currentValues) as (keyof DialogValues)[]
     const untouchedFields = fields.filter(field => enteredTexts[field] === seenTexts[field])
     this.setFields(pickFields(currentValues, untouchedFields))
-
-    // an earlier request of this user may have saved the entered values, so they aren't a colleague's changes
-    return hasColleagueChange(fields, currentTexts, [seenTexts, enteredTexts])
   }
 
   /** Sends the operation, and shows the outcome. Returns whether it has succeeded and the user hasn't left the screen. */
@@ -286,7 +284,7 @@ export class CardOperation extends BaseEditor {
     const body = createRequestBody(this.form, this.card)
     const sendBody = () => (isSentAsJson ? $http.postJSON(path, body) : $http.post(path, body))
     const reply = await sendWithSpinner('处理中,请稍候...', () => treatStatus200AsSuccess(sendBody()))
-    this.unansweredRequests?.updateAfterResponse(reply)
+    this.unansweredRequests?.forgetAnsweredRequest(reply)
     if (this.isScreenClosed) return false
 
     const hasSucceeded = isSuccess(reply)

@@ -74,17 +74,16 @@ const formatMemberPoints = ({ point }: MemberCard) => `剩余积分：${money(po
  */
 const isBonusReadOnly = ({ isEditZero }: DialogValues): boolean => Boolean(isEditZero)
 
-/**
- * Creates a row for the bonus of a recharge. While the bonus is read-only, the row is empty, because the server calculates the bonus. The
- * field may still contain a number: deductions use the same field.
- */
+/** Creates a row for the bonus of a recharge. While the bonus is read-only, the row is empty, because the server calculates the bonus. */
 const createBonusRow = (label: string, field: 'giftAmount' | 'giftPoint', options?: Partial<Row>) =>
   createDecimalRow(label, field, {
     isEnabled: ({ form }) => !isBonusReadOnly(form),
+    // the field may contain a number that the user typed before switching from a deduction (减) to a recharge (充)
     getValue: ({ form }) => (isBonusReadOnly(form) ? '' : form[field]),
     ...options,
   })
 
+/** The button 改, which lets the user change the bonus after giving a reason. */
 const startZero: Row['buttons'] = [
   {
     label: '改',
@@ -106,7 +105,7 @@ const recharge: Operation = {
   loadBeforeOpening: page => page.loadPayTypes(),
   getFormRows({ increaseOrReduceFlag: isIncrease }) {
     const actionName = isIncrease ? '充值' : '冲减'
-    // For a recharge, both bonus fields are read-only until the user taps the button `startZero` in the first one.
+    // the button `startZero` unlocks both bonus fields
     const bonusRows = isIncrease
       ? [createBonusRow('赠送金额', 'giftAmount', { buttons: startZero }), createBonusRow('赠送积分', 'giftPoint')]
       : [createDecimalRow('冲减赠送', 'giftAmount')]
@@ -134,7 +133,7 @@ const recharge: Operation = {
     return {
       ...commonFields,
       amount,
-      // While the bonus is read-only, `giftPoint` is empty, but `giftAmount` may contain a number that was typed for a deduction.
+      // the user may have typed `giftAmount` for a deduction before switching to a recharge
       giftAmount: isBonusReadOnly(form) ? 0 : giftAmount,
       giftPoint: toNumber(form.giftPoint),
     }
