@@ -42,6 +42,23 @@ export const getBatchFieldName = (fieldPrefix: FieldPrefix = '', field: BatchFie
  */
 export const PRICE_NOT_FROM_BATCH = null
 
+/** Returns where the price of a line with a batch comes from: from the batch, or from elsewhere, such as from the user. */
+export function getPriceSource({ ownPrice, price }: GoodsLine): 'batch' | 'other' | 'unknown' {
+  if (ownPrice === PRICE_NOT_FROM_BATCH) return 'other'
+  // a price of 0 may mean that the user gives the product away
+  if (ownPrice === undefined || toNumber(price) <= 0) return 'unknown'
+  return 'batch'
+}
+
+/** Puts a batch into the line. In a document with two warehouses, `fieldPrefix` says which of them the batch is in. */
+export function setBatch(
+  line: GoodsLine,
+  fieldPrefix: FieldPrefix | undefined,
+  batch: Record<BatchField, unknown>,
+): void {
+  for (const field of batchFields) Object.assign(line, { [getBatchFieldName(fieldPrefix, field)]: batch[field] })
+}
+
 /** Returns the line without its batch, and without the fields that were set when the batch was chosen. */
 export function removeBatch(line: GoodsLine, fieldPrefix?: FieldPrefix): GoodsLine {
   const changedLine = { ...line }

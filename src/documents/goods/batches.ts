@@ -5,15 +5,17 @@ import { openDialog } from '@/platform/dialogs'
 import { calculateAmount, formatIfKnown, hasPaidOrFreeItems, isMissing } from '@/rules/amounts'
 import {
   type BatchMethodField,
-  batchFields,
+  type batchFields,
   batchMethods,
   exceedsStockOfBatch,
   getBatchCost,
   getBatchFieldName,
   getBatchSelectionMethod,
+  getPriceSource,
   isPriceFromBatch,
   PRICE_NOT_FROM_BATCH,
   removeBatch,
+  setBatch,
 } from '@/rules/batches'
 import { SelectBatch } from '@/select-model'
 import type { LabelledText, LineText } from './line-popup'
@@ -100,25 +102,28 @@ export class Batches {
   }
 
   /**
-   * Returns the header fields for a batch selection method that the server hasn't sent. The method is inferred from the saved one, which
-   * applied when the document was saved:
-   * - The warehouse's method is the saved one if the document follows its warehouse.
-   * - The chosen method is `USER_PICKS_BATCHES` if users have picked the batches although the warehouse has another method.
+   * Returns header fields that the server hasn't sent: the method set for the warehouse, or the one chosen for the document. They are
+   * inferred from the saved method, which is the one that applied when the document was saved.
    */
   inferMissingBatchSelectionFields(): Partial<VoucherHeader> {
+    const hasWarehouseMethod = Boolean(this.owner.form[this.warehouseMethodField])
+    return hasWarehouseMethod ? this.inferChosenMethod() : this.inferWarehouseMethod()
+  }
+  /** If the document follows its warehouse, the saved method is the warehouse's. */
+  private inferWarehouseMethod(): Partial<VoucherHeader> {
     const { form } = this.owner
-    const savedMethod = form[this.savedMethodField]
-    const warehouseMethod = form[this.warehouseMethodField]
-    const chosenMethod = form[this.chosenMethodField]
+    const chosenMethod = form[this.chosenMethodField] || this.configuredBatchSelectionMethod
+    if (chosenMethod !== FOLLOW_WAREHOUSE) return {}
+    return { [this.warehouseMethodField]: form[this.savedMethodField] }
+  }
+  /** If users have picked the batches although the warehouse has another method, that was chosen for the document. */
+  private inferChosenMethod(): Partial<VoucherHeader> {
+    const { form } = this.owner
+    if (form[this.chosenMethodField]) return {}
 
-    if (!warehouseMethod) {
-      const followsWarehouse = (chosenMethod || this.configuredBatchSelectionMethod) === FOLLOW_WAREHOUSE
-      return followsWarehouse ? { [this.warehouseMethodField]: savedMethod } : {}
-    }
-
-    const differsFromWarehouse = savedMethod === USER_PICKS_BATCHES && warehouseMethod !== USER_PICKS_BATCHES
-    if (!chosenMethod && differsFromWarehouse) return this.getBatchSelectionFields(USER_PICKS_BATCHES)
-    return {}
+    const haveUsersPickedBatches = form[this.savedMethodField] === USER_PICKS_BATCHES
+    const isWarehouseMethod = form[this.warehouseMethodField] === USER_PICKS_BATCHES
+    return haveUsersPickedBatches && !isWarehouseMethod ? this.getBatchSelectionFields(USER_PICKS_BATCHES) : {}
   }
 
   // ---- in the header ----
@@ -135,60 +140,51 @@ export class Batches {
     }
   }
   /**
-   * Returns the header fields for a new batch selection method, and the new `lines` if the method changes any of them. Returns undefined if
-   * the warehouse's method can't be loaded.
+   * Returns the header fields for a new batch selection method, and all lines if the method changes any of them. Returns undefined if the
+   * request for the warehouse's method fails.
    */
-  async prepareBatchSelectionMethodChange(choice: string, lines: readonly GoodsLine[]) {
-    const isMethodKnown = await this.loadMissingBatchSelectionMethod(choice)
-    if (!isMethodKnown) return undefined
+  async prepareBatchSelectionMethodChange(newMethod: string, lines: readonly GoodsLine[]) {
+    // the new method can be `FOLLOW_WAREHOUSE`
+    const isWarehouseMethodKnown = await this.loadMissingBatchSelectionMethod(newMethod)
+    if (!isWarehouseMethodKnown) return undefined
 
-    const header = this.getBatchSelectionFields(choice)
-    const newLines = lines.map(line => this.removeOrRestoreBatch(line, choice))
+    const header = this.getBatchSelectionFields(newMethod)
+    const newLines = lines.map(line => this.removeOrRestoreBatch(line, newMethod))
     const hasChangedLines = newLines.some((line, index) => line !== lines[index])
     return hasChangedLines ? { header, lines: newLines } : { header }
   }
-  /**
-   * Returns the line as it must be with a new batch selection method: with its earlier batch if the user can choose batches, otherwise
-   * without a batch.
-   */
-  private removeOrRestoreBatch(line: GoodsLine, batchSelectionMethod: string): GoodsLine {
-    if (this.canUserChooseBatch(line, batchSelectionMethod)) return linesBeforeBatchRemoval.get(line) ?? line
-    if (!this.getBatchValue(line, 'batchNo')) return line
+  /** Removes the line's batch if the server chooses the batches from now on. Restores it if the user can choose them again. */
+  private removeOrRestoreBatch(line: GoodsLine, newMethod: string): GoodsLine {
+    if (this.canUserChooseBatch(line, newMethod)) {
+      const lineWithBatch = linesBeforeBatchRemoval.get(line)
+      return lineWithBatch ?? line
+    }
+    if (!this.hasBatch(line)) return line
 
-    // The server now chooses the batches. Remove the user's batch: the server would still use it, but the user can no longer see it.
+    // the server would still use the user's batch, but the user can no longer see it
     const lineWithoutBatch = removeBatch(line, this.owner.getWarehouse(line).fieldPrefix)
     const newLine = this.restorePriceAfterBatchRemoval(lineWithoutBatch, line)
     linesBeforeBatchRemoval.set(newLine, line)
     return newLine
   }
-  /**
-   * Returns `newLine`. If it no longer has the batch whose cost was the price of `oldLine`, it gets back the price from before that batch
-   * was chosen.
-   */
+  /** If a line has lost its batch, and its price was the batch's cost, returns the line with its earlier price. */
   restorePriceAfterBatchRemoval(newLine: GoodsLine, oldLine: GoodsLine): GoodsLine {
-    const hasLostBatchPrice = !this.getBatchValue(newLine, 'batchNo') && this.hasBatchPrice(oldLine)
+    const hasLostBatchPrice = !this.hasBatch(newLine) && this.hasBatchPrice(oldLine)
     if (!hasLostBatchPrice) return newLine
 
-    // lines that were loaded from the server don't contain the price before the batch, so they get the price of a new line
-    const { ownPrice: priceBeforeBatch } = oldLine
-    const price = priceBeforeBatch ?? this.owner.calculateInitialPrice?.(newLine)
-
-    // without another price, keep the batch's cost
-    if (toNumber(price) === 0 || price === newLine.price) return newLine
-    return { ...newLine, price, amount: calculateAmount(newLine.count, price) }
+    // lines from the server don't contain their earlier price, so they get the price of a new line
+    const earlierPrice = oldLine.ownPrice ?? this.owner.calculateInitialPrice?.(newLine)
+    const shouldChangePrice = toNumber(earlierPrice) !== 0 && earlierPrice !== newLine.price
+    if (!shouldChangePrice) return newLine
+    return { ...newLine, price: earlierPrice, amount: calculateAmount(newLine.count, earlierPrice) }
   }
 
   /** Whether the line has a batch, and its price is the cost of that batch. */
   private hasBatchPrice(line: GoodsLine): boolean {
-    if (this.options.shouldKeepPrice || !this.getBatchValue(line, 'batchNo')) return false
-    const { ownPrice: priceBeforeBatch } = line
-    if (priceBeforeBatch === PRICE_NOT_FROM_BATCH) return false
+    if (!this.hasBatch(line) || this.options.shouldKeepPrice) return false
 
-    const hasBatchReplacedPrice = priceBeforeBatch !== undefined
-    if (hasBatchReplacedPrice && toNumber(line.price) > 0) return true
-
-    // Loaded lines don't tell where their price comes from. A price of 0 may mean that the user gives the product away. In both cases,
-    // compare the price with the batch's cost.
+    const priceSource = getPriceSource(line)
+    if (priceSource !== 'unknown') return priceSource === 'batch'
     return isPriceFromBatch(line, this.owner.getWarehouse(line).fieldPrefix)
   }
   /** Returns the cost of the line's batch if it is the line's price, otherwise undefined. */
@@ -197,19 +193,19 @@ export class Batches {
   }
 
   /**
-   * Loads the batch selection method set for the warehouse if it is needed and missing. Returns false if that fails or the user cancels.
+   * If `method` is `FOLLOW_WAREHOUSE`, loads the method set for the warehouse, unless it is known. Returns false if the request fails or the
+   * user cancels it.
    */
-  async loadMissingBatchSelectionMethod(choice = this.configuredBatchSelectionMethod): Promise<boolean> {
-    if (choice !== FOLLOW_WAREHOUSE) return true
-    const { warehouseBatchOutWay: batchSelectionMethod, ...warehouse } = this.owner.getWarehouse()
-    const isMethodMissing = warehouse.hasBatch && isMissing(batchSelectionMethod)
-    if (!isMethodMissing) return true
+  async loadMissingBatchSelectionMethod(method = this.configuredBatchSelectionMethod): Promise<boolean> {
+    if (method !== FOLLOW_WAREHOUSE) return true
+    const { warehouseBatchOutWay: warehouseMethod, ...warehouse } = this.owner.getWarehouse()
+    if (!warehouse.hasBatch || !isMissing(warehouseMethod)) return true
 
     const { form } = this.owner
     const { merchantId = form.merchantId } = warehouse
-    const loaded = await loadWithSpinner('加载中', () => loadWarehouse({ ...warehouse, merchantId }))
-    if (!loaded) return false
-    form[this.warehouseMethodField] = loaded.warehouseBatchOutWay
+    const loadedWarehouse = await loadWithSpinner('加载中', () => loadWarehouse({ ...warehouse, merchantId }))
+    if (!loadedWarehouse) return false
+    form[this.warehouseMethodField] = loadedWarehouse.warehouseBatchOutWay
     return true
   }
   getBatchSelectionForSave(): Partial<VoucherHeader> {
@@ -221,6 +217,9 @@ export class Batches {
 
   protected getBatchValue(line: GoodsLine, field: (typeof batchFields)[number]): unknown {
     return line[getBatchFieldName(this.owner.getWarehouse(line).fieldPrefix, field)]
+  }
+  private hasBatch(line: GoodsLine): boolean {
+    return Boolean(this.getBatchValue(line, 'batchNo'))
   }
   private exceedsBatchStock(line: GoodsLine): boolean {
     return exceedsStockOfBatch(line, this.owner.getWarehouse(line).fieldPrefix)
@@ -238,10 +237,10 @@ export class Batches {
   }
 
   isMissingBatch(line: GoodsLine): boolean {
-    return this.isBatchRequired && this.canUserChooseBatch(line) && !this.getBatchValue(line, 'batchNo')
+    return this.isBatchRequired && this.canUserChooseBatch(line) && !this.hasBatch(line)
   }
 
-  /** Returns the validation error that keeps the document from being saved with this line, if there is one. */
+  /** If the line has no batch, or takes more than the batch contains, returns the message that is shown when the user saves. */
   findSaveError(line: GoodsLine): string | undefined {
     if (!this.isBatchRequired || !this.canUserChooseBatch(line)) return undefined
     if (this.isMissingBatch(line)) return `商品[${line.name}],未选择批次号`
@@ -255,20 +254,17 @@ export class Batches {
 
   // ---- in a line's popup ----
 
-  /**
-   * Returns the validation error that keeps the user from confirming a line in its popup, if there is one. A line without a quantity needs
-   * no batch, because the product may be out of stock.
-   */
+  /** If the line has no batch, or takes more than the batch contains, returns the message that the popup shows. */
   findBatchErrorInPopup(line: GoodsLine): string | undefined {
-    if (!this.isBatchRequired || !this.canUserChooseBatch(line) || !hasPaidOrFreeItems(line)) return undefined
+    if (!this.isBatchRequired || !this.canUserChooseBatch(line)) return undefined
+    // a line without a quantity needs no batch: the product may be out of stock
+    if (!hasPaidOrFreeItems(line)) return undefined
+
     if (this.isMissingBatch(line)) return '请选择批次号'
     return this.exceedsBatchStock(line) ? this.options.stockLimit?.popupError : undefined
   }
 
-  /**
-   * Returns the popup's fields for the batch. When the user chooses a batch, its cost becomes the line's price, and `onPriceChange` is
-   * called. If the batch has no cost, the line gets back the price from before any batch was chosen.
-   */
+  /** Returns the popup's fields for the batch: its stock, and its number, with which the user can choose another batch. */
   getLineTexts(line: GoodsLine, onPriceChange: () => void): LineText[] {
     if (!this.canUserChooseBatch(line)) return []
     return [
@@ -283,31 +279,23 @@ export class Batches {
     ]
   }
 
-  /**
-   * Lets the user choose a batch, whose cost becomes the line's price. If the batch has no cost, the line gets back the price from before
-   * any batch was chosen.
-   */
+  /** Lets the user choose a batch, whose cost becomes the line's price. If the batch has no cost, the line gets its earlier price back. */
   private async chooseBatchAndUpdatePrice(line: GoodsLine, onPriceChange: () => void): Promise<void> {
-    const { fieldPrefix } = this.owner.getWarehouse(line)
-    const lineWithoutBatch = this.restorePriceAfterBatchRemoval(removeBatch(line, fieldPrefix), line)
-    const priceWithoutBatch = lineWithoutBatch.price
-
+    const earlierPrice = this.getPriceWithoutBatch(line)
     const isBatchChosen = await this.chooseBatch(line)
     if (!isBatchChosen || this.options.shouldKeepPrice) return
 
-    const cost = getBatchCost(line, fieldPrefix)
-    if (cost) {
-      line.price = cost
-      onPriceChange()
-    } else if (line.price !== priceWithoutBatch) {
-      line.price = priceWithoutBatch
+    const batchCost = getBatchCost(line, this.owner.getWarehouse(line).fieldPrefix)
+    if (batchCost || line.price !== earlierPrice) {
+      line.price = batchCost || earlierPrice
       onPriceChange()
     }
-
-    // a missing price must be undefined, because null is `PRICE_NOT_FROM_BATCH`
-    const priceBeforeBatch = priceWithoutBatch ?? undefined
-    // set `ownPrice` last, because `onPriceChange` sets it as if the user had typed the price
-    line.ownPrice = cost ? priceBeforeBatch : PRICE_NOT_FROM_BATCH
+    // this comes last, because `onPriceChange` sets `ownPrice` as if the user had typed the price
+    line.ownPrice = batchCost ? (earlierPrice ?? undefined) : PRICE_NOT_FROM_BATCH
+  }
+  private getPriceWithoutBatch(line: GoodsLine): Numeric {
+    const lineWithoutBatch = removeBatch(line, this.owner.getWarehouse(line).fieldPrefix)
+    return this.restorePriceAfterBatchRemoval(lineWithoutBatch, line).price
   }
 
   /** Lets the user choose a batch, and puts it into the line. Returns false if they cancel. */
@@ -317,7 +305,7 @@ export class Batches {
     const row = await openDialog(SelectBatch, { goodsId: line.goodsItemId, merchantId, warehouseId })
     if (!row) return false
 
-    const batch = {
+    setBatch(line, fieldPrefix, {
       batchId: row.id,
       batchNo: row.batchNo,
       batchStockCount: row.count,
@@ -325,8 +313,7 @@ export class Batches {
       batchVoucherId: row.voucherId,
       batchVoucherNo: row.voucherNo,
       batchVoucherType: row.voucherType,
-    }
-    for (const field of batchFields) Object.assign(line, { [getBatchFieldName(fieldPrefix, field)]: batch[field] })
+    })
     line.productTime = row.productTime
     return true
   }
