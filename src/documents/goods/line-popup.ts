@@ -71,7 +71,7 @@ export const createPriceField = (
   label,
   isEditable: true,
   priceKind: 'line',
-  // `visibleFields` hides the price if the user may not see it
+
   format: formatWithPriceDecimals,
   ...options,
 })
@@ -85,7 +85,7 @@ export const createAmountField = (
   label,
   isEditable: false,
   priceKind: 'line',
-  // `visibleFields` hides the amount if the user may not see it
+
   format: value => money(value),
   ...options,
 })
@@ -154,7 +154,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   goodMsg: GoodsLine
   focusKey: LineField | '' = ''
   /** Whether the next key replaces the value of the focused field. */
-  private shouldReplaceValue = false
+  private willNextKeyReplaceValue = false
   /** The value that the focused field gets back if the user leaves it empty. */
   protected valueIfLeftEmpty: unknown = ''
   /** The line as it was before the user typed into the focused field. After every key, the other fields are recalculated from this line. */
@@ -165,7 +165,10 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   protected typedValues: Readonly<GoodsLine> = {}
   /** The values that the user had typed before the focused field got the focus. */
   protected earlierTypedValues: Readonly<GoodsLine> = {}
-  /** Whether the user has typed while no field had the focus. Enter is then ignored, because it would submit the old value. */
+  /**
+   * Whether the user has typed while no field had the focus, so that the text was lost. Enter is then ignored, because it would submit the
+   * old value.
+   */
   hasTypedWithoutFocus = false
 
   constructor(
@@ -181,15 +184,13 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   /** Sets the initial values of a new line, or missing values of an existing one. Called once, when the popup opens. */
   setInitialValues(): void {}
 
-  /**
-   * Sets the price of a new line: the agreed price, or `initialPrice` if none was agreed. A saved line only gets this price if its own one
-   * is missing. If the price is 0, the saved line stays without one, because its price is later calculated from the amount.
-   */
+  /** Sets the price of a new line, or the missing price of a saved one: the agreed price or, if there is none, `initialPrice`. */
   protected setInitialPrice(initialPrice: Numeric): void {
     const { goodMsg: line } = this
     const agreedPrice = this.page.agreedPrices?.findPrices(line)?.price
     const price = agreedPrice ?? initialPrice
 
+    // don't set a missing price to 0, because it can still be calculated from the amount
     const canFillMissingPrice = isMissing(line.price) && toNumber(price) !== 0
     if (this.isAddingLine || canFillMissingPrice) line.price = price || 0
   }
@@ -213,6 +214,10 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   /** Whether the line's price is hidden from the user. A hidden price is saved unchanged. */
   protected get isPriceHidden(): boolean {
     return isPriceHidden(this.page.priceKind(this.goodMsg))
+  }
+  /** Whether the user can change any of the number fields. */
+  get hasEditableField(): boolean {
+    return this.visibleFields.some(({ isEditable }) => isEditable)
   }
   protected isEditable(field: LineField): boolean {
     return this.visibleFields.some(({ key, isEditable }) => isEditable && key === field)
@@ -240,11 +245,11 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
   /** Whether the value of the focused field is highlighted, because the next key replaces it. */
   get isFocusedValueHighlighted(): boolean {
-    return this.shouldReplaceValue && this.focusKey !== '' && isEntered(this.goodMsg[this.focusKey])
+    return this.willNextKeyReplaceValue && this.focusKey !== '' && isEntered(this.goodMsg[this.focusKey])
   }
   /** The text in the focused field. The next key is appended to it. Empty if the next key replaces the field's value. */
   get typedText(): string {
-    if (this.shouldReplaceValue || !this.focusKey) return ''
+    if (this.willNextKeyReplaceValue || !this.focusKey) return ''
     return (this.goodMsg[this.focusKey] as string) || ''
   }
 
@@ -303,7 +308,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   /** Makes the next key replace the value of the focused field. If the user then leaves the field empty, the old value is restored. */
   private replaceValueOnNextKey(): void {
     if (this.focusKey) this.valueIfLeftEmpty = this.goodMsg[this.focusKey]
-    this.shouldReplaceValue = true
+    this.willNextKeyReplaceValue = true
   }
 
   /** Ends the input in the focused field before another editable field gets the focus. A quantity that the user has cleared becomes 0. */
@@ -330,27 +335,23 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   async changeValue(text: string): Promise<GoodsLine | undefined> {
     if (text === 'enter') return this.submitLineUnlessLocked()
 
-    this.shouldReplaceValue = false
-    if (!this.focusKey) {
-      // The text is lost, so Enter must not submit the old value. If all fields are read-only, the user can't have meant any of them.
-      this.hasTypedWithoutFocus = this.visibleFields.some(({ isEditable }) => isEditable)
-    } else if (text) {
-      this.writeFocusedField(this.focusKey, text)
-    } else {
-      this.clearFocusedField(this.focusKey)
-    }
+    this.willNextKeyReplaceValue = false
+    const { focusKey } = this
+    // if all fields are read-only, the user can't have meant any of them
+    if (!focusKey) this.hasTypedWithoutFocus = this.hasEditableField
+    else if (text) this.writeFocusedField(focusKey, text)
+    else this.clearFocusedField(focusKey)
     return undefined
   }
 
-  /**
-   * Returns a function that restores the popup's current values, in case the next keys turn out to be part of a scanned code. If the line
-   * is being submitted by then, the popup stays locked, so that the line isn't submitted twice.
-   */
+  /** Returns a function that restores the popup's current values, in case the next keys turn out to be part of a scanned code. */
   createUndoAction(): () => void {
     // `goodMsg` needs a copy of its own, because its fields are changed in place
     const oldValues = { ...toRaw(this), goodMsg: { ...toRaw(this.goodMsg) } }
     return () => {
-      Object.assign(this, oldValues, { isLocked: this.isLocked })
+      // if the line is being submitted by now, keep the popup locked, so that the line isn't submitted twice
+      const { isLocked } = this
+      Object.assign(this, oldValues, { isLocked })
     }
   }
 
@@ -358,15 +359,15 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   async openPicker(field: LineText): Promise<void> {
     this.commitFieldInput()
     await field.openPicker?.()
-    // without a new input, the next key would restore prices that the picker has changed
+    // otherwise, the next key would restore the values from before the input, such as a price that the picker has changed
     this.beginInputInFocusedField()
 
-    // the chosen value may have made the focused field read-only: focus the initial field instead
-    if (!this.focusKey || this.isEditable(this.focusKey)) return
-    this.focusKey = ''
-    this.focusInitialField()
+    const hasFieldBecomeReadOnly = this.focusKey !== '' && !this.isEditable(this.focusKey)
+    if (hasFieldBecomeReadOnly) {
+      this.focusKey = ''
+      this.focusInitialField()
+    }
   }
-
   /** Called when the user taps the button that calculates the price. Ends the input in the focused field. */
   calculatePriceFromAmount(): void {
     this.resetEmptyFocusedField()
@@ -389,21 +390,22 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     Object.assign(this.goodMsg, { [focusKey]: '' })
     this.rememberChangedFields()
   }
-  /** Gives the focused field the value for a field that is left empty, usually its old one, and recalculates the other fields. */
+  /** Fills in the focused field after the user has emptied it, usually with its old value, and recalculates the other fields. */
   private resetFocusedField(focusKey: LineField): void {
-    let value = this.valueIfLeftEmpty
-    // a missing quantity becomes 0, but a missing price stays empty: nobody has entered one
-    if (!value && this.focusedField?.isQuantity) value = 0
-    const oldValue = this.lineBeforeInput[focusKey]
-    const isOldValue = (value || 0) === (oldValue || 0)
+    const value = this.getValueForEmptyField()
+    const isOldValue = (value || 0) === (this.lineBeforeInput[focusKey] || 0)
 
     this.restoreLineBeforeInput()
-    // with its old value, the line is as it was before the input, so nothing needs to be recalculated
+    // the restored line already fits its old value, so nothing needs to be recalculated
     if (isOldValue) Object.assign(this.goodMsg, { [focusKey]: value })
     else this.setValueAndRecalculate(focusKey, value)
     this.rememberChangedFields()
   }
-
+  /** A missing quantity becomes 0, but a missing price stays empty: nobody has entered one. */
+  private getValueForEmptyField(): unknown {
+    const { valueIfLeftEmpty } = this
+    return !valueIfLeftEmpty && this.focusedField?.isQuantity ? 0 : valueIfLeftEmpty
+  }
   /** Sets a field as if the user had typed the value, and recalculates the other fields. */
   private setValueAndRecalculate(field: LineField, value: unknown): void {
     Object.assign(this.goodMsg, { [field]: value })
@@ -431,7 +433,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     this.typedValues = { ...this.typedValues, [field]: this.goodMsg[field] }
   }
   /** Forgets that the user has typed a value, because that field is now calculated from others. */
-  protected forgetTypedValue(field: LineField): void {
+  protected unmarkFieldAsTyped(field: LineField): void {
     const { [field]: _, ...others } = this.typedValues
     this.typedValues = others
   }
@@ -450,71 +452,70 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   /** Whether the line is being submitted or has been submitted, so that Enter does nothing. */
   private isLocked = false
 
-  /**
-   * Submits the line once, even if Enter is pressed twice. First waits until it is clear whether the last keys belong to a scanned code.
-   */
+  /** Submits the line once, even if Enter is pressed twice. Returns undefined if the popup has to stay open. */
   private async submitLineUnlessLocked(): Promise<GoodsLine | undefined> {
     if (this.isLocked) return undefined
     this.isLocked = true
-    let line: GoodsLine | undefined
+    let submittedLine: GoodsLine | undefined
     try {
+      // if the last keys belong to a scanned code, they are removed from the line first
       await waitForTypingPause()
-      // What the user has typed without a focused field isn't in the line. So don't submit the line with its old value.
-      if (!this.hasTypedWithoutFocus) line = await this.submitLineOrShowError()
+      if (!this.hasTypedWithoutFocus) submittedLine = await this.submitLineOrShowError()
     } finally {
-      // after a validation error, the user can try again, but a line that is already in the document must not be submitted twice
-      this.isLocked = line !== undefined
+      // if the line wasn't accepted, the user can correct it and try again
+      this.isLocked = submittedLine !== undefined
     }
-    return line
+    return submittedLine
   }
 
   /** Validates the line and submits it to the document. Returns the submitted line, or undefined if the popup has to stay open. */
   private async submitLineOrShowError(): Promise<GoodsLine | undefined> {
     // uses the raw object, so that Vue doesn't redraw the popup: it is about to close, and redrawing would delay the submission
-    const { typedLine, line, error, replacedValues } = toRaw(this).correctAndValidateLine()
+    const { typedLine, correctedLine, error, replacements } = toRaw(this).correctAndValidateLine()
     if (error) {
       toast(error)
     } else {
-      const isAccepted = await this.page.confirmEdit(line, this.operation.index)
-      if (isAccepted) return line
+      const isAccepted = await this.page.confirmEdit(correctedLine, this.operation.index)
+      if (isAccepted) return correctedLine
     }
 
-    this.restoreTypedLine(typedLine, replacedValues)
+    this.restoreTypedLine(typedLine, replacements)
     return undefined
   }
 
-  /**
-   * Ends the input, corrects the line and validates it. Returns the line as the user typed it, the corrected `line`, and the result of the
-   * validation.
-   */
+  /** Corrects and validates the line. Also returns the line as the user typed it, in case it isn't accepted. */
   private correctAndValidateLine() {
     this.resetEmptyFocusedField()
     const typedLine = { ...this.goodMsg }
 
     this.correctInconsistentValues()
     this.removeOutdatedBaseUnitQuantities()
-    const { error, replacedValues } = this.validateAndReplaceWrongValues()
-    return { typedLine, line: { ...this.goodMsg }, error, replacedValues }
+    const { error, replacements } = this.validateAndReplaceWrongValues()
+    return { typedLine, correctedLine: { ...this.goodMsg }, error, replacements }
   }
 
   /**
-   * Restores the line as the user typed it, after it was rejected. This undoes the automatic corrections, because their results may be
-   * wrong for the next quantity that the user types. Only the values with which the validation has replaced wrong ones stay.
+   * Restores the line as the user typed it, because automatic corrections may be wrong for the next quantity. `replacements` are the values
+   * with which the validation has replaced wrong ones. They stay.
    */
-  private restoreTypedLine(typedLine: GoodsLine, replacedValues: Partial<GoodsLine>): void {
-    this.goodMsg = { ...typedLine, ...replacedValues }
-    this.shouldReplaceValue = true
-    if (Object.keys(replacedValues).length > 0) {
+  private restoreTypedLine(typedLine: GoodsLine, replacements: Partial<GoodsLine>): void {
+    this.goodMsg = { ...typedLine, ...replacements }
+    this.willNextKeyReplaceValue = true
+
+    const hasReplacements = Object.keys(replacements).length > 0
+    if (hasReplacements) {
+      // from now on, the other fields are recalculated from the replacements
       this.beginInputInFocusedField()
-      // ignores the second half of a double tap, which would submit a replaced value before the user has seen it
+      // ignores the second half of a double tap, which would submit a replacement before the user has seen it
       ignoreStaleTaps()
     }
   }
 
   /** Removes quantities in base units that this popup doesn't recalculate, if the line's quantity has changed. */
   private removeOutdatedBaseUnitQuantities(): void {
-    const { goodMsg: line, operation } = this
-    const isUnchanged = (field: LineField) => toNumber(line[field]) === toNumber(operation.item[field])
+    const { goodMsg: line } = this
+    const { item: originalLine } = this.operation
+    const isUnchanged = (field: LineField) => toNumber(line[field]) === toNumber(originalLine[field])
     if (isUnchanged('count') && isUnchanged('giftCount')) return
 
     for (const field of allBaseUnitFields) {
@@ -522,24 +523,21 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     }
   }
 
-  /**
-   * Validates the line. Returns the first validation error, if there is one, and the new values of the fields that were wrong. Rules that
-   * apply to all popups belong here.
-   */
-  private validateAndReplaceWrongValues(): { error: string | undefined; replacedValues: Partial<GoodsLine> } {
+  /** Returns the first validation error, if there is one, and the values with which wrong ones were replaced. */
+  private validateAndReplaceWrongValues(): { error: string | undefined; replacements: Partial<GoodsLine> } {
     const lineBefore = { ...this.goodMsg }
-    const isDateMissing = this.isProductionDateRequired && !this.goodMsg.productTime
     // this check can replace wrong values in `goodMsg`
     const popupError = this.checkAndCorrectLineValues()
-    const error =
-      popupError ??
-      this.page.batches?.findBatchErrorInPopup(this.goodMsg) ??
-      (isDateMissing ? '请选择生产日期' : undefined)
+    const error = popupError ?? this.page.batches?.findBatchErrorInPopup(this.goodMsg) ?? this.findDateError()
 
-    const replacedFields = Object.entries(this.goodMsg).filter(
+    const replacements = Object.entries(this.goodMsg).filter(
       ([field, value]) => value !== lineBefore[field as LineField],
     )
-    return { error, replacedValues: Object.fromEntries(replacedFields) }
+    return { error, replacements: Object.fromEntries(replacements) }
+  }
+  private findDateError(): string | undefined {
+    const isDateMissing = this.isProductionDateRequired && !this.goodMsg.productTime
+    return isDateMissing ? '请选择生产日期' : undefined
   }
   /**
    * Checks the rules that only apply to this kind of popup, and may replace wrong values. Returns the validation error, if there is one.

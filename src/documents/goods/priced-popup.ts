@@ -39,22 +39,25 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     for (const fields of this.quantityPriceAmountFields) this.prepareQuantityAndAmount(fields)
   }
 
-  /** Prepares the quantity and the amount of a line that the popup has just received. */
+  /** Called when the popup opens. Decides which quantity and amount count as entered. */
   private prepareQuantityAndAmount(fields: AmountFields): void {
     const { countField, amountField } = fields
-    this.replaceLoadedZero(countField)
-    this.replaceLoadedZero(amountField)
+    this.markZeroAsNotEntered(countField)
+    this.markZeroAsNotEntered(amountField)
 
-    // the amount from the catalogue doesn't apply to this document
-    if (this.isAddingLine) Object.assign(this.goodMsg, { [amountField]: undefined })
-    else this.prepareAmountOfExistingLine(fields)
+    if (this.isAddingLine) {
+      // the amount from the catalogue doesn't apply to this document
+      Object.assign(this.goodMsg, { [amountField]: undefined })
+    } else {
+      this.calculateOrKeepAmount(fields)
+    }
   }
   /** Marks a field as not entered if it contains a loaded zero, such as "0.0000". */
-  private replaceLoadedZero(field: LineField): void {
+  private markZeroAsNotEntered(field: LineField): void {
     if (isSameNumber(this.goodMsg[field], 0)) Object.assign(this.goodMsg, { [field]: NOT_ENTERED })
   }
   /** Calculates a missing amount. An amount without a quantity counts as typed, so that it stays when the user enters the quantity. */
-  private prepareAmountOfExistingLine(fields: AmountFields): void {
+  private calculateOrKeepAmount(fields: AmountFields): void {
     const { goodMsg: line } = this
     const { countField, priceField, amountField } = fields
     const hasCount = toNumber(line[countField]) !== 0
@@ -64,18 +67,19 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     if (hasAmount && !hasCount) this.markFieldAsTyped(amountField)
   }
 
-  /** Recalculates the quantity in the other unit, the prices and the amounts after a change. */
+  /** Recalculates the other fields after the user has changed one of them. */
   protected override recalculateFields(changed: LineField): void {
     const isQuantityChange = changed === 'count' || changed === this.baseUnitField
     if (isQuantityChange) {
       this.convertQuantityToOtherUnit(changed)
       this.restoreExactBatchPrice()
+      this.recalculatePricesAndAmounts('count')
+      return
     }
-    if (changed === 'price' || changed === 'amount') this.goodMsg.ownPrice = PRICE_NOT_FROM_BATCH
 
-    // This comes last, because it uses the new quantity and the exact price. A new quantity in base units has changed `count`, too.
-    const changedField = isQuantityChange ? 'count' : changed
-    for (const fields of this.quantityPriceAmountFields) this.recalculatePriceOrAmount(fields, changedField)
+    // a typed price replaces that of the batch, and so does a price that is calculated from a typed amount
+    if (changed === 'price' || changed === 'amount') this.goodMsg.ownPrice = PRICE_NOT_FROM_BATCH
+    this.recalculatePricesAndAmounts(changed)
   }
   /** Calculates the base units from the quantity, or the quantity from the base units. `changed` is the one that the user has typed. */
   private convertQuantityToOtherUnit(changed: LineField): void {
@@ -85,52 +89,49 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     else line[baseUnitField] = toBaseUnits(line.count, line.ratio)
   }
   /**
-   * If the price comes from a batch, replaces it with the batch's exact cost. In older documents, the price was adjusted to an amount in
-   * whole cents, which only fits the old quantity. For example, 3 pieces at 1.2346 cost 3.70, so their price is 1.2333, but 300 pieces cost
-   * 370.38.
+   * If the price is the cost of the line's batch, removes its rounding. In older documents, a batch that costs 1.2346 has a price of 1.2333
+   * if the line has 3 pieces, because these cost 3.70. With another quantity, that price would be wrong.
    */
   private restoreExactBatchPrice(): void {
-    // only the line before the input has the quantity to which the price was adjusted
+    // the old quantity is needed to recognize a rounded price
     const exactPrice = this.page.batches?.findBatchPrice(this.lineBeforeInput)
     if (exactPrice !== undefined) this.goodMsg.price = exactPrice
   }
 
-  /**
-   * Recalculates the amount (quantity × price) or the price after a change. Once the user has typed an amount, it stays, and the price is
-   * calculated from it. This ends when the user types a price.
-   */
+  private recalculatePricesAndAmounts(changed: LineField): void {
+    for (const fields of this.quantityPriceAmountFields) this.recalculatePriceOrAmount(fields, changed)
+  }
+  /** Recalculates the amount (quantity × price) or the price after a change of one of the three fields. */
   protected recalculatePriceOrAmount(fields: AmountFields, changed: LineField): void {
     const { countField, priceField, amountField } = fields
     if (changed === amountField) this.setPriceFromAmount(fields)
     else if (changed === countField) this.recalculateForNewQuantity(fields)
     else if (changed === priceField) this.recalculateForNewPrice(fields)
   }
-  /** Recalculates the amount. If the user has typed the amount, it stays, and the price is calculated from it. */
+  /** Recalculates the amount. But if the user has typed the amount, it stays, and the price is recalculated. */
   private recalculateForNewQuantity(fields: AmountFields): void {
-    const line = this.goodMsg
     const { countField, amountField } = fields
-    const shouldKeepTypedAmount = toNumber(line[countField]) > 0 && amountField in this.typedValues
-    if (shouldKeepTypedAmount) {
-      Object.assign(line, { [amountField]: this.typedValues[amountField] })
-      this.setPriceFromAmount(fields)
-    } else {
+    const hasCount = toNumber(this.goodMsg[countField]) > 0
+    const hasTypedAmount = amountField in this.typedValues
+    if (!hasCount || !hasTypedAmount) {
       this.setAmountFromPrice(fields)
+      return
     }
+
+    // if the quantity was 0 in the meantime, so is the amount: restore the typed one
+    Object.assign(this.goodMsg, { [amountField]: this.typedValues[amountField] })
+    this.setPriceFromAmount(fields)
   }
-  /**
-   * Recalculates the amount, even if the user has typed it before: the price that was typed last counts. But if the quantity is missing,
-   * the amount can stay, because `correctInconsistentValues` calculates the quantity from amount and price.
-   */
+  /** Recalculates the amount, even if the user has typed it: between price and amount, the one that was typed last counts. */
   private recalculateForNewPrice(fields: AmountFields): void {
-    const line = this.goodMsg
-    const { countField, priceField, amountField } = fields
-    this.forgetTypedValue(amountField)
-
-    const isCountMissing = this.shouldCalculateMissingCount && !isEntered(line[countField])
-    const willCalculateCount = isCountMissing && toNumber(line[priceField]) > 0
-    if (!willCalculateCount) this.setAmountFromPrice(fields)
+    this.unmarkFieldAsTyped(fields.amountField)
+    if (!this.willCalculateMissingCount(fields)) this.setAmountFromPrice(fields)
   }
-
+  /** Whether `correctInconsistentValues` will calculate the missing quantity from the amount and the price. */
+  private willCalculateMissingCount({ countField, priceField }: AmountFields): boolean {
+    const { goodMsg: line } = this
+    return this.shouldCalculateMissingCount && !isEntered(line[countField]) && toNumber(line[priceField]) > 0
+  }
   /** The line as it was before this popup opened. Empty for a new line, whose values come from the catalogue. */
   protected get originalLine(): GoodsLine {
     return this.isAddingLine ? {} : this.operation.item
@@ -143,7 +144,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     Object.assign(this.goodMsg, { [fields.amountField]: this.calculateAmount(fields) })
   }
 
-  /** Calculates the price from the amount, unless the two already match. An amount of 0 makes the price 0, even without a quantity. */
+  /** Calculates the price from the amount. An amount of 0 makes the price 0, even without a quantity. */
   protected setPriceFromAmount(fields: AmountFields): void {
     const line = this.goodMsg
     const { countField, priceField, amountField } = fields
@@ -151,13 +152,14 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
       Object.assign(line, { [priceField]: 0 })
       return
     }
+    if (toNumber(line[countField]) <= 0) return
 
-    const hasCount = toNumber(line[countField]) > 0
-    if (hasCount && money(line[amountField]) !== this.calculateAmount(fields)) {
+    // if the price already matches the amount, it stays, because the calculated one could be less exact
+    const isPriceOutdated = money(line[amountField]) !== this.calculateAmount(fields)
+    if (isPriceOutdated) {
       Object.assign(line, { [priceField]: calculateUnitPrice(line[amountField], line[countField], this.decimals) })
     }
   }
-
   /** Calculates the price from the displayed amount, even if the user hasn't typed that amount. */
   override calculatePriceFromAmount(): void {
     this.resetEmptyFocusedField()
@@ -173,25 +175,29 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     const { goodMsg: line, originalLine } = this
     for (const fields of this.quantityPriceAmountFields) {
       const { priceField } = fields
+      const hadPrice = toNumber(originalLine[priceField]) !== 0
       const isUnchanged = isSamePrice(line[priceField], originalLine[priceField])
-      if (isUnchanged && toNumber(originalLine[priceField])) {
-        Object.assign(line, { [priceField]: getExactPrice(originalLine, fields) })
-      }
+      if (hadPrice && isUnchanged) Object.assign(line, { [priceField]: getExactPrice(originalLine, fields) })
     }
   }
 
   /** Makes quantity × price match the amount, usually by changing the price. Then updates the quantity in base units. */
   override correctInconsistentValues(): void {
+    // displayed prices are rounded, so calculate with the exact ones
     this.restoreUnroundedPrices()
-    const { goodMsg: line, decimals, baseUnitField } = this
-
-    const corrections = reconcilePriceWithAmount(line, this.shouldCalculateMissingCount, decimals)
-    if (this.shouldKeepPrice) corrections.price = addMissingDecimals(line.price, decimals)
-    Object.assign(line, corrections)
+    const { goodMsg: line, baseUnitField } = this
+    Object.assign(line, this.calculateCorrections())
 
     if (baseUnitField) {
       line[baseUnitField] = keepOrCalculateBaseUnits(line[baseUnitField], line.count, line.ratio)
     }
+  }
+  /** Returns the new values of the fields that don't match, such as the price. */
+  private calculateCorrections(): Partial<GoodsLine> {
+    const { goodMsg: line, decimals } = this
+    const corrections = reconcilePriceWithAmount(line, this.shouldCalculateMissingCount, decimals)
+    if (this.shouldKeepPrice) corrections.price = addMissingDecimals(line.price, decimals)
+    return corrections
   }
   /**
    * Whether the price stays as it is, although quantity × price may differ from the amount. That is so if the user can't see the price, and

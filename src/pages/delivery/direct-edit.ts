@@ -223,7 +223,7 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
   private readonly isCodeProduct = this.goodMsg.goodsType === 'CODE'
   /** For a product of the type "CODE", a typed amount doesn't change the price. */
   protected override recalculateFields(changed: LineField) {
-    if (this.isCodeProduct && changed === 'amount') this.forgetTypedValue(changed)
+    if (this.isCodeProduct && changed === 'amount') this.unmarkFieldAsTyped(changed)
     else super.recalculateFields(changed)
   }
   /** Runs whenever the user ends the input in a field. */

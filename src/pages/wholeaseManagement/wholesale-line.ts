@@ -83,7 +83,7 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
       this.recalculateAfterQuantityChange()
     } else if (changed === 'discount' && isReferencePriceMissing) {
       // there is no price from which the discount could be taken, so ignore it
-      this.forgetTypedValue('discount')
+      this.unmarkFieldAsTyped('discount')
     } else if (changed === 'price' || changed === 'discount' || changed === 'amount') {
       this.recalculateAfterPricingChange(changed)
     }
@@ -125,7 +125,7 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
   /** From now on, this field determines the price, and not what the user has typed in the other fields before. */
   private forgetTypedPricingFieldsExcept(field: PricingField) {
     const otherFields = pricingFields.filter(other => other !== field)
-    for (const other of otherFields) this.forgetTypedValue(other)
+    for (const other of otherFields) this.unmarkFieldAsTyped(other)
   }
   /**
    * Whether the user has typed another value than the field had before. A typed 0 always counts as new: it makes the product free, even if

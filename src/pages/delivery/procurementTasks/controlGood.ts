@@ -96,7 +96,7 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
    */
   private rememberTypedPricePerUnit(): void {
     this.expectedPurchasePrice = divide(this.goodMsg.unitPrice, this.defaultQuantityPerContainer)
-    this.forgetTypedValue('unitPrice')
+    this.unmarkFieldAsTyped('unitPrice')
   }
 
   protected getNumberFields(): NumberField[] {

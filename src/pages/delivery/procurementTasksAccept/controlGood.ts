@@ -158,7 +158,7 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     if (isQuantityCalculated && isNewPrice) {
       this.setQuantityFromAmount()
       // this happens only once: when the user changes the price or the quantity again, the amount is calculated
-      this.forgetTypedValue('confirmAmount')
+      this.unmarkFieldAsTyped('confirmAmount')
     } else {
       super.recalculatePriceOrAmount(fields, changed)
     }

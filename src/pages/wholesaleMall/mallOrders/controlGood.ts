@@ -47,7 +47,7 @@ export class MallOrderLinePopup extends LinePopup {
   /** Recalculates the other fields after a change, without rounding. A typed amount stays until the user types a price. */
   protected override recalculateFields(changed: LineField) {
     const line = this.goodMsg
-    if (changed === 'avgPrice') this.forgetTypedValue('realAmount')
+    if (changed === 'avgPrice') this.unmarkFieldAsTyped('realAmount')
     const isUnchanged = isSameNumber(line[changed], this.lineBeforeInput[changed])
     if (isUnchanged) return
 
