@@ -94,17 +94,21 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
   }
   /** Whether the validation error lists the positions of all invalid barcodes. Otherwise, it is about the first invalid barcode only. */
   protected readonly shouldListInvalidPositions: boolean = false
-  /** Returns a validation error if there are invalid barcodes that the user can't save. See `askToSaveInvalidBarcodes` for the others. */
+  /** Returns a validation error for the first invalid barcode, if the settings forbid to save such barcodes. */
   protected findBarcodeError(): ValidationError | undefined {
     const areInvalidBarcodesForbidden = this.settings.barcodeRuleValidationFailed
     const [firstInvalid] = this.invalidBarcodes
     if (!areInvalidBarcodesForbidden || !firstInvalid) return undefined
-
-    const field = getBarcodeFieldName(firstInvalid.index)
-    if (this.shouldListInvalidPositions) return { message: `条码${this.invalidBarcodePositions}校验失败`, field }
-
-    const isFirstInForm = firstInvalid.index === this.filledBarcodes[0]?.index
-    return { message: isFirstInForm ? '条码校验失败' : `条码${firstInvalid.code}校验失败`, field }
+    return {
+      message: `条码${this.describeInvalidBarcodes(firstInvalid)}校验失败`,
+      field: getBarcodeFieldName(firstInvalid.index),
+    }
+  }
+  /** Says which barcodes are invalid: their positions, such as "1,3", or the code of the first one. Empty for the main barcode. */
+  private describeInvalidBarcodes({ code, index }: { code: string; index: number }): string {
+    if (this.shouldListInvalidPositions) return this.invalidBarcodePositions
+    const isMainBarcode = index === this.filledBarcodes[0]?.index
+    return isMainBarcode ? '' : code
   }
   /** Asks whether to save the invalid barcodes, if there are any. Returns whether to continue the save. */
   protected async askToSaveInvalidBarcodes(): Promise<boolean> {
@@ -117,6 +121,9 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
 
   /** Whether the prices are read-only, although the name suggests the opposite. Missing prices are then not filled in. */
   abstract get isChangePrice(): boolean
+  get arePricesReadOnly(): boolean {
+    return this.isChangePrice
+  }
   /** The rules for filling in prices that the user hasn't entered. */
   protected abstract get rulesForMissingPrices(): PriceRules
   /** Returns a copy of the form in which missing prices are filled in. A hidden purchase price isn't copied to visible fields. */
@@ -129,7 +136,7 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
   }
   /** The record to save, with the missing prices filled in. `form` itself doesn't contain these calculated prices. */
   get recordToSave(): Form {
-    return this.isChangePrice ? this.form : this.fillInMissingPrices({ ...this.form })
+    return this.arePricesReadOnly ? this.form : this.fillInMissingPrices({ ...this.form })
   }
   /** Returns the price to show in a field: the typed text while the user is typing in the field, otherwise the price to save. */
   getShownPrice(field: PriceField): Numeric {
@@ -146,7 +153,7 @@ type Row = FormRow<BarcodeEdit<ProductPrices>>
 
 export const getBarcodeFieldName = (index: number): string => `code${index + 1}`
 
-/** Creates the row for a barcode. The first barcode can be replaced with one from the server, the others can be deleted. */
+/** Creates the row for a barcode, which is checked when the user leaves it. The server can generate the first one. */
 export const createBarcodeRow = (index: number): Row => ({
   label: index === 0 ? '条码' : `条码${index + 1}`,
   field: getBarcodeFieldName(index),

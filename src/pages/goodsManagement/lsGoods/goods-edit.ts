@@ -68,6 +68,22 @@ const convertCloudEntryToFields = (entry: CloudGoods) => ({
   brand: entry.brand,
 })
 
+/** Looks up a barcode in the cloud catalogue. If there is no entry, shows a message and returns undefined. */
+async function findCloudEntryOrShowError(barcode: string): Promise<CloudGoods | undefined> {
+  const reply = await loadWithSpinner('加载中', () =>
+    $http.get<CloudGoods>('goods/goods/searchGoodsClouds', { keyword: barcode }),
+  )
+  if (!reply || !isSuccess(reply)) {
+    showFailure(reply, '查询失败')
+    return undefined
+  }
+  if (!reply.content?.barcode) {
+    toastFailure(`未查询到该商品：${barcode}`)
+    return undefined
+  }
+  return normaliseMissingPrices(reply.content, ['price'])
+}
+
 /**
  * The editor for a product. Most prices and deduction rates can only be entered for a new product. Later, documents such as price
  * adjustments change them.
@@ -94,16 +110,14 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   // ---- loading ----
 
+  /** Fills in the form from the server's response. */
   protected fillForm({ formData = {}, settings, optionData }: RecordReply<GoodsRecord>): void {
     this.settings = parseSettings(settings)
     this.options = (optionData ?? {}) as GoodsEdit['options']
+    // unlike `form`, `oldGoods` won't contain the user's changes
     this.oldGoods = convertTypesToKeys(formData)
     this.form = this.convertRecordToForm(formData)
-
-    // The product type hasn't overridden any values yet, and the user hasn't filled in any fields.
-    this.covered = []
-    this.enteredWith = {}
-
+    this.forgetOverriddenAndEnteredValues()
     this.codeList = this.isNew ? [''] : String(formData.code ?? '').split(',')
     this.selGroup = this.getInitialStoreGroupIds()
   }
@@ -159,7 +173,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
   /** Whether the switch for stock management is read-only. */
   get checkStock(): boolean {
-    return this.isChangePrice || this.isStockManagementLocked
+    return this.arePricesReadOnly || this.isStockManagementLocked
   }
   /** Whether the product type or the supplier type determines whether the product has a stock. */
   protected get isStockManagementLocked(): boolean {
@@ -199,9 +213,10 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     const barcodesBefore = this.codeList
     const numberBefore = this.form.no
     const areChecksDone = await loadWithSpinner('加载中', () => this.runningChecks.then(() => true))
-    // every change of a barcode replaces the whole list
-    const isUnchanged = this.codeList === barcodesBefore && this.form.no === numberBefore
-    return areChecksDone === true && isUnchanged
+    // a check that removes a barcode creates a new list
+    const isBarcodeRemoved = this.codeList !== barcodesBefore
+    const isNumberRemoved = this.form.no !== numberBefore
+    return areChecksDone === true && !isBarcodeRemoved && !isNumberRemoved
   }
 
   /** Asks the server whether a number (编号) or barcode (条码) belongs to a deleted product. A save waits for the response. */
@@ -248,26 +263,22 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
   /** Looks up the typed barcode in the cloud catalogue, and fills in the form from the entry that it finds. */
   async cloudMethod(): Promise<void> {
-    const keyword = this.searchCloundCode.trim()
-    if (!keyword) return
+    const barcode = this.searchCloundCode.trim()
+    if (!barcode) return
 
-    const reply = await loadWithSpinner('加载中', () =>
-      $http.get<CloudGoods>('goods/goods/searchGoodsClouds', { keyword }),
-    )
-    if (!reply || !isSuccess(reply)) {
-      showFailure(reply, '查询失败')
-      return
-    }
-    if (!reply.content?.barcode) {
-      toastFailure(`未查询到该商品：${keyword}`)
-      return
-    }
-
+    const entry = await findCloudEntryOrShowError(barcode)
+    if (!entry) return
     toastSuccess('查询成功')
-    await this.selectCloud(normaliseMissingPrices(reply.content, ['price']))
+    await this.selectCloud(entry)
   }
   /** Fills in the form from an entry of the cloud catalogue, and updates the pinyin of the name. */
   private async selectCloud(entry: CloudGoods): Promise<void> {
+    this.fillInFieldsFromCloudEntry(entry)
+    // Prefilled fields are checked when the user first leaves them. For the name, this would overwrite a short code that was typed since.
+    this.prefilledFields.delete('name')
+    await this.changePy()
+  }
+  private fillInFieldsFromCloudEntry(entry: CloudGoods): void {
     const hadPreviousEntry = Boolean(this.cloudGoods.barcode)
     this.cloudGoods = entry
     this.fillInBarcode(0, entry.barcode ?? '')
@@ -278,26 +289,23 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
       this.setFields({ [field]: value ?? '' })
       this.markFieldAsEntered(field)
     }
-
-    // otherwise, leaving the unchanged name would run `changePy` again, and overwrite a short code that the user has typed
-    this.prefilledFields.delete('name')
-    await this.changePy()
   }
-  /** Adds missing values to an entry of the cloud catalogue, if the new product was filled in from that entry. */
+  /** Completes the entry of the cloud catalogue from which the new product was filled in, for example with its price. */
   private updateCloud(): void {
-    const { cloudGoods } = this
-    const isSameProduct = Boolean(cloudGoods.barcode) && cloudGoods.barcode === this.codeList[0]
-    if (!this.isNew || !isSameProduct) return
+    const { cloudGoods: entry } = this
+    const isFilledInFromEntry = Boolean(entry.barcode) && entry.barcode === this.codeList[0]
+    if (!this.isNew || !isFilledInFromEntry) return
 
     const { price, unit, goodsSpec, img } = this.recordToSave
-    const goodsCloud = {
-      ...cloudGoods,
-      price: cloudGoods.price || price,
-      minSalesUnit: cloudGoods.minSalesUnit || unit,
-      spec: cloudGoods.spec || goodsSpec,
-      image: encodeURIComponent(cloudGoods.image || img || ''),
+    const completedEntry = {
+      ...entry,
+      price: entry.price || price,
+      minSalesUnit: entry.minSalesUnit || unit,
+      spec: entry.spec || goodsSpec,
+      // the server expects the picture's address in encoded form
+      image: encodeURIComponent(entry.image || img || ''),
     }
-    void catchNoResponseError($http.get('goods/goods/updateGoodsCloud', { goodsCloud }))
+    void catchNoResponseError($http.get('goods/goods/updateGoodsCloud', { goodsCloud: completedEntry }))
   }
 
   // ---- name, type, supplier ----
@@ -316,7 +324,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
     const convertName = (pattern: 'pinyin' | 'first') =>
       pinyin(name, { pattern, toneType: 'none', nonZh: 'consecutive' }).replace(/\s/g, '')
-    // set the name, too, so that a save never combines this pinyin with a colleague's name
+    // set all three together, so that a merge with a colleague's changes keeps or replaces all of them
     this.setFields({ name, pinyin: convertName('pinyin'), spell: convertName('first') })
     this.isPinyinOutdated = false
   }
@@ -345,6 +353,10 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
    */
   private enteredWith: Readonly<Record<string, string>> = {}
 
+  private forgetOverriddenAndEnteredValues(): void {
+    this.covered = []
+    this.enteredWith = {}
+  }
   /** The values that the `covered` fields get back when a type changes. */
   private get valuesToRestore(): GoodsRecord {
     return Object.fromEntries(this.covered.map(([field, entered]) => [field, entered ?? this.oldGoods[field]]))
@@ -371,30 +383,30 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return getProductNumberFieldRules(this.settings, goodsType, this.oldGoods).isEditable
   }
   /**
-   * Returns all fields that change when the user chooses another product type or supplier. For example, a product that a third party sells
-   * gets the purchase price 0. If the user then chooses another supplier, the original price returns.
+   * Returns the fields that change with the chosen product type or supplier. For example, a product that a third party sells gets the
+   * purchase price 0. With the next supplier, the original price returns.
    */
   goodsTypeChange(choice: Partial<GoodsRecord>): Partial<GoodsRecord> {
-    const { valuesToRestore, formWithoutOverrides: oldForm } = this
+    const { formWithoutOverrides: oldForm } = this
     const newForm: GoodsRecord = { ...oldForm, ...choice }
-
     const areTypesUnchanged = newForm.goodsType === oldForm.goodsType && newForm.sellWay === oldForm.sellWay
-    // some product types prescribe `sellWay`, whatever the supplier's type is, so keep the form's value
+    // keep the form's supplier type (`sellWay`), because the product type may have overridden the supplier's
     if (areTypesUnchanged) return { ...choice, sellWay: this.form.sellWay }
 
-    const valuesForNewTypes = this.getValuesChangedByTypes(newForm)
-    this.rememberValuesToRestore(newForm, Object.keys(valuesForNewTypes))
-    return { ...valuesToRestore, ...choice, ...valuesForNewTypes }
+    const originalValues = this.valuesToRestore
+    const overrides = this.getOverrides(newForm)
+    this.rememberValuesToRestore(newForm, Object.keys(overrides))
+    return { ...originalValues, ...choice, ...overrides }
   }
-  /** Returns the new values of the fields that the types in `form` change. What the user has entered for the same types stays. */
-  private getValuesChangedByTypes(form: GoodsRecord): GoodsRecord {
+  /** Returns new values for those fields in `form` that its product type or supplier type overrides. */
+  private getOverrides(form: GoodsRecord): GoodsRecord {
     const prescribedValues = getValuesForProductType(form, this.oldGoods)
-    if (!this.shouldKeepTypedProductNumber(form.goodsType)) prescribedValues.no = this.oldGoods.no
+    const { no: numberFromServer } = this.oldGoods
+    if (!this.shouldKeepTypedProductNumber(form.goodsType)) prescribedValues.no = numberFromServer
 
-    const changedFields = Object.keys(prescribedValues).filter(
-      field => prescribedValues[field] !== form[field] && !this.isEnteredValueKept(field, form),
-    )
-    return pickFields(prescribedValues, changedFields)
+    const isOverridden = (field: string) =>
+      prescribedValues[field] !== form[field] && !this.isEnteredValueKept(field, form)
+    return pickFields(prescribedValues, Object.keys(prescribedValues).filter(isOverridden))
   }
   /** Remembers the values that these fields have in `form`, to restore them when a type changes. */
   private rememberValuesToRestore(form: GoodsRecord, fields: readonly string[]): void {
@@ -497,8 +509,11 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     const numberError = this.shouldValidateProductNumber ? this.findProductNumberError() : undefined
     if (numberError) return numberError
 
-    const { name, unit, goodsType = '' } = this.form
-    if (!name) return { message: '商品名称不能为空', field: 'name' }
+    if (!this.form.name) return { message: '商品名称不能为空', field: 'name' }
+    return this.findUnitError() ?? this.findDuplicateBarcodeError() ?? this.findBarcodeError()
+  }
+  private findUnitError(): ValidationError | undefined {
+    const { unit, goodsType = '' } = this.form
     if (!unit) return { message: '商品单位不能为空', field: 'unit' }
     // A stored product can keep its unit. For example, a box of apples may be stored as a weighed product with the unit "box".
     const needsWeightUnit = ['WEIGH', 'SPLIT'].includes(goodsType) && !this.areUnitAndTypeUnchanged
@@ -508,10 +523,11 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
         field: 'unit',
       }
     }
-
+    return undefined
+  }
+  private findDuplicateBarcodeError(): ValidationError | undefined {
     const duplicate = this.filledBarcodes.find(({ code, index }) => this.codeList.indexOf(code) !== index)
-    if (duplicate) return { message: '条码不能重复', field: getBarcodeFieldName(duplicate.index) }
-    return this.findBarcodeError()
+    return duplicate && { message: '条码不能重复', field: getBarcodeFieldName(duplicate.index) }
   }
   private findProductNumberError(): ValidationError | undefined {
     const { no = '' } = this.form
@@ -536,8 +552,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
   private findPriceOrSupplierError(): ValidationError | undefined {
     const { purchasePrice, price, goodsType, supplierId } = this.recordToSave
-    const arePricesReadOnly = this.isChangePrice
-    const isPriceChecked = !arePricesReadOnly && this.settings.goodsValidPrice
+    const isPriceChecked = !this.arePricesReadOnly && this.settings.goodsValidPrice
     const isBelowPurchasePrice = toNumber(price) < toNumber(purchasePrice)
     if (isPriceChecked && isBelowPurchasePrice) return { message: '零售价不能小于进货价', field: 'price' }
 
@@ -552,7 +567,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     const isSupplierRemoved = !isNew && isIdSet(oldGoods.supplierId) && !isIdSet(form.supplierId)
     return isSupplierRemoved && form.sellWay === oldGoods.sellWay
   }
-  /** Asks for another supplier if the product has lost the one that it needs. Returns whether to continue the save. */
+  /** Asks which of the product's other suppliers replaces a removed one. Returns whether to continue the save. */
   private async askToReplaceRemovedSupplier(): Promise<boolean> {
     if (!this.needsNewSupplier) return true
 
@@ -561,6 +576,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
       loadContentOrShowError<OtherSupplier[]>(address, { goodsId: this.form.id }, { defaultContent: [] }),
     )
     if (!otherSuppliers) return false
+    // without other suppliers, the user can still save the product, which then has none
     if (otherSuppliers.length === 0) return ask('当前供应商为此商品最后供应商，您确定删除吗?')
 
     const chosen = await openDialog(DelSupplier, { supplier: otherSuppliers })
@@ -582,16 +598,17 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   protected override createRequestBody(): RequestData {
     const barcodes = this.filledBarcodes.map(({ code }) => code)
     const allStoreGroups = this.options.groupList ?? []
+    const chosenStoreGroups = allStoreGroups.filter(({ id }) => this.selGroup.includes(idToString(id)))
     return {
       ...this.recordToSave,
       code: JSON.stringify(barcodes),
       attachRemark: JSON.stringify(this.form.attachRemark ?? []),
-      groupList: allStoreGroups.filter(({ id }) => this.selGroup.includes(idToString(id))),
+      groupList: chosenStoreGroups,
     }
   }
 
   protected override async finishSuccessfulSave(reply: ResponseEnvelope): Promise<void> {
-    // with a task id, the server is still saving in the background, so the cloud catalogue isn't updated
+    // the server returns the saved product, or the id of the task in which it is still saving the product
     const { content } = reply
     const isTaskId = content && typeof content !== 'object'
     if (isTaskId) {

@@ -89,24 +89,20 @@ export const MAX_NUMBER_LENGTH = 16
 /** Length of the numbers of weighed, counted and split products if the setting `goodsNo.weight` is on. */
 export const FIXED_NUMBER_LENGTH = 5
 
-/**
- * Returns whether the product number (`no`) is shown, validated and editable, and its allowed length. `loaded` is the server's record.
- */
+/** Returns whether the field for the product number (`no`) is shown, validated and editable, and the number's allowed length. */
 export function getProductNumberFieldRules(
-  { goodsNo = {} }: GoodsSettings,
+  { goodsNo: numberSettings = {} }: GoodsSettings,
   goodsType: string | undefined,
-  loaded: GoodsRecord,
+  loadedProduct: GoodsRecord,
 ) {
-  const lengths = getProductNumberLengths(goodsNo, goodsType)
-  const mode = getNumberingMode(goodsNo)
+  const lengths = getProductNumberLengths(numberSettings, goodsType)
+  const mode = getNumberingMode(numberSettings)
   const isSetByUser = isNumberSetByUser(mode, goodsType)
-  // in the mode `byUserIfWeighedOrCounted`, users can always edit the numbers that they set
-  const isFinal = mode === numberingModes.byUser && isLoadedNumberFinal(loaded, goodsNo, lengths)
-  const isKnownMode = Object.values(numberingModes).includes(mode)
+  const isReadOnly = mode === numberingModes.byUser && mustKeepLoadedNumber(loadedProduct, numberSettings, lengths)
   return {
-    isShown: isKnownMode,
+    isShown: Object.values(numberingModes).includes(mode),
     isValidated: isSetByUser,
-    isEditable: isSetByUser && !isFinal,
+    isEditable: isSetByUser && !isReadOnly,
     ...lengths,
   }
 }
@@ -134,17 +130,20 @@ function getProductNumberLengths({ len, weight }: NumberSettings, goodsType: str
   return { minLength: 1, maxLength: toNumber(len) || MAX_NUMBER_LENGTH }
 }
 
-/** Whether the user can't change the number that the server has sent: that of a stored product, or its suggestion for a new one. */
-function isLoadedNumberFinal(
+/** Whether the user must keep the number that the server has sent: that of a stored product, or a valid suggestion for a new one. */
+function mustKeepLoadedNumber(
   { id, no }: GoodsRecord,
   { auto }: NumberSettings,
   { minLength, maxLength }: NumberLengths,
 ): boolean {
   const { length } = String(no ?? '')
-  if (id) return length > 0
+  const isStoredProduct = Boolean(id)
+  if (isStoredProduct) return length > 0
 
-  // a suggestion is only final with the number 1, not with "1" or true
-  return auto === 1 && length >= minLength && length <= maxLength
+  const hasAllowedLength = length >= minLength && length <= maxLength
+  // if the server sends `auto` as "1" or true instead, the user can change its suggestion
+  const mustKeepSuggestion = auto === 1
+  return mustKeepSuggestion && hasAllowedLength
 }
 
 /** Whether the product can have a stock, judging by its type and its supplier's type (`sellWay`). */
@@ -177,25 +176,30 @@ export function getTypesDeterminingDefault(field: string, { goodsType, sellWay }
   return ['no', 'unit', 'hasFresh', 'season'].includes(field) ? goodsType : undefined
 }
 
-/**
- * Returns the values that the product type and the supplier type (`sellWay`) prescribe. Most of them only apply if one of the types differs
- * from the `loaded` record.
- */
-export function getValuesForProductType(form: GoodsRecord, loaded: GoodsRecord): GoodsRecord {
+/** Returns the values that a product gets because of its product type and supplier type, such as no stock for a leased product. */
+export function getValuesForProductType(form: GoodsRecord, loadedProduct: GoodsRecord): GoodsRecord {
   const { goodsType = '', sellWay } = form
-  const isNew = !loaded.id
-  const hasTypeChanged = goodsType !== loaded.goodsType
-  const hasSellWayChanged = sellWay !== loaded.sellWay
-  const values: GoodsRecord = {}
+  const isNew = !loadedProduct.id
+  const hasProductTypeChanged = goodsType !== loadedProduct.goodsType
+  const hasSupplierTypeChanged = sellWay !== loadedProduct.sellWay
 
-  const isUsuallyNotFresh = ['NORMAL', 'COMBINATION', 'SPLIT', 'MIXED', 'CODE'].includes(goodsType)
-  if (isUsuallyNotFresh && (isNew || hasTypeChanged)) values.hasFresh = false
-  if (hasTypeChanged || hasSellWayChanged) Object.assign(values, getStockValues(form))
-  if (hasSellWayChanged && isSoldByThirdParty(sellWay)) Object.assign(values, zeroPrices)
-  if (isMadeFromOtherProducts(goodsType)) values.sellWay = 'NORMAL'
-  if (goodsType === 'COMBINATION') Object.assign(values, valuesOfCombinationProducts)
+  const values: GoodsRecord = {}
+  if (hasProductTypeChanged || isNew) Object.assign(values, getFreshnessValues(form))
+  if (hasProductTypeChanged || hasSupplierTypeChanged) Object.assign(values, getStockValues(form))
+  if (hasSupplierTypeChanged && isSoldByThirdParty(sellWay)) Object.assign(values, zeroPrices)
+  Object.assign(values, getValuesOfComposedProduct(form))
   if (isNew && needsWeightUnit(form)) values.unit = 'KG'
   return values
+}
+/** Returns `hasFresh: false` for types of products that usually aren't fresh food. */
+function getFreshnessValues({ goodsType = '' }: GoodsRecord): Partial<GoodsRecord> {
+  return ['NORMAL', 'COMBINATION', 'SPLIT', 'MIXED', 'CODE'].includes(goodsType) ? { hasFresh: false } : {}
+}
+/** Returns the values that all products have which are made from other products. */
+function getValuesOfComposedProduct({ goodsType }: GoodsRecord): Partial<GoodsRecord> {
+  if (!isMadeFromOtherProducts(goodsType)) return {}
+  const values = { sellWay: 'NORMAL' }
+  return goodsType === 'COMBINATION' ? { ...values, ...valuesOfCombinationProducts } : values
 }
 /** Returns the stock fields for the form's types. Products without a stock have no stock limits either. */
 function getStockValues(form: GoodsRecord): Partial<GoodsRecord> {

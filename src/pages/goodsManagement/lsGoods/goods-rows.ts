@@ -15,6 +15,7 @@ const onOffOptions: RowOption[] = [
   { text: '启用', value: true },
 ]
 
+/** Creates a row with two options for a boolean field, such as 启用 (on) and 停用 (off). */
 const createSwitchRow = (
   label: string,
   field: string,
@@ -33,19 +34,19 @@ const createDecimalRow = (label: string, field: string, unit = '', properties?: 
 
 const isCombinationProduct = ({ form }: GoodsEdit) => form.goodsType === 'COMBINATION'
 const isNotCombinationProduct = (page: GoodsEdit) => !isCombinationProduct(page)
-const arePricesEditable = (page: GoodsEdit) => !page.isChangePrice
+const arePricesEditable = (page: GoodsEdit) => !page.arePricesReadOnly
 const arePurchasePricesEditable = (page: GoodsEdit) =>
   arePricesEditable(page) && hasPurchaseAndDeliveryPrices(page.form)
 
-/**
- * Creates a row for a price. The profit in percent and the price's unit are shown after it, such as "(20.00%) 元". All of this is hidden
- * from users who may not see this kind of price.
- */
+/** Creates a row for a price, followed by its profit and unit, such as "(20.00%) 元". */
 const createPriceRow = (label: string, field: PriceField, unit = '', properties: Partial<Row> = {}): Row =>
   createDecimalRow(label, field, unit, {
     priceKind: getPriceKind(field),
     getValue: page => page.getShownPrice(field),
-    getSuffix: page => `${page.getLiRun(field)} ${unit}`.trim(),
+    getSuffix: page => {
+      const profit = page.getLiRun(field)
+      return `${profit} ${unit}`.trim()
+    },
     isEnabled: arePricesEditable,
     ...properties,
   })
@@ -167,7 +168,7 @@ const stockSection: FormSection<GoodsEdit> = {
   ],
 }
 
-/** Creates a row for level 2 or 3 of a price. If the user enters more than the retail price, a message advises against it. */
+/** Creates a row for level 2 or 3 of a price, such as 会员价2 (member price 2). */
 const createPriceLevelRow = (
   priceName: string,
   field: PriceField,
@@ -175,7 +176,8 @@ const createPriceLevelRow = (
   properties: Partial<Row> = {},
 ): Row => {
   const label = `${priceName}${levelNumber}`
-  return createPriceRow(label, field, '元', { onLeave: page => page.validateAmount(field, label), ...properties })
+  const warnIfAboveRetailPrice = (page: GoodsEdit) => page.validateAmount(field, label)
+  return createPriceRow(label, field, '元', { onLeave: warnIfAboveRetailPrice, ...properties })
 }
 const deliveryRowProperties = { isShown: isNotCombinationProduct, isEnabled: arePurchasePricesEditable }
 
@@ -309,12 +311,14 @@ export function createGoodsTabs(page: GoodsEdit): readonly FormTab<GoodsEdit>[] 
   if (page.canSearchCloudCatalogue) basicSections.unshift(cloudSearchSection)
   const quantityTierSections = createQuantityTierSections(settings.goodsLadderLevel)
 
+  // `GoodsForm.vue` contains the tabs without sections
   const tabs: FormTab<GoodsEdit>[] = [
     { text: '基本信息', sections: basicSections },
     { text: '价格管理', sections: [priceLevelSection, ...quantityTierSections, exchangePointsSection] },
     { text: '其他信息', sections: [switchSection, manufacturerSection, taxSection, createDescriptionSection(page)] },
     { text: '商品图片', fields: ['img'] },
   ]
+
   if (isNew) tabs.push({ text: STORES_TAB })
   return tabs
 }
@@ -336,12 +340,12 @@ function createBasicSection(page: GoodsEdit): FormSection<GoodsEdit> {
 /** The server stores the remark in one of its spare fields. */
 const REMARK_FIELD = 'spare4'
 function createDescriptionSection({ settings, form }: GoodsEdit): FormSection<GoodsEdit> {
-  const remarks = settings.goodsAttachRemark ? (form.attachRemark ?? []) : []
+  const additionalRemarks = settings.goodsAttachRemark ? (form.attachRemark ?? []) : []
   return {
     title: '其他信息',
     rows: [
       ...descriptionRows,
-      ...remarks.map(({ key }) => createRemarkRow(key)),
+      ...additionalRemarks.map(({ key }) => createRemarkRow(key)),
       weightRow,
       createTextRow('备注', REMARK_FIELD, { maxLength: 100, placeholder: '请输入商品备注' }),
     ],

@@ -46,10 +46,10 @@ import {
 import { createGradeTabs, createPackageTabs } from './pack-rows'
 import {
   type BigPackGoods,
-  fetchDerivedProducts,
+  fetchPackagesOrGrades,
   getPackEditorAddress,
   type PackKind,
-  parseDerivedProduct,
+  parsePackageOrGrade,
 } from './packs'
 
 /** Base class of the editors for packages, such as a box of 24 bottles, and for grades, such as second-class apples. */
@@ -77,24 +77,30 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     return `${this.recordsPath}/${encodeURIComponent(id)}/update`
   }
 
-  /** Loads the base product, the settings, and the package or grade to edit, which is in the list of `fetchDerivedProducts`. */
+  /** Loads the base product, the settings, and the package or grade to edit, unless it is new. */
   protected override async fetchRecord(): Promise<ResponseEnvelope<RecordReply<BigPackGoods>>> {
-    const { baseProductId, isNew, kind } = this
+    const { baseProductId, isNew } = this
     if (!baseProductId) return { message: '未查询到商品' }
 
-    const [baseProductReply, listReply] = await Promise.all([
+    const [baseProductReply, productReply] = await Promise.all([
       trustSuccessField($http.get<RecordReply<GoodsRecord>>(this.getProductRequestPath(baseProductId))),
-      isNew ? { rows: [] } : fetchDerivedProducts(kind, baseProductId),
+      isNew ? undefined : this.fetchPackageOrGrade(),
     ])
     const { formData: baseProduct, settings } = baseProductReply.content ?? {}
     if (!isSuccess(baseProductReply) || !baseProduct) return { ...baseProductReply, content: undefined }
-    if ('errorMessage' in listReply) return { message: listReply.errorMessage }
-
     this.baseProduct = convertTypesToKeys(baseProduct)
-    const formData = isNew ? ({} as BigPackGoods) : listReply.rows.find(({ id }) => isSameId(id, this.selectId))
-    // with `success: false`, the user can still view a draft of the missing package
-    if (!formData) return { success: false, message: '未查询到商品' }
-    return { success: true, content: { formData, settings } }
+
+    if (productReply && !isSuccess(productReply)) return { ...productReply, content: undefined }
+    return { success: true, content: { formData: productReply?.content, settings } }
+  }
+  /** Fetches the package or grade to edit. The server only sends all of the base product's packages or grades. */
+  private async fetchPackageOrGrade(): Promise<ResponseEnvelope<BigPackGoods>> {
+    const reply = await fetchPackagesOrGrades(this.kind, this.baseProductId)
+    if ('errorMessage' in reply) return { message: reply.errorMessage }
+
+    const product = reply.rows.find(({ id }) => isSameId(id, this.selectId))
+    // `success: false` says that the product no longer exists, so the user can still view its draft
+    return product ? { success: true, content: product } : { success: false, message: '未查询到商品' }
   }
 
   protected fillForm({ formData, settings }: RecordReply<BigPackGoods>): void {
@@ -140,15 +146,17 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
   }
   abstract readonly ratioLabel: string
 
+  /** Asks the user to confirm if the base product has the same name, or if an existing product becomes this package. */
   protected override async ensureReadyToSave(): Promise<boolean> {
     const { name, isBind: isExistingProduct } = this.form
     if (name === this.baseProduct.name) {
       const isNameConfirmed = await ask('大包装商品名称和小包装名称一致，确认要提交吗？')
       if (!isNameConfirmed) return false
     }
-    if (!isExistingProduct) return true
-
-    // the dialog says which properties of the existing product will change, and what happens to its stock
+    return isExistingProduct ? this.askToChangeExistingProduct() : true
+  }
+  /** Tells the user which properties of the existing product will change, and asks whether to continue. */
+  private async askToChangeExistingProduct(): Promise<boolean> {
     const stock = await this.fetchStockForConfirmation()
     const isConfirmed = await openDialog(AlertBigMsg, { bigCount: stock })
     return isConfirmed === true
@@ -162,12 +170,13 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
   }
 
   protected override createRequestBody(): RequestData {
-    // the server expects the barcodes in both `code` and `bigCodes`
     const barcodes = JSON.stringify(this.codeList)
     return {
       ...this.recordToSave,
+      // the server calls the base product "small", and its packages and grades "big"
       smallGoodsId: this.baseProductId,
       bigType: this.kind.bigType,
+      // the server expects the barcodes in both fields
       code: barcodes,
       bigCodes: barcodes,
     }
@@ -250,23 +259,18 @@ export class PackageEdit extends PackEdit {
     const missingPrices = pickFieldsMissingInForm(form, this.calculatePricesFromBaseProduct(form.ratio))
     return super.fillInMissingPrices({ ...form, ...missingPrices })
   }
-  /** Replaces the prices with the base product's prices × the number of units. */
+  /** Recalculates the prices: the base product's prices × the number of units. */
   async initBigPice(): Promise<void> {
-    const { ratio } = this.form
-    if (toNumber(ratio) <= 0) return
+    const { id, ratio: unitCount } = this.form
+    if (toNumber(unitCount) <= 0) return
 
-    const newPrices = this.calculatePricesFromBaseProduct(ratio)
-    const isExistingProduct = Boolean(this.form.id)
-    if (isExistingProduct) {
-      await this.askAndReplacePrices(newPrices)
-      return
-    }
-
-    // the number of units may still change, so a new package's prices are calculated whenever they are shown or saved
-    this.emptyPricesToCalculate(Object.keys(newPrices))
+    const prices = this.calculatePricesFromBaseProduct(unitCount)
+    const isExistingProduct = Boolean(id)
+    if (isExistingProduct) await this.askAndReplacePrices(prices)
+    else this.clearAndCalculateWhenNeeded(Object.keys(prices))
   }
-  /** Empties these prices of a new package, so that `fillInMissingPrices` calculates them. */
-  private emptyPricesToCalculate(fields: readonly string[]): void {
+  /** Clears these prices of a new package. They are calculated whenever they are shown or saved, because the number of units may change. */
+  private clearAndCalculateWhenNeeded(fields: readonly string[]): void {
     this.arePricesCalculated = true
     this.setFields(Object.fromEntries(fields.map(field => [field, ''])))
   }
@@ -293,17 +297,17 @@ export class PackageEdit extends PackEdit {
 
   // ---- making an existing product a package ----
 
-  /** Lets the user choose an existing product, and fills in the form from it. */
+  /** Lets the user choose an existing product that becomes this package, and fills in the form from it. */
   async bindGoods(): Promise<void> {
     if (this.readonly) return
-    const row = await openDialog(SelectGoods, {
+    const product = await openDialog(SelectGoods, {
       searchForm: { goodsId: this.baseProductId },
       submitChoice: ({ id }) => this.ensureCanBecomePackage(id),
     })
-    if (row) await this.confirmBind(row.id)
+    if (product) await this.confirmBind(product.id)
   }
 
-  /** Asks the server whether an existing product can become a package. Returns false if the user has to choose another one. */
+  /** Asks the server whether an existing product can become a package. If it only has some stock, the user decides. */
   private async ensureCanBecomePackage(goodsId: string): Promise<boolean> {
     const query = { goodsId, smallGoodsId: this.baseProductId }
     const reply = await loadWithSpinner('加载中', () =>
@@ -314,15 +318,15 @@ export class PackageEdit extends PackEdit {
       return false
     }
 
-    const { code, hasStock, msg, mapList = [] } = reply?.content ?? {}
+    const { code, hasStock, msg: reason, mapList: documentsInTheWay = [] } = reply?.content ?? {}
     const hasObstacle = Number(code) === -1
     if (!hasObstacle) return true
     if (hasStock) {
       return ask('绑定的商品在机构中存在库存，绑定后库存会按照大包装比例调整到小单位库存商，是否确认绑定?')
     }
 
-    toastFailure(msg, 3000)
-    if (mapList.length > 0) await openDialog(AlertBigError, { mapList })
+    toastFailure(reason, 3000)
+    if (documentsInTheWay.length > 0) await openDialog(AlertBigError, { mapList: documentsInTheWay })
     return false
   }
 
@@ -337,9 +341,8 @@ export class PackageEdit extends PackEdit {
       return undefined
     }
 
-    // `bigCodes` contains the product's own barcodes
-    const { bigCodes = [], ...product } = parseDerivedProduct(flattenEnums(record) as Record<string, unknown>)
-    return { ...product, codeList: bigCodes.map(({ code }) => code) }
+    const { bigCodes: barcodes = [], ...product } = parsePackageOrGrade(flattenEnums(record) as Record<string, unknown>)
+    return { ...product, codeList: barcodes.map(({ code }) => code) }
   }
 
   /** Fills in the form from the existing product that becomes this package. */
@@ -347,40 +350,39 @@ export class PackageEdit extends PackEdit {
     const loadedProduct = await this.loadProduct(id)
     if (!loadedProduct) return
 
-    // What the user has entered must not overwrite the existing product. Only these two values stay if the product has none.
     const { ratio: enteredRatio, hasSale: enteredHasSale } = this.form
+    // other values that the user has entered must not overwrite those of the existing product
     this.form = {} as typeof this.form
 
     const { codeList, ...product } = loadedProduct
     this.bound = loadedProduct
     this.codeList = codeList
 
-    const containsSeveralUnits = toNumber(product.ratio) > 1
+    // an ordinary product has the ratio 1, or none
+    const isAlreadyPackage = toNumber(product.ratio) > 1
     this.setFields({
       ...product,
-      ratio: containsSeveralUnits ? product.ratio : enteredRatio,
+      ratio: isAlreadyPackage ? product.ratio : enteredRatio,
       hasSale: product.hasSale ?? enteredHasSale,
       isBind: true,
     })
   }
 
-  /** Looks for colleagues' changes to the existing product. A save keeps them, except in fields that this user has also changed. */
+  /** If an existing product becomes this package, looks for colleagues' changes to that product. */
   protected override async loadColleagueChanges(): Promise<ColleagueChanges | undefined> {
-    const { bound: earlierProduct, valuesAsTexts: formTexts } = this
-    if (!earlierProduct) return super.loadColleagueChanges()
+    const { bound: loadedProduct, valuesAsTexts: formValues } = this
+    if (!loadedProduct) return super.loadColleagueChanges()
 
-    const serverProduct = await this.loadProduct(earlierProduct.id)
-    if (!serverProduct) return undefined
+    const currentProduct = await this.loadProduct(loadedProduct.id)
+    if (!currentProduct) return undefined
 
-    const fields = Object.keys(serverProduct)
-    const editableFields = this.getEditableFields(fields)
-    const earlierTexts = convertFieldsToTexts(earlierProduct)
-    const serverTexts = convertFieldsToTexts(serverProduct)
-    const fieldsChangedByUser = fields.filter(field => formTexts[field] !== earlierTexts[field])
+    const fields = Object.keys(currentProduct)
+    const currentValues = convertFieldsToTexts(currentProduct)
+    const loadedValues = convertFieldsToTexts(loadedProduct)
+    const fieldsChangedByUser = fields.filter(field => formValues[field] !== loadedValues[field])
     return {
-      // a value that the form had earlier or has now isn't a colleague's change
-      needsQuestion: hasColleagueChange(editableFields, serverTexts, [earlierTexts, formTexts]),
-      applyToForm: () => this.updateFromExistingProduct(serverProduct, fieldsChangedByUser),
+      needsQuestion: hasColleagueChange(this.getEditableFields(fields), currentValues, [loadedValues, formValues]),
+      applyToForm: () => this.updateFromExistingProduct(currentProduct, fieldsChangedByUser),
     }
   }
   /** Fills in the form from the existing product again, except in fields that the user has changed. */

@@ -10,7 +10,7 @@ import { toast } from '@/platform/overlay'
 import type { RecordReply } from '@/records/record-edit'
 import { formatBarcodes } from '@/rules/barcodes'
 import type { GoodsRecord } from '../goods-record'
-import { fetchDerivedProducts, getPackEditorAddress, type PackKind, packages } from './packs'
+import { fetchPackagesOrGrades, getPackEditorAddress, type PackKind, packages } from './packs'
 
 const MAX_PACKS = 5
 
@@ -49,7 +49,8 @@ const packageRows: readonly DocumentCardRow[] = [
 const gradeRows: readonly DocumentCardRow[] = [numberAndBarcodeRow, ...salePriceRows]
 
 /** Creates the buttons of a row. Only packages can also be separated from the base product (解绑), or become the default (设为默认). */
-function createRowButtons({ permission, bigType }: PackKind): RowButton[] {
+function createRowButtons(packKind: PackKind): RowButton[] {
+  const { permission } = packKind
   // `editButton` is only shown for unapproved documents, but packages and grades can always be edited
   const edit: RowButton = { ...editButton, permission, isShown: () => true }
   const remove: RowButton = {
@@ -58,8 +59,7 @@ function createRowButtons({ permission, bigType }: PackKind): RowButton[] {
     isDestructive: true,
     run: (page, row) => page.handleDelete(row),
   }
-  const isPackage = bigType === packages.bigType
-  if (!isPackage) return [edit, remove]
+  if (packKind !== packages) return [edit, remove]
 
   const separate: RowButton = { text: '解绑', permission, run: (page, row) => (page as PackList).unbundling(row) }
   const makeDefault: RowButton = {
@@ -71,13 +71,14 @@ function createRowButtons({ permission, bigType }: PackKind): RowButton[] {
   return [edit, separate, makeDefault, remove]
 }
 
-const createDerivedProductListKind = (packKind: PackKind, baseProductId: string): ListKind => ({
+/** Defines the list of a base product's packages or grades. */
+const createPackageOrGradeListKind = (packKind: PackKind, baseProductId: string): ListKind => ({
   title: packKind.title,
   screenTitle: packKind.heading,
   priceKind: null,
   permissionPrefix: 'lsGoods:',
   editorPath: getPackEditorAddress(packKind, baseProductId),
-  fetchPage: () => fetchDerivedProducts(packKind, baseProductId),
+  fetchPage: () => fetchPackagesOrGrades(packKind, baseProductId),
   deleteRow: row => $http.postJSON('goods/goods/logicDelGoods', { goods: [row] }),
   initialDatePreset: null,
   fields: [],
@@ -102,7 +103,7 @@ export class PackList extends DocumentListMixin {
     screen: Screen,
     private readonly packKind: PackKind,
   ) {
-    super(screen, createDerivedProductListKind(packKind, screen.query.id ?? ''))
+    super(screen, createPackageOrGradeListKind(packKind, screen.query.id ?? ''))
     this.baseProductId = screen.query.id ?? ''
     void this.initData()
   }

@@ -18,7 +18,7 @@ const createPriceRow = (label: string, field: PriceField, properties?: Partial<R
     hasNum: true,
     priceKind: getPriceKind(field),
     getValue: page => page.getShownPrice(field),
-    isEnabled: page => !page.isChangePrice,
+    isEnabled: page => !page.arePricesReadOnly,
     ...properties,
   })
 /** Creates a row for a price. If the user enters more than the retail price, a message warns them. */
@@ -60,14 +60,16 @@ const packageRows: readonly Row<PackageEdit>[] = [
   {
     ...createPriceRow('进货价', 'purchasePrice'),
     must: true,
-    isEnabled: page => !page.isChangePrice && !isSoldByThirdParty(page.baseProduct.sellWay),
+    isEnabled: page => !page.arePricesReadOnly && !isSoldByThirdParty(page.baseProduct.sellWay),
   },
   createPriceRow('配送价', 'deliveryPrice1', { must: true }),
   ...firstPriceRows,
   createTextRow('货号', 'itemNo'),
 ]
 
+/** Creates the tabs for a package, such as a box of 24 bottles. */
 export function createPackageTabs(page: PackageEdit): readonly FormTab<PackageEdit>[] {
+  // further barcodes appear below the button that adds them
   const [firstBarcodeRow, ...otherBarcodeRows] = page.codeList.map((_, index) => createBarcodeRow(index))
   const basicRows = [
     createProductNumberRow(page),

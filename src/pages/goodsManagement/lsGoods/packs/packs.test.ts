@@ -13,7 +13,7 @@ import AlertBigError from './AlertBigError.vue'
 import AlertBigMsg from './AlertBigMsg.vue'
 import { GradeEdit, PackageEdit, type PackEdit } from './pack-edit'
 import { PackList } from './pack-list'
-import { fetchDerivedProducts, grades, type PackKind, packages } from './packs'
+import { fetchPackagesOrGrades, grades, type PackKind, packages } from './packs'
 
 const desk = useStandInServer()
 
@@ -47,7 +47,7 @@ const saveAndGetMessage = async (page: PackEdit) => {
 }
 const sent = async () => (await desk.getRequests('saveBigGoods')).map(({ body }) => body)
 const stored = async (kind = packages, smallId = COOKIE) => {
-  const reply = await fetchDerivedProducts(kind, smallId)
+  const reply = await fetchPackagesOrGrades(kind, smallId)
   return 'rows' in reply ? reply.rows : []
 }
 const find = async (word: string) =>

@@ -3,10 +3,7 @@ import { type PageReply, requestPage } from '@/lists/paged-list'
 import { parseJson } from '@/platform/storage'
 import { normaliseMissingPrices, type ProductPrices, priceFields } from '@/rules/goods-prices'
 
-/**
- * A product that is derived from another one, its base product. It is either a package with a fixed number of units, such as a box of 24
- * bottles, or a grade, such as second-class apples.
- */
+/** A package, such as a box of 24 bottles, or a grade, such as second-class apples. The bottle or apple is its base product. */
 export interface BigPackGoods extends ProductPrices {
   id: string
   no: string
@@ -43,7 +40,7 @@ export const getPackEditorAddress = ({ bigType }: PackKind, baseProductId: strin
   `/pages/goodsManagement/lsGoods/bigGoods/bigGoods?bigType=${bigType}&smallId=${encodeURIComponent(baseProductId)}`
 
 /** Converts a package or grade from the server: splits the barcodes, parses `ladderPriceContent` and normalises missing prices. */
-export const parseDerivedProduct = (row: Record<string, unknown>): BigPackGoods => ({
+export const parsePackageOrGrade = (row: Record<string, unknown>): BigPackGoods => ({
   ...normaliseMissingPrices(row as BigPackGoods, priceFields),
   bigCodes: String(row.code ?? '')
     .split(',')
@@ -52,7 +49,7 @@ export const parseDerivedProduct = (row: Record<string, unknown>): BigPackGoods 
 })
 
 /** Fetches either the packages or the grades of a base product, depending on the given kind. */
-export async function fetchDerivedProducts({ bigType }: PackKind, goodsId: string): Promise<PageReply<BigPackGoods>> {
+export async function fetchPackagesOrGrades({ bigType }: PackKind, goodsId: string): Promise<PageReply<BigPackGoods>> {
   const reply = await requestPage<Record<string, unknown>>('goods/goods/getGoodsPacks', { goodsId, bigType })
-  return 'rows' in reply ? { rows: reply.rows.map(parseDerivedProduct), isLast: true } : reply
+  return 'rows' in reply ? { rows: reply.rows.map(parsePackageOrGrade), isLast: true } : reply
 }
