@@ -6,6 +6,7 @@ import { type Check, requireField } from '@/documents/editor/checks'
 import { type BarButton, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { createDateHeaderRow, createReadOnlyRow, type HeaderRow, remarkRow } from '@/documents/editor/header-rows'
 import { createOrganisationRow } from '@/documents/editor/organisation-rows'
+import { purchaseFilters } from '@/documents/editor/purchase-edit'
 import { yesNoOptions } from '@/forms/form-row'
 import { openDialog } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
@@ -94,20 +95,17 @@ export default class GoodsCode extends DocumentEditMixin {
     return this.form.expireAt || (this.selectId ? '' : getToday())
   }
 
-  /** Adds the header's values that the server doesn't send in this form: two texts, and the time of day at which the discount applies. */
+  /** Adds the header's values that the server doesn't send in this form: two texts, and the times of day between which the discount applies. */
   protected override initFormTable(): void {
     const { form } = this
     if (form.targetType) form.targetTypeText = discountRangeTexts[form.targetType] ?? ''
     if (form.discountType) form.discountTypeText = discountTypeTexts[form.discountType] ?? ''
 
     const isNew = !this.selectId
-    if (isNew) {
-      // an empty date means that the discount ends on the day on which it is saved
-      form.expireAt = ''
-      form.foundTime = ['00:00', '23:59']
-    } else {
-      form.foundTime = [form.startTime, form.endTime].filter(Boolean) as string[]
-    }
+    const timesOfDay = isNew ? ['00:00', '23:59'] : [form.startTime, form.endTime]
+    form.foundTime = timesOfDay.filter(Boolean) as string[]
+    // an empty date means that the discount ends on the day on which it is saved
+    if (isNew) form.expireAt = ''
   }
   protected override getExtraHeaderFields() {
     return { platform: 'XCX', expireAt: this.discountEndDate }
@@ -118,16 +116,8 @@ export default class GoodsCode extends DocumentEditMixin {
   protected override getProductLookupQuery(code: string) {
     return { ...super.getProductLookupQuery(code), code, noState: 'DISABLED,STOPSALE', withWeightCode: 1 }
   }
-  /** Leaves out products that are disabled or can no longer be sold or bought (`noState`), and those without stock management. */
   override getProductPickerFilters() {
-    return {
-      ...super.getProductPickerFilters(),
-      noState: 'DISABLED,STOPSALE,STOPBUY',
-      bigType: '0',
-      returnStock: true,
-      returnSupplier: true,
-      hasManageStock: true,
-    }
+    return { ...super.getProductPickerFilters(), ...purchaseFilters, bigType: '0' }
   }
   override getProductPickerProps() {
     return { supplierType: purchaseSupplierOptions.types, errorSupplier: purchaseSupplierOptions.errorState }
@@ -156,13 +146,14 @@ export default class GoodsCode extends DocumentEditMixin {
 
   // ---- printing the discount codes ----
 
-  /** Adds a print button to read-only documents. It is the main button of an approved document if there are no other actions. */
+  /** Adds a print button to read-only documents. It becomes the main button of an approved document without other actions. */
   override getFooterButtons(): BarButton[] {
     const actionButtons = this.getActionButtons()
     const canPrint = this.state === READ_ONLY && this.form.no
     if (!canPrint) return [this.backButton, ...actionButtons]
 
-    const isMain = actionButtons.length === 0 && this.isClosed(this.form)
+    const isApproved = this.isClosed(this.form)
+    const isMain = isApproved && actionButtons.length === 0
     return [this.backButton, { text: '打印', isMain, run: () => this.toPrint() }, ...actionButtons]
   }
 

@@ -8,7 +8,7 @@ export class DiscountCodePopup extends LinePopup {
   readonly title = '设定折扣率'
   override readonly canClearToZero = false
 
-  /** Converts the chosen product to a new line, with no discount yet and one piece. */
+  /** Converts the chosen product to a new line for one piece. The user still has to enter the discount rate. */
   override setInitialValues(): void {
     if (!this.isAddingLine) return
     const line = this.goodMsg
@@ -32,7 +32,7 @@ export class DiscountCodePopup extends LinePopup {
     ]
   }
 
-  /** Returns the weight and the price of a piece that was weighed on the store's scales (`customBar`), if its barcode contains them. */
+  /** Returns the quantity and the amount of a piece that was weighed on the store's scales, if its barcode (`customBar`) contains them. */
   override getLineTexts() {
     const { customBar, count, total } = this.goodMsg
     if (!customBar) return []

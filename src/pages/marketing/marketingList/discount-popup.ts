@@ -45,12 +45,12 @@ export abstract class PromotionLinePopup<Page extends PromotionEditMixin> extend
   /** Sets the initial values of a new line for a product. */
   override setInitialValues(): void {
     const line = this.goodMsg
-    // a line can also be a group of products, which has no price
-    const isProduct = Boolean(line.goodsItemId)
-    if (!this.isAddingLine || !isProduct) return
+    // a line can also be a group of products, such as a brand, which has no price
+    const { goodsItemId: productId } = line
+    if (!this.isAddingLine || !productId) return
 
     Object.assign(line, {
-      goodsId: line.goodsItemId,
+      goodsId: productId,
       oldPrice: line.price,
       sellWay: getEnumKey(line.sellWay),
       ...this.getInitialPromotionValues(line),

@@ -41,6 +41,7 @@ const createOpenButton = (
   text,
   permission: ALWAYS_ALLOWED,
   isShown,
+  // never highlight this button as the next step
   isNextStep: false,
   run(page, row) {
     const editor = findEditorPath(row)
@@ -62,6 +63,7 @@ const createStateButton = (
   run: (page, row) =>
     page.confirmAndSend(`是否确认${text}该活动`, {
       isDestructive,
+      // with `seenRow`, nothing is sent if a colleague has changed the promotion
       seenRow: ignoresColleagueChanges ? undefined : row,
       request: () => $http.get(`${PROMOTIONS_PATH}/${requestName}`, { id: row.id }),
       onSuccess: () => toastSuccess(`${text}成功`),

@@ -95,7 +95,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
     if (this.copiedPromotionId) return this.fetchCopy(this.copiedPromotionId)
     const isNew = !this.selectId
     const reply = await (isNew ? this.requestNewPromotion() : this.requestPromotion(this.selectId))
-    return convertLoadedPromotion(reply, { isNew })
+    return convertLoadedPromotion(reply, { canBeEmpty: isNew })
   }
 
   /** Loads the promotion that the user is copying. Some values, such as the number, are those of a new promotion. */
@@ -107,13 +107,11 @@ export abstract class PromotionEditMixin extends TermsEdit {
     const content = getContent(reply)
     const original = content?.formData
     if (!original) return { ...reply, content: undefined }
-
-    // without the data of a new promotion, the copy would keep the original's id, and a save would overwrite the original
     const newRecord = getContent(newPromotionReply)?.formData
     if (!newRecord) return { ...newPromotionReply, content: undefined }
 
-    const copy = { ...original, ...getChangedFieldsOfCopy(original, newRecord) }
-    return convertLoadedPromotion({ ...reply, content: { ...content, formData: copy } }, { isNew: false })
+    const formData = copyPromotion(original, newRecord)
+    return convertLoadedPromotion({ ...reply, content: { ...content, formData } }, { canBeEmpty: false })
   }
 
   private requestPromotion(id: string) {
@@ -139,19 +137,22 @@ export abstract class PromotionEditMixin extends TermsEdit {
   /** Restores a draft. If the end date of a new promotion has passed, the user must choose new dates. */
   override restoreDraft(form: VoucherHeader, lines: readonly GoodsLine[], isCreationUnconfirmed: boolean): void {
     if (this.isRevision) {
-      // the other header fields can't be changed
+      // the user can only have changed these fields of the header
       const { rules, merchants, vipTypeList } = form
       super.restoreDraft({ rules, merchants, vipTypeList }, lines, isCreationUnconfirmed)
       return
     }
 
     const isNew = !this.selectId
-    const hasEnded = isNew && new DateHelper(form.endTime).isBefore(getToday())
-    super.restoreDraft(hasEnded ? this.replaceDatesOfDraft(form) : form, lines, isCreationUnconfirmed)
-    if (hasEnded) {
-      this.isHeaderShown = true
-      this.fieldToHighlight = 'startTime'
+    const mustChooseNewDates = isNew && new DateHelper(form.endTime).isBefore(getToday())
+    if (!mustChooseNewDates) {
+      super.restoreDraft(form, lines, isCreationUnconfirmed)
+      return
     }
+
+    super.restoreDraft(this.replaceDatesOfDraft(form), lines, isCreationUnconfirmed)
+    this.isHeaderShown = true
+    this.fieldToHighlight = 'startTime'
   }
   /** Returns a draft's header with the default dates, and without its schedule, which had set the dates. */
   private replaceDatesOfDraft(form: VoucherHeader): VoucherHeader {
@@ -222,10 +223,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
     return true
   }
 
-  /**
-   * Handles the end of a server task. The task's result contains an incomplete header (`order`). Without it, the base class loads the
-   * promotion again if it can still be edited.
-   */
+  /** Handles the end of a server task without its `order`, an incomplete header. The base class reloads the promotion instead. */
   protected override auditClose(
     progress: TaskProgress | undefined,
     action: DocumentAction,
@@ -253,46 +251,51 @@ const isForWholeStore = ({ rules }: RequestData): boolean => parseJson<Promotion
  */
 function convertLoadedPromotion(
   reply: ResponseEnvelope<LoadedPromotion>,
-  { isNew }: { isNew: boolean },
+  { canBeEmpty }: { canBeEmpty: boolean },
 ): ResponseEnvelope<VoucherLoadReply> {
   const { formData, ...content } = getContent(reply) ?? {}
   if (!formData) return { ...reply, content: undefined }
   if (hasInvalidJsonField(formData)) return { message: '活动规则无法读取' }
 
-  // the server sends the lines either inside `formData` or next to it, so an empty inner list doesn't mean that there are none
   const { details: innerLines = [], ...voucher } = formData
+  // the server sends the lines either inside `formData` or next to it
   const lines = innerLines.length > 0 ? innerLines : content.details
-  const needsLines = !isNew && !isForWholeStore(voucher)
-  if (!lines && needsLines) return { message: '加载失败' }
+  const areLinesMissing = !lines && !canBeEmpty && !isForWholeStore(voucher)
+  if (areLinesMissing) return { message: '加载失败' }
 
   return { ...reply, content: { ...content, voucher, details: lines ?? [] } }
 }
 
-/** Returns the fields in which a copy differs from the original. `newRecord` is the server's data for a new promotion. */
-function getChangedFieldsOfCopy(original: RequestData, newRecord: RequestData): RequestData {
-  const changedFields: RequestData = {
-    operatorName: newRecord.operatorName,
-    createAt: newRecord.createAt,
-    no: newRecord.timeNo,
-    state: newRecord.state,
-    id: '',
-    name: '',
-    checkName: '',
-    checkTime: '',
-    issueTime: '',
-    terminateTime: '',
-  }
+type PromotionRecord = NonNullable<LoadedPromotion['formData']>
+
+/** Returns a copy of a promotion. `newRecord` is the server's data for a new promotion. */
+function copyPromotion(original: PromotionRecord, newRecord: RequestData): PromotionRecord {
+  const copy = { ...original, ...getFieldsOfUnsavedPromotion(newRecord) }
 
   // "2024-02-20 00:00:00" becomes "2024-02-20"
   const endDate = String(original.endTime ?? '').slice(0, 10)
   const mustChooseNewDates = endDate <= getToday()
   if (mustChooseNewDates) {
-    // the user can't change the dates of a promotion in a schedule
-    Object.assign(changedFields, { startTime: '', endTime: '', scheduleId: '', scheduleName: '' })
+    // the copy leaves the schedule, too, because a schedule determines the dates of its promotions
+    Object.assign(copy, { startTime: '', endTime: '', scheduleId: '', scheduleName: '' })
   }
 
-  // a schedule decides whether its promotions are for all organisations
-  const isInSchedule = !mustChooseNewDates && isIdSet(original.scheduleId)
-  if (!isInSchedule && !isForAllOrganisationsByDefault(newRecord)) changedFields.hasAllMerchant = false
-  return changedFields
+  // outside of a schedule, a copy can only be for all organisations if a new promotion is, too
+  const canBeForAllOrganisations = isIdSet(copy.scheduleId) || isForAllOrganisationsByDefault(newRecord)
+  if (!canBeForAllOrganisations) copy.hasAllMerchant = false
+  return copy
 }
+
+/** Returns the fields that a copy doesn't take over from the original, such as its number and the user who has approved it. */
+const getFieldsOfUnsavedPromotion = ({ operatorName, createAt, timeNo, state }: RequestData): RequestData => ({
+  operatorName,
+  createAt,
+  no: timeNo,
+  state,
+  id: '',
+  name: '',
+  checkName: '',
+  checkTime: '',
+  issueTime: '',
+  terminateTime: '',
+})

@@ -63,7 +63,7 @@ interface LoadedSchedule {
   merchants?: readonly Partial<OrganisationRow>[]
 }
 
-/** Loads a schedule, and returns its changes to the promotion. The user must confirm if they remove the chosen organisations. */
+/** Loads a schedule, and returns its changes to the promotion. The user must confirm changes that remove the chosen organisations. */
 async function loadChangesFromSchedule(
   { id, name }: Schedule,
   chosenOrganisations: readonly unknown[],
@@ -78,6 +78,7 @@ async function loadChangesFromSchedule(
   }
 
   const header = { scheduleId: id, scheduleName: name, ...getPromotionValuesFromSchedule(schedule) }
+  // a schedule for all organisations (`hasAllMerchant`) replaces the chosen ones
   const removesOrganisations = header.hasAllMerchant && chosenOrganisations.length > 0
   const question = removesOrganisations && `${getAllOrganisationsWarning(chosenOrganisations)}，是否继续?`
   return { question, header }
@@ -85,7 +86,7 @@ async function loadChangesFromSchedule(
 
 /** Returns the dates and the organisations that a schedule sets in its promotions. */
 function getPromotionValuesFromSchedule({ startTime, endTime, hasAll, merchants = [] }: LoadedSchedule): VoucherHeader {
-  // the schedule's dates replace an unlimited period (`hasLongTime`)
+  // promotions in a schedule never have an unlimited period (`hasLongTime`)
   const values: VoucherHeader = { hasLongTime: false, hasAllMerchant: Boolean(hasAll) }
   if (!hasAll) values.merchants = merchants.map(toOrganisationRow)
   if (startTime) {
@@ -237,12 +238,8 @@ async function pickMemberTypes(
 /** Creates the row for the organisations that take part: all of them, or chosen ones. */
 function createOrganisationsRow(page: PromotionEditMixin): HeaderRow {
   const { form, isRevision, chosenOrganisations } = page
-  const isInSchedule = Boolean(form.scheduleId)
-  // "all organisations" can only be chosen after all individual organisations have been removed
-  const canChooseAll = chosenOrganisations.length === 0 && hasAccessToAllOrganisations()
   // a schedule determines the organisations of its promotions, but a revision can change them
-  const canChangeOrganisations = isRevision || !isInSchedule
-  const openOrganisationPicker = () => chooseOrganisations(page, chosenOrganisations)
+  const isSetBySchedule = Boolean(form.scheduleId) && !isRevision
 
   return {
     label: '参与机构',
@@ -250,31 +247,41 @@ function createOrganisationsRow(page: PromotionEditMixin): HeaderRow {
     otherChangedFields: ['merchants'],
     must: true,
     getValue: () => Boolean(form.hasAllMerchant),
-    // in a revision, the user can only change the chosen organisations, not switch to all of them or back
-    options: [
-      { text: '所有机构', value: true, isDisabled: isRevision || !canChooseAll },
-      { text: '部分机构', value: false, isDisabled: isRevision },
-    ],
-    isEnabled: () => canChangeOrganisations,
+    options: createAllOrSomeOptions(page),
+    isEnabled: () => !isSetBySchedule,
     // runs when the user taps the option that is already chosen
     async openPicker() {
-      if (!form.hasAllMerchant) await openOrganisationPicker()
+      if (!form.hasAllMerchant) await chooseOrganisations(page)
       return undefined
     },
     getNotes: () => formatNumberedList(chosenOrganisations),
     removeNote: (_, index) => askAndRemoveOrganisation(page, chosenOrganisations, index),
-    buttons: [
-      {
-        icon: 'iconcangkumianji',
-        label: '选择组织机构',
-        isShown: () => !form.hasAllMerchant && !isInSchedule,
-        run: openOrganisationPicker,
-      },
-    ],
+    buttons: [createOrganisationPickerButton(page)],
   }
 }
 
-async function chooseOrganisations(page: PromotionEditMixin, chosen: readonly OrganisationRow[]): Promise<void> {
+/** Creates the options "all organisations" and "some organisations". In a revision, the user can't switch between them. */
+function createAllOrSomeOptions({ isRevision, chosenOrganisations }: PromotionEditMixin) {
+  // the user must first remove the chosen organisations
+  const canChooseAll = !isRevision && chosenOrganisations.length === 0 && hasAccessToAllOrganisations()
+  return [
+    { text: '所有机构', value: true, isDisabled: !canChooseAll },
+    { text: '部分机构', value: false, isDisabled: isRevision },
+  ]
+}
+
+function createOrganisationPickerButton(page: PromotionEditMixin) {
+  const { form } = page
+  return {
+    icon: 'iconcangkumianji',
+    label: '选择组织机构',
+    isShown: () => !form.hasAllMerchant && !form.scheduleId,
+    run: () => chooseOrganisations(page),
+  }
+}
+
+async function chooseOrganisations(page: PromotionEditMixin): Promise<void> {
+  const { chosenOrganisations: chosen } = page
   const organisations = await openDialog(SelectOrganisations, { chosen, emptyMessage: '请选择参与机构' })
   if (!organisations || page.readonly) return
   await page.apply({ header: { merchants: organisations.map(toOrganisationRow) } })

@@ -211,6 +211,7 @@ export function createPromotionBody(form: VoucherHeader): RequestData {
     ...form,
     rules: JSON.stringify(rules, replaceClearedNumberWithZero),
     days: JSON.stringify(days),
+    // the server doesn't expect an empty list here, and `$http` leaves out empty texts
     weeks: weeks.length > 0 ? JSON.stringify(weeks) : '',
     times: JSON.stringify(times),
     vipTypeList: vipTypeList.map(({ id: vipTypeId, no, name }) => ({ vipTypeId, no, name })),

@@ -22,7 +22,7 @@ export const createDefaultTierRules = (): PromotionRules => ({
 export interface TierDiscountTexts {
   label: string
   unit: string
-  missingMessage: string
+  missingDiscountMessage: string
 }
 
 /** What the customer must reach for a tier: an amount of money or a number of pieces. */
@@ -56,7 +56,7 @@ export const createCombinationRow = (page: RangedPromotion): HeaderRow =>
 export const createDiscountPerMultipleRow = (page: RangedPromotion): HeaderRow =>
   createYesNoRow(page, '是否累计', 'hasIncrement')
 
-/** Creates the header rows for the tiers: what they depend on, three rows for each tier, and a row that adds a tier. */
+/** Creates the header rows for the tiers: the type of condition (amount or quantity), three rows for each tier, and a row that adds a tier. */
 export function createTierRows(page: RangedPromotion, discountTexts: TierDiscountTexts): HeaderRow[] {
   const { rules } = page
   const { discountList: tiers = [] } = rules
@@ -84,6 +84,7 @@ function createRowsOfTier(page: RangedPromotion, index: number, discountTexts: T
     label: isDiscountRepeated ? '消费每满' : '消费满',
     unit: getTierConditionOption(rules).unit,
   })
+  // while the discount repeats, tiers can be neither added nor deleted
   if (!isDiscountRepeated) conditionRow.buttons = [createDeleteTierButton(page, index)]
 
   return [
@@ -148,8 +149,8 @@ async function addTier(page: RangedPromotion, tiers: readonly DiscountTier[]): P
   page.fieldToHighlight = getTierFieldPath(tiers.length, 'fullValue')
 }
 
-/** Returns the checks that fail if a tier has no discount, or no minimum amount or quantity. */
-export function createTierChecks({ rules }: RangedPromotion, { missingMessage }: TierDiscountTexts): Check[] {
+/** Creates the checks that each tier has a minimum amount or quantity (`fullValue`), and a discount. */
+export function createTierChecks({ rules }: RangedPromotion, { missingDiscountMessage }: TierDiscountTexts): Check[] {
   const { discountList: tiers = [] } = rules
   const createChecksForPositiveValue = (key: keyof DiscountTier, message: string) =>
     tiers.map((tier, index): Check => {
@@ -159,6 +160,6 @@ export function createTierChecks({ rules }: RangedPromotion, { missingMessage }:
 
   return [
     ...createChecksForPositiveValue('fullValue', `消费满足${getTierConditionOption(rules).text}必须大于0`),
-    ...createChecksForPositiveValue('discountValue', missingMessage),
+    ...createChecksForPositiveValue('discountValue', missingDiscountMessage),
   ]
 }

@@ -13,7 +13,7 @@ import {
   type TierDiscountTexts,
 } from '../spend-rows'
 
-const discountTexts: TierDiscountTexts = { label: '减', unit: '元', missingMessage: '减免金额必须大于0' }
+const discountTexts: TierDiscountTexts = { label: '减', unit: '元', missingDiscountMessage: '减免金额必须大于0' }
 
 /** The popup of a line. It only shows the product's prices, because the discount is set in the header for all lines. */
 class PriceInfoPopup extends PromotionLinePopup<SpendAndReduce> {

@@ -7,7 +7,7 @@ import {
   type TierDiscountTexts,
 } from '../spend-rows'
 
-const discountTexts: TierDiscountTexts = { label: '折', unit: '', missingMessage: '折扣必须大于0' }
+const discountTexts: TierDiscountTexts = { label: '折', unit: '', missingDiscountMessage: '折扣必须大于0' }
 
 /** Editor for promotions such as "15 % off if you spend 100". Lines can have their own discount rates. */
 export default class SpendAndDiscount extends LineDiscountEdit {

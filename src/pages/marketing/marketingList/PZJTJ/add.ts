@@ -94,7 +94,9 @@ export default class SpecialPrices extends PromotionEditMixin {
     if (hasDeductionRate(line)) {
       return [{ left: '活动扣点率：', middle: formatPercent(oldPoint), right: formatPercent(specialPointVal) }]
     }
+    // the normal prices, which then stay the same, are in `getLineNotes`
     if (!canChangePrices(line)) return []
+
     return [
       {
         left: '活动进价：',
