@@ -38,10 +38,13 @@ export function calculateUnitPrice(amount: unknown, count: unknown, decimals = 4
   return isRoundedToZero ? price.toFixed(8) : roundedPrice
 }
 
+/** Rounds a price to this number of decimals. If it would become 0, it gets eight decimals. */
+export const roundPrice = (price: unknown, decimals = 4): string => calculateUnitPrice(price, 1, decimals)
+
 /**
  * Whether two prices are equal when rounded to four decimals. The server rounds prices in this way, but the app also calculates exact ones.
  */
-export const isSamePrice = (a: unknown, b: unknown): boolean => calculateUnitPrice(a, 1) === calculateUnitPrice(b, 1)
+export const isSameRoundedPrice = (a: unknown, b: unknown): boolean => roundPrice(a) === roundPrice(b)
 
 export const roundToCents = (amount: number): string => roundHalfUp(amount, 2).toFixed(2)
 /** Returns count × price, rounded to cents. */
@@ -82,7 +85,7 @@ export function calculateEditedAmount(
   const originalCount = toNumber(originalLine[fields.countField])
   const originalAmount = toNumber(originalLine[fields.amountField])
 
-  const hasSamePrice = isSamePrice(price, originalLine[fields.priceField])
+  const hasSamePrice = isSameRoundedPrice(price, originalLine[fields.priceField])
   const hasSameCount = originalCount > 0 && count === originalCount
   // an original amount of 0 hasn't been calculated yet
   if (hasSamePrice && hasSameCount && originalAmount !== 0) return originalAmount

@@ -1,7 +1,7 @@
 import { add } from '@/common/calculate'
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
-import { calculateUnitPrice, getLineAmount, isSameNumber } from './amounts'
+import { getLineAmount, isSameNumber, roundPrice } from './amounts'
 
 /** The quantities that are added up when lines are merged: paid items, free items, items in base units, and ordered items. */
 const summedFields = ['count', 'giftCount', 'totalCount', 'purchaseCount'] as const
@@ -53,4 +53,4 @@ const hasNewRetailPrice = ({ salePrice, salePrice2 }: GoodsLine): boolean =>
 
 /** Returns the same key for lines with the same product, price (to four decimals), production date, batch and location. */
 export const getMergeKey = ({ goodsItemId, price, productTime, batchNo, locationId }: GoodsLine): string =>
-  [goodsItemId, calculateUnitPrice(price, 1), productTime, batchNo, locationId].join('-')
+  [goodsItemId, roundPrice(price), productTime, batchNo, locationId].join('-')

@@ -211,10 +211,9 @@ interface SourcePickerOptions {
 /** Returns the search fields for organisation and warehouse. An organisation from the header can't be changed. */
 export function createOrganisationSearchFields(
   header: VoucherHeader,
-  labelPrefix: string,
-  parameterPrefix: SourcePickerOptions['parameterPrefix'],
-  { isWarehouseFixed = false } = {},
+  options: Pick<SourcePickerOptions, 'labelPrefix' | 'parameterPrefix'> & { isWarehouseFixed?: boolean },
 ) {
+  const { labelPrefix, parameterPrefix, isWarehouseFixed = false } = options
   const { merchantId, warehouseId } = header
   const canChooseOrganisation = !merchantId
   const canChooseWarehouse = !isWarehouseFixed || !warehouseId
@@ -248,7 +247,7 @@ export function openSourceDocumentPicker(
   header: VoucherHeader,
   { labelPrefix, parameterPrefix, extraCardRows, extraSearchValues, ...pickerProps }: SourcePickerOptions,
 ) {
-  const search = createOrganisationSearchFields(header, labelPrefix, parameterPrefix)
+  const search = createOrganisationSearchFields(header, { labelPrefix, parameterPrefix })
   return openDialog(SelectDocuments, {
     ...pickerProps,
     query: { state: 'AUDIT' },

@@ -8,10 +8,11 @@ import {
   getExactPrice,
   isEntered,
   isSameNumber,
-  isSamePrice,
+  isSameRoundedPrice,
   keepOrCalculateBaseUnits,
   LINE_AMOUNT_FIELDS,
   reconcilePriceWithAmount,
+  roundPrice,
   roundToCents,
   toBaseUnits,
   toProductUnits,
@@ -176,7 +177,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     for (const fields of this.quantityPriceAmountFields) {
       const { priceField } = fields
       const hadPrice = toNumber(originalLine[priceField]) !== 0
-      const isUnchanged = isSamePrice(line[priceField], originalLine[priceField])
+      const isUnchanged = isSameRoundedPrice(line[priceField], originalLine[priceField])
       if (hadPrice && isUnchanged) Object.assign(line, { [priceField]: getExactPrice(originalLine, fields) })
     }
   }
@@ -216,6 +217,6 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
  * be rounded.
  */
 function addMissingDecimals(price: Numeric, decimals: number): Numeric {
-  const formatted = calculateUnitPrice(price, 1, decimals)
+  const formatted = roundPrice(price, decimals)
   return isSameNumber(formatted, price) ? formatted : price
 }

@@ -18,7 +18,7 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
   abstract readonly header: TaskHeader
   abstract readonly textLinesPerRow: number
   abstract describeRow(line: GoodsLine): RowDescription
-  abstract openRowByCode(code: string): boolean
+  abstract handleCode(code: string): boolean
 
   search = ''
   readonly searchHint: string = '请输入商品简码搜索'

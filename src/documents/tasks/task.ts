@@ -42,7 +42,7 @@ export interface TaskView<Row extends object = object> {
   search: string
   readonly searchHint: string
   /** Handles a code that was scanned, or typed and confirmed with Enter. If this returns false, the code becomes the search text. */
-  openRowByCode(code: string): boolean
+  handleCode(code: string): boolean
   /** Buttons beside the search field. */
   readonly toolButtons?: readonly ToolButton[]
   readonly rows: readonly Row[]

@@ -29,7 +29,7 @@ export function isMatchingAmount(amount: unknown, unitCount: unknown, unitPrice:
   return Math.abs(subtract(amount, calculatedAmount)) <= 0.01
 }
 
-/** Returns how many of the product's own units one purchase unit has: 0.5 for kg and 斤 (half a kilogram). Undefined for containers. */
+/** Returns how much one purchase unit holds: 0.5 if a product kept in kg is bought in 斤 (half a kilogram). Undefined for containers. */
 function getPurchaseUnitRatio({ purchaseUnit, unit }: GoodsLine): number | undefined {
   if (!purchaseUnit || purchaseUnit === unit) return 1
 
@@ -112,7 +112,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     return this.getFieldAsNumber('quantityPerContainer') ? undefined : NO_NET_WEIGHT
   }
 
-  /** Checks gross weight and tare once the user has left both fields. */
+  /** Moves the focus to `field`. Once the user has left both gross weight and tare, shows an error if they are wrong. */
   override bindFocus(field: NumberField): void {
     const leftField = this.focusKey
     super.bindFocus(field)
@@ -159,8 +159,8 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
    * calculated from it.
    */
   protected expectedPurchasePrice: unknown
-  /** Takes the expected price from the line, unless the line already has an amount or a container price. */
-  protected copyExpectedPriceFromLine(): void {
+  /** Sets the expected price to the price in the line, unless the line already has an amount or a container price. */
+  protected setExpectedPurchasePrice(): void {
     const { amount, unitPrice, price } = this.goodMsg
     const hasAmount = toNumber(amount) !== 0
     const hasContainerPrice = !this.isBoughtLoose && toNumber(unitPrice) !== 0
@@ -207,19 +207,17 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     if (!this.shouldKeepLoadedPrice) this.calculatePricePerUnit(changed)
   }
 
-  /** Calculates the price of one product unit: 5.00 if a crate with 20 kg costs 100.00, but 4.75 if two such crates cost only 190.00. */
+  /** Calculates the price of one product unit: 5.00 if a crate with 20 kg costs 100.00. */
   private calculatePricePerUnit(changed?: LineField): void {
     const hasQuantity = this.getFieldAsNumber('totalQuantity') !== 0
-    if (!hasQuantity) {
-      // until there is a quantity, the loaded price stays, unless the user types another one
-      const hasNewPriceOrAmount = changed === this.fieldNames.containerPrice || changed === this.fieldNames.amount
-      if (hasNewPriceOrAmount) this.setPricePerUnitFrom({ total: 'containerPrice', dividedBy: 'quantityPerContainer' })
-      return
-    }
+    const hasTypedPriceOrAmount = changed === this.fieldNames.containerPrice || changed === this.fieldNames.amount
+    // until there is a quantity, the loaded price stays, unless the user types another one
+    if (!hasQuantity && !hasTypedPriceOrAmount) return
 
-    if (this.isAmountMatchingContainerPrice) {
+    if (!hasQuantity || this.isAmountMatchingContainerPrice) {
       this.setPricePerUnitFrom({ total: 'containerPrice', dividedBy: 'quantityPerContainer' })
     } else if (this.getFieldAsNumber('amount')) {
+      // two such crates may cost only 190.00, which is 4.75 for 1 kg
       this.setPricePerUnitFrom({ total: 'amount', dividedBy: 'totalQuantity' })
     }
   }

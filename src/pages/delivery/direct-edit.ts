@@ -32,15 +32,15 @@ const isLineFreeOfCharge = ({ goodsType, amount }: GoodsLine) =>
   getEnumKey(goodsType) === 'CODE' && isSameNumber(amount, 0)
 
 /** The differences between direct deliveries and direct returns. */
-interface Direction {
+interface MovementKind {
   /** "直配" (direct delivery) or "直退" (direct return). */
   actionName: string
   /**
-   * The header fields for the two warehouses. Only the sender's warehouse needs `warehouseBatchOutWay`, which says whether the user or the
+   * The header fields for the two warehouses. Only the sender's fields contain `warehouseBatchOutWay`, which says whether the user or the
    * server chooses the batches.
    */
-  centreWarehouse: Fields
-  storeWarehouse: Fields
+  centreWarehouseFields: Fields
+  storeWarehouseFields: Fields
   /** The line field with the sender's stock, which is counted in base units, such as bottles instead of boxes. */
   stockField: 'stockCount' | 'merchantStockCount'
   /** What messages call the sender: "配送中心" (distribution centre) or "门店" (store). */
@@ -58,7 +58,7 @@ interface Direction {
  * supplying it.
  */
 export abstract class DirectEdit extends DocumentEditMixin {
-  abstract readonly direction: Direction
+  abstract readonly movementKind: MovementKind
 
   override readonly numericFields = ['price', 'amount'] as const
   override readonly hasKeypadSearch = true
@@ -74,41 +74,40 @@ export abstract class DirectEdit extends DocumentEditMixin {
 
   /** Creates the header rows for the distribution centre and its warehouse, and for the store and its warehouse. */
   protected createOrganisationAndWarehouseRows() {
-    const { actionName, centreWarehouse, storeWarehouse } = this.direction
+    const { actionName, centreWarehouseFields, storeWarehouseFields } = this.movementKind
+    const storeFields: Fields = ['merchantId', 'merchantName']
     return {
       centre: createOrganisationRow('配送中心', {
         role: centreRole,
-        fieldsToClear: [...centreWarehouse, 'merchantId', 'merchantName', ...storeWarehouse],
+        fieldsToClear: [...centreWarehouseFields, ...storeFields, ...storeWarehouseFields],
         question: '切换配送中心会清空单据明细，是否确认切换？',
         whenToAsk: 'ifAnythingWouldBeLost',
       }),
-      centreWarehouse: createWarehouseRow('配送仓库', { ownerIdField: 'centreId', fields: centreWarehouse }),
+      centreWarehouse: createWarehouseRow('配送仓库', { ownerIdField: 'centreId', fields: centreWarehouseFields }),
       store: createOrganisationRow(`${actionName}门店`, {
         role: createStoreRoleInDocument(`${actionName}门店`),
-        fieldsToClear: storeWarehouse,
+        fieldsToClear: storeWarehouseFields,
         findChoiceError: ({ id }) => this.findMissingDeliverySchemeError(id),
       }),
-      storeWarehouse: createWarehouseRow(`${actionName}仓库`, { fields: storeWarehouse }),
+      storeWarehouse: createWarehouseRow(`${actionName}仓库`, { fields: storeWarehouseFields }),
     }
   }
 
-  /** Returns an error if the centre has no delivery scheme for the store, or if the request for the scheme fails. */
+  /** Returns an error if the centre has no delivery scheme for the store. */
   private async findMissingDeliverySchemeError(merchantId: string): Promise<string | undefined> {
-    const query = { voucherType: this.voucherType, merchantId, centreId: this.form.centreId }
-    const path = 'delivery/deliverySchemes/getMerchantCanRequire'
-    const content = await loadWithSpinner('加载中', () =>
-      loadContentOrShowError<{ scheme?: unknown }>(path, query, {
-        successRule: treatContentAsSuccess,
-        defaultContent: {},
-      }),
-    )
-    // the user has already seen why the request failed
+    const content = await loadWithSpinner('加载中', () => this.loadDeliveryScheme(merchantId))
+    // the request has failed, and the user has already seen why
     if (!content) return ALREADY_REPORTED
     return content.scheme ? undefined : '该门店未设置配送方案'
   }
+  private loadDeliveryScheme(merchantId: string): Promise<{ scheme?: unknown } | undefined> {
+    const path = 'delivery/deliverySchemes/getMerchantCanRequire'
+    const query = { voucherType: this.voucherType, merchantId, centreId: this.form.centreId }
+    return loadContentOrShowError(path, query, { successRule: treatContentAsSuccess, defaultContent: {} })
+  }
 
   get headerChecks(): readonly Check[] {
-    const { actionName } = this.direction
+    const { actionName } = this.movementKind
     return [
       requireField('centreId', '请选择配送中心'),
       requireField('centreWarehouseId', '请选择配送仓库'),
@@ -144,9 +143,11 @@ export abstract class DirectEdit extends DocumentEditMixin {
     return renameStockFieldsForLine(item)
   }
 
+  /** Returns the centre's and the store's warehouse, because each line can have a storage location in both. */
   protected override getLocationWarehouses(): LocationWarehouse[] {
     const { centreWarehouseId, centreLocationManage, warehouseId, locationManage } = this.form
     return [
+      // the line fields are called `centreLocationId` and so on
       {
         label: '配送库位',
         fieldPrefix: 'centre',
@@ -161,13 +162,13 @@ export abstract class DirectEdit extends DocumentEditMixin {
 
   /** Whether a line exceeds the sender's stock. False if the settings allow that, or if the stock is unknown. */
   private exceedsStock(line: GoodsLine): boolean {
-    const { stockField, negativeStockSetting } = this.direction
+    const { stockField, negativeStockSetting } = this.movementKind
     return !this.settingForm[negativeStockSetting] && exceedsStock(line.count, line.ratio, line[stockField])
   }
   protected override findSaveError(line: GoodsLine) {
     const error = super.findSaveError(line)
     if (error || !this.exceedsStock(line)) return error
-    const { actionName, senderName } = this.direction
+    const { actionName, senderName } = this.movementKind
     return `请检查商品${line.name},${actionName}数量不能大于${senderName}库存数量`
   }
 
@@ -177,7 +178,7 @@ export abstract class DirectEdit extends DocumentEditMixin {
 }
 
 class DirectLinePopup extends PricedPopup<DirectEdit> {
-  readonly title = `设定${this.page.direction.actionName}数量`
+  readonly title = `设定${this.page.movementKind.actionName}数量`
   override readonly hasProductionDate = true
   override readonly hasCalculatePriceButton = false
 
@@ -187,9 +188,9 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
   }
 
   getNumberFields() {
-    const { direction, settingForm } = this.page
-    const { actionName, priceLabel, settingPrefix } = direction
-    // the settings are called `directRefundUpdatePrice`, for example
+    const { movementKind, settingForm } = this.page
+    const { actionName, priceLabel, settingPrefix } = movementKind
+    // for example `directRefundUpdatePrice`
     const canTypePrice = Boolean(settingForm[`${settingPrefix}UpdatePrice`])
     const canTypeAmount = Boolean(settingForm[`${settingPrefix}UpdateAmount`])
     return [
@@ -237,7 +238,7 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
     if (!hasChanged) return
 
     this.goodMsg.amount = 0
-    // 0 counts as empty, and Enter resets an empty field to `valueIfLeftEmpty`, which is still the old amount
+    // otherwise, Enter would bring back the old amount, because 0 counts as empty
     this.valueIfLeftEmpty = 0
   }
 }

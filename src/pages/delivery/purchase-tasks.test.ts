@@ -335,7 +335,7 @@ test('a user who cannot see prices cannot change them; the amount is calculated 
 test('opening a task starts the work; if the task is only viewed, the work does not start and nothing can be changed', async () => {
   const { id } = await makeTask({ handleState: 'NO' })
   const viewed = await openTask(id, { show: '1' })
-  await viewed.handling.chooseTaskState()
+  await viewed.workState.chooseTaskState()
   await viewed.openOrCompleteRow(viewed.rows[0]!)
   expect([
     viewed.toolButtons,
@@ -343,10 +343,10 @@ test('opening a task starts the work; if the task is only viewed, the work does 
     viewed.describeRow(viewed.rows[0]!).deleteOrReset,
     dialogs.length,
   ]).toEqual([[], [], undefined, 0])
-  expect(viewed.handling.label).toBe('未采购')
+  expect(viewed.workState.label).toBe('未采购')
   const [biscuit, apple] = viewed.tableData
   for (const code of [apple!.no!, apple!.code!, 'hfs']) {
-    expect(viewed.openRowByCode(code)).toBe(false)
+    expect(viewed.handleCode(code)).toBe(false)
     viewed.search = code
     expect(viewed.rows).toEqual([apple])
   }
@@ -354,9 +354,9 @@ test('opening a task starts the work; if the task is only viewed, the work does 
   expect(viewed.rows).toEqual([biscuit, apple])
 
   const page = await openTask(id)
-  await vi.waitUntil(() => page.handling.canWorkOnTask)
+  await vi.waitUntil(() => page.workState.canWorkOnTask)
   expect([
-    page.handling.label,
+    page.workState.label,
     page.toolButtons.length,
     page.getFooterButtons().length,
     page.hasUnsavedChanges,
@@ -405,7 +405,7 @@ test('a code that is scanned during a save opens its product afterwards', async 
   await desk.sendCommand('on', { path: 'vouchers/create', delay: 60 })
   const saved = page.saveOrder(SAVE)
   await answerQuestion(true)
-  expect([page.submitLoading, page.openRowByCode(page.tableData[1]!.no!), dialogs.length]).toEqual([true, true, 0])
+  expect([page.submitLoading, page.handleCode(page.tableData[1]!.no!), dialogs.length]).toEqual([true, true, 0])
   await saved
   expect(((await waitForDialog(ControlGood)).props.popup as PurchaseTaskPopup).operation.index).toBe(1)
 })
@@ -413,8 +413,8 @@ test('a code that is scanned during a save opens its product afterwards', async 
 test('before the work is finished, the task is saved; if that fails, the work stays open', async () => {
   const page = await openNewTask()
   const done = async () => {
-    const moved = page.handling.changeTaskState('FINISH')
-    return [await answerQuestion(true), await moved, page.handling.label]
+    const moved = page.workState.changeTaskState('FINISH')
+    return [await answerQuestion(true), await moved, page.workState.label]
   }
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
   await desk.sendCommand('on', {
@@ -430,26 +430,26 @@ test('before the work is finished, the task is saved; if that fails, the work st
   expect(await done()).toEqual(['是否确认采购成功?', true, '采购完成'])
   expect([(await getSaveRequests()).length, page.readonly, page.hasUnsavedChanges]).toEqual([2, true, false])
   overlay.toast = ''
-  expect([page.openRowByCode(page.tableData[0]!.no!), overlay.toast, dialogs.length]).toEqual([true, '采购完成', 0])
+  expect([page.handleCode(page.tableData[0]!.no!), overlay.toast, dialogs.length]).toEqual([true, '采购完成', 0])
 })
 
 test('a scanned code waits until the work has started; a user who cancels the wait can only read until then', async () => {
   await desk.sendCommand('on', { path: 'startHandle', delay: 300, times: 2 })
   const page = await openNewTask({ handleState: 'NO' })
-  expect([page.openRowByCode(page.tableData[0]!.no!), dialogs.length]).toEqual([true, 0])
+  expect([page.handleCode(page.tableData[0]!.no!), dialogs.length]).toEqual([true, 0])
   await waitForDialog(ControlGood)
-  expect(page.handling.label).toBe('正在采购')
+  expect(page.workState.label).toBe('正在采购')
   dialogs[0]!.close()
 
   const impatient = await openNewTask({ handleState: 'NO' })
   overlay.spinners[0]!.cancel!()
-  await vi.waitFor(() => expect([overlay.spinners, impatient.handling.isChanging]).toEqual([[], false]))
-  expect([impatient.openRowByCode(impatient.tableData[0]!.no!), overlay.toast, dialogs.length]).toEqual([
+  await vi.waitFor(() => expect([overlay.spinners, impatient.workState.isChanging]).toEqual([[], false]))
+  expect([impatient.handleCode(impatient.tableData[0]!.no!), overlay.toast, dialogs.length]).toEqual([
     true,
     '未采购',
     0,
   ])
-  await vi.waitFor(() => expect(impatient.handling.canWorkOnTask).toBe(true))
+  await vi.waitFor(() => expect(impatient.workState.canWorkOnTask).toBe(true))
 })
 
 test('if the request to start a task was lost, the task can still be finished, unless a colleague has changed it', async () => {
@@ -457,22 +457,22 @@ test('if the request to start a task was lost, the task can still be finished, u
   const pages = [await openNewTask({ handleState: 'NO' }), await openNewTask({ handleState: 'NO' })] as const
   await vi.waitFor(async () => expect(await desk.getRequests('startHandle')).toHaveLength(2))
   const other = await openTask(pages[1].selectId)
-  await vi.waitFor(() => expect(other.handling.canWorkOnTask).toBe(true))
+  await vi.waitFor(() => expect(other.workState.canWorkOnTask).toBe(true))
   await enterLine(other, other.tableData[0]!, { unitCount: '2' })
   await save(other)
 
-  const [asked, isDone] = await Promise.all([answerQuestion(true), pages[0].handling.changeTaskState('FINISH')])
-  expect([asked, isDone, pages[0].handling.label]).toEqual(['是否确认采购成功?', true, '采购完成'])
-  const seen = pages[1].handling.changeTaskState('FINISH')
+  const [asked, isDone] = await Promise.all([answerQuestion(true), pages[0].workState.changeTaskState('FINISH')])
+  expect([asked, isDone, pages[0].workState.label]).toEqual(['是否确认采购成功?', true, '采购完成'])
+  const seen = pages[1].workState.changeTaskState('FINISH')
   expect([await answerQuestion(true), await answerQuestion(true)]).toEqual([asked, '单据在上次保存后有变动'])
   await seen
-  expect([pages[1].tableData[0]!.unitCount, pages[1].handling.label]).toEqual(['2', '正在采购'])
+  expect([pages[1].tableData[0]!.unitCount, pages[1].workState.label]).toEqual(['2', '正在采购'])
 })
 
 test("a save asks before it overwrites a colleague's changes; finishing the work shows them first", async () => {
   const page = await openNewTask({ handleState: 'FINISH' })
   await desk.sendCommand('on', { path: '/update', delay: 1000 })
-  await Promise.all([page.handling.changeTaskState('PICKING'), answerQuestion(true)])
+  await Promise.all([page.workState.changeTaskState('PICKING'), answerQuestion(true)])
   const changes = async (unitCount: string) => {
     const other = await openTask(page.selectId)
     await enterLine(other, other.tableData[1]!, { unitCount })
@@ -485,15 +485,15 @@ test("a save asks before it overwrites a colleague's changes; finishing the work
   await saved
 
   await changes('4')
-  const finished = page.handling.changeTaskState('FINISH')
+  const finished = page.workState.changeTaskState('FINISH')
   expect([await answerQuestion(true), await answerQuestion(true)]).toEqual([
     '是否确认采购成功?',
     '单据在上次保存后有变动',
   ])
   await finished
-  expect([page.tableData[1]!.unitCount, page.handling.label]).toEqual(['4', '正在采购'])
-  await Promise.all([page.handling.changeTaskState('FINISH'), answerQuestion(true)])
-  expect(page.handling.label).toBe('采购完成')
+  expect([page.tableData[1]!.unitCount, page.workState.label]).toEqual(['4', '正在采购'])
+  await Promise.all([page.workState.changeTaskState('FINISH'), answerQuestion(true)])
+  expect(page.workState.label).toBe('采购完成')
 })
 
 test('a task that a colleague has finished can be resumed with the unsaved changes', async () => {
@@ -501,12 +501,12 @@ test('a task that a colleague has finished can be resumed with the unsaved chang
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
   await $http.post(`voucher/purchaseTaskVouchers/${page.selectId}/finishHandle`)
   await page.saveOrder(SAVE)
-  expect([page.handling.label, page.hasUnsavedChanges, page.getFooterButtons()]).toEqual(['采购完成', true, []])
+  expect([page.workState.label, page.hasUnsavedChanges, page.getFooterButtons()]).toEqual(['采购完成', true, []])
   expect([overlay.toast, (await getSaveRequests()).length]).toEqual(['单据采购完成', 0])
 
   await desk.sendCommand('on', { path: 'startHandle', reply: { status: 5000, success: false, message: '任务已入库' } })
   const again = async () => {
-    const moved = page.handling.changeTaskState('PICKING')
+    const moved = page.workState.changeTaskState('PICKING')
     await answerQuestion(true)
     return moved
   }
@@ -520,8 +520,8 @@ test('a task that a colleague has finished can be resumed with the unsaved chang
   await enterLine(other, other.tableData[0]!, { unitCount: '5' })
   await save(other)
   await $http.post(`voucher/purchaseTaskVouchers/${page.selectId}/finishHandle`)
-  await Promise.all([page.handling.changeTaskState('FINISH'), answerQuestion(true)])
-  expect([page.handling.label, overlay.toast, page.tableData[0]!.unitCount]).toEqual(['采购完成', '单据采购完成', '5'])
+  await Promise.all([page.workState.changeTaskState('FINISH'), answerQuestion(true)])
+  expect([page.workState.label, overlay.toast, page.tableData[0]!.unitCount]).toEqual(['采购完成', '单据采购完成', '5'])
 })
 
 test('a draft is restored when the user resumes a task that a colleague has finished in the meantime', async () => {
@@ -541,12 +541,12 @@ test('a draft is restored when the user resumes a task that a colleague has fini
   await $http.post(`voucher/purchaseTaskVouchers/${id}/finishHandle`)
 
   const { page: again } = await open()
-  expect([again.handling.label, again.handling.canChangeTaskState, again.showsReadOnlyDraft]).toEqual([
+  expect([again.workState.label, again.workState.canChangeTaskState, again.showsReadOnlyDraft]).toEqual([
     '采购完成',
     true,
     false,
   ])
-  expect((await Promise.all([answerQuestion(true), again.handling.changeTaskState('PICKING')]))[1]).toBe(true)
+  expect((await Promise.all([answerQuestion(true), again.workState.changeTaskState('PICKING')]))[1]).toBe(true)
   await vi.waitFor(() => expect(again.tableData[0]!.unitCount).toBe('2'))
   await save(again)
   expect([again.hasUnsavedChanges, (await getSaveRequests()).length]).toEqual([false, 1])
@@ -592,14 +592,14 @@ test.each<GoodsLine>([
 
 test('scanner and picker add each product only once; a line is only deleted after a question, and its deletion must be saved', async () => {
   const page = await openNewTask({ pickGroupId: '7' })
-  expect([page.openRowByCode('nothing'), page.openRowByCode(page.tableData[0]!.no!)]).toEqual([false, true])
+  expect([page.handleCode('nothing'), page.handleCode(page.tableData[0]!.no!)]).toEqual([false, true])
   const listed = await waitForDialog(ControlGood)
   expect((listed.props.popup as PurchaseTaskPopup).operation).toMatchObject({ type: 'edit', index: 0 })
   listed.close()
   // if the product is scanned again, typed keys must not replace the quantity from the first scan
   await vi.waitUntil(() => registerCodeUnlessRepeated(page.tableData[0]!.no!, { isScanned: true }))
   page.tableData = page.tableData.map(line => ({ ...line, count: 12, unitCount: 12 }))
-  page.openRowByCode(page.tableData[0]!.no!)
+  page.handleCode(page.tableData[0]!.no!)
   const again = await waitForDialog(ControlGood)
   expect((again.props.popup as PurchaseTaskPopup).operation.isRescan).toBe(true)
   again.close()
@@ -883,7 +883,7 @@ test('an acceptance sends its purchase tasks in the format of the server, and cl
   expect(await answerDialog(GoodsNoCount, true)).toMatchObject({ title: '验收', tableData: [{ goodsItemId: '1041' }] })
   await answerQuestion(true)
   await audit
-  expect([page.state, (await openTask(id)).handling.label]).toEqual([READ_ONLY, ''])
+  expect([page.state, (await openTask(id)).workState.label]).toEqual([READ_ONLY, ''])
 
   // a colleague who has chosen the same task learns at the first save that it is already accepted, and not only at the approval
   await other.apply({ header: { purchaseId: '3001' } })

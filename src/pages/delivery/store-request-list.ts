@@ -23,9 +23,9 @@ interface RequestKind {
   actionName: string
   voucherType: string
   /** The path of the editor in which the store created its request. The distribution centre can only view the request there. */
-  requestPath: string
+  requestEditorPath: string
   /** The path of the editor for the delivery or return that fulfils the request. */
-  answerPath: string
+  answerEditorPath: string
   rows?: readonly DocumentCardRow[]
   /** A field that is set once the request is being processed in another way, for example by a sorting task. */
   processingField?: keyof DocumentRow
@@ -51,7 +51,11 @@ function createRequestSearchFields(actionName: string): SearchField[] {
 }
 
 /** Returns the buttons of a request: one shows it, the other opens a new delivery or return. Each request can be processed only once. */
-const createRequestButtons = ({ requestPath, answerPath, processingField }: RequestKind): ListKind['buttons'] => [
+const createRequestButtons = ({
+  requestEditorPath: requestPath,
+  answerEditorPath: answerPath,
+  processingField,
+}: RequestKind): ListKind['buttons'] => [
   // with `show`, the editor is read-only
   { ...viewButton, run: (page, { id }) => page.openScreen(requestPath, id, { show: '1' }) },
   {
@@ -64,7 +68,7 @@ const createRequestButtons = ({ requestPath, answerPath, processingField }: Requ
 
 /** Creates the list in which a distribution centre processes the approved requests of stores. */
 export function createStoreRequestList(requestKind: RequestKind) {
-  const { actionName, voucherType, answerPath, rows = [] } = requestKind
+  const { actionName, voucherType, answerEditorPath: answerPath, rows = [] } = requestKind
   return {
     title: `${actionName}申请处理`,
     voucherType,

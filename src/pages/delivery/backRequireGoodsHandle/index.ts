@@ -3,6 +3,6 @@ import { createStoreRequestList } from '../store-request-list'
 export default createStoreRequestList({
   actionName: '退货',
   voucherType: 'SL_REFUND_APPLY',
-  requestPath: '/pages/pagesDistribut/backRequireGood/add',
-  answerPath: '/pages/pagesDistribut/backDistributionOrders/add',
+  requestEditorPath: '/pages/pagesDistribut/backRequireGood/add',
+  answerEditorPath: '/pages/pagesDistribut/backDistributionOrders/add',
 })

@@ -14,10 +14,10 @@ import { DirectEdit } from '../direct-edit'
  * from the store's batches.
  */
 export default class DirectReturn extends DirectEdit {
-  readonly direction = {
+  readonly movementKind = {
     actionName: '直退',
-    centreWarehouse: ['centreWarehouseId', 'centreWarehouseName', 'centreLocationManage', 'centreHasBatch'],
-    storeWarehouse: warehouseFields,
+    centreWarehouseFields: ['centreWarehouseId', 'centreWarehouseName', 'centreLocationManage', 'centreHasBatch'],
+    storeWarehouseFields: warehouseFields,
     stockField: 'merchantStockCount',
     senderName: '门店',
     negativeStockSetting: 'branchRefundNegativeStock',

@@ -11,16 +11,16 @@ import { DirectEdit } from '../direct-edit'
 
 /** The editor for direct deliveries: a distribution centre sends products to a store without a prior request. */
 export default class DirectDelivery extends DirectEdit {
-  readonly direction = {
+  readonly movementKind = {
     actionName: '直配',
-    centreWarehouse: [
+    centreWarehouseFields: [
       'centreWarehouseId',
       'centreWarehouseName',
       'centreLocationManage',
       'centreHasBatch',
       'warehouseBatchOutWay',
     ],
-    storeWarehouse: ['warehouseId', 'warehouseName', 'locationManage', 'hasBatch'],
+    storeWarehouseFields: ['warehouseId', 'warehouseName', 'locationManage', 'hasBatch'],
     stockField: 'stockCount',
     senderName: '配送中心',
     negativeStockSetting: 'deliveryOrderNegativeStock',
@@ -52,6 +52,7 @@ export default class DirectDelivery extends DirectEdit {
   override getWarehouse(): LineWarehouse {
     const { centreId, centreWarehouseId, centreLocationManage, centreHasBatch, warehouseBatchOutWay } = this.form
     return {
+      // the line fields for batch and location are called `centreBatchNo`, `centreLocationId` and so on
       fieldPrefix: 'centre',
       merchantId: centreId,
       warehouseId: centreWarehouseId,

@@ -69,26 +69,29 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
   }
   private fillInMissingPrice(): void {
     const { unitPrice, price, purchaseRatio } = this.goodMsg
-    this.copyExpectedPriceFromLine()
+    this.setExpectedPurchasePrice()
     if (toNumber(unitPrice) || !toNumber(price)) return
     this.setRoundedValue('containerPrice', multiply(price, purchaseRatio), this.decimals)
   }
 
-  /** Removes the weight and the price of a loose product that gets a container, because the user has to weigh the container first. */
+  /** Removes the weight and the price, because a container has to be weighed first. A typed or paid amount stays, with its price. */
   private resetWeightAndPrice(): void {
     const { goodMsg: line } = this
     line.grossWeight = 0
 
-    const hasTypedPrice = 'unitPrice' in this.typedValues
-    const { amount: paidAmount } = this.operation.item
-    if (hasTypedPrice) this.rememberTypedPricePerUnit()
-    // the buyer has already paid for this line, so keep its amount as if they had typed it
-    else if (toNumber(paidAmount) !== 0) this.markFieldAsTyped('amount')
+    this.keepTypedPriceOrPaidAmount()
+    const hasFixedAmount = 'amount' in this.typedValues
+    if (hasFixedAmount) return
 
-    const hasTypedAmount = 'amount' in this.typedValues
-    if (hasTypedAmount) return
     line.unitPrice = 0
     line.amount = this.calculateAmount()
+  }
+  /** Remembers a typed price until the container is weighed. Without one, an amount that was already paid counts as typed, so it stays. */
+  private keepTypedPriceOrPaidAmount(): void {
+    const hasTypedPrice = 'unitPrice' in this.typedValues
+    const hasPaidAmount = toNumber(this.operation.item.amount) !== 0
+    if (hasTypedPrice) this.rememberTypedPricePerUnit()
+    else if (hasPaidAmount) this.markFieldAsTyped('amount')
   }
   /**
    * Remembers the typed price as the price of one product unit, such as 1 kg. Once the user has weighed the container, its price is
@@ -102,6 +105,7 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
   protected getNumberFields(): NumberField[] {
     return isWeighed(this.goodMsg) ? this.getWeighedProductFields() : this.getCountedProductFields()
   }
+  /** Returns the fields for weighed products. The quantity per container (`purchaseRatio`) and the total one (`count`) are net weights. */
   private getWeighedProductFields(): NumberField[] {
     const { purchaseUnit = '' } = this.goodMsg
     // for example "每（筐）" (per crate)
@@ -119,10 +123,10 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
   }
   private getCountedProductFields(): NumberField[] {
     const { purchaseUnit = '', unit = '' } = this.goodMsg
-    const isOwnUnit = purchaseUnit === unit
+    const hasContainer = purchaseUnit !== unit
     return [
-      createQuantityField(isOwnUnit ? '采购数量' : `采购（${purchaseUnit}）数`, 'unitCount'),
-      ...(isOwnUnit ? [] : [createFourDecimalField(`包含（${unit}）数`, 'purchaseRatio')]),
+      createQuantityField(hasContainer ? `采购（${purchaseUnit}）数` : '采购数量', 'unitCount'),
+      ...(hasContainer ? [createFourDecimalField(`包含（${unit}）数`, 'purchaseRatio')] : []),
       createPriceField('采购单价', 'unitPrice'),
       createQuantityField(`采购数量（${unit}）`, 'count', { isEditable: false }),
       createAmountField('采购金额', 'amount', { isEditable: true }),
@@ -168,20 +172,21 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     if (row) Object.assign(this.goodMsg, { supplierId: row.supplierId, supplierName: row.supplierName })
   }
 
-  /** Lets the user choose a container. Its empty weight becomes the tare. */
+  /** Lets the user choose a container, such as a crate. It becomes the purchase unit, and its empty weight the tare. */
   private async chooseContainer(): Promise<void> {
     const container = await openDialog(SelectContainer, {})
     if (!container) return
 
     const tareWeight = this.convertKilogramsToProductUnit(container.weight)
-    if (this.hasDefaultWeightOfLooseProduct) this.resetWeightAndPrice()
+    // until now, the product had no container, but a default weight, such as 0.5 kg for 1 斤
+    if (this.hasDefaultWeight) this.resetWeightAndPrice()
     Object.assign(this.goodMsg, { purchaseUnit: container.name, tareWeight })
 
     this.calculateQuantityPerContainer()
     this.calculateTotals()
   }
-  /** Whether the gross weight is still the default for a product without a container, such as 0.5 kg for 1 斤. */
-  private get hasDefaultWeightOfLooseProduct(): boolean {
+  /** Whether the gross weight is still the default for a product without a container. */
+  private get hasDefaultWeight(): boolean {
     const hasTypedWeight = 'grossWeight' in this.typedValues
     if (!this.isBoughtLoose || hasTypedWeight) return false
     return this.goodMsg.grossWeight === this.defaultQuantityPerContainer

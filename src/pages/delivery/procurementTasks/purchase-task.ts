@@ -45,7 +45,7 @@ export class PurchaseTask extends DocumentTask {
   }
   override readonly changedProductsPolicy = 'ignore'
 
-  readonly handling = new WorkState(this, {
+  readonly workState = new WorkState(this, {
     workName: '采购',
     requestPath: 'voucher/purchaseTaskVouchers',
     requestNames: { start: 'startHandle', finish: 'finishHandle' },
@@ -60,7 +60,7 @@ export class PurchaseTask extends DocumentTask {
     return handleState !== 'PICKING'
   }
   override get readonly() {
-    return super.readonly || !this.handling.canWorkOnTask
+    return super.readonly || !this.workState.canWorkOnTask
   }
   override get stateLabel() {
     return { text: this.form.handleStateText, colour: 'var(--text-soft)' }
@@ -70,26 +70,28 @@ export class PurchaseTask extends DocumentTask {
     // with unsaved changes, only check the state on the server: loading the task would replace them
     if (this.hasUnsavedChanges) return Boolean(await this.loadCurrentVersionOrShowError())
     if (!(await super.init(event))) return false
-    void this.handling.reportWorkStart()
+    void this.workState.reportWorkStart()
     return true
   }
 
-  /**
-   * Returns whether the user can continue, now that the server's current header is known. If a colleague has finished the work, the user
-   * has to resume it first.
-   */
-  protected override async ensureStillEditable(header: VoucherHeader): Promise<boolean> {
-    const { handleState, handleStateText } = header
+  /** Returns whether the user can continue. If a colleague has finished the work, the user has to resume it first. */
+  protected override async ensureStillEditable(currentHeader: VoucherHeader): Promise<boolean> {
+    // `workState` reads the state of the work from the form
+    const { handleState, handleStateText } = currentHeader
     Object.assign(this.form, { handleState, handleStateText })
 
-    const { canChangeTaskState: canResumeWork, canWorkOnTask, isNotStarted } = this.handling
-    // the user can't resume the work if the products are already in the warehouse, for example
-    if (!canResumeWork) return super.ensureStillEditable(header)
+    // nobody can resume the work if the products are already in the warehouse, for example
+    const canResumeWork = this.workState.canChangeTaskState
+    if (!canResumeWork) return super.ensureStillEditable(currentHeader)
 
-    // users can mark a task as finished without having started it, but not save changes
-    const canContinue = canWorkOnTask || (isNotStarted && !this.hasUnsavedChanges)
-    if (!canContinue) await this.showWorkState(handleStateText)
-    return canContinue
+    if (this.canSaveOrFinish) return true
+    await this.showWorkState(handleStateText)
+    return false
+  }
+  /** Whether the work is in progress. A task without changes can also be marked as finished if nobody has started it. */
+  private get canSaveOrFinish(): boolean {
+    const { canWorkOnTask, isNotStarted } = this.workState
+    return canWorkOnTask || (isNotStarted && !this.hasUnsavedChanges)
   }
   /** Tells the user the state of the work. Unsaved changes stay. Without any, also shows what colleagues have changed. */
   private async showWorkState(stateText: string | undefined): Promise<void> {
@@ -122,7 +124,7 @@ export class PurchaseTask extends DocumentTask {
     return { state: this.form.state }
   }
   override getFooterButtons() {
-    return this.handling.canWorkOnTask ? super.getFooterButtons() : []
+    return this.workState.canWorkOnTask ? super.getFooterButtons() : []
   }
 
   // ---- what the screen shows ----
@@ -133,7 +135,7 @@ export class PurchaseTask extends DocumentTask {
       caption: no ?? '',
       name: purchaseName,
       infos: [{ label: '采购仓库', text: warehouseName }, ...getApprovalInfos(this.form)],
-      stateButton: this.handling,
+      stateButton: this.workState,
     }
   }
 
@@ -173,19 +175,19 @@ export class PurchaseTask extends DocumentTask {
 
   override async openOrCompleteRow(line: GoodsLine, isScanned = false) {
     // the user may not know that the work has to be started or resumed first: show its state
-    if (!this.handling.canWorkOnTask && !this.isViewingOnly) toast(this.form.handleStateText)
+    if (!this.workState.canWorkOnTask && !this.isViewingOnly) toast(this.form.handleStateText)
     await super.openOrCompleteRow(line, isScanned)
   }
 
-  /** Opens the line with this code. Returns false if the code must become the search text instead. */
-  openRowByCode(code: string): boolean {
+  /** Opens the line with this code, or shows that the work isn't in progress. Returns false if the code must become the search text. */
+  handleCode(code: string): boolean {
     if (this.isViewingOnly) return false
     const line = this.tableData.find(line => hasCode(line, code))
     if (!line) return false
 
-    // while the start or the end of the work is being reported to the server, codes wait in the queue
-    if (this.handling.isChanging) void this.codeQueue.addCode(code)
-    else if (this.handling.canWorkOnTask) void this.scanGoods(code)
+    // while the work is being started or finished, codes wait in the queue
+    if (this.workState.isChanging) void this.codeQueue.addCode(code)
+    else if (this.workState.canWorkOnTask) void this.scanGoods(code)
     else this.showWorkStateAfterScan(line, code)
     return true
   }

@@ -1,8 +1,10 @@
 import { multiply } from '@/common/calculate'
 import { loadContentOrShowError, treatContentAsSuccess } from '@/common/http'
 import { countFormat, formatAmount, priceFormat, toNumber } from '@/common/number-format'
+import { pickFields } from '@/common/values'
 import {
   type DocumentAction,
+  type DocumentRow,
   type GoodsLine,
   getEnumKey,
   type LineOperation,
@@ -29,7 +31,7 @@ import {
 } from '@/documents/editor/source-documents'
 import { loadWarehouse } from '@/documents/goods/warehouses'
 import { askToContinueEditing } from '@/forms/edit'
-import { calculateUnitPrice } from '@/rules/amounts'
+import { roundPrice } from '@/rules/amounts'
 import { isWeighed } from '@/rules/weights'
 import { getDefaultQuantityPerContainer } from '../container-popup'
 import { AcceptedLinePopup, getPricePaidPerContainer } from './controlGood'
@@ -68,7 +70,7 @@ const createAcceptanceLine = (line: GoodsLine): GoodsLine => ({
   confirmGrossWeight: line.grossWeight,
   confirmTareWeight: line.tareWeight,
   confirmPurchaseRatio: getQuantityPerContainer(line),
-  confirmUnitPrice: toNumber(calculateUnitPrice(getContainerPrice(line), 1)),
+  confirmUnitPrice: toNumber(roundPrice(getContainerPrice(line))),
 })
 
 /** Loads the products that were bought in the chosen tasks. */
@@ -92,21 +94,21 @@ const tasksRow = createSourceDocumentsRow({
       loadBoughtLines(tasks, firstTask.merchantId),
       loadWarehouse(firstTask),
     ])
-    if (!Array.isArray(lines)) return undefined
+    const hasLoadingFailed = !Array.isArray(lines)
+    if (hasLoadingFailed) return undefined
 
+    const fieldsOfAllTasks = pickFields(firstTask, [
+      'merchantId',
+      'merchantName',
+      'warehouseId',
+      'warehouseName',
+      'locationManage',
+    ])
     const hasLinesToLose = tableData.some(hasAcceptedQuantity)
-    const { merchantId, merchantName, warehouseId, warehouseName, locationManage } = firstTask
     return {
       question: hasLinesToLose && '切换采购任务单会清空单据明细，是否确认切换？',
-      header: {
-        merchantId,
-        merchantName,
-        warehouseId,
-        warehouseName,
-        locationManage,
-        ...loadedWarehouse,
-        purchaseTaskVouchers: stringifySourceDocuments(tasks),
-      },
+      // the warehouse may have changed since the task was created
+      header: { ...fieldsOfAllTasks, ...loadedWarehouse, purchaseTaskVouchers: stringifySourceDocuments(tasks) },
       lines: lines.map(createAcceptanceLine),
     }
   },
@@ -171,14 +173,14 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
    */
   private async askAboutAcceptedTasks(): Promise<boolean> {
     const tasks = parsePurchaseTasks(this.form.purchaseTaskVouchers)
-    const acceptedTasks = await describeUsedSourceDocuments(tasks, 'SL_PURCHASE_TASK', ({ handleState }) => {
-      const isAccepted = getEnumKey(handleState) === 'STORE_IN'
-      return isAccepted ? '已验收' : undefined
-    })
-    // the user has left the screen, or the tasks couldn't be loaded
-    if (this.isScreenClosed || !acceptedTasks) return false
-    if (acceptedTasks.length === 0) return true
-    return askToContinueEditing(`采购任务单${acceptedTasks.join('、')}`)
+    const describeUse = ({ handleState }: Partial<DocumentRow>) =>
+      getEnumKey(handleState) === 'STORE_IN' ? '已验收' : undefined
+    const acceptedTaskTexts = await describeUsedSourceDocuments(tasks, 'SL_PURCHASE_TASK', describeUse)
+
+    const hasLoadingFailed = !acceptedTaskTexts
+    if (this.isScreenClosed || hasLoadingFailed) return false
+    if (acceptedTaskTexts.length === 0) return true
+    return askToContinueEditing(`采购任务单${acceptedTaskTexts.join('、')}`)
   }
 
   // ---- lines ----

@@ -10,7 +10,7 @@ import {
   type LineText,
   type NumberField,
 } from '@/documents/goods/line-popup'
-import { type AmountFields, calculateEditedAmount, isMissing, isSamePrice, roundToCents } from '@/rules/amounts'
+import { type AmountFields, calculateEditedAmount, isMissing, isSameRoundedPrice, roundToCents } from '@/rules/amounts'
 import { isWeighed } from '@/rules/weights'
 import { ContainerPopup, isMatchingAmount } from '../container-popup'
 import type PurchaseAcceptance from './add'
@@ -59,19 +59,22 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     return acceptanceFields
   }
 
-  /** Fills in how much a container holds and weighs, and its price, if they are missing. */
+  /** Fills in how much the containers hold and weigh, and their price, if these are missing. */
   override setInitialValues(): void {
     const line = this.goodMsg
     if (!toNumber(line.confirmPurchaseRatio)) {
       line.confirmPurchaseRatio = toNumber(line.purchaseRatio) || this.initialQuantityPerContainer
     }
     if (isMissing(line.confirmTotalGrossWeight)) this.calculateTotalWeights()
-
-    // With an expected price, such as 5.00 for 1 kg, the container's price changes with its weight. But once containers have been accepted,
-    // their price stays.
-    const isAccepted = toNumber(line.confirmUnitCount) !== 0
-    if (!isAccepted) this.copyExpectedPriceFromLine()
-    if (!toNumber(line.confirmUnitPrice)) this.calculateContainerPrice()
+    this.prepareContainerPrice()
+  }
+  /** Calculates a missing container price: the expected price per unit, such as 5.00 for 1 kg, × the container's content. */
+  private prepareContainerPrice(): void {
+    const { confirmUnitCount, confirmUnitPrice } = this.goodMsg
+    // without an expected price, the container's price doesn't change with its weight any more
+    const areContainersAccepted = toNumber(confirmUnitCount) !== 0
+    if (!areContainersAccepted) this.setExpectedPurchasePrice()
+    if (!toNumber(confirmUnitPrice)) this.calculateContainerPrice()
   }
 
   protected getNumberFields(): NumberField[] {
@@ -110,8 +113,8 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     const paidPrice = getPricePaidPerContainer(line)
     if (toNumber(paidPrice) <= 0) return line
 
-    const isUnchanged = isSamePrice(line.confirmUnitPrice, paidPrice)
-    return isUnchanged ? { ...line, confirmUnitPrice: paidPrice } : line
+    const hasPaidPrice = isSameRoundedPrice(line.confirmUnitPrice, paidPrice)
+    return hasPaidPrice ? { ...line, confirmUnitPrice: paidPrice } : line
   }
 
   /**
@@ -151,17 +154,21 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     this.setRoundedValue('containerCount', divide(confirmAmount, confirmUnitPrice))
   }
 
-  /** If the quantity was calculated from a typed amount, a new price changes the quantity, and the amount stays. */
+  /** Whether the user has typed an amount, but no quantity, so that the quantity was calculated from the amount. */
+  private get isQuantityCalculated(): boolean {
+    return !this.hasEnteredQuantity && toNumber(this.typedValues.confirmAmount) > 0
+  }
+  /** Recalculates the price or the amount or, if the quantity was calculated, changes the quantity to fit a new price. */
   protected override recalculatePriceOrAmount(fields: AmountFields, changed: LineField): void {
-    const isQuantityCalculated = !this.hasEnteredQuantity && toNumber(this.typedValues.confirmAmount) > 0
     const isNewPrice = changed === 'confirmUnitPrice' && toNumber(this.goodMsg.confirmUnitPrice) > 0
-    if (isQuantityCalculated && isNewPrice) {
-      this.setQuantityFromAmount()
-      // this happens only once: when the user changes the price or the quantity again, the amount is calculated
-      this.unmarkFieldAsTyped('confirmAmount')
-    } else {
+    if (!isNewPrice || !this.isQuantityCalculated) {
       super.recalculatePriceOrAmount(fields, changed)
+      return
     }
+
+    this.setQuantityFromAmount()
+    // the price is now the value that was typed last, so further changes recalculate the amount
+    this.unmarkFieldAsTyped('confirmAmount')
   }
 
   /** Does nothing while the tare is above the gross weight, because the user is probably still typing one of the two. */

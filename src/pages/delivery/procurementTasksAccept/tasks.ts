@@ -21,13 +21,18 @@ const taskCardRows: readonly DocumentCardRow[] = [
   { label: '制单', text: ({ operatorName = '', operatorTime = '' }) => `${operatorName}( ${operatorTime} )` },
 ]
 
-/** Lets the user choose purchase tasks that no acceptance uses yet. All of them must belong to the same warehouse. */
+/** Lets the user choose purchase tasks. All of them must belong to the same warehouse. */
 export function choosePurchaseTasks(header: VoucherHeader, chosen: readonly SourceRef[]) {
   const { merchantId, warehouseId, locationManage } = header
-  const warehouseSearch = createOrganisationSearchFields(header, '订货', 'merchant', { isWarehouseFixed: true })
+  const warehouseSearch = createOrganisationSearchFields(header, {
+    labelPrefix: '订货',
+    parameterPrefix: 'merchant',
+    isWarehouseFixed: true,
+  })
   return openDialog(SelectDocuments, {
     voucherType: 'SL_PURCHASE_TASK',
     priceKind: 'PURCHASE_PRICE',
+    // `hasNoUse` leaves out the tasks that an acceptance already uses
     query: { merchantId, warehouseId, state: 'AUDIT', hasNoUse: true },
     fields: [createDocumentNumberField(), ...warehouseSearch.fields],
     values: warehouseSearch.values,

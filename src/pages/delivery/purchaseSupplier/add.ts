@@ -1,6 +1,5 @@
 import { formatTwoToFourDecimals, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
-import type { DocumentChange } from '@/documents/editor/document-edit'
 import {
   attachmentsRow,
   calculateOrderExpiryDate,
@@ -28,11 +27,11 @@ import { createAmountField, createPriceField, createQuantityField } from '@/docu
 import {
   calculateAmount,
   calculateEditedAmount,
-  calculateUnitPrice,
   DELIVERY_AMOUNT_FIELDS,
   formatIfKnown,
   formatStock,
   isMissing,
+  roundPrice,
   roundToCents,
 } from '@/rules/amounts'
 import { getBasisPrice, getInitialPrice, getPriceBasisText, getPurchasePriceBasis } from '@/rules/price-basis'
@@ -51,10 +50,10 @@ const orderingOrganisation: OrganisationRole = {
 }
 
 /**
- * Returns an object with the amount that the distribution centre will charge the store for the line: quantity × delivery price. Returns an
- * empty object if the product has no delivery price.
+ * Returns the amount that the distribution centre charges the store for the line: quantity × delivery price. Returns an empty object if the
+ * product has no delivery price.
  */
-function calculateAmountChargedByCentre(line: GoodsLine, loadedLine: GoodsLine = {}): Partial<GoodsLine> {
+function getCentreCharge(line: GoodsLine, loadedLine: GoodsLine = {}): Partial<GoodsLine> {
   if (isMissing(line.deliveryPrice)) return {}
   return { deliveryAmount: roundToCents(calculateEditedAmount(line, loadedLine, DELIVERY_AMOUNT_FIELDS)) }
 }
@@ -70,33 +69,28 @@ function replaceLinePrice(line: GoodsLine, priceBasis: string): GoodsLine {
   if (!basisPrice) return line
 
   // cents would be too coarse for prices below 1 yuan
-  const decimals = basisPrice < 1 ? 4 : 2
-  const price = calculateUnitPrice(basisPrice, 1, decimals)
-  const newLine = { ...line, price, priceType: priceBasisNumbers[priceBasis] }
+  const price = roundPrice(basisPrice, basisPrice < 1 ? 4 : 2)
+  const newLine: GoodsLine = { ...line, price, priceType: priceBasisNumbers[priceBasis] }
 
   const hasQuantity = toNumber(line.count) !== 0
-  if (!hasQuantity) return newLine
-  return { ...newLine, amount: calculateAmount(line.count, price), ...calculateAmountChargedByCentre(newLine) }
+  if (hasQuantity) Object.assign(newLine, { amount: calculateAmount(line.count, price) }, getCentreCharge(newLine))
+  return newLine
 }
 
-const basisRow = createPriceSettingRow('订货单价')
+const usualPriceBasisRow = createPriceSettingRow('订货单价')
 /** The header row for the price basis: which price the order uses, such as the last purchase price. */
 const priceBasisRow: HeaderRow = {
-  ...basisRow,
-  /** Lets the user choose which price the order uses. Once the user has confirmed the `question`, the lines get this price, too. */
+  ...usualPriceBasisRow,
+  /** Lets the user choose the price basis. The lines get the new prices, too. If the user declines the `question`, nothing changes. */
   async openPicker(page) {
-    const choice = await basisRow.openPicker?.(page)
+    const choice = await usualPriceBasisRow.openPicker?.(page)
     const priceBasis = choice?.settings?.supPriceSetting
     if (!priceBasis) return undefined
 
-    const change: DocumentChange = {
-      ...choice,
-      question: `切换后是否改变已选择商品的订货单价为${getPriceBasisText(priceBasis)}?`,
-    }
+    const question = `切换后是否改变已选择商品的订货单价为${getPriceBasisText(priceBasis)}?`
+    const lines = page.tableData.map(line => replaceLinePrice(line, priceBasis))
     // an empty list of lines would count as an edit of the document
-    const hasLines = page.tableData.length > 0
-    if (hasLines) change.lines = page.tableData.map(line => replaceLinePrice(line, priceBasis))
-    return change
+    return lines.length > 0 ? { ...choice, question, lines } : { ...choice, question }
   },
 }
 
@@ -206,6 +200,6 @@ class SupplierOrderPopup extends PurchaseLinePopup<SupplierOrder> {
     super.correctInconsistentValues()
     const line = this.goodMsg
     line.price = toNumber(line.price)
-    Object.assign(line, calculateAmountChargedByCentre(line, this.originalLine))
+    Object.assign(line, getCentreCharge(line, this.originalLine))
   }
 }

@@ -4,8 +4,8 @@ import { createStoreRequestList } from '../store-request-list'
 export default createStoreRequestList({
   actionName: '要货',
   voucherType: 'SL_REQUIRE_APPLY',
-  requestPath: '/pages/pagesDistribut/LSrequireGood/add',
-  answerPath: '/pages/pagesDistribut/distributionOrders/add',
+  requestEditorPath: '/pages/pagesDistribut/LSrequireGood/add',
+  answerEditorPath: '/pages/pagesDistribut/distributionOrders/add',
   rows: [pickingStateRow],
   processingField: 'hasPickVoucher',
 })

@@ -182,7 +182,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
 
   /** Opens a line that the user has tapped or scanned, and waits until its popup is closed. */
   async openOrCompleteRow(line: PickLine, isScanned = false): Promise<void> {
-    if (!this.task.handling.canWorkOnTask) return this.showWorkState()
+    if (!this.task.workState.canWorkOnTask) return this.showWorkState()
 
     const isUpToDate = await this.reloadLinesIfOutdated()
     if (!isUpToDate) return
@@ -219,7 +219,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   }
 
   private readonly codeQueue = new CodeQueue(async code => {
-    if (this.task.openedList !== this || !this.task.handling.canWorkOnTask) return false
+    if (this.task.openedList !== this || !this.task.workState.canWorkOnTask) return false
     const line = this.lines[findBestMatchIndex(this.lines, code)]
     if (line) await this.openOrCompleteRow(line, this.codeQueue.isCurrentCodeScanned)
     else this.codeQueue.reportFailure('未查询到商品', code)
@@ -227,9 +227,9 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   })
 
   /** Handles a scanned or typed code. Returns false if the code must become the search text instead. */
-  openRowByCode(code: string): boolean {
+  handleCode(code: string): boolean {
     if (!this.isForOneStore) return this.handleCodeInStoreList(code)
-    if (!this.task.handling.canWorkOnTask) return false
+    if (!this.task.workState.canWorkOnTask) return false
     void this.codeQueue.addCode(code)
     return true
   }
@@ -256,8 +256,8 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     if (!code) return
 
     const hasExactMatch = this.lines.some(line => hasCode(line, code))
-    // `openRowByCode` returns false if the work on the task hasn't started or is finished
-    const isHandled = hasExactMatch && this.openRowByCode(code)
+    // `handleCode` returns false if the work on the task hasn't started or is finished
+    const isHandled = hasExactMatch && this.handleCode(code)
     this.search = isHandled ? '' : code
   }
 

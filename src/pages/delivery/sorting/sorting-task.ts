@@ -81,7 +81,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
   openedList: PickList | undefined = undefined
   isScreenClosed = false
 
-  readonly handling: WorkState
+  readonly workState: WorkState
   readonly batches = new PickedBatches(this, {
     stockLimit: { popupError: '分拣数量不能大于批次库存数量', saveError: '' },
   })
@@ -90,7 +90,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     super()
     this.selectId = query.id ?? ''
     this.show = Boolean(query.show)
-    this.handling = new WorkState(this, {
+    this.workState = new WorkState(this, {
       workName: '分拣',
       requestPath: this.requestPath,
       requestNames: { start: 'startPicking', finish: 'finishPicking' },
@@ -150,7 +150,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     Object.assign(this.form, this.batches.getBatchSelectionFields(batchSelectionMethod))
 
     this.tableData = getRowsFromReply(reply, this.summaryMethod) ?? []
-    void this.handling.reportWorkStart()
+    void this.workState.reportWorkStart()
   }
 
   /** Whether the screen may be out of date, because the response to a change was lost. */
@@ -189,7 +189,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
       caption: this.form.no ?? '',
       name: this.form.purchaseName ?? '',
       infos: this.headerInfos,
-      stateButton: this.handling,
+      stateButton: this.workState,
     }
   }
 
@@ -253,7 +253,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     // return false if this product isn't open now: the queue then stops, and reports this code and the waiting ones as not entered
     return row !== undefined && this.openedList?.row.no === row.no
   })
-  openRowByCode(code: string): boolean {
+  handleCode(code: string): boolean {
     if (!this.findProductRow(code)) return false
     void this.codeQueue.addCode(code)
     return true

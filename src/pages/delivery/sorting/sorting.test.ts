@@ -140,16 +140,16 @@ const getSentBodies = async (path = 'pickingGoods') => (await desk.getRequests(p
 
 test('opening a task starts the work; if the task is only viewed, the work does not start and nothing can be changed', async () => {
   const page = await openTask({ handleState: 'NO' })
-  await vi.waitUntil(() => page.handling.canWorkOnTask)
-  expect(page.handling.label).toBe('正在分拣')
+  await vi.waitUntil(() => page.workState.canWorkOnTask)
+  expect(page.workState.label).toBe('正在分拣')
 
   for (const handleState of ['NO', 'PICKING']) {
     const viewed = await openTask({ handleState }, { show: '1' })
-    await viewed.handling.chooseTaskState()
+    await viewed.workState.chooseTaskState()
     const list = await openRow(viewed)
     await list.openOrCompleteRow(list.rows[0]!)
     viewed.summaryMethod = 'BRANCH'
-    expect([list.openRowByCode('100001'), dialogs.length, viewed.form.handleState]).toEqual([false, 0, handleState])
+    expect([list.handleCode('100001'), dialogs.length, viewed.form.handleState]).toEqual([false, 0, handleState])
   }
   expect(await getSentBodies('startPicking')).toHaveLength(1)
 })
@@ -157,9 +157,9 @@ test('opening a task starts the work; if the task is only viewed, the work does 
 test('a product that is scanned before the work has started opens afterwards', async () => {
   await desk.sendCommand('on', { path: 'startPicking', delay: 300 })
   const page = await openTask({ handleState: 'NO' })
-  expect([page.openRowByCode('100001'), page.openedList, overlay.spinners.length]).toEqual([true, undefined, 1])
+  expect([page.handleCode('100001'), page.openedList, overlay.spinners.length]).toEqual([true, undefined, 1])
   await vi.waitUntil(() => page.openedList)
-  expect(page.handling.canWorkOnTask).toBe(true)
+  expect(page.workState.canWorkOnTask).toBe(true)
 })
 
 test('each pick is saved immediately, and counted in its row when the user returns to the rows', async () => {
@@ -293,7 +293,7 @@ test('a rejected pick shows the reason and keeps the typed values', async () => 
   expect([overlay.toast, popup.goodMsg.unitCount]).toEqual(['分拣任务不在分拣中，不能拣货', '6'])
   dialogs.at(-1)?.close()
   await page.goBack()
-  expect([page.handling.label, page.handling.canWorkOnTask]).toEqual(['分拣完成', false])
+  expect([page.workState.label, page.workState.canWorkOnTask]).toEqual(['分拣完成', false])
 })
 
 test('the colours of the rows and the totals show the progress of the work', async () => {
@@ -360,11 +360,7 @@ test('in the list of a store, a scanned code opens its product; the next code wa
   expect(page.rows).toHaveLength(1)
 
   const list = await openRow(page)
-  expect([list.openRowByCode('100128'), list.openRowByCode('100001'), list.openRowByCode('nothing')]).toEqual([
-    true,
-    true,
-    true,
-  ])
+  expect([list.handleCode('100128'), list.handleCode('100001'), list.handleCode('nothing')]).toEqual([true, true, true])
   const first = await waitForDialog(ControlGood)
   expect((first.props.popup as PickPopup).goodMsg.no).toBe('100128')
   first.close()
@@ -384,7 +380,7 @@ test('if a product is scanned again, typed keys do not replace the quantity that
     ['5', 2],
   ] as const) {
     await vi.waitUntil(() => registerCodeUnlessRepeated('100001', { isScanned: true }))
-    list.openRowByCode('100001')
+    list.handleCode('100001')
     const popup = (await waitForDialog(ControlGood)).props.popup as PickPopup
     popup.setInitialValues()
     popup.focusInitialField()
@@ -409,11 +405,11 @@ test('the search text filters the rows, and the exact code of a product opens it
   await page.openOrCompleteRow(goods!)
   await page.goBack()
   expect([overlay.toast, page.rows.length]).toEqual(['加载失败', 2])
-  expect([page.rows.length, page.openRowByCode('nothing'), page.openRowByCode('100128')]).toEqual([2, false, true])
+  expect([page.rows.length, page.handleCode('nothing'), page.handleCode('100128')]).toEqual([2, false, true])
   await vi.waitUntil(() => page.openedList)
   expect(page.openedList!.header.caption).toContain('100128')
   // in the list of stores, the code of another product is reported and not searched for
-  expect([page.openedList!.openRowByCode('100001'), overlay.toast, page.openedList!.openRowByCode('0003')]).toEqual([
+  expect([page.openedList!.handleCode('100001'), overlay.toast, page.openedList!.handleCode('0003')]).toEqual([
     true,
     '未录入100001',
     false,
@@ -423,10 +419,10 @@ test('the search text filters the rows, and the exact code of a product opens it
 test('an incomplete task can be finished, and resumed later', async () => {
   const page = await openTask()
   const move = async (state: 'PICKING' | 'FINISH') => {
-    const moved = page.handling.changeTaskState(state)
-    return [await answerQuestion(true), await moved, page.handling.label]
+    const moved = page.workState.changeTaskState(state)
+    return [await answerQuestion(true), await moved, page.workState.label]
   }
-  expect(await page.handling.changeTaskState('PICKING')).toBe(false)
+  expect(await page.workState.changeTaskState('PICKING')).toBe(false)
   // the response is lost, so the new state comes from loading the task again
   await desk.sendCommand('on', { path: 'finishPicking', drop: true })
   expect(await move('FINISH')).toEqual(['是否确认分拣成功?', true, '分拣完成'])

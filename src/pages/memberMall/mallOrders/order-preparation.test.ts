@@ -62,14 +62,14 @@ test('if several lines have the same short code, asks about one after the other;
   // A product number or barcode belongs to only one line. A product can have several barcodes.
   page.lines = page.lines.map((line, at) => (at === 2 ? { ...line, code: `690001,${line.code}` } : line))
   for (const code of [page.lines[2]!.no!, '690001']) {
-    expect([page.openRowByCode(code), await answerQuestion(false)]).toEqual([
+    expect([page.handleCode(code), await answerQuestion(false)]).toEqual([
       true,
       '是否确定【 云杉优选苏打饼干 200g 】备货成功?',
     ])
     await vi.waitFor(() => expect(page.submitLoading).toBe(false))
   }
   const { spell = '' } = page.lines[2]!
-  expect([page.openRowByCode('xx'), overlay.toast, page.openRowByCode(spell.toUpperCase())]).toEqual([
+  expect([page.handleCode('xx'), overlay.toast, page.handleCode(spell.toUpperCase())]).toEqual([
     false,
     '未查询到商品：xx',
     true,
@@ -83,7 +83,7 @@ test('if several lines have the same short code, asks about one after the other;
   // If a code is scanned while a question is open, it is handled after the answer.
   await vi.waitFor(() => expect(page.submitLoading).toBe(false))
   void page.openOrCompleteRow(page.lines[1]!)
-  page.openRowByCode(spell)
+  page.handleCode(spell)
   expect([await answerQuestion(false), await answerQuestion(false)]).toEqual([
     '是否确定【 云杉优选苏打饼干（整箱） 】备货成功?',
     '是否确定【 云杉优选苏打饼干 200g 】备货成功?',

@@ -117,8 +117,8 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
       else await this.openOrCompleteRow(line)
     },
   })
-  openRowByCode(code: string): boolean {
-    return this.codeHandler.openRowByCode(code)
+  handleCode(code: string): boolean {
+    return this.codeHandler.handleCode(code)
   }
 
   // ---- changes on the server ----

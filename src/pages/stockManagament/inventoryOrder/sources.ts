@@ -17,8 +17,12 @@ import { SelectDocuments } from '@/select-model'
 import { createDocumentNumberField } from '@/select-model/search-fields'
 
 /** Returns the search fields for count plans and pre-counts. The document number is rarely needed, so it's hidden at first. */
-function createCountPlanSearchOptions(header: VoucherHeader, options?: { isWarehouseFixed: boolean }) {
-  const { fields, values } = createOrganisationSearchFields(header, '盘点', 'merchant', options)
+function createCountPlanSearchOptions(header: VoucherHeader, { isWarehouseFixed = false } = {}) {
+  const { fields, values } = createOrganisationSearchFields(header, {
+    labelPrefix: '盘点',
+    parameterPrefix: 'merchant',
+    isWarehouseFixed,
+  })
   const visibleFields = fields.map(field => ({ ...field, isHiddenWhenCollapsed: false }))
   const numberField = { ...createDocumentNumberField(), isHiddenWhenCollapsed: true }
   return { fields: [...visibleFields, numberField], values }

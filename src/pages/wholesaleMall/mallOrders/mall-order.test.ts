@@ -65,7 +65,7 @@ test('the charged amount follows from quantity and price, and the discount from 
 
 test('a product can only be added once, and unsaved changes are saved before the order is reported as prepared', async () => {
   const page = await opened()
-  expect(page.openRowByCode(page.tableData[0]!.spell!)).toBe(true)
+  expect(page.handleCode(page.tableData[0]!.spell!)).toBe(true)
   await answerDialog(ControlGood)
   const choosing = page.selectGoods()
   const { submitChoice, goodsUrl, searchForm } = (await waitForDialog(SelectGoods)).props as {

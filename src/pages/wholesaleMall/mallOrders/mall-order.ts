@@ -243,7 +243,7 @@ export class MallOrderTask extends DocumentTask {
     isBusy: () => this.submitLoading,
     handleLine: line => this.openOrCompleteRow(line),
   })
-  openRowByCode(code: string): boolean {
-    return this.productCodes.openRowByCode(code)
+  handleCode(code: string): boolean {
+    return this.productCodes.handleCode(code)
   }
 }
