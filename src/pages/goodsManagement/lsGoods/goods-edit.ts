@@ -227,7 +227,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     await check
   }
   /** Removes a number or barcode from the form if it belongs to a deleted product in the recycle bin, because it can't be used again. */
-  private async removeCodeIfInRecycleBin(code: string, kind: '编号' | '条码'): Promise<void> {
+  protected async removeCodeIfInRecycleBin(code: string, kind: '编号' | '条码'): Promise<void> {
     const reply = await catchNoResponseError($http.get('goods/goods/getRestoreGoodsByNo', { key: code }))
     if (!reply || this.isScreenClosed) return
     if (!isSuccess(reply)) {

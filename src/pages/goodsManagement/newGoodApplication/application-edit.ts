@@ -25,7 +25,7 @@ export class ApplicationEdit extends RecordEdit<GoodsApplication> {
     this.options = (optionData ?? {}) as typeof this.options
     this.form = this.isNew ? { addSupplierType: EXISTING_SUPPLIER } : this.convertRecordToForm(formData)
   }
-  /** Splits choices, such as the product type, into a field for the key and one for the text. */
+  /** Splits choices, such as the product type, into a field for the key and one for the text. The form's options provide the texts. */
   private convertRecordToForm(record: GoodsApplication | undefined): GoodsApplication {
     // leave out `checkStateText`, which the form doesn't need
     const { goodsTypeText, checkStateText, ...form } = flattenEnums({ ...record }) as GoodsApplication
@@ -51,6 +51,7 @@ export class ApplicationEdit extends RecordEdit<GoodsApplication> {
     const supplier = await openDialog(SelectSupplier, { errorState: 'DJ_BUSINESS' })
     if (!supplier) return undefined
 
+    // the server sends the type as an option with a key and a text, or only as a key
     const supplierType = getEnumKey(supplier.type)
     const typeTextFromServer = (supplier.type as Option | undefined)?.text
     return {

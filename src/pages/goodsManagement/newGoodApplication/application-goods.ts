@@ -69,31 +69,25 @@ export class ApplicationGoods extends GoodsEdit {
     if (!currentApplication) return
     this.lastSeenValues = getValuesRequestedByStore(currentApplication)
 
-    // keep the supplier that was created for the application, unless the store has requested another one since
-    const { id, supplierId, supplierName, supplierType, askedSupplier: earlierSupplierName } = application
-    const keepsCreatedSupplier =
-      isNewSupplierRequested(currentApplication) && !isOtherSupplierRequested(earlierSupplierName, currentApplication)
-
-    // set `supplierId` even if it is undefined, to remove the id of a previous supplier
-    const supplierFields = keepsCreatedSupplier
-      ? { supplierId, supplierName, supplierType }
-      : { supplierId: currentApplication.supplierId }
+    const { id } = application
+    const supplierFields = getSupplierFieldsAfterReload(application, currentApplication)
     Object.assign(application, currentApplication, { id, ...supplierFields })
   }
 
+  /** Fills in the form for a new product with the values that the store has requested. */
   protected override fillForm(content: RecordReply<GoodsRecord>): void {
     super.fillForm(content)
     const { application } = this
+    Object.assign(this.form, getRequestedProductFields(application), getRequestedSupplierFields(application))
+    // `fillInSupplierType` needs the product type, so set that first
+    this.fillInProductType()
+    this.fillInSupplierType()
+
     this.codeList = [application.code ?? '']
-    // check the requested barcode when the user first leaves its field
+    // prefilled fields are checked when the user first leaves them
     this.prefilledFields.add(getBarcodeFieldName(0))
     // unlike for other new products, no groups of stores are preselected
     this.selGroup = []
-
-    Object.assign(this.form, getRequestedProductFields(application), getRequestedSupplierFields(application))
-    // set the product type first, because `fillInSupplierType` uses it
-    this.fillInProductType()
-    this.fillInSupplierType()
   }
   private fillInProductType(): void {
     const { application, form } = this
@@ -102,8 +96,7 @@ export class ApplicationGoods extends GoodsEdit {
       form.goodsType = goodsType
       form.goodTypeName = getOptionText(this.options.goodsType, goodsType)
     }
-    // Treat the requested product type as the loaded one. Otherwise, fields such as `hasManageStock` could change when the user switches to
-    // another type and back.
+    // make the requested type the original one, so that switching to another type and back changes no other field
     this.oldGoods.goodsType = form.goodsType
   }
   /** Sets the fields that depend on the supplier's type. The user can't always do this: for some types, the stock switch is disabled. */
@@ -156,7 +149,9 @@ export class ApplicationGoods extends GoodsEdit {
   private async removeOrCorrectInvalidBarcode(index: number): Promise<void> {
     const code = this.codeList[index]
     if (!code) return
-    const reply = await catchNoResponseError($http.get('goods/validGoodsCode', { goodsId: this.application.id, code }))
+    // the product has no id yet, so the server expects that of the application
+    const goodsId = this.application.id
+    const reply = await catchNoResponseError($http.get('goods/validGoodsCode', { goodsId, code }))
     const hasCodeChanged = this.codeList[index] !== code
     if (!reply || hasCodeChanged) return
     if (!isSuccess(reply)) {
@@ -173,7 +168,7 @@ export class ApplicationGoods extends GoodsEdit {
 
     if (this.settings.goodsCodeValid) await this.correctUnusedBarcode(index, code)
   }
-  /** Offers to correct the last digit of a barcode, and makes sure that the barcode doesn't belong to a deleted product. */
+  /** Offers to correct the last digit of a barcode. Then removes the barcode if it belongs to a deleted product. */
   private async correctUnusedBarcode(index: number, code: string): Promise<void> {
     const hasRightLength = /^\d{13}$/.test(code)
     if (!hasRightLength) {
@@ -182,8 +177,8 @@ export class ApplicationGoods extends GoodsEdit {
     }
 
     await this.offerToCorrectCheckDigit(index, code)
-    // this also removes the barcode if it belongs to a deleted product
-    await this.checkHasRecycle(this.codeList[index], '条码')
+    const correctedCode = this.codeList[index]
+    if (correctedCode) await this.removeCodeIfInRecycleBin(correctedCode, '条码')
   }
   /** Asks whether to correct the last digit of a barcode, if it is wrong. */
   private async offerToCorrectCheckDigit(index: number, code: string): Promise<void> {
@@ -198,37 +193,37 @@ export class ApplicationGoods extends GoodsEdit {
 
   // ---- saving ----
 
-  /** Looks for changes to the product application. Returns undefined if a colleague has processed it, so the product must not be saved. */
+  /** Looks for changes to the product application. Returns undefined if it was processed or can't be loaded, which prevents the save. */
   protected override async loadColleagueChanges(): Promise<ColleagueChanges | undefined> {
     const currentApplication = await loadProductApplication(this.application)
     if (!currentApplication) return undefined
-
-    const isProcessed = warnIfProductApplicationProcessed(currentApplication)
-    if (isProcessed) {
-      // after an approval, the product exists, so the draft is no longer needed
-      const isApproved = getEnumKey(currentApplication.checkState) === 'SUCCESS'
-      if (isApproved) this.hasUnsavedChanges = false
+    if (warnIfProductApplicationProcessed(currentApplication)) {
+      this.discardDraftIfApproved(currentApplication)
       return undefined
     }
 
-    // if the user may not open product applications, the known one is returned, and there is nothing to compare
+    // users who may not open product applications get the known one back
     const wasReloaded = currentApplication !== this.application
     if (!wasReloaded) return NO_CHANGES
 
-    // Creating the product also approves the application. It isn't approved, so no earlier save has created the product.
+    // a successful save would have approved the application, so no earlier save has created the product
     this.isCreationUnconfirmed = false
     return this.compareRequestedValues(currentApplication)
   }
-  /** Checks whether the store has changed the requested values since the user last saw them. The form keeps its values in any case. */
+  private discardDraftIfApproved({ checkState }: GoodsApplication): void {
+    // after the approval, the product exists, so nobody needs the draft anymore
+    const isApproved = getEnumKey(checkState) === 'SUCCESS'
+    if (isApproved) this.hasUnsavedChanges = false
+  }
+  /** Finds out whether the store has changed its request since the user last saw it. The form keeps its values in any case. */
   private compareRequestedValues(currentApplication: GoodsApplication): ColleagueChanges {
     const requestedValues = getValuesRequestedByStore(currentApplication)
-    return {
-      needsQuestion: hasColleagueChange(Object.keys(requestedValues), requestedValues, [this.lastSeenValues]),
-      applyToForm: () => {
-        // the user now knows about the changes, so don't ask again
-        this.lastSeenValues = requestedValues
-      },
+    const fields = Object.keys(requestedValues)
+    const hasStoreChangedRequest = hasColleagueChange(fields, requestedValues, [this.lastSeenValues])
+    const markAsSeen = () => {
+      this.lastSeenValues = requestedValues
     }
+    return { needsQuestion: hasStoreChangedRequest, applyToForm: markAsSeen }
   }
   protected override createRequestBody(): RequestData {
     const body = super.createRequestBody()
@@ -239,6 +234,18 @@ export class ApplicationGoods extends GoodsEdit {
     await super.finishSuccessfulSave(reply)
     if (this.isScreenClosed) requestedSuppliers.removeStoredSupplier(this.application)
   }
+}
+
+/** Returns the supplier's fields for a reloaded application. A supplier that was created for it stays if the store's request is the same. */
+function getSupplierFieldsAfterReload(
+  { supplierId, supplierName, supplierType, askedSupplier: previouslyRequestedName }: GoodsApplication,
+  currentApplication: GoodsApplication,
+): Partial<GoodsApplication> {
+  const isSameSupplierRequested =
+    isNewSupplierRequested(currentApplication) && !isOtherSupplierRequested(previouslyRequestedName, currentApplication)
+  if (isSameSupplierRequested) return { supplierId, supplierName, supplierType }
+  // an undefined id is needed, too: it replaces that of the previous supplier
+  return { supplierId: currentApplication.supplierId }
 }
 
 /** Returns the fields that describe the requested product itself, except its type. */

@@ -18,30 +18,29 @@ import SupplierAdd from './supplierAdd.vue'
 import {
   askToUseExistingSupplier,
   type ChosenSupplier,
-  findSuppliersOrShowError,
+  findSuppliersWithNameOrShowError,
   requestedSuppliers,
   toChosenSupplier,
 } from './suppliers'
 
-/** Finds the new supplier that a store has requested, if it was created in the meantime. Otherwise, the user creates it in a form. */
-async function findSupplierOrAskUser(application: GoodsApplication): Promise<ChosenSupplier | undefined> {
-  const storedSupplier = await requestedSuppliers.loadStoredSupplier(application)
-  const name = storedSupplier.name ?? application.supplierName
-  const suppliers = name ? await findSuppliersOrShowError(name) : []
-  if (!suppliers) return undefined
+/** Returns the new supplier that a store has requested. If the supplier doesn't exist yet, the user creates it in a form. */
+async function findOrCreateSupplier(application: GoodsApplication): Promise<ChosenSupplier | undefined> {
+  const { id: createdId, name: createdName } = await requestedSuppliers.loadStoredSupplier(application)
+  const name = createdName ?? application.supplierName
+  const suppliersWithName = name ? await findSuppliersWithNameOrShowError(name) : []
+  if (!suppliersWithName) return undefined
 
-  const createdSupplier = suppliers.find(({ id }) => isSameId(id, storedSupplier.id))
+  const createdSupplier = suppliersWithName.find(({ id }) => isSameId(id, createdId))
   if (createdSupplier) return toChosenSupplier(createdSupplier)
 
-  const [existingSupplier] = suppliers
-  if (existingSupplier && (await askToUseExistingSupplier(existingSupplier.name))) {
-    return toChosenSupplier(existingSupplier)
-  }
+  // another supplier that happens to have this name may be the right one
+  const [otherSupplier] = suppliersWithName
+  if (otherSupplier && (await askToUseExistingSupplier(otherSupplier.name))) return toChosenSupplier(otherSupplier)
 
   return openDialog(SupplierAdd, { application })
 }
 
-/** Opens the form to create the product that a store has requested. A new supplier is created first. */
+/** Opens the form to create the product that a store has requested. If the store wants a new supplier, that is created first. */
 export async function openFormForRequestedProduct(page: DocumentListMixin, row: DocumentRow): Promise<void> {
   const currentApplication = await loadProductApplication(row)
   if (!currentApplication || warnIfProductApplicationProcessed(currentApplication)) {
@@ -50,13 +49,14 @@ export async function openFormForRequestedProduct(page: DocumentListMixin, row: 
   }
 
   const application: GoodsApplication = { ...row, ...currentApplication, id: row.id }
-  const changedSupplierFields = isNewSupplierRequested(application) ? await findSupplierOrAskUser(application) : {}
-  if (!changedSupplierFields) return
+  const newSupplier = isNewSupplierRequested(application) ? await findOrCreateSupplier(application) : {}
+  const isSupplierMissing = newSupplier === undefined
+  if (isSupplierMissing) return
 
-  // `askedSupplier` and `asked` show later whether the store has changed its request
   const formData: GoodsApplication = {
     ...application,
-    ...changedSupplierFields,
+    ...newSupplier,
+    // these show later whether the store has changed its request
     askedSupplier: application.supplierName,
     asked: getValuesRequestedByStore(currentApplication),
   }
@@ -77,9 +77,9 @@ export async function rejectOrder(page: DocumentListMixin, { id }: DocumentRow):
         onSuccess: () => toastSuccess('驳回成功'),
         failureMessage: '驳回失败',
       })
-      // Without a response, the server may still have rejected the application. The list then no longer offers to reject it.
-      const shouldCloseDialog = isRejected || !page.isActionStillAvailable(id, '驳回')
-      return shouldCloseDialog
+      // without a response, the list shows whether the server has rejected the application
+      const isRejectedInList = !page.isActionStillAvailable(id, '驳回')
+      return isRejected || isRejectedInList
     },
   })
 }

@@ -9,7 +9,7 @@ import { createSupplierTabs } from './supplier-rows'
 import {
   askToUseExistingSupplier,
   type ChosenSupplier,
-  findSuppliersOrShowError,
+  findSuppliersWithNameOrShowError,
   getOptionText,
   isPaidBySalesShare,
   priceBases,
@@ -46,19 +46,20 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
     return createSupplierTabs(this)
   }
 
+  /** Fills in the form with what the store has requested, and with what the user has typed before the app was closed. */
   protected fillForm({ formData, optionData }: RecordReply<SupplierRecord>): void {
     // besides the options of the form's rows, `optionData` contains the setting `autoSupplierNo`
     this.options = parseSettings(optionData)
     this.form = this.createForm({ ...formData })
 
-    // restore what the user has typed before; `this.setFields` would store it on the phone again
-    const { typed } = requestedSuppliers.getStoredSupplier(this.application)
-    if (typed) super.setFields(typed)
+    const { typed: typedValues } = requestedSuppliers.getStoredSupplier(this.application)
+    // unlike `this.setFields`, this doesn't store the values on the phone again
+    if (typedValues) super.setFields(typedValues)
   }
-  /** Returns the server's values for a new supplier, combined with what the store has requested. */
-  private createForm(record: SupplierRecord): SupplierRecord {
+  /** Returns the server's defaults for a new supplier, combined with what the store has requested. */
+  private createForm(defaults: SupplierRecord): SupplierRecord {
     const { application } = this
-    const form = flattenEnums(record) as SupplierRecord
+    const form = flattenEnums(defaults) as SupplierRecord
     Object.assign(form, {
       spell: '',
       state: 'NORMAL',
@@ -121,34 +122,34 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
     return !warnIfProductApplicationProcessed(currentApplication)
   }
 
+  /** Creates the supplier, unless an earlier save without a clear response has already done so. */
   protected override async confirmSave(): Promise<void> {
     const name = this.form.name ?? ''
-    // an earlier save got no clear response, so the supplier may already exist
     if (this.isCreationUnconfirmed) {
       const shouldContinue = await this.ensureNoDuplicateSupplier(name)
       if (!shouldContinue) return
     }
 
+    // if this save gets no clear response, the next one looks for a supplier with this name
     requestedSuppliers.updateStoredSupplier(this.application, { name })
     await super.confirmSave()
   }
-  /** Closes the form if the supplier exists, probably from an earlier save without a response. Returns whether to continue the save. */
+  /** If an earlier save has created the supplier, uses it and closes the form. Returns whether to continue the save. */
   private async ensureNoDuplicateSupplier(name: string): Promise<boolean> {
-    const sentName = requestedSuppliers.getStoredSupplier(this.application).name ?? name
-    const suppliers = await findSuppliersOrShowError(sentName)
+    const lastSentName = requestedSuppliers.getStoredSupplier(this.application).name ?? name
+    const suppliers = await findSuppliersWithNameOrShowError(lastSentName)
     if (!suppliers) return false
 
     const [existingSupplier] = suppliers
-    if (existingSupplier) {
-      // after a change of the name, the user may want another supplier
-      const isNameUnchanged = sentName === name
-      const shouldUseSupplier = isNameUnchanged || (await askToUseExistingSupplier(sentName))
-      if (shouldUseSupplier) {
-        this.closeWithSupplier(toChosenSupplier(existingSupplier))
-        return false
-      }
+    const hasNameChanged = name !== lastSentName
+    // after a change of the name, the user may want another supplier
+    const isExistingOneWanted = existingSupplier && (!hasNameChanged || (await askToUseExistingSupplier(lastSentName)))
+    if (isExistingOneWanted) {
+      this.closeWithSupplier(toChosenSupplier(existingSupplier))
+      return false
     }
 
+    // no earlier save has created the supplier
     this.isCreationUnconfirmed = false
     return true
   }
@@ -165,14 +166,14 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
     toastSuccess(message)
     this.closeWithSupplier(supplier)
   }
-  /** Returns the supplier that the server has created. If the response contained no id, looks up the supplier by name. */
+  /** Returns the supplier that the server has created. If the response contained no id, looks up the supplier by its exact name. */
   private async findCreatedSupplier(id: string | undefined): Promise<ChosenSupplier | undefined> {
     const { name = '', type = '', typeText = '' } = this.form
     if (id) return { supplierId: id, supplierName: name, supplierType: { key: type, text: typeText } }
 
-    const suppliers = await findSuppliersOrShowError(name)
-    const [supplier] = suppliers ?? []
-    return supplier && toChosenSupplier(supplier)
+    const suppliersWithName = await findSuppliersWithNameOrShowError(name)
+    const createdSupplier = suppliersWithName?.[0]
+    return createdSupplier && toChosenSupplier(createdSupplier)
   }
 
   private closeWithSupplier(supplier: ChosenSupplier): void {

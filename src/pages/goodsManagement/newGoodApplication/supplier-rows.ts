@@ -34,6 +34,10 @@ const priceBasisSection: FormSection<SupplierEdit> = {
 const isPaidOnFixedDay = ({ form }: SupplierEdit) => form.balanceMode === 'DATE'
 /** Whether the user enters the period or day of payment. All other modes have a fixed period, such as a week. */
 const isPaymentPeriodEditable = ({ form }: SupplierEdit) => ['OTHER', 'DATE'].includes(form.balanceMode ?? '')
+/**
+ * Creates a row for `settlePeriod`. If the supplier is paid on a fixed day, this field contains the day of the month, otherwise the number
+ * of days between payments.
+ */
 const createPaymentPeriodRow = (
   label: string,
   placeholder: string,

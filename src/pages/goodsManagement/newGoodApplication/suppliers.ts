@@ -73,7 +73,7 @@ function removeSupplierStoredByOlderApp(application: GoodsApplication): void {
 /** The entries that have been read or changed since the app was started. */
 const loadedSuppliers = new Map<string, RequestedSupplier>()
 
-/** Reads the entry for a product application from the phone: {} if there is none, undefined if the phone's storage can't be read. */
+/** Reads what the phone remembers about the supplier for a product application. Returns undefined if the phone's storage can't be read. */
 async function readSupplierFromPhone(application: GoodsApplication): Promise<RequestedSupplier | undefined> {
   const storageKey = getStorageKey(application)
   const storedTexts = await runWithSpinner('加载中', () => keptTexts.read(storageKey)).catch(() => undefined)
@@ -88,16 +88,14 @@ async function readSupplierFromPhone(application: GoodsApplication): Promise<Req
  * suppliers with the applications. An entry is deleted once the requested product has been created. Every user has their own entries.
  */
 export const requestedSuppliers = {
-  /**
-   * Reads from the phone which supplier the user has entered or created for the product application. Forgets it if the store now requests
-   * another one. Must run before the other methods, which use `loadedSuppliers`.
-   */
+  /** Loads what the phone remembers about the supplier for a product application. Must run before the other methods. */
   async loadStoredSupplier(application: GoodsApplication): Promise<RequestedSupplier> {
     const storedSupplier = await readSupplierFromPhone(application)
     if (storedSupplier) loadedSuppliers.set(getStorageKey(application), storedSupplier)
 
-    const { asked: previousName } = this.getStoredSupplier(application)
-    if (isOtherSupplierRequested(previousName, application)) this.removeStoredSupplier(application)
+    // forget the supplier if the store requests another one by now
+    const { asked: previouslyRequestedName } = this.getStoredSupplier(application)
+    if (isOtherSupplierRequested(previouslyRequestedName, application)) this.removeStoredSupplier(application)
     return this.getStoredSupplier(application)
   },
   getStoredSupplier: (application: GoodsApplication): RequestedSupplier =>
@@ -117,7 +115,7 @@ export const requestedSuppliers = {
 }
 
 /** Returns the suppliers with exactly this name, except disabled and frozen ones. Returns undefined if the request fails. */
-export async function findSuppliersOrShowError(name: string): Promise<SupplierRow[] | undefined> {
+export async function findSuppliersWithNameOrShowError(name: string): Promise<SupplierRow[] | undefined> {
   const query = { keyword: name, 'page.pn': 1, 'page.size': 100 }
   const address = 'base/suppliers/querySupplierList'
   const reply = await loadWithSpinner('加载中', () => $http.get<PagedContent<SupplierRow>>(address, query))
