@@ -18,6 +18,9 @@ interface CommonProps {
   errorState?: string
 }
 
+/** Options for pickers in which disabled records can't be chosen. */
+export const enabledRecordsOnly = { errorState: 'DISABLED' }
+
 const formatPickerRowTitle = (index: number, no: string | undefined, name: string | undefined) =>
   `${index + 1}.（${no ?? ''}）${name ?? ''}`
 

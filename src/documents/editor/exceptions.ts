@@ -26,7 +26,7 @@ export class ProductExceptions {
   constructor(private readonly page: DocumentEditMixin) {}
 
   /** Returns the changed products that a response reports. Returns nothing if this kind of document ignores them. */
-  findProductExceptions(details: Record<string, unknown> | undefined): ExceptionDetails | undefined {
+  findChangedProducts(details: Record<string, unknown> | undefined): ExceptionDetails | undefined {
     return this.page.changedProductsPolicy === 'ignore' ? undefined : findProductExceptions(details)
   }
 

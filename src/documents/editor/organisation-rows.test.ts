@@ -24,11 +24,11 @@ class Sent extends OtherIn {
         'centreHasBatch',
         'warehouseBatchOutWay',
       ],
-      clearsLines: 'never',
+      whenToDeleteLines: 'never',
     }),
     createWarehouseRow('直配仓库', {
       fields: ['warehouseId', 'warehouseName', 'locationManage', 'hasBatch'],
-      clearsLines: 'never',
+      whenToDeleteLines: 'never',
     }),
     createEmployeeRow({ type: 'DELIVERY', hasCentre: true }),
   ]

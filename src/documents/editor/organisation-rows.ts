@@ -13,6 +13,7 @@ import {
 } from '@/rules/locations'
 import {
   DISTRIBUTION_CENTRE,
+  enabledRecordsOnly,
   type OrganisationRow,
   SelectMerchant,
   SelectWarehouse,
@@ -38,20 +39,20 @@ export const warehouseFields: readonly (keyof WarehouseFields)[] = [
 ]
 
 /**
- * Adds the fields for the numbers of organisations and warehouses to `header`: `merchantNo` for `merchantName`, if the document has it.
- * Only the chosen record has a number. The other fields are emptied, because their numbers belong to earlier choices.
+ * Adds a number to each organisation and warehouse in `header`: `merchantNo` for `merchantName`, if the document has this field. Only the
+ * number of the `chosen` record is known. The other numbers become empty.
  */
-function addNumberFields(
+function addRecordNumbers(
   page: Page,
   header: Partial<VoucherHeader>,
   chosen?: { nameField: Field; number: string | undefined },
 ): Partial<VoucherHeader> {
   const completeHeader: Record<string, unknown> = { ...header }
   for (const field of Object.keys(header)) {
-    if (!field.endsWith('Name')) continue
     const numberField = field.replace(/Name$/, 'No')
-    const hasNumberField = numberField in page.form
+    const hasNumberField = field.endsWith('Name') && numberField in page.form
     if (!hasNumberField) continue
+
     const number = field === chosen?.nameField ? chosen.number : undefined
     completeHeader[numberField] = number || ''
   }
@@ -78,11 +79,16 @@ async function ensureCanBeChosen<Row>(row: Row, page: Page, { findChoiceError }:
 interface OrganisationOptions extends ChoiceOptions<OrganisationRow> {
   /** The organisation's role in the document. By default, the organisation is the one that the document belongs to. */
   role?: OrganisationRole
-  /** The header fields that depend on the organisation. They are emptied when the user chooses another one. */
+  /** The header fields that depend on the organisation, such as its warehouse. */
   fieldsToClear?: readonly Field[]
+  /**
+   * When another organisation deletes the lines and empties `fieldsToClear`.
+   * - "always": In all cases. This is the default.
+   * - "ifLines": The document has lines.
+   * - "never": Nothing in the document depends on the organisation.
+   */
+  whenToClear?: 'always' | 'ifLines' | 'never'
   question?: string
-  /** Whether choosing another organisation keeps the lines and all other fields, without a question, because nothing depends on it. */
-  keepsLinesAndFields?: boolean
   /**
    * When the user is asked before another organisation replaces the chosen one.
    * - "always": In all cases. This is the default.
@@ -90,11 +96,9 @@ interface OrganisationOptions extends ChoiceOptions<OrganisationRow> {
    * - "ifAnythingWouldBeLost": The document has lines, or any of `fieldsToClear` is filled in.
    */
   whenToAsk?: 'always' | 'ifLines' | 'ifAnythingWouldBeLost'
-  /** Whether `fieldsToClear` stay as long as the document has no lines. */
-  keepsFieldsWithoutLines?: boolean
 }
 
-/** Creates the row for one of the document's organisations. By default, choosing another one deletes the lines, after a question. */
+/** Creates the header row for one of the document's organisations, such as the store that receives a delivery. */
 export function createOrganisationRow(label: string, options: OrganisationOptions = {}): HeaderRow {
   const { role = documentOwner } = options
   const { idField, nameField, requiredField, getPickerProps } = role
@@ -105,7 +109,7 @@ export function createOrganisationRow(label: string, options: OrganisationOption
     must: true,
     dependsOn: requiredField,
     async openPicker(page) {
-      const organisation = await openDialog(SelectMerchant, { errorState: 'DISABLED', ...getPickerProps(page.form) })
+      const organisation = await openDialog(SelectMerchant, { ...enabledRecordsOnly, ...getPickerProps(page.form) })
       if (!organisation) return undefined
       const canBeChosen = await ensureCanBeChosen(organisation, page, options)
       return canBeChosen ? createChangeForOrganisation(page, organisation, role, options) : undefined
@@ -113,34 +117,33 @@ export function createOrganisationRow(label: string, options: OrganisationOption
   }
 }
 
-/** Returns the change after the user has chosen an organisation. */
+/** Returns the change for a chosen organisation. If it replaces another one, this usually deletes the lines and the dependent fields. */
 function createChangeForOrganisation(
   page: Page,
   organisation: OrganisationRow,
   { idField, nameField }: OrganisationRole,
   {
     fieldsToClear = [...warehouseFields, ...employeeFields],
+    whenToClear = 'always',
     question = ASK_ORGANISATION,
-    keepsLinesAndFields = false,
     whenToAsk = 'always',
-    keepsFieldsWithoutLines = false,
   }: OrganisationOptions,
 ): DocumentChange {
   const newFields = { [idField]: organisation.id, [nameField]: organisation.name }
   const chosen = { nameField, number: organisation.no }
 
   const isFirstChoice = !page.form[idField]
-  const hasLines = page.tableData.length > 0
-  const keepsFields = isFirstChoice || keepsLinesAndFields || (keepsFieldsWithoutLines && !hasLines)
-  if (keepsFields) return { header: addNumberFields(page, newFields, chosen) }
+  if (isFirstChoice || !shouldClearDocument(page, whenToClear)) {
+    return { header: addRecordNumbers(page, newFields, chosen) }
+  }
 
   const header = { ...createEmptyFields(...fieldsToClear), ...newFields }
-  return {
-    question: shouldAskBeforeReplacement(page, whenToAsk, fieldsToClear) && question,
-    lines: [],
-    header: addNumberFields(page, header, chosen),
-  }
+  const shouldAsk = shouldAskBeforeReplacement(page, whenToAsk, fieldsToClear)
+  return { question: shouldAsk && question, lines: [], header: addRecordNumbers(page, header, chosen) }
 }
+
+const shouldClearDocument = ({ tableData }: Page, rule: NonNullable<OrganisationOptions['whenToClear']>): boolean =>
+  rule === 'always' || (rule === 'ifLines' && tableData.length > 0)
 
 /** Whether the user is asked before another organisation replaces the chosen one, which deletes the lines and empties `fieldsToClear`. */
 function shouldAskBeforeReplacement(
@@ -185,7 +188,7 @@ export const createStoreRoleInDocument = (title: string): OrganisationRole => ({
 })
 
 export const chooseWarehouse = (merchantId: string | undefined, filters?: RequestData) =>
-  openDialog(SelectWarehouse, { merchantId, errorState: 'DISABLED', searchForm: { orgId: merchantId, ...filters } })
+  openDialog(SelectWarehouse, { merchantId, ...enabledRecordsOnly, searchForm: { orgId: merchantId, ...filters } })
 
 /** The header fields for a distribution centre's warehouse, in the order of `warehouseFields`. */
 export const centreWarehouseFields: readonly Field[] = [
@@ -215,7 +218,7 @@ export interface WarehouseOptions extends ChoiceOptions<WarehouseRow> {
    * - "ifDynamicAndNotSourced": Products have no fixed location in the new warehouse, and there are no source documents.
    * - "never": The lines only lose their locations and batches in the old warehouse.
    */
-  clearsLines?:
+  whenToDeleteLines?:
     | 'always'
     | 'ifWarehouseReplaced'
     | 'ifDynamicOrSourced'
@@ -232,7 +235,13 @@ export interface WarehouseOptions extends ChoiceOptions<WarehouseRow> {
   shouldResetStock?: boolean
 }
 
-/** Creates the row for one of the document's warehouses. After a new choice, lines that stay lose their old locations and batches. */
+/** Names the header fields that `WarehouseOptions.fields` lists in the order of `warehouseFields`. */
+const nameWarehouseFields = (fields: readonly Field[]) => {
+  const [idField, nameField, locationManageField] = fields as [IdField, Field, Field]
+  return { idField, nameField, locationManageField }
+}
+
+/** Creates the header row for one of the document's warehouses. */
 export function createWarehouseRow(label: string, options: WarehouseOptions = {}): HeaderRow {
   const {
     ownerIdField = 'merchantId',
@@ -240,7 +249,7 @@ export function createWarehouseRow(label: string, options: WarehouseOptions = {}
     pickerFilters,
     shouldShowLocationKind = true,
   } = options
-  const [, nameField, locationManageField] = fields as [IdField, Field, Field]
+  const { nameField, locationManageField } = nameWarehouseFields(fields)
   return {
     label,
     field: nameField,
@@ -251,43 +260,40 @@ export function createWarehouseRow(label: string, options: WarehouseOptions = {}
       const warehouse = await chooseWarehouse(page.form[ownerIdField], pickerFilters)
       if (!warehouse) return undefined
       const canBeChosen = await ensureCanBeChosen(warehouse, page, options)
-      if (!canBeChosen) return createChangeForRejectedWarehouse(page, fields)
-      return createChangeForWarehouse(page, warehouse, fields, options)
+      if (canBeChosen) return createChangeForWarehouse(page, warehouse, fields, options)
+      return createChangeToEmptyWarehouse(page, fields)
     },
   }
 }
 
-/** Returns the change after the user has chosen a warehouse. */
+/** Returns the change for a chosen warehouse: its header fields, and either no lines or lines without locations in the old warehouse. */
 function createChangeForWarehouse(
   page: Page,
   warehouse: WarehouseRow,
   fields: readonly Field[],
-  { clearsLines = 'always', question = ASK_WAREHOUSE, shouldResetStock = false }: WarehouseOptions,
+  { whenToDeleteLines = 'always', question = ASK_WAREHOUSE, shouldResetStock = false }: WarehouseOptions,
 ): DocumentChange {
-  const [idField, nameField] = fields as [IdField, Field]
+  const { idField, nameField } = nameWarehouseFields(fields)
   const newFields = createChosenWarehouseFields(fields, warehouse)
-  const header = addNumberFields(page, newFields, { nameField, number: warehouse.no })
+  const header = addRecordNumbers(page, newFields, { nameField, number: warehouse.no })
 
   const oldWarehouseId = page.form[idField]
-  const deletesLines = shouldClearLines(page, clearsLines, oldWarehouseId, warehouse)
+  const deletesLines = shouldDeleteLines(page, whenToDeleteLines, oldWarehouseId, warehouse)
   if (deletesLines) return { question, lines: [], header }
-
-  const linesChange = createLinesChangeForWarehouse(page, oldWarehouseId, warehouse.id, shouldResetStock)
-  return { header, ...linesChange }
+  return { header, ...createChangeToRemoveLocations(page, oldWarehouseId, warehouse.id, shouldResetStock) }
 }
 
-/** Returns the change after the user has chosen a warehouse that isn't allowed, if there is one. */
-function createChangeForRejectedWarehouse(page: Page, fields: readonly Field[]): DocumentChange | undefined {
-  // the products of these lines are in the old warehouse
+/**
+ * Empties a warehouse row if the user has chosen the other warehouse of a transfer, so that they can swap the two. If there are lines, the
+ * row stays as it is, because their products are in its warehouse.
+ */
+function createChangeToEmptyWarehouse(page: Page, fields: readonly Field[]): DocumentChange | undefined {
   const hasLines = page.tableData.length > 0
-  if (hasLines) return undefined
-
-  // The two warehouses of a transfer must differ. With an empty row, the user can swap them.
-  return { header: addNumberFields(page, createEmptyFields(...fields)) }
+  return hasLines ? undefined : { header: addRecordNumbers(page, createEmptyFields(...fields)) }
 }
 
-/** Returns the change that removes the old warehouse's locations and batches from the lines, or undefined if the lines stay as they are. */
-function createLinesChangeForWarehouse(
+/** Returns the change that removes locations and batches in the old warehouse from the lines, or undefined if there are none. */
+function createChangeToRemoveLocations(
   page: Page,
   oldWarehouseId: string | undefined,
   newWarehouseId: string,
@@ -301,6 +307,7 @@ function createLinesChangeForWarehouse(
   return {
     question: lostValues && `切换仓库会清除已选择的${lostValues}，是否确认切换？`,
     losesData: true,
+    // `stockCount` is the stock in the old warehouse
     lines: shouldResetStock ? lines.map(line => ({ ...line, stockCount: undefined })) : lines,
   }
 }
@@ -312,29 +319,29 @@ function createChosenWarehouseFields(fields: readonly Field[], row: WarehouseRow
   return Object.fromEntries(fields.map((field, at) => [field, warehouse[warehouseFields[at] as keyof WarehouseFields]]))
 }
 
-/** Whether choosing the new warehouse deletes the lines. See `clearsLines` in `WarehouseOptions` for the rules. */
-function shouldClearLines(
+/** Whether choosing the new warehouse deletes the lines. See `whenToDeleteLines` in `WarehouseOptions` for the rules. */
+function shouldDeleteLines(
   page: Page,
-  rule: NonNullable<WarehouseOptions['clearsLines']>,
+  rule: NonNullable<WarehouseOptions['whenToDeleteLines']>,
   oldWarehouseId: string | undefined,
   newWarehouse: WarehouseRow,
 ): boolean {
   const replacesOther = Boolean(oldWarehouseId) && !isSameId(oldWarehouseId, newWarehouse.id)
   // whether the user must choose a location for each line, because products have no fixed one in the new warehouse
   const hasDynamicLocations = usesDynamicLocations(newWarehouse.locationManage)
-  const hasSources = page.sourceFields.some(field => page.form[field])
+  const hasSourceDocuments = page.sourceFields.some(field => page.form[field])
   const results = {
     always: true,
     ifWarehouseReplaced: replacesOther,
-    ifDynamicOrSourced: hasDynamicLocations || hasSources,
-    ifNotSourced: !hasSources,
-    ifDynamicAndNotSourced: hasDynamicLocations && !hasSources,
+    ifDynamicOrSourced: hasDynamicLocations || hasSourceDocuments,
+    ifNotSourced: !hasSourceDocuments,
+    ifDynamicAndNotSourced: hasDynamicLocations && !hasSourceDocuments,
     never: false,
   }
   return results[rule]
 }
 
-/** Returns the document's lines without their locations and batches in the old warehouse, unless the new warehouse is the same one. */
+/** Returns the document's lines without their locations and batches in the old warehouse. If there are none, returns the same list. */
 export function removeLocationsInOldWarehouse(
   page: Page,
   oldWarehouseId: string | undefined,
@@ -345,14 +352,17 @@ export function removeLocationsInOldWarehouse(
   const oldWarehousePrefixes = findLineFieldPrefixes(page, oldWarehouseId)
   if (oldWarehousePrefixes.length === 0) return page.tableData
 
-  return page.tableData.map(line => {
-    let changedLine = line
-    for (const prefix of oldWarehousePrefixes) changedLine = removeLocationAndBatch(changedLine, prefix)
-    return page.batches?.restorePriceAfterBatchRemoval(changedLine, line) ?? changedLine
-  })
+  return page.tableData.map(line => removeLocationsFromLine(page, line, oldWarehousePrefixes))
 }
 
-/** Returns the prefixes of the line fields for a warehouse: "out" if a line's location in this warehouse is the `outLocationId`. */
+/** Removes the locations and batches in the fields with these prefixes. A price that came from a batch is replaced, too. */
+function removeLocationsFromLine(page: Page, line: GoodsLine, prefixes: readonly FieldPrefix[]): GoodsLine {
+  let changedLine = line
+  for (const prefix of prefixes) changedLine = removeLocationAndBatch(changedLine, prefix)
+  return page.batches?.restorePriceAfterBatchRemoval(changedLine, line) ?? changedLine
+}
+
+/** Returns the prefixes of the line fields for a warehouse: "out" if the `outLocationId` is a line's location in this warehouse. */
 function findLineFieldPrefixes(page: Page, warehouseId: string | undefined): FieldPrefix[] {
   // the lines can have batches in the document's warehouse even if it requires no location
   const warehouses = [...page.getWarehousesRequiringLocation(), page.getWarehouse()]
@@ -370,8 +380,8 @@ export function describeLostLocationsAndBatches(page: Page, newLines: readonly G
   let losesBatches = false
   page.tableData.forEach((line, index) => {
     const isLost = (field: keyof GoodsLine) => Boolean(line[field]) && !newLines[index]?.[field]
-    losesLocations ||= getLocationFields(page, line).some(isLost)
-    losesBatches ||= getBatchFields(page, line).some(isLost)
+    losesLocations ||= getShownLocationFields(page, line).some(isLost)
+    losesBatches ||= getShownBatchFields(page, line).some(isLost)
   })
 
   const lostValues: string[] = []
@@ -381,9 +391,9 @@ export function describeLostLocationsAndBatches(page: Page, newLines: readonly G
 }
 
 /** Returns the names of the fields with the locations that the user must choose for a line. */
-const getLocationFields = (page: Page, line: GoodsLine) =>
+const getShownLocationFields = (page: Page, line: GoodsLine) =>
   page.getWarehousesRequiringLocation(line).map(({ fieldPrefix }) => getLocationFieldName(fieldPrefix, 'locationId'))
 
 /** Returns the name of the field with a line's batch, or an empty list if the line shows no batch. */
-const getBatchFields = (page: Page, line: GoodsLine) =>
+const getShownBatchFields = (page: Page, line: GoodsLine) =>
   page.batches?.isBatchShown(line) ? [getBatchFieldName(page.getWarehouse(line).fieldPrefix, 'batchNo')] : []

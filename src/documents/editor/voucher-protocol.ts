@@ -176,8 +176,13 @@ export abstract class VoucherProtocol extends BaseEditor {
     return ['REVIEW', 'REJECT', 'ZUOFEI'].includes(getEnumKey(header.state)) || this.isClosed(header)
   }
 
+  /** Whether an approver has rejected the document. The user must recall it before they can edit it. */
+  protected get isRejected(): boolean {
+    return this.form.state === 'REJECT'
+  }
+
   get isUsersTurnToApprove(): boolean {
-    const needsApproval = !this.isClosed(this.form) && this.form.state !== 'REJECT'
+    const needsApproval = !this.isClosed(this.form) && !this.isRejected
     return this.isMultiAudit && this.isNextAudit && needsApproval
   }
 
@@ -208,6 +213,11 @@ export abstract class VoucherProtocol extends BaseEditor {
 
   // ---- the document ----
 
+  /** Whether the document has no id yet, because it hasn't been saved on the server. */
+  get isNewDocument(): boolean {
+    return !this.selectId
+  }
+
   /**
    * The start of the message that is shown if loading fails. After a save, it also says that the document was saved, so that the user
    * doesn't enter everything again.
@@ -227,17 +237,18 @@ export abstract class VoucherProtocol extends BaseEditor {
     return $http.get(this.httpPrefix + path, query)
   }
 
-  /** Loads the document, and returns whether that succeeded. The reason for the load, `event`, decides the editor's state afterwards. */
+  /** Loads the document, and returns whether that succeeded. `event` is the reason for the load, such as "recalled". */
   async init(event?: EditorEvent): Promise<boolean> {
-    const defaultEvent = this.state === SAVED ? 'saved' : 'opened'
+    // without a reason, a saved document stays saved
+    const reason = event ?? (this.state === SAVED ? 'saved' : 'opened')
 
     // a response without lines counts as failed, because the next save would delete the lines on the server
-    const isComplete = ({ details }: VoucherLoadReply) => !this.selectId || Array.isArray(details)
+    const isComplete = ({ details }: VoucherLoadReply) => this.isNewDocument || Array.isArray(details)
     const content = await this.loadContent(() => this.fetchVoucher(), isComplete)
     if (!content) return false
 
     try {
-      this.applyLoadedDocument(content, event ?? defaultEvent)
+      this.applyLoadedDocument(content, reason)
     } catch (error) {
       this.loading = 'failed'
       throw error
@@ -258,8 +269,8 @@ export abstract class VoucherProtocol extends BaseEditor {
       return
     }
 
-    const exceptions = this.exceptions.findProductExceptions(content.exceptionDetails)
-    if (exceptions && !this.readonly) void this.exceptions.showChangedProducts(exceptions)
+    const changedProducts = this.exceptions.findChangedProducts(content.exceptionDetails)
+    if (changedProducts && !this.readonly) void this.exceptions.showChangedProducts(changedProducts)
   }
 
   /** Shows the progress and result of a server task that was already running when the document was loaded. */
@@ -279,7 +290,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     if (content.settings) this.settingForm = parseSettings(content.settings)
 
     this.setHeader(flattenEnums(content.voucher ?? {}))
-    this.tableData = this.selectId ? (content.details ?? []) : []
+    this.tableData = this.isNewDocument ? [] : (content.details ?? [])
     this.settingForm.costList = getAdditionalCosts(this.form, this.settingForm)
     this.initFormTable(content)
   }
@@ -293,7 +304,7 @@ export abstract class VoucherProtocol extends BaseEditor {
 
   /** Returns the id of the server task that is processing the document. */
   private findRunningTaskId({ taskId, asyncTaskId }: VoucherLoadReply): string | undefined {
-    if (!this.selectId) return undefined
+    if (this.isNewDocument) return undefined
     // the server may send the id in either field, and still report a task that has just ended
     const id = taskId || asyncTaskId
     return id && !isSameId(id, this.lastEndedTaskId) ? id : undefined
@@ -312,35 +323,34 @@ export abstract class VoucherProtocol extends BaseEditor {
   keepChosenDate(): void {
     this.defaultDateSetOn = ''
   }
-  /** Whether this user has sent an approval whose result hasn't been loaded yet, for example because the connection was lost. */
-  private isApprovalResultUnknown = false
+  /** Whether this user has sent an approval, and the next header from the server will show whether it was carried out. */
+  private isWaitingForApprovedHeader = false
 
-  /** Replaces the header with one from the server. The new header can also confirm that the server has carried out this user's approval. */
+  /** Replaces the header with one from the server. After an approval, the new header can confirm that the document is approved. */
   setHeader(header: VoucherHeader): void {
     this.form = header
     this.defaultDateSetOn = getToday()
     this.isEmployeeMissing = !header.purchaseId
 
-    if (this.isApprovalResultUnknown) this.finishApprovalIfCarriedOut(header)
+    if (this.isWaitingForApprovedHeader) this.finishApprovalIfCarriedOut(header)
   }
 
-  /** Runs `auditConfirm` if a new header shows that the server has carried out this user's approval, and that it was the last one. */
+  /** If the new header shows that the document is fully approved, runs the feature's next step, `auditConfirm`. */
   private finishApprovalIfCarriedOut(header: VoucherHeader): void {
-    // a document that waits for this user's approval is locked, too
-    const isCarriedOut = this.isLockedState(header) && !this.isUsersTurnToApprove
-    if (!isCarriedOut) return
+    const isStillUnapproved = !this.isLockedState(header) || this.isUsersTurnToApprove
+    if (isStillUnapproved) return
 
-    this.isApprovalResultUnknown = false
-    const needsNoFurtherApproval = this.isClosed(header)
-    if (needsNoFurtherApproval) this.auditConfirm()
+    this.isWaitingForApprovedHeader = false
+    // if the document still needs a colleague's approval, it isn't closed yet
+    if (this.isClosed(header)) this.auditConfirm()
   }
 
   // ---- changes by colleagues ----
 
   /** Shows the user's unsaved changes as read-only because the document can no longer be changed, and tells the user why. */
   abstract showDraftAsReadOnly(form: VoucherHeader, lines: readonly GoodsLine[]): Promise<void>
-  /** Returns whether the user can continue. If it's too late to save their changes, shows these as read-only. */
-  protected async ensureStillEditable(currentHeader: VoucherHeader): Promise<boolean> {
+  /** Returns whether the user can continue. After a colleague's approval, for example, unsaved changes become read-only. */
+  protected async ensureUserCanContinue(currentHeader: VoucherHeader): Promise<boolean> {
     const isTooLateToSave = this.hasUnsavedChanges && this.isLockedState(currentHeader)
     if (!isTooLateToSave) return true
 
@@ -351,13 +361,13 @@ export abstract class VoucherProtocol extends BaseEditor {
     return false
   }
 
-  /** Loads the server's current version for a comparison. If the user can't continue, tells them why and returns undefined. */
+  /** Loads the server's current version, to look for changes by colleagues. If the user can't continue, returns undefined. */
   protected async loadCurrentVersionOrShowError(): Promise<VoucherLoadReply | undefined> {
     const reply = await loadWithSpinner('加载中', () => this.fetchVoucher())
     if (this.isScreenClosed) return undefined
     const content = getContent(reply)
 
-    // a server task, probably a colleague's, is still changing the document
+    // while a server task, probably a colleague's, is changing the document, wait, and then load the document again
     const taskId = content && this.findRunningTaskId(content)
     if (taskId) {
       await this.waitForServerTask(taskId)
@@ -365,24 +375,25 @@ export abstract class VoucherProtocol extends BaseEditor {
     }
 
     if (!content?.details || !content.voucher) {
-      await this.showFailedVersionCheck(reply)
+      await this.handleFailedVersionCheck(reply)
       return undefined
     }
 
-    const canContinue = await this.ensureStillEditable(flattenEnums(content.voucher))
+    const canContinue = await this.ensureUserCanContinue(flattenEnums(content.voucher))
     if (!canContinue) return undefined
 
-    // the header doesn't show whether a colleague has approved: its state stays "REVIEW" until the last approval
+    // a colleague may have approved the document, so that it is now this user's turn
     this.updateAuditState(content)
     return content
   }
-  /** Tells the user that a save or an approval can't continue, because the server's current version couldn't be loaded. */
-  private async showFailedVersionCheck(reply: ResponseEnvelope | undefined): Promise<void> {
+  /** Tells the user that the document couldn't be loaded. If it was deleted, for example, their unsaved changes become read-only. */
+  private async handleFailedVersionCheck(reply: ResponseEnvelope | undefined): Promise<void> {
     showFailure(reply, '保存失败', 3000)
 
-    // the user can try again after a lost connection, but not if the server refuses to open the document, for example a deleted one
-    const isDocumentUnavailable = isFailure(reply)
-    if (isDocumentUnavailable && this.hasUnsavedChanges) {
+    // after a lost connection, there is no reply, and the user can try again
+    const hasServerRefused = isFailure(reply)
+    if (hasServerRefused && this.hasUnsavedChanges) {
+      // `showDraftAsReadOnly` then says that the document can't be opened
       this.loading = 'failed'
       await this.showDraftAsReadOnly(this.form, this.tableData)
     }
@@ -393,13 +404,13 @@ export abstract class VoucherProtocol extends BaseEditor {
    * Must run before any other question, and before anything is sent.
    */
   protected async ensureNoUnseenChangesByColleagues(): Promise<boolean> {
-    if (!this.selectId) return true
+    if (this.isNewDocument) return true
 
     const currentVersion = await this.loadCurrentVersionOrShowError()
     if (!currentVersion) return false
 
     const isUnchanged = this.serverCopy.isRememberedVersion(currentVersion)
-    // set this after the comparison: on a slow phone, it takes so long that `isChangeCheckOutdated` could otherwise return true at once
+    // the comparison can take seconds on a slow phone, so the check only counts from here
     this.lastCheckedAt = Date.now()
     if (isUnchanged) return true
 
@@ -407,10 +418,10 @@ export abstract class VoucherProtocol extends BaseEditor {
     await this.reloadAndReportChanges()
     return false
   }
-  /** Repeats `ensureNoUnseenChangesByColleagues` if the user took a while to answer a question. */
+  /** Checks for changes by colleagues again if the user took a while to answer a question. Returns whether to continue. */
   protected async ensureNoNewChangesAfterQuestion(): Promise<boolean> {
     // a loop, because the check can ask a question, too
-    while (this.selectId && this.isChangeCheckOutdated()) {
+    while (!this.isNewDocument && this.isChangeCheckOutdated()) {
       const canContinue = await this.ensureNoUnseenChangesByColleagues()
       if (!canContinue) return false
     }
@@ -435,7 +446,7 @@ export abstract class VoucherProtocol extends BaseEditor {
 
   protected override readonly unknownOutcomeMessage: string = '未收到保存结果，单据可能已生成，请先到列表中确认'
 
-  /** Saves, approves or recalls the document. `beforeApproval` runs after the last question, and can still stop the approval. */
+  /** Saves or approves the document. `beforeApproval` runs after the last question, and can still stop the approval. */
   protected async mulitiAudit(
     body: VoucherSaveBody,
     action: DocumentAction,
@@ -443,13 +454,14 @@ export abstract class VoucherProtocol extends BaseEditor {
   ): Promise<void> {
     if (action === SAVE) {
       await this.saveDocument(body)
-    } else if (this.form.state === 'REJECT') {
+    } else if (this.isRejected) {
+      // a rejected document must be recalled before it can be approved
       await this.callbackOrder()
     } else if (this.isMultiAudit) {
       await this.showAuditLog(body, beforeApproval)
     } else {
       const isConfirmed = await ask('单据审核后不可编辑，确定审核此单据吗?')
-      if (isConfirmed && (await beforeApproval())) await this.sendForm(action, body)
+      if (isConfirmed && (await beforeApproval())) await this.sendForm(APPROVE, body)
     }
   }
 
@@ -466,10 +478,14 @@ export abstract class VoucherProtocol extends BaseEditor {
     if (!decision) return
 
     const canSend = isRejection(decision) || (await beforeApproval())
+    // a rejection is sent like an approval: only `decision` differs
     if (canSend) await this.sendForm(APPROVE, body, decision)
   }
 
-  /** Sends a save, an approval or a rejection, and handles the response. Returns whether the screen then shows the saved version. */
+  /**
+   * Sends a save or an approval, and handles the response. A rejection is an approval with a negative `decision`.
+   * Returns whether the screen then shows the saved version.
+   */
   protected async sendForm(action: DocumentAction, body: VoucherSaveBody, decision?: AuditDecision): Promise<boolean> {
     // send a rejection even if a colleague has changed the document, so that the typed reason isn't lost
     const canSend = isRejection(decision) || (await this.ensureNoNewChangesAfterQuestion())
@@ -496,17 +512,20 @@ export abstract class VoucherProtocol extends BaseEditor {
   private async handleSuccess(reply: SaveReply, action: DocumentAction): Promise<boolean> {
     const { voucher, asyncTaskId } = reply.content ?? {}
     this.setIdAndNumber(voucher)
-    // if the server continues in the background, a new document without an id may not exist yet
-    this.isCreationUnconfirmed = Boolean(asyncTaskId) && !this.selectId
+    if (!asyncTaskId) {
+      this.isCreationUnconfirmed = false
+      return this.finishSaveOrApproval(reply, action)
+    }
 
-    if (asyncTaskId) return this.waitAndShowTaskResult(asyncTaskId, action)
-    return this.finishSaveOrApproval(reply, action)
+    // the server continues in the background: without an id, it may not have created the document yet
+    this.isCreationUnconfirmed = this.isNewDocument
+    return this.waitAndShowTaskResult(asyncTaskId, action)
   }
 
   /** Remembers what later checks need to know about a save, an approval or a rejection that was just sent. */
   private rememberOutcome(reply: SaveReply | undefined, isApproval: boolean): void {
     // without a clear response, the server may still have approved the document, so only a reported failure rules that out
-    if (isApproval && !isFailure(reply)) this.isApprovalResultUnknown = true
+    if (isApproval && !isFailure(reply)) this.isWaitingForApprovedHeader = true
     // no new check is needed right after a save, because the user knows what they have saved
     if (isSuccess(reply)) this.lastCheckedAt = Date.now()
   }
@@ -542,24 +561,25 @@ export abstract class VoucherProtocol extends BaseEditor {
     this.isCreationUnconfirmed = false
     this.selectId = String(voucher.id)
     this.form.id = this.selectId
-    this.isEmployeeMissing = !this.form.purchaseId
     if (voucher.no) this.form.no = voucher.no
+    // the first save disables most pickers, but a missing employee can still be added
+    this.isEmployeeMissing = !this.form.purchaseId
   }
 
   /** Handles a successful save or approval. Returns whether the screen then shows the server's version, with nothing left to correct. */
   protected async finishSaveOrApproval({ content }: SaveReply, action: DocumentAction): Promise<boolean> {
-    const exceptions = this.exceptions.findProductExceptions(content?.exceptionDetails)
-    const mustCorrectLines = exceptions && this.changedProductsPolicy === 'mustCorrect'
+    const changedProducts = this.exceptions.findChangedProducts(content?.exceptionDetails)
+    const mustCorrectLines = changedProducts && this.changedProductsPolicy === 'mustCorrect'
     if (mustCorrectLines) {
       this.updateEditorState('savedWithErrors')
       void this.serverCopy.fetchAndRememberDocument()
-      void this.exceptions.showChangedProducts(exceptions)
+      void this.exceptions.showChangedProducts(changedProducts)
       return false
     }
 
     // even if the reload below fails, the document counts as saved
     this.updateEditorState('saved')
-    if (exceptions) void this.exceptions.showChangedProducts(exceptions)
+    if (changedProducts) void this.exceptions.showChangedProducts(changedProducts)
     const isLoaded = await this.init('saved')
     if (isLoaded) this.showSuccessMessage(action)
     return isLoaded
@@ -574,8 +594,8 @@ export abstract class VoucherProtocol extends BaseEditor {
     if (isFailure(reply)) {
       await this.showServerError(reply)
     } else if (action === APPROVE) {
-      await this.reloadAfterUnknownApproval()
-    } else if (!this.selectId) {
+      await this.reloadAfterUnansweredApproval()
+    } else if (this.isNewDocument) {
       // another save could create a duplicate
       toastFailure(this.unknownOutcomeMessage, 3000)
     } else {
@@ -584,14 +604,13 @@ export abstract class VoucherProtocol extends BaseEditor {
   }
 
   /** Reloads the document to see whether the server has approved or rejected it. If not, the user can try again. */
-  private async reloadAfterUnknownApproval(): Promise<void> {
-    const { checksums: checksumsBeforeReload } = this.serverCopy
+  private async reloadAfterUnansweredApproval(): Promise<void> {
+    const { checksums: checksumsSeenByUser } = this.serverCopy
     await this.reloadAndShowDocumentState()
 
-    // The reload has stored the checksums of the server's current version. Put the old ones back, so that the next approval tells the user
-    // what colleagues have changed.
+    // The reload has also loaded changes by colleagues. Put the old checksums back, so that the next approval tells the user about them.
     const canApproveAgain = !this.isLockedState(this.form)
-    if (checksumsBeforeReload && canApproveAgain) this.serverCopy.checksums = checksumsBeforeReload
+    if (checksumsSeenByUser && canApproveAgain) this.serverCopy.checksums = checksumsSeenByUser
   }
 
   /** Shows the error that the server has reported. This message comes last, so that no other message replaces it. */
@@ -601,7 +620,7 @@ export abstract class VoucherProtocol extends BaseEditor {
   }
   /** Shows changes by colleagues after the server has reported an error for a save or an approval, because they may be the reason. */
   protected async showChangesAfterServerError(): Promise<void> {
-    if (!this.selectId) return
+    if (this.isNewDocument) return
     if (this.hasUnsavedChanges) await this.loadCurrentVersionOrShowError()
     else await this.ensureNoUnseenChangesByColleagues()
   }
@@ -624,19 +643,20 @@ export abstract class VoucherProtocol extends BaseEditor {
       return
     }
 
+    // even without a response, the server may have recalled the document: the reload shows it
     await this.reloadAfterRecall()
   }
 
-  /** Reloads a recalled document. The user can then edit it, even if they have opened it only to view. */
+  /** Reloads a document after its recall. The user can then edit it, even if they have opened it only to view. */
   private async reloadAfterRecall(): Promise<void> {
     const wasOpenedToView = this.isViewingOnly
     // set this before the reload, which updates the editor's state
     this.isViewingOnly = false
     await this.reloadAndShowDocumentState('recalled')
 
-    // if the request was lost, the document is still rejected, and stays read-only
-    const isStillRejected = this.form.state === 'REJECT'
-    if (isStillRejected) this.isViewingOnly = wasOpenedToView
+    // the server may not have received the recall
+    const hasRecallFailed = this.isRejected
+    if (hasRecallFailed) this.isViewingOnly = wasOpenedToView
   }
 
   /** The reason for the last rejection. The question whether to recall the document shows it, because its audit log can't be opened. */
@@ -647,32 +667,33 @@ export abstract class VoucherProtocol extends BaseEditor {
     return rejections.pop()?.refuseReason
   }
 
-  /** Reloads the document after an approval or a recall. Tells the user in which state it is now, or that the request was lost. */
+  /** Reloads the document after an approval or a recall, and tells the user its state, such as 已审核, or that the approval was lost. */
   private async reloadAndShowDocumentState(event?: EditorEvent): Promise<void> {
     const decisionCount = this.auditLogs.length
     const isLoaded = await this.init(event)
     if (!isLoaded) return
 
-    // If a document needs several approvals, its state can be "REVIEW" before and after a decision. So look for the decision in the log.
-    const hasNoNewDecision = this.auditLogs.length === decisionCount
-    const wasRequestLost = this.form.state === 'REVIEW' && this.isUsersTurnToApprove && hasNoNewDecision
-    if (wasRequestLost) toastFailure('请求失败')
+    // between several approvals, the state is always "REVIEW", so only the log shows whether the server has received this one
+    const isStillUsersTurn = this.form.state === 'REVIEW' && this.isUsersTurnToApprove
+    const wasApprovalLost = isStillUsersTurn && this.auditLogs.length === decisionCount
+    if (wasApprovalLost) toastFailure('请求失败')
     else toast(this.documentStateText)
   }
 
   // ---- tasks of the server ----
 
-  /** Waits for a server task and handles its result. Without `isOwnTask`, the task is probably a colleague's. */
+  /** Waits until a server task has saved or approved the document, and shows the result. */
   private async waitAndShowTaskResult(taskId: string, action: DocumentAction, isOwnTask = true): Promise<boolean> {
-    // after an approval by a server task, `onServerTaskSuccess` runs, so `setHeader` must not run `auditConfirm` as well
-    this.isApprovalResultUnknown = false
+    // the task itself reports whether the approval was carried out
+    this.isWaitingForApprovedHeader = false
     const progress = await this.waitForServerTask(taskId)
-    return !this.isScreenClosed && this.auditClose(progress, action, isOwnTask)
+    if (this.isScreenClosed) return false
+    return this.auditClose(progress, action, isOwnTask)
   }
 
   /**
-   * Handles the result of a server task. Closes the screen if the server asks for it. Returns whether the screen shows the version that the
-   * task has saved or approved.
+   * Handles the result of a server task that was saving or approving the document. `isOwnTask` is false if a colleague may have started the
+   * task. Returns whether the screen shows the new version.
    */
   protected async auditClose(
     progress: TaskProgress | undefined,
@@ -680,19 +701,17 @@ export abstract class VoucherProtocol extends BaseEditor {
     isOwnTask = true,
   ): Promise<boolean> {
     const hasSucceeded = progress?.code === TASK_SUCCEEDED
-    const mustCloseScreen = progress?.isClose
-    if (mustCloseScreen) {
-      if (hasSucceeded) this.hasUnsavedChanges = false
-      back()
+    if (progress?.isClose) {
+      this.closeAfterTask(hasSucceeded)
       return false
     }
 
-    const returnedHeader = flattenEnums(progress?.order ?? {})
-    this.setIdAndNumber(returnedHeader)
-    if (hasSucceeded && this.selectId) return this.showSuccessfulTask(progress, returnedHeader, action, isOwnTask)
+    this.setIdAndNumber(flattenEnums(progress?.order ?? {}))
+    // without an id, the new document can't be shown, and the result counts as unknown
+    if (hasSucceeded && !this.isNewDocument) return this.showSuccessfulTask(progress, action, isOwnTask)
 
     if (progress?.code === TASK_FAILED) {
-      this.prepareNextAttempt(action)
+      this.markAsFailed(action)
       if (isOwnTask) await this.showServerError({ message: progress.msg })
     } else {
       await this.handleUnknownTaskResult(action)
@@ -700,19 +719,26 @@ export abstract class VoucherProtocol extends BaseEditor {
     return false
   }
 
+  private closeAfterTask(hasSucceeded: boolean): void {
+    // after a failure, the changes stay on the phone as a draft
+    if (hasSucceeded) this.hasUnsavedChanges = false
+    back()
+  }
+
   /** Lets the user try again after a server task that has failed or may have failed. After a save, their changes count as unsaved again. */
-  private prepareNextAttempt(action: DocumentAction): void {
+  private markAsFailed(action: DocumentAction): void {
     this.isCreationUnconfirmed = false
     this.updateEditorState(action === APPROVE ? 'auditFailed' : 'saveFailed')
   }
 
-  /** Handles a server task that may have saved or approved the document, or that has returned no id for a new one. */
+  /** Lets the user continue after a server task that may or may not have saved or approved the document. */
   private async handleUnknownTaskResult(action: DocumentAction): Promise<void> {
-    if (!this.selectId) {
+    if (this.isNewDocument) {
       // the next save then asks first, because it could create a duplicate
       this.isCreationUnconfirmed = true
     } else if (action === SAVE) {
-      this.prepareNextAttempt(action)
+      // don't reload, because the user's changes may not be on the server: they can save them again
+      this.markAsFailed(SAVE)
     } else {
       // the reloaded document shows whether it was approved
       await this.init('taskEnded')
@@ -722,11 +748,11 @@ export abstract class VoucherProtocol extends BaseEditor {
   /** Shows the document that a server task has saved or approved. Returns false if the document can't be reloaded. */
   private async showSuccessfulTask(
     progress: TaskProgress,
-    returnedHeader: VoucherHeader,
     action: DocumentAction,
     isOwnTask: boolean,
   ): Promise<boolean> {
-    this.setHeader({ ...this.form, ...removeMissingValues(returnedHeader) })
+    const newHeaderFields = removeMissingValues(flattenEnums(progress.order ?? {}))
+    this.setHeader({ ...this.form, ...newHeaderFields })
     // even if the reload below fails, the document counts as saved
     this.updateEditorState('taskEnded')
 
@@ -738,12 +764,15 @@ export abstract class VoucherProtocol extends BaseEditor {
       if (!isLoaded) return false
     }
 
-    if (isOwnTask) {
-      const hasShownTaskMessage = Boolean(progress.msg)
-      if (!hasShownTaskMessage) this.showSuccessMessage(action)
-      this.onServerTaskSuccess(action)
-    }
+    if (isOwnTask) this.finishOwnTask(progress, action)
     return true
+  }
+
+  /** Reports the success to the user who has started the task, and runs the feature's next step. */
+  private finishOwnTask({ msg }: TaskProgress, action: DocumentAction): void {
+    const hasShownTaskMessage = Boolean(msg)
+    if (!hasShownTaskMessage) this.showSuccessMessage(action)
+    this.onServerTaskSuccess(action)
   }
 }
 

@@ -427,7 +427,7 @@ export const deliveryInfoRows = [
 const plainWarehouseRow = createWarehouseRow('配送仓库', {
   ownerIdField: 'centreId',
   fields: centreWarehouseFields,
-  clearsLines: 'never',
+  whenToDeleteLines: 'never',
 })
 /** The row for the centre's warehouse. */
 const centreWarehouseRow: HeaderRow = {

@@ -208,7 +208,7 @@ export function createStoreRequestHeaderRows(
       fieldsToClear,
       question: '切换配送中心将清空单据明细,您确定切换吗?',
       whenToAsk: 'ifLines',
-      keepsFieldsWithoutLines: keepsStore,
+      whenToClear: keepsStore ? 'ifLines' : 'always',
     }),
     createOrganisationRow(`${labelPrefix}门店`, {
       role: createStoreRoleInDocument('组织机构'),
@@ -217,7 +217,7 @@ export function createStoreRequestHeaderRows(
       whenToAsk: 'ifLines',
     }),
     createWarehouseRow(`${labelPrefix}仓库`, {
-      clearsLines: 'never',
+      whenToDeleteLines: 'never',
       shouldShowLocationKind: false,
       shouldResetStock: true,
     }),

@@ -100,11 +100,11 @@ const isForCentre = ({ goodsDeliveryMode }: GoodsLine): boolean =>
   findDeliveryMode(goodsDeliveryMode)?.value === BY_CENTRE
 
 /** Creates the header rows that the editors for orders and for returns have in common. */
-export const createCommonHeaderRows = (whenToClearLines: 'ifWarehouseReplaced' | 'never') => [
+export const createCommonHeaderRows = (whenToDeleteLines: 'ifWarehouseReplaced' | 'never') => [
   createTextHeaderRow('单据摘要', 'title', { must: true }),
   createOrganisationRow('采集机构'),
   createWarehouseRow('采集仓库', {
-    clearsLines: whenToClearLines,
+    whenToDeleteLines,
     shouldShowLocationKind: false,
     shouldResetStock: true,
   }),

@@ -57,7 +57,7 @@ const supplierFields = ['supplierId', 'supplierName', 'supplierNo'] as const
 /** Returns the header rows that one-time orders and standing orders have in common. */
 export const createOrderHeaderRows = (terms?: SupplierTerms) => [
   createOrganisationRow('订货机构', { fieldsToClear: [...warehouseFields, ...employeeFields, ...supplierFields] }),
-  createWarehouseRow('订货仓库', { clearsLines: 'never', shouldShowLocationKind: false, shouldResetStock: true }),
+  createWarehouseRow('订货仓库', { whenToDeleteLines: 'never', shouldShowLocationKind: false, shouldResetStock: true }),
   createSupplierRow(terms),
   createEmployeeRow(),
   createPriceSettingRow('订货单价'),

@@ -70,7 +70,7 @@ export const createTransferApplicationHeaderRows = (receivingStoreRow: HeaderRow
   receivingStoreRow,
   createWarehouseRow('调入仓库', {
     fields: receivingWarehouseFields,
-    clearsLines: 'never',
+    whenToDeleteLines: 'never',
     shouldShowLocationKind: false,
   }),
   createOrganisationRow('调出机构', {
@@ -80,7 +80,7 @@ export const createTransferApplicationHeaderRows = (receivingStoreRow: HeaderRow
   createWarehouseRow('调出仓库', {
     ownerIdField: 'outMerchantId',
     fields: sendingWarehouseFields,
-    clearsLines: 'never',
+    whenToDeleteLines: 'never',
     shouldShowLocationKind: false,
   }),
   schemeRow,

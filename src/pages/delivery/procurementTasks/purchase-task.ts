@@ -75,14 +75,14 @@ export class PurchaseTask extends DocumentTask {
   }
 
   /** Returns whether the user can continue. If a colleague has finished the work, the user has to resume it first. */
-  protected override async ensureStillEditable(currentHeader: VoucherHeader): Promise<boolean> {
+  protected override async ensureUserCanContinue(currentHeader: VoucherHeader): Promise<boolean> {
     // `workState` reads the state of the work from the form
     const { handleState, handleStateText } = currentHeader
     Object.assign(this.form, { handleState, handleStateText })
 
     // nobody can resume the work if the products are already in the warehouse, for example
     const canResumeWork = this.workState.canChangeTaskState
-    if (!canResumeWork) return super.ensureStillEditable(currentHeader)
+    if (!canResumeWork) return super.ensureUserCanContinue(currentHeader)
 
     if (this.canSaveOrFinish) return true
     await this.showWorkState(handleStateText)

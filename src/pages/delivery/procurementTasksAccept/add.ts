@@ -122,7 +122,7 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
     tasksRow,
     ...disablePickersAfterFirstSave([
       createOrganisationRow('采购机构'),
-      createWarehouseRow('采购仓库', { clearsLines: 'ifDynamicOrSourced' }),
+      createWarehouseRow('采购仓库', { whenToDeleteLines: 'ifDynamicOrSourced' }),
     ]),
     createDateHeaderRow('采购日期'),
     createEmployeeRow(),

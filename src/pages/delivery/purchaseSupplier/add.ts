@@ -109,14 +109,14 @@ export default class SupplierOrder extends SupplierDocumentEdit {
   override readonly searchForm = { ...purchaseFilters, type: 'SUPPLIER_DELIVERY' }
 
   readonly headerRows = [
-    createOrganisationRow('配送中心', { role: centreRole, keepsLinesAndFields: true }),
+    createOrganisationRow('配送中心', { role: centreRole, whenToClear: 'never' }),
     createOrganisationRow('订货机构', {
       role: orderingOrganisation,
       fieldsToClear: [...warehouseFields, ...employeeFields, 'supplierId', 'supplierName', 'supplierNo'],
     }),
     createWarehouseRow('订货仓库', {
       fields: ['warehouseId', 'warehouseName'],
-      clearsLines: 'never',
+      whenToDeleteLines: 'never',
       shouldShowLocationKind: false,
       shouldResetStock: true,
     }),

@@ -49,7 +49,7 @@ export default class DistributionReturn extends DeliveryEdit {
       createDeliveryHeaderRows(
         '退货',
         createStoreRequestsRow(requestKind),
-        createWarehouseRow('退货仓库', { clearsLines: 'ifWarehouseReplaced' }),
+        createWarehouseRow('退货仓库', { whenToDeleteLines: 'ifWarehouseReplaced' }),
       ),
     ),
     ...deliveryInfoRows,

@@ -39,7 +39,7 @@ export default class DistributionOrder extends DeliveryEdit {
         createStoreRequestsRow(requestKind),
         createWarehouseRow('要货仓库', {
           fields: ['warehouseId', 'warehouseName'],
-          clearsLines: 'ifWarehouseReplaced',
+          whenToDeleteLines: 'ifWarehouseReplaced',
           question: '切换要货仓库后会重新初始化单据，是否确认切换？',
         }),
       ),

@@ -73,7 +73,7 @@ export default class RefundSupplier extends SupplierDeliveryEdit {
 
   readonly headerRows = [
     receiptRow,
-    createOrganisationRow('配送中心', { role: centreRole, keepsLinesAndFields: true }),
+    createOrganisationRow('配送中心', { role: centreRole, whenToClear: 'never' }),
     createSupplierRow({
       priceField: 'storeOutPrice',
       question: '切换供应商会清空单据明细，是否确认切换？',

@@ -56,9 +56,9 @@ export default class RequireSupplier extends SupplierDeliveryEdit {
   readonly headerRows = [
     orderRow,
     createSupplierRow({ errorState: '' }),
-    createOrganisationRow('配送中心', { role: centreRole, keepsLinesAndFields: true }),
+    createOrganisationRow('配送中心', { role: centreRole, whenToClear: 'never' }),
     createOrganisationRow('组织机构', { role: createStoreRoleInDocument('组织机构') }),
-    createWarehouseRow('入库仓库', { clearsLines: 'ifDynamicAndNotSourced' }),
+    createWarehouseRow('入库仓库', { whenToDeleteLines: 'ifDynamicAndNotSourced' }),
     costsRow,
     createDateHeaderRow('入库日期'),
     createDateHeaderRow('付款日期', 'paymentTime', { must: true }),

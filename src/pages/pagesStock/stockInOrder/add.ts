@@ -35,7 +35,7 @@ export default class StockInOrder extends PurchaseEdit {
     ordersRow,
     createSupplierRow({ paymentRule: 'nextMonth' }),
     createOrganisationRow('组织机构'),
-    createWarehouseRow('入库仓库', { clearsLines: 'ifDynamicOrSourced' }),
+    createWarehouseRow('入库仓库', { whenToDeleteLines: 'ifDynamicOrSourced' }),
     costsRow,
     createPriceSettingRow('采购单价'),
     createDateHeaderRow('入库日期'),

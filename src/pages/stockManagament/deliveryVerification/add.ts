@@ -63,7 +63,7 @@ export default class SalePickUp extends DocumentEditMixin {
 
   readonly headerRows = [
     createOrganisationRow('提货机构'),
-    createWarehouseRow('提货仓库', { clearsLines: 'ifDynamicOrSourced', pickerFilters: { hasTake: true } }),
+    createWarehouseRow('提货仓库', { whenToDeleteLines: 'ifDynamicOrSourced', pickerFilters: { hasTake: true } }),
     this.pickUpCodeRow,
     createReadOnlyRow('销售单号', 'saleVoucherNo'),
     createReadOnlyRow('销售日期', 'saleTime'),

@@ -6,7 +6,7 @@ import { createStockInHeaderRows } from '../stock-rows'
 export default class OtherIn extends StockInEdit {
   override readonly countLabel = '入库数量'
   override readonly quantityWord = '入库'
-  readonly headerRows = createStockInHeaderRows('入库', { clearsLines: 'ifDynamicOrSourced' })
+  readonly headerRows = createStockInHeaderRows('入库', { whenToDeleteLines: 'ifDynamicOrSourced' })
 
   readonly headerChecks: readonly Check[] = [
     requireField('merchantId', '请选择入库机构'),

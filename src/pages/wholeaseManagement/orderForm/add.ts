@@ -40,7 +40,7 @@ export default class WholesaleOrder extends WholesaleEdit {
 
   readonly headerRows = [
     createOrganisationRow('批发机构', { question: ORGANISATION_CHANGE_QUESTION }),
-    createWarehouseRow('出货仓库', { clearsLines: 'never', shouldShowLocationKind: false }),
+    createWarehouseRow('出货仓库', { whenToDeleteLines: 'never', shouldShowLocationKind: false }),
     // no filter by state: customers whose account is frozen can still order
     createCustomerRow({}),
     createEmployeeRow({ ownStaffOnly: true }),

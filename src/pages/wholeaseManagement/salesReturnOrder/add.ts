@@ -36,7 +36,7 @@ export default class WholesaleReturn extends WholesaleEdit {
   readonly headerRows = [
     saleRow,
     createOrganisationRow('批发机构', { question: ORGANISATION_CHANGE_QUESTION }),
-    createWarehouseRow('收货仓库', { clearsLines: 'ifNotSourced' }),
+    createWarehouseRow('收货仓库', { whenToDeleteLines: 'ifNotSourced' }),
     batchSelectionMethodRow,
     createCustomerRow(),
     createEmployeeRow({ ownStaffOnly: true }),

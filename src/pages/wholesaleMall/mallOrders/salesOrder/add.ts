@@ -84,7 +84,7 @@ export default class MallSale extends WholesaleEdit {
 
   readonly headerRows: readonly HeaderRow[] = [
     createReadOnlyRow('批发机构', 'merchantName', { must: true }),
-    createWarehouseRow('出货仓库', { clearsLines: 'never' }),
+    createWarehouseRow('出货仓库', { whenToDeleteLines: 'never' }),
     createReadOnlyRow('大客户', 'customerName', { must: true }),
     createEmployeeRow({ ownStaffOnly: true }),
     salesmanRow,
@@ -159,8 +159,8 @@ export default class MallSale extends WholesaleEdit {
   }
 
   /** Makes the screen read-only if an earlier save has created the sale, but its response was lost. There is nothing left to save then. */
-  protected override async ensureStillEditable(order: VoucherHeader): Promise<boolean> {
-    if (!this.isCreationUnconfirmed || !order.billNo) return super.ensureStillEditable(order)
+  protected override async ensureUserCanContinue(order: VoucherHeader): Promise<boolean> {
+    if (!this.isCreationUnconfirmed || !order.billNo) return super.ensureUserCanContinue(order)
     this.isCreationUnconfirmed = false
     this.markOrderAsSold(order.billNo)
     toast(`销售单号：${order.billNo}生成成功`, 3000)
