@@ -1,6 +1,7 @@
 import { add, divide, multiply, roundHalfUp } from '@/common/calculate'
 import { isSameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
+import { pickFields } from '@/common/values'
 import { type EnumValue, type GoodsLine, getEnumKey } from '@/common/voucher'
 import { parseJson } from '@/platform/storage'
 import { isSameNumber } from '@/rules/amounts'
@@ -44,10 +45,14 @@ function getFirstNonZeroValue(goods: GoodsLine, fields: readonly string[] = []):
 
 /** The kind of price and the kind of deduction rate that apply to a product, and the surcharge on the price. */
 interface PriceRule {
-  price: string
-  point: string
+  /** A key of `priceFields`, such as "WHOLESALE_PRICE1". Empty if the rule has none. */
+  priceKind: string
+  /** A key of `deductionRateFields`. */
+  deductionRateKind: string
+  /** The surcharge: an amount if `addPriceType` is "ADD", a percentage if it is "RATE". */
   calcValue?: Numeric
   addPriceType?: string
+  /** How the price is rounded after the surcharge: a key of `roundingDecimals`. */
   wipeType?: string
 }
 
@@ -76,29 +81,33 @@ export interface PricePlanReply {
     appoint?: EnumValue
     pointType?: EnumValue
     ladder?: string
-  } & Omit<PriceRule, 'price' | 'point'>
+  } & Omit<PriceRule, 'priceKind' | 'deductionRateKind'>
 }
 
-/** A rule as the server sends it. */
-type ServerPlanRule = Omit<PlanRule, 'point'> & { type?: string; pointType?: string }
+/** A rule as the server sends it. The kind of price is in `price` for a quantity tier, and in `type` for a brand. */
+type ServerPlanRule = Omit<PlanRule, 'priceKind' | 'deductionRateKind'> & {
+  price?: string
+  type?: string
+  pointType?: string
+}
 
-const createPlanRule = (rule: ServerPlanRule): PlanRule => ({
+const createPlanRule = ({ price, type, pointType, ...rule }: ServerPlanRule): PlanRule => ({
   ...rule,
-  // the server sends the kind of price in `price` for a quantity tier, and in `type` for a brand
-  price: rule.price || rule.type || '',
-  point: rule.pointType ?? '',
+  priceKind: price || type || '',
+  deductionRateKind: pointType ?? '',
 })
 
 /** Converts the server's response to a price plan. */
 export function createPricePlanFromReply({ customer, plan }: PricePlanReply): CustomerPricePlan {
-  const { type, appoint: priceKind, pointType, ladder: rulesAsJson, calcValue, addPriceType, wipeType } = plan ?? {}
-  const serverRules = parseJson<ServerPlanRule[]>(rulesAsJson)
+  const { type, appoint, pointType, ladder: rulesAsJson } = plan ?? {}
+  const surcharge = pickFields(plan ?? {}, ['calcValue', 'addPriceType', 'wipeType'])
+  const rules = parseJson<ServerPlanRule[]>(rulesAsJson)
   return {
     // 0 means that nobody has entered a discount
     discount: toNumber(customer?.discount) || 100,
     type: getEnumKey(type),
-    defaultRule: { price: getEnumKey(priceKind), point: getEnumKey(pointType), calcValue, addPriceType, wipeType },
-    rules: Array.isArray(serverRules) ? serverRules.map(createPlanRule) : [],
+    defaultRule: { ...surcharge, priceKind: getEnumKey(appoint), deductionRateKind: getEnumKey(pointType) },
+    rules: Array.isArray(rules) ? rules.map(createPlanRule) : [],
   }
 }
 
@@ -147,7 +156,7 @@ function findTierContaining(tiers: readonly PlanRule[], quantity: number): PlanR
   return lastTierFirst.find(tier => toNumber(tier.start) <= quantity && quantity <= getUpperLimit(tier))
 }
 
-/** Returns the lower tier for a quantity that no tier contains, but that lies between two: 9.5 between "up to 9" and "from 10". */
+/** Returns the lower tier for a quantity in the gap between two tiers: 9.5 between "up to 9" and "from 10". */
 function findTierBelowGap(tiers: readonly PlanRule[], quantity: number): PlanRule | undefined {
   const limitsBelow = tiers.map(getUpperLimit).filter(limit => limit < quantity)
   const hasTierAbove = tiers.some(({ start }) => quantity < toNumber(start))
@@ -166,7 +175,7 @@ const getUpperLimit = ({ end }: PlanRule): number => toNumber(end) || Number.POS
  */
 function getPriceRule(plan: CustomerPricePlan, product: GoodsLine, count?: Numeric): PriceRule {
   const rule = findTierOrBrandRule(plan, product, count)
-  return rule?.price ? rule : plan.defaultRule
+  return rule?.priceKind ? rule : plan.defaultRule
 }
 /** Returns the rule that the price plan has for this quantity or brand, if any. */
 function findTierOrBrandRule(
@@ -179,22 +188,30 @@ function findTierOrBrandRule(
   return undefined
 }
 
-/** Returns the price and deduction rate that the plan has for a product, if any. With `count`, the price is rounded to cents. */
+/**
+ * Returns the price and deduction rate that the plan has for a product, if any. With `count`, these are the ones for this quantity, and the
+ * price is rounded to cents.
+ */
 export function calculatePlanPrices(plan: CustomerPricePlan, goods: GoodsLine, count?: Numeric): Partial<GoodsLine> {
   const rule = getPriceRule(plan, goods, count)
-  if (!rule.price) return {}
+  if (!rule.priceKind) return {}
 
-  const pointVal = getFirstNonZeroValue(goods, deductionRateFields[rule.point])
-  const deductionRate = { pointType: rule.point, pointVal }
-  const planPrice = getFirstNonZeroValue(goods, priceFields[rule.price])
-  if (planPrice === 0) return deductionRate
+  const deductionRate = getDeductionRate(goods, rule)
+  const priceBeforeSurcharge = getFirstNonZeroValue(goods, priceFields[rule.priceKind])
+  if (priceBeforeSurcharge === 0) return deductionRate
 
   const { discount } = plan
-  const referPrice = addSurcharge(planPrice, rule)
-  const exactPrice = multiply(referPrice, divide(discount, 100))
+  const priceBeforeDiscount = addSurcharge(priceBeforeSurcharge, rule)
+  const exactPrice = multiply(priceBeforeDiscount, divide(discount, 100))
   const price = count === undefined ? exactPrice : roundPrice(exactPrice, 2)
-  return { referPrice, price, discount, ...deductionRate }
+  return { referPrice: priceBeforeDiscount, price, discount, ...deductionRate }
 }
+
+/** Returns the line fields for the deduction rate that the rule chooses from the product's rates. */
+const getDeductionRate = (goods: GoodsLine, { deductionRateKind }: PriceRule): Partial<GoodsLine> => ({
+  pointType: deductionRateKind,
+  pointVal: getFirstNonZeroValue(goods, deductionRateFields[deductionRateKind]),
+})
 
 /**
  * Returns the price of a new line if the price plan has none for its product. This is the price that the server returned for the customer,

@@ -21,18 +21,20 @@ export interface ReceiptTexts {
 const WIDTH = 48
 const SEPARATOR = '-'.repeat(WIDTH)
 const COLUMN_TITLES = '品名/数量     赠送       单价       合计        '
+/** The columns that stay free after a product's name. */
+const RIGHT_MARGIN = 2
 const FEED_LINES = 5
 const NO_INDENT = 0
 const DOUBLE_SIZE = 1
 
-/** Returns the printed lines of a product: barcode and name, shortened to the paper's width, and below them the numbers in columns. */
+/** Returns the printed lines of a product: the barcode with the name, which may be shortened, and below them the numbers in columns. */
 function createPrintedProductLines(line: GoodsLine): string[] {
   const { code, name, count, giftCount, price } = line
   const [barcode = ''] = removeUnprintableCharacters(code).split(',')
   const barcodeInBrackets = `[${barcode}]`
-  // A Chinese character is two columns wide, and at least two columns stay free. Beside a barcode with 13 digits, 15 characters fit.
-  const freeColumns = WIDTH - barcodeInBrackets.length
-  const maxNameLength = Math.max(0, Math.floor(freeColumns / 2) - 1)
+  const columnsForName = WIDTH - barcodeInBrackets.length - RIGHT_MARGIN
+  // a Chinese character is two columns wide
+  const maxNameLength = Math.max(0, Math.floor(columnsForName / 2))
   const shortName = [...removeUnprintableCharacters(name)].slice(0, maxNameLength).join('')
 
   const columns = [

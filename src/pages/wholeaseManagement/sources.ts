@@ -7,7 +7,8 @@ import { openDialog } from '@/platform/dialogs'
 import { SelectDocuments } from '@/select-model'
 import { orderSearch } from '@/select-model/search-fields'
 
-const rows: readonly DocumentCardRow[] = [
+/** The lines on each document's card in the picker. */
+const cardRows: readonly DocumentCardRow[] = [
   createTextCardRow('客户', 'customerName'),
   { label: '单据数量', text: row => money(row.totalCount) },
   { label: '单据金额', text: row => money(row.amount) },
@@ -16,6 +17,12 @@ const rows: readonly DocumentCardRow[] = [
 
 /** The value of `hasUsed` with which the server returns only unused documents. */
 const UNUSED = 2
+
+/**
+ * If some documents are chosen already, the picker opens with the documents of all dates, and not only the latest ones. It unticks those
+ * that it doesn't find, because another document has used them.
+ */
+const optionsForEarlierChoice = { initialDateRange: NO_DATE_RANGE, listsAllChoices: true }
 
 /** Lets the user choose from the approved, unused source documents of the header's organisation and customer. */
 export function chooseUnusedSourceDocuments(
@@ -26,14 +33,14 @@ export function chooseUnusedSourceDocuments(
   const hasEarlierChoice = Boolean(options.chosen?.length)
   return openDialog(SelectDocuments, {
     voucherType,
-    priceKind: null,
     query: { merchantId, customerId, state: 'AUDIT', hasUsed: UNUSED },
     pageParameters: { page: 'pageNum', size: 'pageSize' },
-    // only search by date and by document number
+    rows: cardRows,
+    // all users may see the amounts
+    priceKind: null,
+    // users can search by date and by document number
     ...orderSearch('showTime,showInput'),
-    // the picker deselects documents that it doesn't find, so search all dates for those that are already chosen
-    ...(hasEarlierChoice && { initialDateRange: NO_DATE_RANGE, listsAllChoices: true }),
-    rows,
+    ...(hasEarlierChoice && optionsForEarlierChoice),
     ...options,
   })
 }

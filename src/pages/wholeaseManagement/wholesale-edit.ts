@@ -87,12 +87,13 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
 
   // ---- responses of the server ----
 
-  /** Loads the document, and converts its state to the one that other documents have. */
+  /** Loads the document, and converts it to the format of the other document types. */
   protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
     const { content, ...reply } = await super.fetchVoucher()
     if (!content) return reply
 
-    const details = content.details?.map((line, index) => copyPricedForCustomer(line, this.tableData[index]))
+    // the server doesn't store `pricedFor`, so keep it from the lines on the screen
+    const details = content.details?.map((line, index) => copyPricedFor(this.tableData[index], line))
     const voucher = content.voucher && standardiseHeaderState(content.voucher)
     return { ...reply, content: { ...content, details, voucher } }
   }
@@ -131,7 +132,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     return reply
   }
 
-  /** Loads the price plan before a line opens. Without the plan, only existing lines can open, because they already have a price. */
+  /** Opens a line's popup, after loading the price plan. Without the plan, new lines can't open, because they would have no price. */
   override async toControl(operation: LineOperation) {
     const { customerId } = this.form
     if (customerId && !this.currentPricePlan) {
@@ -142,33 +143,35 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     if (!this.isScreenClosed) await super.toControl(operation)
   }
 
-  /** Returns the line for a product, with the agreed price or, if there is none, the price from the price plan or the catalogue. */
-  protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
+  /** Creates the line for a product. Its price was agreed in a source document, or comes from the price plan or the catalogue. */
+  protected override controlGoodBefore({ item: product }: LineOperation): GoodsLine {
     const emptyLine = { count: 0, giftCount: 0, amount: 0, stockCount: 0, remark: '' }
-    const line: GoodsLine = { ...emptyLine, ...item, goodsId: item.goodsId ?? item.id }
-
-    // each step replaces the prices of the steps before
-    Object.assign(line, getFallbackPriceFields(item))
-    if (this.currentPricePlan) Object.assign(line, calculatePlanPrices(this.currentPricePlan, item))
-    // a deduction rate of 0 in the catalogue means that nobody has entered one
-    if (!isMissing(item.pointType)) line.pointType = item.pointType
-    if (toNumber(item.pointVal) !== 0) line.pointVal = item.pointVal
-    Object.assign(line, this.agreedPrices.findPrices(item))
-    return line
+    const { currentPricePlan } = this
+    return {
+      ...emptyLine,
+      ...product,
+      goodsId: product.goodsId ?? product.id,
+      // the last price in this list applies
+      ...getFallbackPriceFields(product),
+      ...(currentPricePlan && calculatePlanPrices(currentPricePlan, product)),
+      ...getDeductionRateOfProduct(product),
+      ...this.agreedPrices.findPrices(product),
+    }
   }
 
-  /** Returns the price plan's prices for the line's quantity. Returns undefined if the line's price doesn't depend on the quantity. */
+  /** Returns the price plan's prices for the line's quantity, or undefined if the line's price doesn't depend on the quantity. */
   findTierPrices(line: GoodsLine): Partial<GoodsLine> | undefined {
     const { currentPricePlan } = this
     const hasQuantityTiers = currentPricePlan?.type === 'LADDER'
     if (!hasQuantityTiers) return undefined
 
-    // the product's agreed price also applies to a line that the user has added by hand
-    const isPriceAgreed = this.hasAgreedPrice(line) || this.agreedPrices.findPrices(line) !== undefined
+    // a price that was agreed in a source document also applies to other lines with the same product
+    const isPriceAgreed = this.isFromSourceDocument(line) || this.agreedPrices.findPrices(line) !== undefined
     if (isPriceAgreed) return undefined
 
     const prices = calculatePlanPrices(currentPricePlan, line, line.count)
-    return prices.referPrice ? prices : undefined
+    const hasPlanPrice = Boolean(prices.referPrice)
+    return hasPlanPrice ? prices : undefined
   }
 
   // ---- prices from source documents ----
@@ -183,12 +186,12 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     return this.sourceCountField !== undefined && this.sourceFields.some(field => String(this.form[field] ?? '') !== '')
   }
   /** Whether a line comes from a source document. The line then keeps the price that was agreed there, whatever its quantity. */
-  private hasAgreedPrice(line: GoodsLine): boolean {
+  private isFromSourceDocument(line: GoodsLine): boolean {
     return this.sourceCountField !== undefined && toNumber(line[this.sourceCountField]) > 0
   }
   /** The prices from the source documents. They no longer apply after the user has chosen another customer. */
   override readonly agreedPrices = new AgreedPrices(line => {
-    if (!this.hasSourceDocuments || !this.hasAgreedPrice(line)) return undefined
+    if (!this.hasSourceDocuments || !this.isFromSourceDocument(line)) return undefined
 
     const { referPrice, discount, pointType, pointVal } = line
     const prices = { price: getExactPrice(line), referPrice, discount }
@@ -202,14 +205,14 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     const { sourceCountField, tableData } = this
     if (!sourceCountField || !this.hasSourceDocuments) return
 
-    const areSourceLinesKnown = tableData.some(line => this.hasAgreedPrice(line))
+    const areSourceLinesKnown = tableData.some(line => this.isFromSourceDocument(line))
     if (!areSourceLinesKnown) this.tableData = tableData.map(line => ({ ...line, [sourceCountField]: line.count }))
   }
   /** Whether the price of a line was set for the current customer. True if `pricedFor` is missing. */
   hasPriceForCurrentCustomer({ pricedFor }: GoodsLine): boolean {
     return isMissing(pricedFor) || isSameId(pricedFor, this.form.customerId)
   }
-  /** Returns the lines for another customer. The prices stay, except in orders, which apply the new customer's price plan. */
+  /** Returns the lines for another customer, with their old prices. Orders override this to apply the new customer's price plan. */
   getLinesAfterCustomerChange(_plan: CustomerPricePlan): readonly GoodsLine[] {
     // the header still contains the previous customer
     const { customerId: previousCustomerId } = this.form
@@ -221,7 +224,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   /** Returns the line without its quantity from the source document, so that it no longer counts as a line from there. */
   private unlinkFromSourceDocument(line: GoodsLine): GoodsLine {
     const { sourceCountField } = this
-    if (!sourceCountField || !this.hasAgreedPrice(line)) return line
+    if (!sourceCountField || !this.isFromSourceDocument(line)) return line
     return { ...line, [sourceCountField]: 0 }
   }
 
@@ -239,7 +242,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     return undefined
   }
 
-  /** Adds a button that prints the document, once it has a number. */
+  /** Adds a button that prints the receipt, if documents of this kind have one. Until the first save, a document can't be printed. */
   override getFooterButtons() {
     const { title, form, tableData } = this
     const actionButtons = this.getActionButtons()
@@ -256,11 +259,18 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   }
 }
 
-/** Copies `pricedFor` from the line that was shown in the same place, because the server doesn't store this field. */
-function copyPricedForCustomer(loadedLine: GoodsLine, shownLine: GoodsLine = {}): GoodsLine {
-  const { goodsItemId, pricedFor } = shownLine
-  const isSameProduct = isSameId(goodsItemId, loadedLine.goodsItemId)
-  return isSameProduct && pricedFor ? { ...loadedLine, pricedFor } : loadedLine
+/** Returns the loaded line with `pricedFor` from the line that the screen shows in its place, if both have the same product. */
+function copyPricedFor(shownLine: GoodsLine | undefined, loadedLine: GoodsLine): GoodsLine {
+  const isSameProduct = isSameId(shownLine?.goodsItemId, loadedLine.goodsItemId)
+  return isSameProduct && shownLine?.pricedFor ? { ...loadedLine, pricedFor: shownLine.pricedFor } : loadedLine
+}
+
+/** Returns the deduction rate that the server has sent with a product. A rate of 0 means that nobody has entered one. */
+function getDeductionRateOfProduct({ pointType, pointVal }: GoodsLine): Partial<GoodsLine> {
+  const fields: Partial<GoodsLine> = {}
+  if (!isMissing(pointType)) fields.pointType = pointType
+  if (toNumber(pointVal) !== 0) fields.pointVal = pointVal
+  return fields
 }
 
 /** Returns the header fields for the salesman who looks after the customer. */
@@ -283,21 +293,23 @@ async function chooseCustomer(page: WholesaleEdit, searchForm: RequestData): Pro
   const customer = await openDialog(SelectClientele, { merchantId, searchForm })
   if (!customer) return undefined
 
-  // if the user has chosen the same customer again, only the price plan is updated
-  const reply = await page.loadAndStorePricePlan(customer.id)
+  // also for the same customer, whose price plan may have changed
+  const planReply = await page.loadAndStorePricePlan(customer.id)
   const isSameCustomer = isSameId(customer.id, page.form.customerId)
-  if (!reply || isSameCustomer) return undefined
+  if (!planReply || isSameCustomer) return undefined
 
-  const lines = page.getLinesAfterCustomerChange(page.createPricePlan(reply))
-  const change: DocumentChange = {
+  const lines = page.getLinesAfterCustomerChange(page.createPricePlan(planReply))
+  return {
     question: getCustomerChangeQuestion(page, customer, lines),
-    header: { ...page.createEmptySourceDocumentFields(), ...getCustomerFields(customer, reply) },
+    header: { ...page.createEmptySourceDocumentFields(), ...getCustomerFields(customer, planReply) },
+    lines,
   }
-  if (lines.length > 0) change.lines = lines
-  return change
 }
 
-/** Returns the question to ask before another customer is chosen, if the document would lose source documents or prices. */
+/**
+ * Returns the question to ask before another customer is chosen, if the document would lose source documents or prices. `newLines` are the
+ * document's lines, in the same order, with the new customer's prices.
+ */
 function getCustomerChangeQuestion(
   page: WholesaleEdit,
   { name }: ClienteleRow,

@@ -69,36 +69,37 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
   }
 
   /**
-   * Whether the line had no quantity when the user tapped the current field. If so, typing a price, discount or amount also sets the
-   * quantity to amount ÷ price.
+   * Whether the line already had a quantity when the user tapped the current field. One that the popup has calculated as amount ÷ price
+   * doesn't count.
    */
-  private get wasQuantityMissingBeforeInput(): boolean {
-    return toNumber(this.earlierTypedValues.count ?? this.operation.item.count) === 0
+  private get hasEarlierQuantity(): boolean {
+    return toNumber(this.earlierTypedValues.count ?? this.operation.item.count) !== 0
   }
 
   /** Recalculates the other fields. They depend on the quantity, and on what the user typed last: the price, the discount or the amount. */
   protected override recalculateFields(changed: LineField) {
-    const isReferencePriceMissing = toNumber(this.goodMsg.referPrice) === 0
-    if (changed === 'count') {
-      this.recalculateAfterQuantityChange()
-    } else if (changed === 'discount' && isReferencePriceMissing) {
-      // there is no price from which the discount could be taken, so ignore it
-      this.unmarkFieldAsTyped('discount')
-    } else if (changed === 'price' || changed === 'discount' || changed === 'amount') {
-      this.recalculateAfterPricingChange(changed)
-    }
+    if (changed === 'count') this.recalculateAfterQuantityChange()
+    else if (changed === 'price' || changed === 'amount') this.recalculateAfterPricingChange(changed)
+    else if (changed === 'discount') this.recalculateAfterDiscountChange()
+    // all other fields, such as the free quantity, don't affect the price
   }
 
   /** Recalculates price, amount and discount for the new quantity, because the price plan can have quantity tiers. */
   private recalculateAfterQuantityChange() {
-    const isUnchanged = isSameNumber(this.goodMsg.count, this.lineBeforeInput.count)
-    // a quantity that was calculated from the amount only counts once the user has typed it, even if the number is the same
-    if (isUnchanged && !this.wasQuantityMissingBeforeInput) return
+    const isSameQuantity = this.hasEarlierQuantity && isSameNumber(this.goodMsg.count, this.lineBeforeInput.count)
+    if (isSameQuantity) return
 
     this.setPricesForQuantityTier()
     this.markAsPricedForCurrentCustomer()
     this.recalculatePriceOrAmount(LINE_AMOUNT_FIELDS, 'count')
     this.recalculateDiscountUnlessTyped()
+  }
+
+  private recalculateAfterDiscountChange() {
+    const hasReferencePrice = toNumber(this.goodMsg.referPrice) !== 0
+    if (hasReferencePrice) this.recalculateAfterPricingChange('discount')
+    // there is no price from which the discount could be taken, so ignore it
+    else this.unmarkFieldAsTyped('discount')
   }
 
   /** Recalculates the other fields after the user has typed a price, a discount or an amount. */
@@ -107,15 +108,16 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     this.markAsPricedForCurrentCustomer()
     if (!this.hasNewValue(changed)) return
 
-    // remove the quantity that was calculated from the old values
-    if (this.wasQuantityMissingBeforeInput) this.goodMsg.count = 0
-
     if (changed === 'discount') this.setPriceFromDiscount()
-    this.recalculatePriceOrAmount(LINE_AMOUNT_FIELDS, changed === 'amount' ? 'amount' : 'price')
-
-    // these need the new price and amount
-    this.setMissingQuantityFromAmount()
+    this.recalculateQuantityAndAmounts(changed === 'amount' ? 'amount' : 'price')
     this.recalculateDiscountUnlessTyped()
+  }
+  /** Calculates the amount from a new price, or the price from a new amount. If there was no quantity, calculates it from both. */
+  private recalculateQuantityAndAmounts(changed: 'price' | 'amount') {
+    // remove the quantity that was calculated from the old price and amount
+    if (!this.hasEarlierQuantity) this.goodMsg.count = 0
+    this.recalculatePriceOrAmount(LINE_AMOUNT_FIELDS, changed)
+    this.setMissingQuantityFromAmount()
   }
 
   /** From now on, the price counts as set for the document's current customer, even if it was set for the one before. */
@@ -155,37 +157,38 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     line.discount = calculateDiscountPercentage(line.price, line.referPrice)
   }
 
-  /** Sets the price and the deduction rate for the current quantity, if the price plan has quantity tiers. */
+  /** Sets the price and the deduction rate for the current quantity, if the price plan has quantity tiers. Typed values stay. */
   private setPricesForQuantityTier() {
     const { goodMsg: line, typedValues } = this
     const newPrices = this.findPricesForQuantity()
     if (!newPrices) return
 
+    // free products are free in every tier
     if (isFreeProduct(line)) newPrices.price = line.price
-    // typed values stay
     Object.assign(line, newPrices, typedValues)
+    // a typed discount applies to the new tier's price
     if ('discount' in typedValues) this.setPriceFromDiscount()
   }
 
-  /** Returns the old prices if they are still valid, and otherwise the price plan's. Undefined if the quantity doesn't matter. */
+  /** Returns the tier's prices for the current quantity, if the price plan has tiers. In the same tier as before, the old prices stay. */
   private findPricesForQuantity(): GoodsLine | undefined {
     const tierPrices = this.page.findTierPrices(this.goodMsg)
-    if (!tierPrices) return undefined
-    if (!this.areOldPricesValid(tierPrices)) return tierPrices
+    if (!tierPrices || !this.isInSameTierAsBefore(tierPrices)) return tierPrices
 
-    const oldLine = this.operation.item
+    // the user may have changed these prices when they entered the line
+    const openedLine = this.operation.item
     const fields = Object.keys(tierPrices) as LineField[]
-    return Object.fromEntries(fields.map(field => [field, oldLine[field] ?? tierPrices[field]]))
+    return Object.fromEntries(fields.map(field => [field, openedLine[field] ?? tierPrices[field]]))
   }
 
-  /** Whether the new quantity is in the same tier as the old one. False for a new line, and after the customer has changed. */
-  private areOldPricesValid(newTierPrices: Partial<GoodsLine>): boolean {
+  /** Whether the price plan has the same prices for the new quantity as for the one with which the popup opened. */
+  private isInSameTierAsBefore(newTierPrices: Partial<GoodsLine>): boolean {
     const { page } = this
-    const oldLine = this.operation.item
-    const hasOldPrices = toNumber(oldLine.count) > 0 && page.hasPriceForCurrentCustomer(oldLine)
-    if (!hasOldPrices) return false
+    const openedLine = this.operation.item
+    const isNewLine = toNumber(openedLine.count) <= 0
+    if (isNewLine || !page.hasPriceForCurrentCustomer(openedLine)) return false
 
-    const oldTierPrices = page.findTierPrices(oldLine)
+    const oldTierPrices = page.findTierPrices(openedLine)
     return toComparableString(newTierPrices) === toComparableString(oldTierPrices)
   }
 

@@ -65,11 +65,15 @@ const createSettlementLine = ({ no, type, ...line }: GoodsLine): GoodsLine => ({
   type: getEnumKey(type),
 })
 
-/** Adds the initial payment and discount to a line. By default, the payment settles everything that is still unpaid. */
+/**
+ * Adds the initial payment (`currentAmount`) and discount (`currentGiftAmount`) to a line. By default, the payment settles everything that
+ * is still unpaid.
+ */
 function addInitialPaymentAndDiscount(line: GoodsLine): GoodsLine {
   const lineWithNumbers = {
     ...line,
     paidAmount: toNumber(line.paidAmount),
+    // the discounts of earlier settlements
     giftAmount: toNumber(line.giftAmount),
     currentGiftAmount: toNumber(line.currentGiftAmount),
   }
@@ -162,6 +166,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
 
     const voucher = standardiseHeaderState(content.order ?? {})
     const details = content.details?.map(createSettlementLine)
+    // the editor shows this prefix and zeros until the server assigns a number
     const orderPrefix = PLACEHOLDER_NUMBER_PREFIX
     return { ...reply, content: { voucher, details, orderPrefix, taskId: content.taskId } }
   }
@@ -182,7 +187,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
     { voucher, details }: VoucherSaveBody,
   ): Promise<SaveReply> {
     const path = voucher.id ? `/${voucher.id}/update` : '/create'
-    const { content, ...reply } = await $http.postJSON<string>(this.httpPrefix + path, {
+    const { content: asyncTaskId, ...reply } = await $http.postJSON<string>(this.httpPrefix + path, {
       ...voucher,
       details: details.map(({ originOrderId, currentAmount, currentGiftAmount, remark = '' }) => ({
         originOrderId,
@@ -192,7 +197,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
       })),
       state: action === APPROVE ? 'CHECKED' : 'NORMAL',
     })
-    return { ...reply, content: { asyncTaskId: content } }
+    return { ...reply, content: { asyncTaskId } }
   }
 
   protected override async auditClose(progress: TaskProgress | undefined, action: DocumentAction, isOwnTask?: boolean) {
@@ -216,15 +221,16 @@ export default class CustomerSettlement extends DocumentEditMixin {
     else await super.saveOrder(action)
   }
 
-  /** Reloads the settlement, because a colleague may have approved it or settled the same sales. */
+  /** Shows what colleagues have changed: they may have approved the settlement, or settled the same sales in another one. */
   protected override async showChangesAfterServerError(): Promise<void> {
-    // a reload would replace unsaved changes
-    if (!this.hasUnsavedChanges) await this.reloadAndReportChanges()
-    const isApproved = this.readonly
-    if (isApproved) return
+    if (!this.hasUnsavedChanges) {
+      await this.reloadAndReportChanges()
+      // the saved settlement can still contain sales that are fully paid by now
+      if (!this.hasFullyPaidLine) return
+    }
 
-    // `reloadLines` keeps the amounts that the user has typed, and removes documents that are fully paid by now
-    if (this.hasUnsavedChanges || this.hasFullyPaidLine) await this.reloadLines()
+    // removes these sales, and keeps the amounts that the user has typed
+    if (!this.readonly) await this.reloadLines()
   }
 
   // ---- loading the lines, from a search for unpaid documents or from the saved settlement ----
@@ -238,6 +244,10 @@ export default class CustomerSettlement extends DocumentEditMixin {
   private get joinedSearchValues(): string {
     return Object.values(this.searchValues).join()
   }
+  /** Whether the lines were found by a search. Those of a saved settlement come from the server without `soughtFor`. */
+  private get areLinesFromSearch(): boolean {
+    return Boolean(this.tableData[0]?.soughtFor)
+  }
 
   /** Searches for the customer's sales and returns that aren't fully paid, and converts them to lines. */
   private async fetchUnpaidDocuments(): Promise<ResponseEnvelope<VoucherLoadReply>> {
@@ -247,6 +257,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
 
     const details = (content ?? []).map(document => {
       const line = addInitialPaymentAndDiscount(createSettlementLine(document))
+      // shows later whether the user has changed the search values
       return { ...line, soughtFor }
     })
     return { ...reply, content: { details } }
@@ -256,7 +267,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
   private get hasLinesMatchingSearch(): boolean {
     const [firstLine] = this.tableData
     if (!firstLine) return false
-    return !firstLine.soughtFor || firstLine.soughtFor === this.joinedSearchValues
+    return !this.areLinesFromSearch || firstLine.soughtFor === this.joinedSearchValues
   }
 
   /** Shows the lines. Searches for unpaid documents first if the lines don't match the search values in the header. */
@@ -278,6 +289,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
     const foundLines = getContent(reply)?.details ?? []
     if (foundLines.length === 0) {
       if (isSuccess(reply)) toast('当前时间未查询到单据')
+      // without a response, the user has already seen a message
       else if (reply) toastFailure('查询单据失败')
       return false
     }
@@ -303,15 +315,18 @@ export default class CustomerSettlement extends DocumentEditMixin {
 
     const unpaidLines = currentLines.filter(line => !isFullySettled(line))
     const unpaidLinesById = new Map(unpaidLines.map(line => [getDocumentId(line), line]))
-    const isUnpaid = (line: GoodsLine) => unpaidLinesById.has(getDocumentId(line))
-    const removedLines = this.tableData.filter(line => !isUnpaid(line))
-    this.tableData = this.tableData
-      .filter(isUnpaid)
-      .map(line => ({ ...unpaidLinesById.get(getDocumentId(line)), ...getAmountsTypedByUser(line) }))
+    const newLines: GoodsLine[] = []
+    const removedNumbers: unknown[] = []
+    for (const line of this.tableData) {
+      const unpaidLine = unpaidLinesById.get(getDocumentId(line))
+      if (unpaidLine) newLines.push({ ...unpaidLine, ...getAmountsTypedByUser(line) })
+      // in a settlement, `name` is the document's number
+      else removedNumbers.push(line.name)
+    }
+    this.tableData = newLines
 
-    if (removedLines.length === 0) return
+    if (removedNumbers.length === 0) return
     this.markAsEdited()
-    const removedNumbers = removedLines.map(({ name: documentNumber }) => documentNumber)
     await ask(`${removedNumbers.join('、')}已不在待结算单据中，已从明细中移除`, { noCancel: true })
   }
   /**
@@ -320,14 +335,14 @@ export default class CustomerSettlement extends DocumentEditMixin {
    */
   private async fetchCurrentLines(): Promise<readonly GoodsLine[] | undefined> {
     let savedVersion: VoucherLoadReply | undefined
-    if (this.selectId) {
+    const isSaved = this.selectId !== ''
+    if (isSaved) {
       // needed even for lines from a search: it fails with a message if a colleague has approved the settlement
       savedVersion = await this.loadCurrentVersionOrShowError()
       if (!savedVersion) return undefined
     }
 
-    const isFromSearch = Boolean(this.tableData[0]?.soughtFor)
-    if (!isFromSearch) return savedVersion?.details
+    if (!this.areLinesFromSearch) return savedVersion?.details
     const reply = await loadWithSpinner('加载中', () => this.fetchUnpaidDocuments())
     return getContent(reply)?.details
   }

@@ -78,12 +78,14 @@ export default class WholesaleOrder extends WholesaleEdit {
     const hasQuantityTiers = plan.type === 'LADDER'
     return this.tableData.map(line => {
       const newPrices = calculatePlanPrices(plan, line, hasQuantityTiers ? line.count : undefined)
-      if (toNumber(newPrices.referPrice) === 0) return line
+      const hasPlanPrice = toNumber(newPrices.referPrice) !== 0
+      if (!hasPlanPrice) return line
 
       const newLine = { ...line, ...newPrices }
+      // free products are free for every customer
       if (isFreeProduct(line)) newLine.price = line.price
       newLine.discount = calculateDiscountPercentage(newLine.price, newLine.referPrice)
-      // the amount stays if the price is still the same
+      // if the price is still the same, this returns the old amount, which the user may have typed
       newLine.amount = roundHalfUp(calculateEditedAmount(newLine, line), 2)
       return newLine
     })
