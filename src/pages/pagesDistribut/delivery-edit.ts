@@ -73,7 +73,7 @@ interface StoreRequestKind {
    * Additional header fields to copy from the request if the user has opened it in the centre's list of requests. The app doesn't use these
    * fields, but each save sends them to the server.
    */
-  extraHeaderFields?: readonly (keyof VoucherHeader)[]
+  extraHeaderFields?: readonly ('goodsManage' | 'hasOpenLocation')[]
   /** Returns fields to add to a requested line. */
   getLineFields: (line: GoodsLine, options: RequestedLineOptions) => Partial<GoodsLine>
 }
@@ -130,14 +130,18 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     return loaded
   }
 
+  /** Fills in a new document from the request that the user has opened in the centre's list of requests. */
   private async fillInFromOpenedRequest(): Promise<void> {
-    const { openedRequest } = this
+    const { openedRequest, requestKind } = this
     if (!openedRequest?.centreId || !openedRequest.merchantId) return
 
     const change = await loadWithSpinner('加载中', () =>
-      createChangeFromStoreRequests(this, [openedRequest], this.requestKind, { isFromRequestList: true }),
+      createChangeFromStoreRequests(this, [openedRequest], requestKind, { canBeDeleted: false }),
     )
-    if (change) await this.apply(change)
+    if (!change) return
+
+    const extraFields = pickFields(openedRequest, requestKind.extraHeaderFields ?? [])
+    await this.apply({ ...change, header: { ...change.header, ...extraFields } })
   }
 
   // ---- products and lines ----
@@ -217,24 +221,28 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
   }
 
   /**
-   * Before the first save, also asks if colleagues have processed one of the requests since the user chose it. Its products could otherwise
+   * Returns whether to save. Asks the user before the first save if colleagues have already processed a request, because its products could
    * be delivered twice.
    */
   protected override async askAboutPossibleDuplicate() {
     const isFirstSave = !this.selectId
     if (!isFirstSave) return super.askAboutPossibleDuplicate()
 
-    const { label, voucherType } = this.requestKind
-    // the number and status of each request that colleagues have processed
-    const processedRequestTexts = await describeUsedSourceDocuments(
+    const processedRequests = await this.describeProcessedRequests()
+    const hasFailed = !processedRequests
+    if (hasFailed || this.isScreenClosed) return false
+    if (processedRequests.length === 0) return super.askAboutPossibleDuplicate()
+
+    return askToContinueEditing(this.requestKind.label + processedRequests.join('、'))
+  }
+
+  /** Returns the number and status of each request that colleagues have processed since the user chose it. Undefined if loading fails. */
+  private describeProcessedRequests(): Promise<string[] | undefined> {
+    return describeUsedSourceDocuments(
       this.chosenRequests,
-      voucherType,
+      this.requestKind.voucherType,
       (currentHeader, chosenRequest) => this.describeProcessingSinceChoice(currentHeader, chosenRequest.id),
     )
-    if (this.isScreenClosed || !processedRequestTexts) return false
-    if (processedRequestTexts.length === 0) return super.askAboutPossibleDuplicate()
-
-    return askToContinueEditing(label + processedRequestTexts.join('、'))
   }
 
   /**
@@ -247,14 +255,14 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
       this.processingStatusWhenChosen.set(idToString(request.id), getProcessingStatus(request))
     }
   }
-  /** Returns how far colleagues have processed a request since the user chose it, or an empty string if they haven't. */
+  /** Returns what has happened to a request since the user chose it, such as "已汇总", or an empty string if nothing has. */
   private describeProcessingSinceChoice(request: Partial<DocumentRow>, requestId: string): string {
-    // this can be the user's own document, if the response to an earlier save was lost
+    // this can be the user's own delivery, if the response to an earlier save was lost, so the text names no colleague
     if (hasDeliveryOrReturn(request)) return `已有${this.title}`
 
     const status = getProcessingStatus(request)
-    const isAccepted = status === this.processingStatusWhenChosen.get(idToString(requestId))
-    return isAccepted ? '' : status
+    const statusWhenChosen = this.processingStatusWhenChosen.get(idToString(requestId))
+    return status === statusWhenChosen ? '' : status
   }
 }
 
@@ -275,32 +283,28 @@ function createLinesFromRequests(
   return lines
 }
 
-/**
- * Returns the change that fills in the document from requests, or undefined if loading fails. The first request determines the header.
- * `isFromRequestList` tells whether the user has opened the request in the centre's list of requests, and not chosen it in the editor.
- */
+/** Returns the change that fills in the document from requests, or undefined if loading fails. The first request determines the header. */
 async function createChangeFromStoreRequests(
   page: Page,
   requests: readonly [DocumentRow, ...DocumentRow[]],
   requestKind: StoreRequestKind,
-  { isFromRequestList }: { isFromRequestList: boolean },
+  lineOptions: RequestedLineOptions,
 ): Promise<DocumentChange | undefined> {
   const [firstRequest] = requests
-  const { loadStoreWarehouse, extraHeaderFields = [] } = requestKind
   const header = createHeaderFromStoreRequest(firstRequest, page.form)
+  header.applyVouchers = stringifySourceDocuments(requests)
 
   const requestLines = await loadStoreRequestLines({ ...page.form, ...header }, requests)
   if (!requestLines) return undefined
 
+  const { loadStoreWarehouse } = requestKind
   if (loadStoreWarehouse) {
     const storeWarehouse = await loadStoreWarehouse(firstRequest)
     if (!storeWarehouse) return undefined
     Object.assign(header, storeWarehouse)
   }
-  if (isFromRequestList) Object.assign(header, pickFields(firstRequest, extraHeaderFields))
-  header.applyVouchers = stringifySourceDocuments(requests)
 
-  return { header, lines: createLinesFromRequests(requestLines, requestKind, { canBeDeleted: !isFromRequestList }) }
+  return { header, lines: createLinesFromRequests(requestLines, requestKind, lineOptions) }
 }
 
 /** The header fields for the centre, the store and the store's warehouse. A delivery takes them over from its requests. */
@@ -315,7 +319,7 @@ function createHeaderFromStoreRequest(request: DocumentRow, oldHeader: VoucherHe
   return { ...createEmptyFields(...centreWarehouseFields), ...parties }
 }
 
-/** Loads the lines of requests, merged by product. Stores enter no amounts in requests, so these are calculated from the prices. */
+/** Loads the products that stores have requested, merged to one line each. Requests have no amounts, so calculates them from the prices. */
 async function loadStoreRequestLines(
   { centreId, merchantId, centreWarehouseId, warehouseId }: VoucherHeader,
   requests: readonly { id: string }[],
@@ -337,12 +341,12 @@ export const createStoreRequestsRow = (requestKind: StoreRequestKind): HeaderRow
     getSources: ({ applyVouchers }) => parseSourceDocuments(applyVouchers),
     async chooseSourceDocuments(page) {
       const requests = await openStoreRequestPicker(page.form, requestKind)
-      // remember how far the requests are processed, so that a save only asks about later changes
+      // Remember how far the requests are processed, so that a save only asks about later changes. `instanceof` is for the type check.
       if (requests && page instanceof DeliveryEdit) page.rememberProcessingStatus(requests)
       return requests
     },
     loadContentFromSourceDocuments: (chosen, page) =>
-      createChangeFromStoreRequests(page, chosen, requestKind, { isFromRequestList: false }),
+      createChangeFromStoreRequests(page, chosen, requestKind, { canBeDeleted: true }),
   })
 
 /**
@@ -399,18 +403,20 @@ function openStoreRequestPicker(form: VoucherHeader, requestKind: StoreRequestKi
 /** Creates the first rows of the header: the requests, centre and store with their warehouses, and the employee in charge. */
 export function createDeliveryHeaderRows(labelPrefix: string, requestsRow: HeaderRow, storeWarehouseRow: HeaderRow) {
   const getResetQuestion = (label: string) => `切换${label}后会重新初始化单据，是否确认切换？`
+  const storeWarehouseFields = warehouseFields
   return [
     requestsRow,
     createOrganisationRow('配送中心', {
       role: centreRole,
-      fieldsToClear: [...centreWarehouseFields, 'merchantId', 'merchantName', ...warehouseFields],
+      // another centre supplies other stores
+      fieldsToClear: [...centreWarehouseFields, 'merchantId', 'merchantName', ...storeWarehouseFields],
       question: getResetQuestion('配送中心'),
     }),
     centreWarehouseRow,
     batchSelectionMethodRow,
     createOrganisationRow(`${labelPrefix}门店`, {
       role: createStoreRoleInDocument('配送门店'),
-      fieldsToClear: warehouseFields,
+      fieldsToClear: storeWarehouseFields,
       question: getResetQuestion(`${labelPrefix}门店`),
     }),
     storeWarehouseRow,
@@ -429,24 +435,27 @@ const plainWarehouseRow = createWarehouseRow('配送仓库', {
   fields: centreWarehouseFields,
   whenToDeleteLines: 'never',
 })
-/** The row for the centre's warehouse. */
+/** The row for the centre's warehouse. Another warehouse has other stock, so the lines are loaded again from the requests. */
 const centreWarehouseRow: HeaderRow = {
   ...plainWarehouseRow,
   async openPicker(page) {
     const change = await plainWarehouseRow.openPicker?.(page)
     const hasRequests = parseSourceDocuments(page.form.applyVouchers).length > 0
     if (!change || !hasRequests || !(page instanceof DeliveryEdit)) return change
-    return addLinesForNewWarehouse(change, page)
+
+    const lines = await loadLinesForNewWarehouse({ ...page.form, ...change.header }, page)
+    if (!lines) return undefined
+    const question = page.wouldReloadLoseChanges && '切换仓库会重新获取获取,并清除已选择库位,是否确认切换？'
+    return { ...change, lines, question, losesData: true }
   },
 }
 
-/** Reloads the lines for another warehouse of the centre, because they contain its stock. Returns undefined if loading fails. */
-async function addLinesForNewWarehouse(
-  change: DocumentChange,
+/** Returns the requested lines with the stock of the warehouse in `newHeader`, or undefined if loading fails. */
+async function loadLinesForNewWarehouse(
+  newHeader: VoucherHeader,
   page: DeliveryEdit,
-): Promise<DocumentChange | undefined> {
-  const requests = parseSourceDocuments(page.form.applyVouchers)
-  const newHeader = { ...page.form, ...change.header }
+): Promise<readonly GoodsLine[] | undefined> {
+  const requests = parseSourceDocuments(newHeader.applyVouchers)
   const requestLines = await loadWithSpinner('加载中', () => loadStoreRequestLines(newHeader, requests))
   if (!requestLines) return undefined
 
@@ -454,20 +463,12 @@ async function addLinesForNewWarehouse(
   const hasLines = page.tableData.length > 0
   if (hasLines && !ensureLinesFound(requestLines, formatSourceNumbers(requests))) return undefined
 
-  return {
-    ...change,
-    question: page.wouldReloadLoseChanges && '切换仓库会重新获取获取,并清除已选择库位,是否确认切换？',
-    losesData: true,
-    lines: createLinesFromRequests(requestLines, page.requestKind, { canBeDeleted: !hasUndeletableLines(page) }),
-  }
+  return createLinesFromRequests(requestLines, page.requestKind, { canBeDeleted: canDeleteRequestedLines(page) })
 }
 
-/**
- * Whether the requested lines of a return can't be deleted. Only then, `getLineFields` has set their `applyCount`. For deliveries, the
- * result doesn't matter, because their `getLineFields` ignores it.
- */
-const hasUndeletableLines = ({ tableData }: DeliveryEdit): boolean =>
-  tableData.some(line => toNumber(line.applyCount) > 0)
+/** Whether the user can delete the requested lines of a return. If not, `getLineFields` has set their `applyCount`. */
+const canDeleteRequestedLines = ({ tableData }: DeliveryEdit): boolean =>
+  !tableData.some(line => toNumber(line.applyCount) > 0)
 
 /** Base class of the line popups for deliveries and returns. */
 export abstract class DeliveryLinePopup<Page extends DeliveryEdit = DeliveryEdit> extends PricedPopup<Page> {

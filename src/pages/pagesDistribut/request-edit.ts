@@ -30,10 +30,7 @@ import { formatStock, toBaseUnits } from '@/rules/amounts'
 interface DeliveryScheme {
   centreId?: string
   merchantId?: string
-  /**
-   * Whether the store can exceed the quantity limit. Until the response arrives, and also if it contains no scheme, this is the value from
-   * the earlier response for the same centre and store. Undefined if there is none.
-   */
+  /** Whether the store can order more than the centre can deliver. Undefined until a response has said so. */
   canExceedLimit?: boolean
 }
 
@@ -77,15 +74,9 @@ export abstract class RequestEdit extends DocumentEditMixin {
 
   /** Starts to load the scheme for the current centre and store. `waitForDeliveryScheme` waits for the response. */
   private startLoadingDeliveryScheme(): void {
-    const { centreId, merchantId } = this.form
-    const { deliveryScheme: earlierScheme } = this
-    const isForSameParties =
-      isSameId(centreId, earlierScheme.centreId) && isSameId(merchantId, earlierScheme.merchantId)
-    const canExceedLimitSoFar = isForSameParties ? earlierScheme.canExceedLimit : undefined
-
-    const scheme: DeliveryScheme = { centreId, merchantId, canExceedLimit: canExceedLimitSoFar }
-    this.deliveryScheme = scheme
+    this.forgetSchemeOfOtherParties()
     this.schemeRequest = undefined
+    const { centreId, merchantId } = this.form
     if (!centreId || !merchantId) return
 
     const query = { voucherType: this.voucherType, centreId, merchantId }
@@ -93,9 +84,16 @@ export abstract class RequestEdit extends DocumentEditMixin {
       const isCancelledOrReplaced = this.schemeRequest !== request
       if (isCancelledOrReplaced) return
       this.schemeRequest = undefined
-      scheme.canExceedLimit = canExceedLimit ?? canExceedLimitSoFar
+      // after a failed request, the earlier answer still applies
+      this.deliveryScheme.canExceedLimit = canExceedLimit ?? this.deliveryScheme.canExceedLimit
     })
     this.schemeRequest = request
+  }
+  /** Removes the scheme that was loaded for another centre or store. */
+  private forgetSchemeOfOtherParties(): void {
+    const { form, deliveryScheme: scheme } = this
+    const isForSameParties = isSameId(form.centreId, scheme.centreId) && isSameId(form.merchantId, scheme.merchantId)
+    if (!isForSameParties) this.deliveryScheme = { centreId: form.centreId, merchantId: form.merchantId }
   }
 
   /** Waits until the delivery scheme is loaded. Returns false if the user cancels the wait or closes the screen. */
@@ -103,6 +101,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
     const request = this.schemeRequest
     if (!request) return true
 
+    // undefined if the user cancels
     const hasResponse = await loadWithSpinner('加载中', () => request.then(() => true))
     const isCancelledByUser = !hasResponse
     if (isCancelledByUser) {
@@ -178,11 +177,12 @@ export abstract class RequestEdit extends DocumentEditMixin {
 async function fetchCanExceedLimit(query: RequestData): Promise<boolean | undefined> {
   const path = 'delivery/deliverySchemes/getMerchantCanRequire'
   const reply = await catchNoResponseError($http.get<{ scheme?: { settings?: string } }>(path, query))
-  const settings = parseJson<Record<string, unknown>>(getContent(reply)?.scheme?.settings)
-  if (!settings) return undefined
+  const settingsAsTexts = parseJson<Record<string, unknown>>(getContent(reply)?.scheme?.settings)
+  if (!settingsAsTexts) return undefined
+  // converts texts such as "true"
+  const settings = parseSettings(settingsAsTexts)
   // despite its name, this setting doesn't enforce the limit, but lifts it
-  const { validStockCountSubmitRequireOrder: canExceedLimit } = parseSettings(settings)
-  return Boolean(canExceedLimit)
+  return Boolean(settings.validStockCountSubmitRequireOrder)
 }
 
 /**

@@ -47,14 +47,17 @@ const receiptRow = createSourceDocumentsRow({
     ),
 })
 
-/** Returns the fields that change when a line is copied from the receipt. Free items are left out, because the popup can't show them. */
+/** Returns the fields to change in a line that is copied from the receipt. Its quantity and price usually stay. */
 function getFieldsForReturnLine(line: GoodsLine): Partial<GoodsLine> {
-  // "CODE" stands for 编码商品
-  const mustEnterQuantity = getEnumKey(line.goodsType) === 'CODE'
-  if (mustEnterQuantity) return { giftCount: 0, count: 0, totalCount: 0, amount: 0, deliveryAmount: 0 }
+  // the popup can't show free items, so they can't be returned
+  const giftCount = 0
+
+  // the user must enter the returned quantity of coded products (编码商品)
+  const isCodedProduct = getEnumKey(line.goodsType) === 'CODE'
+  if (isCodedProduct) return { giftCount, count: 0, totalCount: 0, amount: 0, deliveryAmount: 0 }
 
   return {
-    giftCount: 0,
+    giftCount,
     totalCount: toBaseUnits(line.count, line.ratio),
     deliveryAmount: getAmountOfLoadedLine(line, DELIVERY_AMOUNT_FIELDS),
   }
@@ -126,6 +129,7 @@ class RefundSupplierLinePopup extends SupplierDeliveryPopup {
 
   getNumberFields() {
     return [
+      // the same stock, first in the line's unit, such as boxes, and then in the smallest one, such as bottles
       createStockField('库存数量', 'stockCount', this.goodMsg),
       createQuantityField('库存数量(小单位)', 'stockCount', {
         isEditable: false,

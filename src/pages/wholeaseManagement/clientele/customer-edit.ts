@@ -109,8 +109,9 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
       state: getEnumKey(formData.state),
       balanceMode: getEnumKey(formData.balanceMode),
     }
-    this.merchants = (formData.organizationRelations ?? []).map(normaliseOrganisation)
+    // either all organisations sell to the customer, or only those in `merchants`
     this.hasAll = toNumber(formData.orgRange) === ALL_ORGANISATIONS
+    this.merchants = (formData.organizationRelations ?? []).map(normaliseOrganisation)
 
     if (this.isNew) {
       this.setDefaultPlan()
@@ -152,16 +153,17 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     this.hasUnsavedChanges = true
   }
 
+  /** Lets the user choose the organisations that sell to the customer. */
   async selectOrganisations() {
-    const chosen = await openDialog(SelectOrganisations, {
+    const chosenRows = await openDialog(SelectOrganisations, {
       query: { subOrg: 1 },
       chosen: this.merchants,
       getKey: ({ id }) => id,
     })
-    if (!chosen) return
+    if (!chosenRows) return
 
-    // remove `merchantId`: in rows from the picker, the organisation's id is `id`, and not `merchantId` as in a saved customer
-    this.merchants = chosen.map(({ merchantId: _, ...row }) => normaliseOrganisation(row))
+    // in rows from the picker, the organisation's id is `id`, and not `merchantId` as in a saved customer
+    this.merchants = chosenRows.map(row => normaliseOrganisation({ ...row, merchantId: undefined }))
     this.hasUnsavedChanges = true
   }
 

@@ -25,11 +25,11 @@ interface KeyOptionRowProperties {
   texts: Readonly<Record<string, string>>
   /** Returns the options that the user can choose from. */
   getOptions: (page: CustomerEdit) => readonly Option[] | undefined
-  /** Returns other fields that change with the key. */
+  /** Returns other fields that change with the key. For example, weekly payment sets the settlement period to 7 days. */
   getDependentFields?: (key: string) => Partial<CustomerForm>
 }
 
-/** Creates a form row that stores one of a few keys, such as "NORMAL", and shows the text for this key. */
+/** Creates a form row that stores one of a few keys, such as "NORMAL", and shows the text for this key. A choice can also set other fields. */
 const createKeyOptionRow = (
   label: string,
   field: keyof CustomerForm,
@@ -56,7 +56,7 @@ const prescribedPeriods: Record<string, number> = { CASH: 0, WEEK: 7, MONTH: 30 
 const isSettledOnFixedDay = ({ form }: CustomerEdit) => form.balanceMode === 'DATE'
 const isPrepaid = ({ form }: CustomerEdit) => form.balanceMode === 'YCK'
 const isPeriodPrescribed = ({ form }: CustomerEdit) => (form.balanceMode ?? '') in prescribedPeriods
-/** Creates a row for when the customer pays: on a fixed day of the month, or after a number of days. Only one of the two rows is shown. */
+/** Creates the row for the payment day of each month, or for the number of days until payment. Only one of the two rows is shown. */
 const createSettlementPeriodRow = (
   label: string,
   unit: string,

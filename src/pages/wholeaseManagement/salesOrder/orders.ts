@@ -62,7 +62,7 @@ export const wholesaleOrdersRow = createSourceDocumentsRow({
       warehouseName: warehouse.name,
     })
     const isOtherCustomer = !isSameId(customer.id, currentCustomerId)
-    const salesmanFields = isOtherCustomer ? await storePlanAndGetSalesman(customer.id, page) : {}
+    const salesmanFields = isOtherCustomer ? await loadPricePlanAndSalesman(customer.id, page) : {}
     if (!warehouseFields || !salesmanFields) return undefined
 
     return {
@@ -77,12 +77,12 @@ export const wholesaleOrdersRow = createSourceDocumentsRow({
   },
 })
 
-/** Stores the customer's price plan in the editor, and returns the fields for their salesman. Returns undefined if loading fails. */
-async function storePlanAndGetSalesman(
+/** Loads the customer's price plan into the editor, and returns the header fields for their salesman, or undefined if that fails. */
+async function loadPricePlanAndSalesman(
   customerId: string,
   page: DocumentEditMixin,
 ): Promise<Partial<VoucherHeader> | undefined> {
-  // never happens: only the editor for wholesale sales has this header row
+  // only for the type check: this header row only exists in a `WholesaleEdit`
   if (!(page instanceof WholesaleEdit)) return {}
   const reply = await page.loadAndStorePricePlan(customerId)
   return reply && getSalesmanFields(reply)
@@ -90,7 +90,7 @@ async function storePlanAndGetSalesman(
 
 /** Converts the merged lines of the orders to lines of the sale. */
 function createSaleLines({ lines, warehouse }: MergedOrders, orders: readonly DocumentRow[]): GoodsLine[] {
-  // merged lines don't name the warehouse of their location and batch, so keep these only if all orders are for the sale's warehouse
+  // The locations and batches in the lines belong to the orders' warehouses. So keep them only if all orders have the sale's warehouse.
   const isSameWarehouse = orders.every(order => isSameId(order.warehouseId, warehouse.id))
   return lines.map(line => ({
     ...(isSameWarehouse ? line : removeLocationAndBatch(line)),
@@ -126,6 +126,7 @@ function createHeaderOfNewSale(
     id: '',
     no: '',
     state: 'NOAUDIT',
+    // `purchaseVoucherIds` contains the new orders
     purchaseOrderId: '',
     purchaseOrderNo: '',
     customerId: customer.id,

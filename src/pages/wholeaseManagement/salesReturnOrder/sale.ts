@@ -57,6 +57,7 @@ export const saleRow = createSourceDocumentsRow({
         ...pickFields(sale, copiedFields),
         ...warehouseFields,
       },
+      // `count` is the returned quantity, at first everything; `saleCount` remains the sold quantity
       lines: lines.map(line => ({ ...line, saleCount: line.count })),
     }
   },
