@@ -58,7 +58,6 @@ export const createMallOrderListDefinition = (
     title: '商城订单',
     screenTitle: '商城订单',
     priceKind: null,
-    createPermission: null,
     optionLists: { orderStates, orderTypes, refundStates, payStates },
     optionUrl: 'wxmall/wxOrders/optionData',
     fields: [
@@ -68,9 +67,6 @@ export const createMallOrderListDefinition = (
       createOptionField('配送方式', orderTypes, { keyPrefix: 'orderType' }),
       createOptionField('单据状态', orderStates),
     ],
-    states: [],
-    // null leaves out what other lists show by default
-    hasStateField: false,
     rows: [
       stateRow,
       createTextCardRow('下单机构', 'merchantName'),
@@ -83,6 +79,10 @@ export const createMallOrderListDefinition = (
       createOptionRow('配送方式', 'orderType', orderTypes),
       createOptionRow('退货标识', 'refundState', refundStates),
     ],
+    // leave out what other lists show by default, such as the button for a new document
+    createPermission: null,
+    states: [],
+    hasStateField: false,
     footerRow: null,
     totals: [],
   }) satisfies ListKind

@@ -65,23 +65,14 @@ interface OrderScreen {
 
 export const PREPARED_TEXT = '备货完成'
 
-/**
- * Asks the user to confirm that the whole order is prepared. If a line isn't prepared yet, the screen scrolls to it instead. Returns
- * whether the user has confirmed.
- */
-export async function confirmOrderIsPrepared(
-  page: OrderScreen,
-  lines: readonly GoodsLine[],
-  isUnprepared: (line: GoodsLine) => boolean,
-): Promise<boolean> {
-  const unpreparedIndex = lines.findIndex(isUnprepared)
-  if (unpreparedIndex >= 0) {
-    toast('请将订单商品全部备货')
-    page.highlightedLine = unpreparedIndex
-    return false
-  }
-  return ask('是否确认订单全部备货成功?')
+/** Tells the user that a line isn't prepared yet, and scrolls to it. */
+export function showUnpreparedLine(page: OrderScreen, index: number): void {
+  toast('请将订单商品全部备货')
+  page.highlightedLine = index
 }
+
+/** Asks the user to confirm that the whole order is prepared. */
+export const askToCompleteOrder = () => ask('是否确认订单全部备货成功?')
 
 /**
  * Tells the server that the whole order is prepared. Returns false if that fails. The user then sees the reason, and the order is loaded
@@ -105,7 +96,7 @@ export function createOrderHeader(
 ): TaskHeader {
   const { no, orderTypeText, merchantName = '', userName, userPhone, handleState } = order
   const recipient = [userName, userPhone && `(${userPhone})`].filter(Boolean).join(' ')
-  // "STORE_IN" is the last value of `handleState`, after "PICKING" and "FINISH"
+  // the last state, after "PICKING" and "FINISH"
   const isWorkOver = handleState === 'STORE_IN'
   return {
     caption: no ?? '',

@@ -27,11 +27,8 @@ interface TagElement {
 const PIXELS_PER_MM = 3.779676365211229
 const DOTS_PER_MM = 8
 const px2mm = (pixels: unknown) => Number(pixels ?? 0) / PIXELS_PER_MM
-/** Converts pixels to printed dots. The millimetres are first rounded to `decimals`. */
-function toDots(pixels: unknown, decimals = 2): number {
-  const millimetres = roundLikeToFixed(px2mm(pixels), decimals)
-  return roundLikeToFixed(DOTS_PER_MM * millimetres, 2)
-}
+const convertMillimetresToDots = (millimetres: number) => roundLikeToFixed(DOTS_PER_MM * millimetres, 2)
+const convertPixelsToDots = (pixels: unknown) => convertMillimetresToDots(roundLikeToFixed(px2mm(pixels), 2))
 
 const priceFieldPattern = /^(price[1-5]?|vipPrice|specialPrice|count[1-5])$/
 
@@ -39,11 +36,11 @@ const priceFieldPattern = /^(price[1-5]?|vipPrice|specialPrice|count[1-5])$/
 function createElementPrintCommands(element: TagElement, line: GoodsLine): string[] {
   const { code: field, isCode: isBarcode, codeType: barcodeType, codeHeight: barcodeHeight, pleft, ptop } = element
   const value = line[field as keyof GoodsLine]
-  const position = `${toDots(pleft)},${toDots(ptop)}`
+  const position = `${convertPixelsToDots(pleft)},${convertPixelsToDots(ptop)}`
 
   if (isBarcode) {
-    // the height of a barcode is in whole millimetres
-    const height = toDots(barcodeHeight, 0)
+    const wholeMillimetres = roundLikeToFixed(px2mm(barcodeHeight), 0)
+    const height = convertMillimetresToDots(wholeMillimetres)
     return createBarcodeCommand({ position, type: barcodeType, height, codes: value })
   }
 

@@ -35,10 +35,7 @@ const createTemplateListDefinition = (type?: string): ListKind => ({
     if ('errorMessage' in reply) return reply
     return { rows: reply.rows.filter(row => !type || row.type === type), isLast: true }
   },
-  initialDatePreset: null,
-  fields: [],
-  states: [],
-  // Users can't enter a title. A template that was created from another one has the same title as that one; others may have none.
+  // templates may have no title, because users can't enter one
   getCardTitle: row => row.title || getLabelKind(row.type).title,
   rows: [
     { label: '模板类型', text: row => getLabelKind(row.type).purpose },
@@ -48,12 +45,17 @@ const createTemplateListDefinition = (type?: string): ListKind => ({
     },
     createTextCardRow('创建时间', 'createAt'),
   ],
-  footerRow: null,
-  countLabel: null,
-  totals: [],
   createButtonText: '添加打印模板',
   deleteQuestion: '是否确认删除该模板?',
   buttons,
+
+  // leave out what other lists show by default, such as the search by date
+  initialDatePreset: null,
+  fields: [],
+  states: [],
+  footerRow: null,
+  countLabel: null,
+  totals: [],
 })
 
 export class TemplateList extends DocumentListMixin {

@@ -96,14 +96,9 @@ export class CouponRedemption extends ReactiveObject {
     if (!this.isRedeeming) await this.loadCoupon()
   }
 
-  /** Loads the coupon with the code in the scan field. Hides the previous coupon first, so that the user can't redeem the wrong one. */
+  /** Loads the coupon with the code in the scan field. */
   private async loadCoupon(): Promise<void> {
-    // after a redemption, the same coupon is loaded again, and stays visible in the meantime
-    const isSameCoupon = this.code === this.lastLookedUpCode
-    if (!isSameCoupon) this.coupon = undefined
-    this.lastLookedUpCode = this.code
-    this.hasLoadFailed = false
-
+    this.prepareLookUp()
     // responses to earlier requests are ignored from now on, even if the field is empty
     const requestNumber = ++this.requestCount
     if (!this.code) return
@@ -115,6 +110,13 @@ export class CouponRedemption extends ReactiveObject {
     const isLatestRequest = requestNumber === this.requestCount
     if (isLatestRequest) this.showCouponOrError(reply)
   }
+  /** Hides the coupon with the previous code, so that the user can't redeem the wrong one. */
+  private prepareLookUp(): void {
+    const isSameCode = this.code === this.lastLookedUpCode
+    if (!isSameCode) this.coupon = undefined
+    this.lastLookedUpCode = this.code
+    this.hasLoadFailed = false
+  }
   private showCouponOrError(reply: ResponseEnvelope<Coupon> | undefined): void {
     this.coupon = getContent(reply)
     this.hasLoadFailed = !isSuccess(reply)
@@ -123,11 +125,12 @@ export class CouponRedemption extends ReactiveObject {
     else if (!this.coupon) toastFailure('暂无信息')
   }
 
-  /** Clears the purchase fields of an unanswered redemption once the coupon has been redeemed after all, or another one is loaded. */
+  /** After a redemption without a response, clears the purchase that was sent with it, unless the user can redeem the same coupon again. */
   private clearOutdatedPurchaseFields(): void {
     const { unansweredRedemption, coupon } = this
     if (!unansweredRedemption || !coupon) return
-    const canTryAgain = isSameId(coupon.id, unansweredRedemption.id) && this.canRedeem
+    const isSameCoupon = isSameId(coupon.id, unansweredRedemption.id)
+    const canTryAgain = isSameCoupon && this.canRedeem
     if (canTryAgain) return
 
     this.unansweredRedemption = undefined
@@ -147,10 +150,11 @@ export class CouponRedemption extends ReactiveObject {
 
   /** Redeems the coupon whose code is in the scan field. */
   async redeemCoupon(): Promise<void> {
+    // the user may have typed the next code after this coupon was loaded
     await this.lookUpTypedCode()
     const { coupon, code: redeemedCode } = this
     if (!coupon || this.isRedeeming || !hasPermission('voucherAssistant:check')) return
-    // a coupon without a member has no redeem button, but the user may have tapped that of the previous coupon
+    // a coupon without a member has no redeem button, but may just have replaced the coupon whose button the user has tapped
     const hasMember = Boolean(coupon.name)
     if (!hasMember) return
 
@@ -180,6 +184,15 @@ export class CouponRedemption extends ReactiveObject {
     const isConfirmed = await ask(`本次核销动态码：${dynamicCode},确定核销吗?`, { strong: dynamicCode })
     if (!isConfirmed) return
 
+    const reply = await this.sendRedemption(id, dynamicCode)
+    // show the coupon's new state; even after a failure, this request or a colleague may have redeemed it
+    await this.loadCoupon()
+    // come last, so that no error message of `loadCoupon` replaces the outcome
+    showRedemptionOutcome(reply, no)
+  }
+
+  /** Sends a redemption with the store and the purchase. Without a response, remembers the purchase, because the user may try again. */
+  private async sendRedemption(id: string, dynamicCode: string): Promise<ResponseEnvelope | undefined> {
     for (const field of this.form.fields) this.form.removeNonNumericCharacters(field)
     const { orgId, orderNo, orderAmount, goodsNo } = this.form.values
     const purchase = { orderNo, orderAmount, goodsNo }
@@ -191,11 +204,7 @@ export class CouponRedemption extends ReactiveObject {
     if (isSuccess(reply)) this.clearPurchaseFields(purchase)
     const isOutcomeUnknown = !isSuccess(reply) && !isFailure(reply)
     if (isOutcomeUnknown) this.unansweredRedemption = { id, purchase }
-
-    // show the coupon's new state; even after a failure, this request or a colleague may have redeemed it
-    await this.loadCoupon()
-    // come last, so that no error message of `loadCoupon` replaces the outcome
-    showRedemptionOutcome(reply, no)
+    return reply
   }
 }
 

@@ -33,7 +33,7 @@ async function cancelOrder(page: DocumentListMixin, { id: orderId }: DocumentRow
         request: () => $http.post(`${ORDERS_PATH}/cancelOrder`, { orderId, reason }),
         onSuccess: () => toastSuccess('取消成功'),
       })
-      // If the response was lost, the reloaded list shows the outcome: a cancelled order can't be cancelled again.
+      // `sendChange` has reloaded the list, which shows the outcome even if the response was lost
       return isCancelled || !page.isActionStillAvailable(orderId, CANCEL_ORDER)
     },
   })

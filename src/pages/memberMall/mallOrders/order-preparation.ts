@@ -10,7 +10,7 @@ import { ask } from '@/platform/dialogs'
 import { back } from '@/platform/navigation'
 import { toast, toastSuccess } from '@/platform/overlay'
 import {
-  confirmOrderIsPrepared,
+  askToCompleteOrder,
   createOrderHeader,
   fetchMallOrder,
   formatProductNumberAndSize,
@@ -20,6 +20,7 @@ import {
   ProductCodeHandler,
   reportOrderAsPrepared,
   showOrderPreparedMessage,
+  showUnpreparedLine,
 } from '../mall-order'
 
 /** Whether a line is prepared. In lines that nobody has changed yet, the field can be missing. */
@@ -149,14 +150,17 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
   private completeOrder(): Promise<void> {
     return this.submitIfReady(async () => {
       if (this.isViewOnly) return
-      const isConfirmed = await confirmOrderIsPrepared(this, this.lines, line => !isLinePrepared(line))
+      const unpreparedIndex = this.lines.findIndex(line => !isLinePrepared(line))
+      if (unpreparedIndex >= 0) return showUnpreparedLine(this, unpreparedIndex)
+
+      const isConfirmed = await askToCompleteOrder()
       if (!isConfirmed) return
       const isReported = await reportOrderAsPrepared(this)
       if (!isReported) return
 
-      // From now on, the order can't be changed any more.
+      // makes the order read-only
       this.isViewingOnly = true
-      // The header shows this text instead of the delivery mode.
+      // the header shows this text instead of the delivery mode
       this.form.orderTypeText = PREPARED_TEXT
       showOrderPreparedMessage()
     })

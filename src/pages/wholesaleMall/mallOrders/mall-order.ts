@@ -18,7 +18,7 @@ import type { RowDescription, TaskHeader } from '@/documents/tasks/task'
 import { showErrorAndReload } from '@/documents/tasks/work-state'
 import AskReason from '@/forms/AskReason.vue'
 import {
-  confirmOrderIsPrepared,
+  askToCompleteOrder,
   createOrderHeader,
   fetchMallOrder,
   formatProductNumberAndSize,
@@ -27,6 +27,7 @@ import {
   ProductCodeHandler,
   reportOrderAsPrepared,
   showOrderPreparedMessage,
+  showUnpreparedLine,
 } from '@/pages/memberMall/mall-order'
 import { openDialog } from '@/platform/dialogs'
 import { push } from '@/platform/navigation'
@@ -121,7 +122,10 @@ export class MallOrderTask extends DocumentTask {
   private markOrderAsPrepared(): Promise<void> {
     return this.submitIfReady(async () => {
       if (!this.canMarkOrderAsPrepared) return
-      const isConfirmed = await confirmOrderIsPrepared(this, this.tableData, isLineUnprepared)
+      const unpreparedIndex = this.tableData.findIndex(isLineUnprepared)
+      if (unpreparedIndex >= 0) return showUnpreparedLine(this, unpreparedIndex)
+
+      const isConfirmed = await askToCompleteOrder()
       if (!isConfirmed) return
       const isSaved = await this.saveUnsavedChanges()
       if (!isSaved) return
