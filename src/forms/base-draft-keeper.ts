@@ -36,6 +36,18 @@ interface StoredDraft<Content> {
   lines: object[]
 }
 
+/** What one write changes in the database. */
+interface DraftUpdate {
+  /** The draft's entry in the list of drafts. */
+  entry: Draft
+  /** The content without the lines, and each new or changed line. */
+  changedTexts: TextEntry[]
+  /** The database keys of lines that are no longer in the document. */
+  deletedKeys: string[]
+  /** The whole draft as one text, without what is new in each write. */
+  version: string
+}
+
 /**
  * Stores an editor's unsaved changes as a draft on the phone, until the user saves or discards them.
  *
@@ -80,7 +92,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
       watch(
         () => this.canRestoreDraft,
         canRestore => {
-          if (canRestore && this.isRestorePending) void this.restoreDraft()
+          if (canRestore && this.isRestorePending) void this.restoreEarlierDraft()
         },
       ),
       watch([() => this.lines, () => editor.isCreationUnconfirmed, () => editor.sentAt], () =>
@@ -146,12 +158,13 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
   protected abstract findConflict(content: Content): string | undefined
   protected abstract restoreContent(content: Content & CommonContent, lines: object[]): void
 
-  /** Schedules an update or the deletion of the stored draft after a change. A write includes all changes until it begins. */
+  /** Schedules an update or the deletion of the stored draft after a change. If `mayRetry` is true, a failed write is repeated once. */
   private scheduleDraftUpdate({ mayRetry = true } = {}): void {
     if (this.isWriteScheduled || this.isRestorePending) return
     const hasNothingToWriteOrDelete = !this.editor.hasUnsavedChanges && !this.hasDraft
     if (hasNothingToWriteOrDelete) return
 
+    // until the write begins, it also includes further changes
     this.isWriteScheduled = true
     this.writeQueue = this.writeQueue.then(() => this.updateDraftAfterDelay(mayRetry))
   }
@@ -200,30 +213,22 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     await deleteDraft(id, unchangedDraftCondition)
   }
 
-  /** Writes the draft's content, its new and changed lines, and its entry in the list of drafts. */
+  /** Writes the draft to the database. If another window has changed the draft there, writes everything as a new draft. */
   private async writeDraft(content: Content): Promise<void> {
     if (!this.hasDraft) void requestPersistentStorage().catch(() => {})
     this.hasDraft = true
 
-    const { changedLines, deletedKeys } = this.updateLineKeys()
-    const contentJson = this.convertContentToJson(content)
-    const description = this.describeDraft()
-    const entry: Draft = { ...description, at: this.getDraftTime(), stamp: createId() }
-
-    // don't write the same version twice: another window may have changed or deleted the draft since
-    const version = JSON.stringify(description) + this.editor.sentAt + contentJson
-    const isAlreadyWritten = version === this.lastVersion && !(await this.wasDatabaseEmptied())
+    const update = this.prepareUpdate(content)
+    // another window may have changed or deleted the draft, so don't write the same version again
+    const isAlreadyWritten = update.version === this.lastVersion && !(await this.wasDatabaseEmptied())
     if (isAlreadyWritten) return
 
-    const changedTexts = [...changedLines, { key: `${entry.id}/`, text: contentJson }]
-    const isSaved = await this.saveUnlessChangedElsewhere(entry, changedTexts, deletedKeys)
+    const isSaved = await this.saveUnlessChangedElsewhere(update)
     if (!isSaved) {
-      // another window has changed the draft, or the browser has deleted it, so store everything as a new draft
       this.startNewDraft()
       return this.writeDraft(content)
     }
 
-    this.lastVersion = version
     this.databaseId ??= await readDatabaseId()
     this.hasWarned = false
 
@@ -236,28 +241,44 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     return (await readDatabaseId()) !== this.databaseId
   }
 
-  /** Updates `lineKeys`. Returns the lines to write to the database, and the database keys to delete. */
-  private updateLineKeys(): { changedLines: TextEntry[]; deletedKeys: string[] } {
-    const { lines = [], lineKeys } = this
-    const changedLines: TextEntry[] = []
-    for (const line of lines) {
-      if (lineKeys.has(line)) continue
-      const key = this.nextLineKey++
-      lineKeys.set(line, key)
-      changedLines.push({ key: `${this.id}/${key}`, text: line })
-    }
+  /** Collects what has changed in the draft since the last write. */
+  private prepareUpdate(content: Content): DraftUpdate {
+    const newLines = this.addKeysForNewLines()
+    const deletedKeys = this.removeKeysOfDeletedLines()
+    // the content includes the keys of all lines
+    const contentJson = this.convertContentToJson(content)
+    const description = this.describeDraft()
 
-    const deletedKeys: string[] = []
-    const hasOnlyCurrentLines = lineKeys.size === lines.length
-    if (hasOnlyCurrentLines) return { changedLines, deletedKeys }
+    return {
+      entry: { ...description, at: this.getDraftTime(), stamp: createId() },
+      changedTexts: [...newLines, { key: `${this.id}/`, text: contentJson }],
+      deletedKeys,
+      version: JSON.stringify(description) + this.editor.sentAt + contentJson,
+    }
+  }
+
+  /** Gives each new line a database key. Returns these lines. A changed line is a new object, so it counts as a new line. */
+  private addKeysForNewLines(): TextEntry[] {
+    const newLines: TextEntry[] = []
+    for (const line of this.lines ?? []) {
+      if (this.lineKeys.has(line)) continue
+      const key = this.nextLineKey++
+      this.lineKeys.set(line, key)
+      newLines.push({ key: `${this.id}/${key}`, text: line })
+    }
+    return newLines
+  }
+
+  /** Forgets the lines that are no longer in the document. Returns their database keys. */
+  private removeKeysOfDeletedLines(): string[] {
+    const { lines = [], lineKeys } = this
+    // all current lines have a key by now, so with the same number of keys, there are no others
+    if (lineKeys.size === lines.length) return []
 
     const currentLines = new Set(lines)
-    for (const [line, key] of lineKeys) {
-      if (currentLines.has(line)) continue
-      lineKeys.delete(line)
-      deletedKeys.push(`${this.id}/${key}`)
-    }
-    return { changedLines, deletedKeys }
+    const deletedEntries = [...lineKeys].filter(([line]) => !currentLines.has(line))
+    for (const [line] of deletedEntries) lineKeys.delete(line)
+    return deletedEntries.map(([, key]) => `${this.id}/${key}`)
   }
 
   private convertContentToJson(content: Content): string {
@@ -277,7 +298,10 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     return (isCreationUnconfirmed && sentAt) || new DateHelper().format('YYYY-MM-DD HH:mm')
   }
 
-  /** Returns the draft's entry in the list of drafts, without the fields that are new in each write. */
+  /**
+   * Returns the draft's entry in the list of drafts, without the fields that are new in each write. Entries on users' phones contain the
+   * names of these fields, so they must stay as they are.
+   */
   private describeDraft(): Omit<Draft, 'at' | 'stamp'> {
     const { editor, id, owner, path } = this
     return {
@@ -293,42 +317,48 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     }
   }
 
-  /** Saves the changes of the draft. Returns false without saving if another window has changed the draft. */
-  private async saveUnlessChangedElsewhere(
-    entry: Draft,
-    changedTexts: readonly TextEntry[],
-    deletedKeys: readonly string[],
-  ): Promise<boolean> {
-    // a write that fails may still have stored the new entry, so the next write must expect it, too
-    this.expectedEntries.push(JSON.stringify(entry))
+  /** Saves an update of the draft. Returns false without saving if another window has changed the draft, or the browser has deleted it. */
+  private async saveUnlessChangedElsewhere({ entry, version, ...changes }: DraftUpdate): Promise<boolean> {
+    const entryJson = JSON.stringify(entry)
+    // even if this write fails, the new entry may have been stored, so the next write must accept it
+    this.expectedEntries.push(entryJson)
     try {
-      const isSaved = await saveDraft(entry, { changedTexts, deletedKeys, condition: this.unchangedDraftCondition })
-      // the new entry has replaced the old ones
-      if (isSaved) this.expectedEntries.splice(0, this.expectedEntries.length - 1)
+      const isSaved = await saveDraft(entry, { ...changes, condition: this.unchangedDraftCondition })
+      if (isSaved) {
+        this.expectedEntries = [entryJson]
+        this.lastVersion = version
+      }
       return isSaved
     } catch (error) {
-      // some lines may not have been stored, so write all of them next time
-      this.lineKeys.clear()
-      this.lastVersion = ''
+      this.writeEverythingNextTime()
       throw error
     }
   }
 
-  /** Restores an earlier draft, if there is one, after the document or record was loaded, or the server has rejected the load. */
-  private async restoreDraft(): Promise<void> {
-    const id = this.earlierDraftId
-    if (!id) {
-      this.isRestorePending = false
-      // write what the user has changed until now
-      this.scheduleDraftUpdate()
-      return
-    }
+  /** After a failed write, the database may lack some of the lines. */
+  private writeEverythingNextTime(): void {
+    this.lineKeys.clear()
+    this.lastVersion = ''
+  }
 
+  /** Restores an earlier draft, if there is one. Otherwise, a new draft begins with what the user has changed until now. */
+  private async restoreEarlierDraft(): Promise<void> {
+    if (this.earlierDraftId) {
+      await this.restoreDraft(this.earlierDraftId)
+    } else {
+      this.isRestorePending = false
+      this.scheduleDraftUpdate()
+    }
+  }
+
+  /** Reads a draft from the database, and shows it in the editor. */
+  private async restoreDraft(id: string): Promise<void> {
     const texts = await this.readStoredTexts(id)
-    // Another call may have restored the draft by now. Or the document is being loaded again after a server task. In that case, this method
-    // is called again after the load.
-    const canStillRestore = !this.editor.isScreenClosed && this.canRestoreDraft && this.isRestorePending
-    if (!canStillRestore) return
+    if (this.editor.isScreenClosed) return
+    // the document is being loaded again after a server task, and this method is called again after that
+    if (!this.canRestoreDraft) return
+    // another call has restored the draft in the meantime
+    if (!this.isRestorePending) return
     this.isRestorePending = false
 
     const draft = this.parseStoredDraft(id, texts)
@@ -346,7 +376,10 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     return reading.catch(() => new Map<string, string>())
   }
 
-  /** Returns a draft from its `texts`, if they include its content. The key of the content is "<id>/", that of a line is "<id>/7". */
+  /**
+   * Returns a draft from its texts in the database, or undefined if its content is missing. The key of the content is "<id>/", that of a
+   * line is "<id>/7".
+   */
   private parseStoredDraft(id: string, texts: ReadonlyMap<string, string>): StoredDraft<Content> | undefined {
     const content = parseJson<Content & CommonContent>(texts.get(`${id}/`))
     if (!content) return undefined
@@ -363,8 +396,9 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     const conflict = this.findConflict(draft.content)
     const shouldRestore = !conflict || (await askToContinueEditing(conflict))
     if (!shouldRestore) {
-      // The draft stays in the list. If the screen has closed, for example because the session has ended, the user hasn't answered.
-      if (!this.editor.isScreenClosed) await this.stopOfferingDraftInEditor(draft.id, draft.entryJson)
+      // the end of a session closes the question and the screen, without an answer from the user
+      const hasUserDeclined = !this.editor.isScreenClosed
+      if (hasUserDeclined) await this.stopOfferingDraftInEditor(draft.id, draft.entryJson)
       return
     }
 
@@ -378,13 +412,16 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     this.id = id
     this.expectedEntries = [entryJson]
     this.hasDraft = true
+    this.rememberStoredLines(linesWithKeys)
 
     const listEntry = getEditorDrafts(this.screen.path).find(draft => draft.id === id)
-    // If the outcome of the first save is unknown, `at` is the time when it was sent. Otherwise, `sentAt` isn't needed.
-    this.editor.sentAt = listEntry?.at ?? ''
     this.editor.wasCreatedInEditor = listEntry?.made ?? false
+    // `sentAt` is only used if the first save got no response, and `at` is then the time when that save was sent
+    this.editor.sentAt = listEntry?.at ?? ''
+  }
 
-    // the stored lines needn't be written again
+  /** Remembers the database keys of a restored draft's lines, so that unchanged lines aren't written again. */
+  private rememberStoredLines(linesWithKeys: StoredDraft<Content>['linesWithKeys']): void {
     for (const { key, line } of linesWithKeys) {
       if (line) this.lineKeys.set(line, key)
       this.nextLineKey = Math.max(this.nextLineKey, key + 1)
@@ -398,8 +435,10 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
   private async stopOfferingDraftInEditor(id: string, entryJson: string | undefined): Promise<void> {
     const entry = parseJson<Draft>(entryJson)
     if (!entry) return
-    const unchangedCondition: StoreCondition = { key: getDraftEntryKey(id), expectedTexts: [entryJson] }
-    // If this write fails, the user is merely asked again next time.
-    await saveDraft({ ...entry, declined: true }, { condition: unchangedCondition }).catch(() => {})
+
+    // only write if no other window has changed the draft since it was read
+    const condition: StoreCondition = { key: getDraftEntryKey(id), expectedTexts: [entryJson] }
+    // if this fails, the user is merely asked again next time
+    await saveDraft({ ...entry, declined: true }, { condition }).catch(() => {})
   }
 }

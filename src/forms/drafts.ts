@@ -64,40 +64,45 @@ export function getEditorDrafts(...editorPaths: readonly string[]): Draft[] {
   return ownDrafts.filter(draft => editorPaths.some(editorPath => isDraftOfEditor(draft, editorPath)))
 }
 
-/** Moves the list of drafts of earlier app versions from `localStorage` to the database, which already contains their contents. */
+/** Moves the old list of drafts from `localStorage` to the database, which already contains the drafts' contents. */
 async function migrateDraftsFromLocalStorage(): Promise<void> {
   const oldList = storage.getJson<Draft[]>('drafts')
   if (!Array.isArray(oldList)) return
 
   for (const draft of oldList) {
-    const [entries, contentTexts] = await Promise.all([
-      keptTexts.read(getDraftEntryKey(draft.id)),
-      keptTexts.read(`${draft.id}/`),
-    ])
-    // entries that were removed from `localStorage` can reappear if the app is killed, so skip drafts that were moved or deleted before
-    const isListed = entries.size > 0
-    const hasContent = contentTexts.size > 0
-    if (!isListed && hasContent) await saveDraft(draft)
+    // if the app is killed, an old list can reappear in `localStorage` after it was removed
+    if (!(await wasMovedOrDeleted(draft.id))) await saveDraft(draft)
   }
   storage.remove('drafts')
+}
+/** Whether the database already contains a draft's entry, or no longer its content, because the draft was deleted. */
+async function wasMovedOrDeleted(id: string): Promise<boolean> {
+  const [entries, contentTexts] = await Promise.all([keptTexts.read(getDraftEntryKey(id)), keptTexts.read(`${id}/`)])
+  return entries.size > 0 || contentTexts.size === 0
 }
 
 /** Reads the list of drafts again. Earlier sessions and other windows may have added some. */
 export async function reloadDrafts(): Promise<void> {
   await migrateDraftsFromLocalStorage().catch(() => {})
+  // repeat the deletions that have failed earlier
   await Promise.all(getDraftIdsToDelete().map(id => deleteDraft(id)))
 
+  const storedDrafts = await readDraftList()
+  if (!storedDrafts) return
+
+  // some deletions may have failed again
+  const idsToDelete = getDraftIdsToDelete()
+  const visibleDrafts = storedDrafts.filter(({ id }) => !idsToDelete.includes(id))
+  allDrafts.value = visibleDrafts.sort((one, other) => other.at.localeCompare(one.at))
+}
+/** Reads the list of drafts from the database. Returns undefined if the database isn't available. */
+async function readDraftList(): Promise<Draft[] | undefined> {
   const readEntries = () => keptTexts.read(DRAFT_ENTRY_PREFIX)
   // try twice, because a database that failed to open may open now
   const entries = await readEntries()
     .catch(readEntries)
     .catch(() => undefined)
-  if (!entries) return
-
-  const storedDrafts = [...entries.values()].map(json => parseJson<Draft>(json)).filter(draft => draft !== undefined)
-  const idsWithFailedDeletion = getDraftIdsToDelete()
-  const visibleDrafts = storedDrafts.filter(({ id }) => !idsWithFailedDeletion.includes(id))
-  allDrafts.value = visibleDrafts.sort((one, other) => other.at.localeCompare(one.at))
+  return entries && [...entries.values()].map(json => parseJson<Draft>(json)).filter(draft => draft !== undefined)
 }
 
 interface DraftChanges {
@@ -106,7 +111,7 @@ interface DraftChanges {
   condition?: StoreCondition
 }
 
-/** Stores a draft's entry and the changes of its content, either both or neither. Returns false if `condition` isn't met. */
+/** Stores a draft's entry in the list of drafts, and the changes of its content. Returns false without saving if `condition` isn't met. */
 export async function saveDraft(
   draft: Draft,
   { changedTexts = [], deletedKeys, condition }: DraftChanges = {},
@@ -117,18 +122,24 @@ export async function saveDraft(
   return isSaved
 }
 
-/** Removes a draft from the list, and from the database if `condition` is met. Otherwise, `reloadDrafts` lists it again. */
+/** Deletes a draft. If `condition` isn't met, it only disappears from the list until the next `reloadDrafts`. */
 export async function deleteDraft(id: string, condition?: StoreCondition): Promise<void> {
   allDrafts.value = getDraftsExcept(id)
-  const hasFailed = await keptTexts.remove(`${id}/`, getDraftEntryKey(id), condition).then(
-    () => false,
-    () => true,
-  )
+  const hasFailed = !(await removeFromDatabase(id, condition))
 
-  // `reloadDrafts` repeats a failed deletion
+  // `reloadDrafts` repeats failed deletions
   const otherIdsToDelete = getDraftIdsToDelete().filter(otherId => otherId !== id)
   storage.setJson('leftovers', hasFailed ? [...otherIdsToDelete, id] : otherIdsToDelete)
 
   // the list contains the draft again if it was reloaded during the deletion
   allDrafts.value = getDraftsExcept(id)
+}
+/** Removes a draft's entry and content from the database, if `condition` is met. Returns false if the database isn't available. */
+async function removeFromDatabase(id: string, condition?: StoreCondition): Promise<boolean> {
+  try {
+    await keptTexts.remove(`${id}/`, getDraftEntryKey(id), condition)
+    return true
+  } catch {
+    return false
+  }
 }
