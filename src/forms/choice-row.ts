@@ -26,6 +26,7 @@ export function createChoiceRow<Page extends { form: object }>(
     idField,
     async openPicker(page) {
       const options = getOptions(page)
+      // records have an id and a name, other options a key and a text
       const areRecords = !options?.some(({ text }) => text)
       const option = await chooseOption({
         title,

@@ -105,6 +105,7 @@ export abstract class BaseEditor extends ReactiveObject {
     const content = getContent(reply)
     if (content && isComplete(content)) return content
 
+    // rejected by the server, as opposed to a lost connection
     this.isLoadRejected = isFailure(reply)
     this.loading = 'failed'
     showFailure(reply, '加载失败')
@@ -124,7 +125,10 @@ export abstract class BaseEditor extends ReactiveObject {
     return Math.abs(Date.now() - this.lastCheckedAt) > 2000
   }
 
-  /** Runs a save or an approval, unless another one is running or the load isn't done. During a server task, opens its dialog instead. */
+  /**
+   * Runs a save or an approval, unless another one is running or the load isn't done. While the server is still processing an earlier one,
+   * shows its progress instead.
+   */
   protected async submitIfReady(send: () => Promise<unknown>): Promise<void> {
     if (this.serverTask) {
       this.serverTask.showProgressDialog()
@@ -151,7 +155,10 @@ export abstract class BaseEditor extends ReactiveObject {
     return ask(`上次${this.unknownOutcomeMessage}。是否再次保存?`, { isDestructive: true })
   }
 
-  /** Sends a save or an approval. If the server rejects it, the editor's previous state is restored. */
+  /**
+   * Sends a save or an approval. If the server rejects it, the editor's previous state is restored. After a success, the caller resets
+   * `isCreationUnconfirmed`.
+   */
   protected async sendChange<T>(
     spinnerText: string,
     request: () => Promise<ResponseEnvelope<T>>,
@@ -159,7 +166,7 @@ export abstract class BaseEditor extends ReactiveObject {
     const { isCreationUnconfirmed, wasCreatedInEditor, sentAt } = this
     const previousState: Partial<BaseEditor> = { isCreationUnconfirmed, wasCreatedInEditor, sentAt }
 
-    // the draft must contain this even if the app is closed before the response arrives
+    // If the app is closed before the response arrives, the draft must contain this state, so change it before sending.
     const isFirstSave = this.selectId === ''
     this.isCreationUnconfirmed = isFirstSave
     if (isFirstSave) this.wasCreatedInEditor = true
@@ -198,7 +205,7 @@ export abstract class BaseEditor extends ReactiveObject {
     if (!question) return true
     // editors of documents ask even if there are no unsaved changes
     const isConfirmed = await ask(question, { isDestructive: this.hasUnsavedChanges })
-    // without unsaved changes, the draft is deleted when the screen closes
+    // this discards the changes: when the screen closes, the draft is deleted
     if (isConfirmed) this.hasUnsavedChanges = false
     return isConfirmed
   }

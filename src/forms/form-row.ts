@@ -67,15 +67,15 @@ export interface FormRow<Page, Chosen = unknown> {
   idField?: string
 }
 
-/** Whether the user has chosen the same option again. `changes` are the new values of the fields that depend on the choice. */
+/** Whether the user has chosen the same option again. `newValues` are those of the fields that depend on the choice. */
 export function isSameOptionChosen(
   { idField }: Pick<FormRow<never>, 'idField'>,
   form: object,
-  changes: object | undefined,
+  newValues: object | undefined,
 ): boolean {
-  if (!idField || !changes) return false
+  if (!idField || !newValues) return false
   const currentId = (form as Record<string, unknown>)[idField]
-  const chosenId = (changes as Record<string, unknown>)[idField]
+  const chosenId = (newValues as Record<string, unknown>)[idField]
   return !isMissing(currentId) && isSameId(currentId, chosenId)
 }
 

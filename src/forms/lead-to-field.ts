@@ -26,6 +26,7 @@ export function highlightRequestedFields(
       if (!field) return
       // reset it, so that the same field can be highlighted again
       page.fieldToHighlight = ''
+      // the screen is about to scroll, so a tap could hit the wrong row
       ignoreStaleTaps()
 
       // wait until the screen shows the tab with this row

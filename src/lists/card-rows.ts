@@ -130,17 +130,17 @@ export const hasDeliveryOrReturn = ({ deliveryState, deliveryVouchers }: Partial
   getEnumKey(deliveryState) === 'DELIVERY' || Boolean(deliveryVouchers)
 
 /**
- * Returns a line that says whether an approved order has been received or has expired. `expiredOrderTone` is no warning colour for orders
- * that cover many deliveries, because these normally expire.
+ * Returns a line that says whether an approved order has been used for a receipt, or has expired. `expiredOrderTone` is no warning colour
+ * for orders that cover many deliveries, because these normally expire.
  */
 export const createReceiptStateCardRow = (expiredOrderTone: Tone): DocumentCardRow => ({
   label: '验收状态',
   isBadge: true,
   isShown: isApproved,
-  getStatusLabels({ useState: receiptState, validityTime }) {
-    const isUsed = toNumber(receiptState) === 1
+  getStatusLabels({ useState, validityTime }) {
+    const isUsed = toNumber(useState) === 1
     if (isUsed) return [{ text: '已使用', tone: 'warning' }]
-    const isUnused = toNumber(receiptState) === 0
+    const isUnused = toNumber(useState) === 0
     if (!isUnused || !validityTime) return []
 
     const lastValidDay = new DateHelper(validityTime as DateValue).format()

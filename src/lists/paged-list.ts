@@ -33,21 +33,25 @@ interface PageOptions<Row, Content> {
   successRule?: SuccessRule
 }
 
-/** Requests one page of a list. */
+/** Requests one page of a list. Returns the error message if that fails. */
 export async function requestPage<Row, Content = Page<Row>>(
   path: string,
   query: RequestData,
   options: PageOptions<Row, Content> = {},
 ): Promise<PageReply<Row>> {
-  const { getPage = content => content as Page<Row>, successRule: applySuccessRule = standardSuccessRule } = options
-  const request = treatStatus200AsSuccess($http.get<Content>(path, query))
-  const reply = await catchNoResponseError(applySuccessRule(request))
+  const { getPage = content => content as Page<Row>, successRule = standardSuccessRule } = options
+  // any list can report success with status 200, and some have a further rule
+  const request = successRule(treatStatus200AsSuccess($http.get<Content>(path, query)))
+  const reply = await catchNoResponseError(request)
+
   if (!isSuccess(reply)) return { errorMessage: reply?.message || '请求失败' }
   if (reply?.content == null) return { rows: [] }
+  return convertPage(getPage(reply.content))
+}
 
-  const page = getPage(reply.content)
+/** Converts a page from the server: an array of rows, or `{ content: rows, total: 40, addition: { sum: { amount: 99 } } }`. */
+function convertPage<Row>(page: Page<Row> | null | undefined): LoadedPage<Row> {
   if (Array.isArray(page)) return { rows: page }
-  // for example { content: rows, total: 40, addition: { sum: { amount: 99 } } }
   const rows = Array.isArray(page?.content) ? page.content : []
   return { rows, total: page?.total, serverSums: page?.addition?.sum }
 }
@@ -61,8 +65,9 @@ export function reuseSearchForAllPages<Search, Row>(
   fetchPage: (page: number, size: number, search: Search) => Promise<PageReply<Row>>,
 ) {
   let search = getCurrentSearch()
-  return (page: number, size: number, repeatsSearch?: boolean) => {
-    const isNewSearch = page === 1 && !repeatsSearch
+  return (page: number, size: number, usesLastSearch?: boolean) => {
+    // page 1 can also be requested again to update the rows of the last search
+    const isNewSearch = page === 1 && !usesLastSearch
     if (isNewSearch) search = getCurrentSearch()
     return fetchPage(page, size, search)
   }
@@ -71,8 +76,8 @@ export function reuseSearchForAllPages<Search, Row>(
 interface ReloadOptions {
   /** Whether to reload all pages that are already loaded, so that the list keeps its scroll position. By default, only the first page. */
   keepsScrollPosition?: boolean
-  /** Whether to repeat exactly the last search, even if the search fields have changed since, or if "今天" (today) is now another day. */
-  repeatsSearch?: boolean
+  /** Whether to use exactly the last search, even if the search fields have changed since, or if "今天" (today) is now another day. */
+  usesLastSearch?: boolean
 }
 
 const MAX_PARALLEL_PAGES = 5
@@ -98,8 +103,8 @@ export class PagedList<Row> extends ReactiveObject {
   private reloadId = 0
 
   constructor(
-    /** Requests a page. With `repeatsSearch`, the request must repeat the last search, whatever the search fields contain now. */
-    private readonly fetchPage: (page: number, size: number, repeatsSearch?: boolean) => Promise<PageReply<Row>>,
+    /** Requests a page. Page 1 starts a new search with the current search fields, unless `usesLastSearch` is true. */
+    private readonly fetchPage: (page: number, size: number, usesLastSearch?: boolean) => Promise<PageReply<Row>>,
     readonly pageSize: number,
     private readonly spinnerText = '加载中',
     /** Returns a key that identifies a row when it is loaded again. By default its whole content, because not every row has an id. */
@@ -120,24 +125,28 @@ export class PagedList<Row> extends ReactiveObject {
 
   // ---- reloading ----
 
-  /** Loads the list from the beginning, and blocks the screen in the meantime. */
-  async reload({ keepsScrollPosition = false, repeatsSearch = false }: ReloadOptions = {}): Promise<void> {
-    const pageCount = keepsScrollPosition ? Math.max(this.lastLoadedPage, 1) : 1
+  /** Loads the list again, and blocks the screen until the new rows arrive or the user cancels. */
+  async reload({ keepsScrollPosition = false, usesLastSearch = false }: ReloadOptions = {}): Promise<void> {
     this.keepsScrollPosition = keepsScrollPosition
     const reloadId = ++this.reloadId
-    // after a save, the error toast of a failed reload would replace the success message
     const repeatSuccessToast = prepareToRepeatSuccessToast()
 
     const hasCompleted = await loadWithSpinner(this.spinnerText, async () => {
-      if (pageCount > MAX_PARALLEL_PAGES) await this.reloadVisiblePagesFirst(pageCount, repeatsSearch)
-      else await this.reloadPages(pageCount, repeatsSearch)
+      await this.reloadFromFirstPage(usesLastSearch)
       return true
     })
-    // cancelled by the user; `status` can't tell, because the next page may already be loading
-    if (!hasCompleted) this.stopCancelledReload(reloadId)
+    const hasUserCancelled = !hasCompleted
+    if (hasUserCancelled) this.stopCancelledReload(reloadId)
 
-    // the list itself also shows the error
+    // if the user has just saved something, the error toast has replaced the success message; the list also shows the error
     if (keepsScrollPosition && this.status === 'failed') repeatSuccessToast()
+  }
+
+  /** Reloads the first page or, to keep the scroll position, all pages that were loaded. */
+  private async reloadFromFirstPage(usesLastSearch: boolean): Promise<void> {
+    const pageCount = this.keepsScrollPosition ? Math.max(this.lastLoadedPage, 1) : 1
+    if (pageCount > MAX_PARALLEL_PAGES) await this.reloadVisiblePagesFirst(pageCount, usesLastSearch)
+    else await this.reloadPages(pageCount, usesLastSearch)
   }
 
   /** Whether another reload has started since the one with this id, so that its replies must be ignored. */
@@ -153,10 +162,10 @@ export class PagedList<Row> extends ReactiveObject {
   }
 
   /** Replaces all rows with the first `pageCount` pages. */
-  private async reloadPages(pageCount: number, repeatsSearch: boolean): Promise<void> {
+  private async reloadPages(pageCount: number, usesLastSearch: boolean): Promise<void> {
     const { reloadId } = this
     this.status = 'loading'
-    const reply = await this.fetchPages(1, pageCount, repeatsSearch)
+    const reply = await this.fetchPages(1, pageCount, usesLastSearch)
     if (this.isReloadOutdated(reloadId)) return
     if ('errorMessage' in reply) {
       this.markReloadAsFailed(reply.errorMessage)
@@ -171,11 +180,11 @@ export class PagedList<Row> extends ReactiveObject {
   }
 
   /** Reloads the pages around the scroll position, and then all pages in the background, so that the user needn't wait for them. */
-  private async reloadVisiblePagesFirst(pageCount: number, repeatsSearch: boolean): Promise<void> {
+  private async reloadVisiblePagesFirst(pageCount: number, usesLastSearch: boolean): Promise<void> {
     const { reloadId, pageSize } = this
     this.status = 'loading'
     const firstPage = this.findFirstPageAroundScrollPosition(pageCount)
-    const reply = await this.fetchPages(firstPage, MAX_PARALLEL_PAGES, repeatsSearch)
+    const reply = await this.fetchPages(firstPage, MAX_PARALLEL_PAGES, usesLastSearch)
     if (this.isReloadOutdated(reloadId)) return
     if ('errorMessage' in reply) {
       this.markReloadAsFailed(reply.errorMessage)
@@ -187,8 +196,8 @@ export class PagedList<Row> extends ReactiveObject {
     const end = start + MAX_PARALLEL_PAGES * pageSize
     this.rows = [...this.rows.slice(0, start), ...reply.rows, ...this.rows.slice(end)]
 
-    // when all pages have arrived, the rows may move under the user's finger
-    void this.reloadPages(pageCount, repeatsSearch).then(ignoreStaleTaps)
+    // when all pages have arrived, the rows may move under the user's finger, so a tap could hit the wrong one
+    void this.reloadPages(pageCount, usesLastSearch).then(ignoreStaleTaps)
   }
 
   /**
@@ -217,22 +226,23 @@ export class PagedList<Row> extends ReactiveObject {
     const nextPage = await this.fetchPages(page, 1)
     const reply = await this.addRowsThatHaveMoved(nextPage, page)
     if (this.isReloadOutdated(reloadId)) return
-    if ('errorMessage' in reply) {
-      this.markAsFailed('nextPage', reply.errorMessage)
-      return
-    }
 
+    if ('errorMessage' in reply) this.markAsFailed('nextPage', reply.errorMessage)
+    else this.addPage(page, reply)
+  }
+
+  /** Adds the rows of a page to the list, and updates the totals and the status. */
+  private addPage(page: number, { rows, serverSums, total, isLast }: LoadedPage<Row>): void {
     const earlierRows = this.rows
-    this.rows = this.joinPages([earlierRows, reply.rows])
+    this.rows = this.joinPages([earlierRows, rows])
     // some servers only send the totals with the first page
-    this.serverSums = reply.serverSums ?? this.serverSums
-    this.total = reply.total || this.total
+    this.serverSums = serverSums ?? this.serverSums
+    this.total = total || this.total
 
     const hasNewRows = this.rows.length > earlierRows.length
-    // if the list was already complete, this page doesn't exist, so it doesn't count as loaded
-    const wasListComplete = !hasNewRows && this.isPageAfterLast(page)
-    if (!wasListComplete) this.lastLoadedPage = page
-    this.status = wasListComplete || reply.isLast ? 'nomore' : 'loadmore'
+    const doesPageExist = hasNewRows || !this.isPageAfterLast(page)
+    if (doesPageExist) this.lastLoadedPage = page
+    this.status = doesPageExist && !isLast ? 'loadmore' : 'nomore'
   }
 
   /**
@@ -243,7 +253,10 @@ export class PagedList<Row> extends ReactiveObject {
     return (page - 1) * this.pageSize >= this.total
   }
 
-  /** Adds rows that have moved to earlier pages. For example, after three deletions, the first three rows of page 5 are on page 4. */
+  /**
+   * Adds rows that have moved to earlier pages since these were loaded. For example, after three deletions, the first three rows of page 5
+   * are on page 4.
+   */
   private async addRowsThatHaveMoved(nextPage: PageReply<Row>, page: number): Promise<PageReply<Row>> {
     if ('errorMessage' in nextPage) return nextPage
     const isTotalUnchanged = nextPage.total && nextPage.total === this.total
@@ -252,12 +265,13 @@ export class PagedList<Row> extends ReactiveObject {
     const listedKeys = new Set(this.rows.map(this.getRowKey))
     const isListed = (row: Row) => listedKeys.has(this.getRowKey(row))
 
-    // fetch earlier pages until one contains a row that is already in the list
+    // fetch earlier pages until they overlap with the list, so that no row between them is missing
     let { rows } = nextPage
-    for (let earlierPage = page - 1; earlierPage > 0 && !rows.some(isListed); earlierPage--) {
-      // even page 1 must come from the same search as the list
-      const repeatsSearch = true
-      const reply = await this.fetchPage(earlierPage, this.pageSize, repeatsSearch)
+    let firstPage = page
+    while (firstPage > 1 && !rows.some(isListed)) {
+      firstPage--
+      const usesLastSearch = true
+      const reply = await this.fetchPage(firstPage, this.pageSize, usesLastSearch)
       if ('errorMessage' in reply) return reply
       rows = this.joinPages([reply.rows, rows])
     }
@@ -269,10 +283,11 @@ export class PagedList<Row> extends ReactiveObject {
   /** The request that `retryRequest` repeats. */
   private failedRequest: 'reload' | 'nextPage' = 'nextPage'
 
-  /** Puts the list into the error state. The old rows only stay if the reload was to update them. After a new search, they are wrong. */
+  /** Puts the list into the error state. After a new search, the old rows are wrong, so they disappear. */
   private markReloadAsFailed(errorMessage: string): void {
-    const isUpdate = this.keepsScrollPosition
-    if (!isUpdate) {
+    // other reloads only update the rows, and keep the scroll position
+    const isNewSearch = !this.keepsScrollPosition
+    if (isNewSearch) {
       this.rows = []
       this.lastLoadedPage = 0
       this.total = 0
@@ -294,33 +309,41 @@ export class PagedList<Row> extends ReactiveObject {
 
   // ---- requests ----
 
-  /** Fetches several successive pages and returns them as one. */
-  private async fetchPages(firstPage: number, pageCount: number, repeatsSearch = false): Promise<PageReply<Row>> {
+  /** Fetches several successive pages, and returns them as one. Stops at the last page, or if another reload has started. */
+  private async fetchPages(firstPage: number, pageCount: number, usesLastSearch = false): Promise<PageReply<Row>> {
     const { reloadId } = this
     const pages: LoadedPage<Row>[] = []
     let isLast = false
     while (pages.length < pageCount && !isLast && !this.isReloadOutdated(reloadId)) {
-      const replies = await this.fetchPagesInParallel(firstPage + pages.length, pageCount - pages.length, repeatsSearch)
+      const replies = await this.fetchPagesInParallel(
+        firstPage + pages.length,
+        pageCount - pages.length,
+        usesLastSearch,
+      )
       for (const reply of replies) {
         if ('errorMessage' in reply) return reply
         pages.push(reply)
       }
-      // the last page has fewer rows; with more rows, the server has sent the whole list at once
-      isLast = pages.some(page => page.isLast || page.rows.length !== this.pageSize)
+      isLast = pages.some(page => this.isLastPage(page))
     }
 
     return { ...pages[0]!, rows: this.joinPages(pages.map(({ rows }) => rows)), isLast }
+  }
+
+  /** Whether no page follows. The last page has fewer rows than others. With more rows, the server has sent the whole list at once. */
+  private isLastPage({ isLast, rows }: LoadedPage<Row>): boolean {
+    return isLast || rows.length !== this.pageSize
   }
 
   /** Sends the requests for `pageCount` pages at the same time, but not for more than five. */
   private fetchPagesInParallel(
     firstPage: number,
     pageCount: number,
-    repeatsSearch: boolean,
+    usesLastSearch: boolean,
   ): Promise<PageReply<Row>[]> {
     const requests: Promise<PageReply<Row>>[] = []
     const end = firstPage + Math.min(pageCount, MAX_PARALLEL_PAGES)
-    for (let page = firstPage; page < end; page++) requests.push(this.fetchPage(page, this.pageSize, repeatsSearch))
+    for (let page = firstPage; page < end; page++) requests.push(this.fetchPage(page, this.pageSize, usesLastSearch))
     return Promise.all(requests)
   }
 

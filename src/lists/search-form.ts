@@ -127,9 +127,9 @@ export class SearchForm extends ReactiveObject {
       if (searchValue !== '') values[key] = searchValue
     }
 
-    const { timeType: rangePreset } = this
-    const hasDates = this.hasDateFilter && rangePreset !== NO_DATE_RANGE
-    return { values, range: hasDates ? { ...this.range } : undefined, timeType: rangePreset }
+    const { timeType } = this
+    const hasDates = this.hasDateFilter && timeType !== NO_DATE_RANGE
+    return { values, range: hasDates ? { ...this.range } : undefined, timeType }
   }
 
   /** Recalculates the dates of a preset such as "今天" (today), so that a list that is reloaded after midnight shows the new day. */
@@ -143,7 +143,7 @@ export class SearchForm extends ReactiveObject {
     return this.options.requiredValues?.find(({ key }) => !this.values[key])?.message
   }
 
-  /** Starts a search with the dates and all fields, or only `onlyField`. If a value is missing, shows a message and returns false. */
+  /** Starts a search with the dates and either all fields or `onlyField`. If a value is missing, shows a message and returns false. */
   startSearch(onlyField?: SearchField): boolean {
     const { validationError } = this
     if (validationError) {

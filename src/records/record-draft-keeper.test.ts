@@ -40,7 +40,7 @@ const priced = createTextRow<Edit>('price', 'price', {
 })
 class Edit extends RecordEdit<Goods> {
   protected readonly recordsPath = 'goods/goods'
-  override readonly reasonFields = ['rejectReason']
+  override readonly rejectionFields = ['rejectReason']
   readonly tabs = [{ text: '', sections: [{ rows: [...typed, priced, ...['password', 'repass'].map(secret)] }] }]
   protected fillForm({ formData = {} }: RecordReply<Goods>): void {
     this.form = { ...formData }

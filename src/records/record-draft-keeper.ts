@@ -50,26 +50,29 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
   /** Returns the user's changes without the passwords. `DraftContent` explains the names of the stored fields. */
   protected getDraftContent(): DraftContent | undefined {
     const { editor } = this
-    const { form: formChanges, own: otherChanges } = editor.userChanges as { form: Fields; own: Fields }
-    const changesWithoutPasswords = removePasswords(formChanges, editor.rows)
-    const changedFields = Object.keys({ ...changesWithoutPasswords, ...otherChanges })
+    const { form: formChanges, own } = editor.userChanges as { form: Fields; own: Fields }
+    const form = removePasswords(formChanges, editor.rows)
+    const changedFields = Object.keys({ ...form, ...own })
     // for example, if the user has only typed a password
     if (!editor.isCreationUnconfirmed && changedFields.length === 0) return undefined
 
-    // `findConflict` needs the old values of the fields that it compares
-    const knownVersions = this.getKnownVersions([...changedFields, ...editor.reasonFields])
-    const passwordFields = Object.keys(formChanges).filter(field => !(field in changesWithoutPasswords))
-    const typedPasswordFields = passwordFields.filter(field => formChanges[field])
-    const missingPasswordFields = [...editor.missingPasswordFields, ...typedPasswordFields]
     return {
-      form: changesWithoutPasswords,
-      own: otherChanges,
-      before: knownVersions,
-      forgotten: missingPasswordFields,
+      form,
+      own,
+      before: this.getKnownVersions([...changedFields, ...editor.rejectionFields]),
+      forgotten: this.getPasswordFieldsToRetype(formChanges),
       typing: editor.fieldBeingTyped,
       typedOver: editor.valueBeforeTyping,
       given: [...editor.prefilledFields],
     }
+  }
+
+  /** Returns the password fields that the user has to fill in again after the draft was restored. */
+  private getPasswordFieldsToRetype(formChanges: Fields): string[] {
+    const { rows, missingPasswordFields } = this.editor
+    const isPassword = (field: string) => rows.some(row => row.field === field && row.type === 'secret')
+    const typedPasswordFields = Object.keys(formChanges).filter(field => isPassword(field) && formChanges[field])
+    return [...missingPasswordFields, ...typedPasswordFields]
   }
 
   /**
@@ -85,53 +88,58 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
     this.editor.showReadOnlyDraft(form, own)
     return tellDraftIsReadOnly('无法打开')
   }
-  /** Returns a warning if a colleague has changed one of the draft's fields, or has given a reason, for example for a rejection. */
-  protected findConflict({ form: formChanges, own: otherChanges, before }: DraftContent): string | undefined {
-    const { isNew, valuesAsTexts: serverVersion } = this.editor
-    if (isNew) return undefined
 
-    const changedFields = Object.keys({ ...formChanges, ...otherChanges })
-    const filledReasonFields = this.editor.getFilledReasonFields(serverVersion)
-    // Earlier app versions stored a single object instead of a list. It never matches the record, so the user gets the warning.
-    const knownVersions = [before].flat()
-    const hasConflict = hasColleagueChange([...changedFields, ...filledReasonFields], serverVersion, knownVersions)
+  /** Returns a warning if a colleague has changed one of the draft's fields, or has rejected the record. */
+  protected findConflict({ form, own, before: knownVersions }: DraftContent): string | undefined {
+    const { editor } = this
+    if (editor.isNew) return undefined
+
+    // the editor has just loaded the record
+    const serverVersion = editor.valuesAsTexts
+    const fieldsToCompare = [...Object.keys({ ...form, ...own }), ...editor.getFilledRejectionFields(serverVersion)]
+    // earlier app versions stored a single object, which never matches the record, so the user gets the warning
+    const hasConflict = hasColleagueChange(fieldsToCompare, serverVersion, [knownVersions].flat())
     return hasConflict ? RECORD_CHANGED : undefined
   }
+
   /** Shows the draft's content in the editor, and takes the user back to the field in which they were typing. */
   protected restoreContent(content: DraftContent & { unconfirmed: boolean }): void {
     const { editor } = this
-    // drafts of earlier app versions lack some of the fields
-    const {
-      forgotten: missingPasswordFields = [],
-      typing: fieldBeingTyped = '',
-      typedOver: valueBeforeTyping = '',
-      given: prefilledFields = [],
-    } = content
-
     Object.assign(editor, content.own)
     editor.isCreationUnconfirmed = content.unconfirmed
-    editor.missingPasswordFields = missingPasswordFields
-    editor.fieldBeingTyped = fieldBeingTyped
-    editor.valueBeforeTyping = valueBeforeTyping
-    editor.prefilledFields.clear()
-    for (const field of prefilledFields) editor.prefilledFields.add(field)
+    this.restoreTypingState(content)
     editor.setFields(content.form)
+    this.returnToLastField()
+  }
 
-    // the field's value is checked when the user leaves the field
+  /** Restores which fields the user still has to fill in or leave. Drafts of earlier app versions lack some of this. */
+  private restoreTypingState({ forgotten = [], typing = '', typedOver = '', given = [] }: DraftContent): void {
+    const { editor } = this
+    editor.missingPasswordFields = forgotten
+    editor.fieldBeingTyped = typing
+    editor.valueBeforeTyping = typedOver
+    editor.prefilledFields.clear()
+    for (const field of given) editor.prefilledFields.add(field)
+  }
+
+  /** Takes the user back to the field in which they were typing, because its value is only checked when they leave it. */
+  private returnToLastField(): void {
+    const { editor } = this
+    const { fieldBeingTyped, missingPasswordFields } = editor
     const canContinueTyping = fieldBeingTyped && !missingPasswordFields.includes(fieldBeingTyped)
     if (canContinueTyping) editor.scrollToField(fieldBeingTyped)
     else editor.askForMissingPassword()
   }
 }
 
-/** Stores the unsaved changes of a record's form as a draft. `path` is the address at which the list finds and reopens it. */
+/** From now on, stores the unsaved changes of a record's form as a draft. The list of drafts reopens the form at `path`. */
 export function startStoringRecordDraft(
   editor: RecordEdit<object>,
   screen: Screen,
   path = getDefaultDraftPath(editor, screen),
 ): void {
   if (editor.isViewingOnly || !path) return
-  // from now on, this object watches the editor
+  // the new object watches the editor
   new RecordDraftKeeper(editor, screen, path)
 }
 

@@ -115,7 +115,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
       if (isEntered(value)) this.prefilledFields.add(field)
     }
   }
-  /** Remembers the loaded values. From now on, differences from them are the user's changes. */
+  /** From now on, differences from the present values are the user's changes. */
   protected rememberLoadedValues(): void {
     this.knownVersions = [this.valuesAsTexts]
     this.fieldGroups = []
@@ -145,14 +145,16 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   /** Stores the value that the user has entered in a row. When they start typing there, the old value is remembered. */
   enterValue(row: FormRow<this>, value: unknown): void {
     const hasJustStarted = this.fieldBeingTyped !== row.field
-    if (hasJustStarted) {
-      const shownValue = row.getValue ? row.getValue(this) : this.form[row.field as keyof Form]
-      this.valueBeforeTyping = row.type === 'secret' ? '' : toComparableString(shownValue)
-      this.fieldBeingTyped = row.field
-    }
+    if (hasJustStarted) this.rememberValueBeforeTyping(row)
 
     if (row.setValue) row.setValue(this, value)
     else this.setFields({ [row.field]: value } as Partial<Form>)
+  }
+  private rememberValueBeforeTyping(row: FormRow<this>): void {
+    const shownValue = row.getValue ? row.getValue(this) : this.form[row.field as keyof Form]
+    // the draft contains this value, but must not contain passwords
+    this.valueBeforeTyping = row.type === 'secret' ? '' : toComparableString(shownValue)
+    this.fieldBeingTyped = row.field
   }
 
   /** Lets the user choose a row's value. */
@@ -216,7 +218,10 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
 
   // ---- saving ----
 
-  /** Saves the record. Despite its name, this method saves any kind of record, such as a category or a member card. */
+  /**
+   * Validates the record, and lets `confirmSave` send it. Despite its name, this method saves any kind of record, such as a category or a
+   * member card.
+   */
   async saveGoods(): Promise<void> {
     if (this.isViewingOnly) return
     await this.submitIfReady(async () => {
@@ -226,7 +231,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
         return
       }
 
-      if (!(await this.askToSaveWithoutPassword())) return
+      if (!(await this.askAboutPasswordMissingInDraft())) return
       if (!(await this.ensureReadyToSave())) return
       await this.confirmSave()
     })
@@ -259,7 +264,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     if (row) this.showError({ message: `请重新输入${row.label}`, field: row.field })
   }
   /** Returns whether to continue the save. If the restored draft lacks a password, the user may want to type it first. */
-  private async askToSaveWithoutPassword(): Promise<boolean> {
+  private async askAboutPasswordMissingInDraft(): Promise<boolean> {
     const row = this.rowWithMissingPassword
     if (!row) return true
     const isConfirmed = await ask(`${row.label}尚未重新输入，是否继续保存?`)
@@ -277,7 +282,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
 
     const reply = await this.sendChange(this.sendingText, () => this.sendRecord(this.createRequestBody()))
     const hasSucceeded = isSuccess(reply)
-    // Even if no response has arrived, the server may have saved this version.
+    // even without a response, the server may have saved this version, which mustn't look like a colleague's change later
     if (!isFailure(reply)) this.knownVersions = [...this.knownVersions, this.valuesAsTexts]
     if (hasSucceeded) this.isCreationUnconfirmed = false
     if (this.isScreenClosed) return
@@ -296,13 +301,13 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   private showSaveProblem(reply: ResponseEnvelope | undefined): void {
     if (isFailure(reply)) {
       showFailure(reply, '保存失败', 3000)
-      return
+    } else if (this.isNew) {
+      // says that the record may exist, because saving it again could create a duplicate
+      toastFailure(this.unknownOutcomeMessage, 3000)
+    } else if (reply) {
+      // without any response, the user has already seen a connection error
+      toastFailure('未收到保存结果', 3000)
     }
-
-    // if the server has created the record, saving it again would create a duplicate
-    if (this.isNew) toastFailure(this.unknownOutcomeMessage, 3000)
-    // without any response, the user has already seen a connection error
-    else if (reply) toastFailure('未收到保存结果', 3000)
   }
   /** The text on the screen while the record is being sent. */
   protected readonly sendingText: string = '加载中...'
@@ -320,7 +325,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
 
   /** Waits for the task in which the server saves the record. Closes the screen after a success, or if the server asks for it. */
   protected async waitForSaveTask(taskId: unknown, successMessage?: string): Promise<void> {
-    // the app may be closed while the server creates the record
+    // if the app is closed before the task ends, the draft must say that the record may already exist
     this.isCreationUnconfirmed = this.isNew
     const progress = await this.waitForServerTask(String(taskId))
     if (this.isScreenClosed) return
@@ -337,7 +342,8 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   /** Adds colleagues' changes to the form before a save, and asks the user first if necessary. Returns whether the save can continue. */
   private async mergeColleagueChanges(): Promise<boolean> {
     const changes = await this.loadColleagueChanges()
-    if (!changes || this.isScreenClosed) return false
+    const hasLoadFailed = !changes
+    if (hasLoadFailed || this.isScreenClosed) return false
     this.lastCheckedAt = Date.now()
 
     const shouldContinue = !changes.needsQuestion || (await this.askToKeepEditing())
@@ -364,19 +370,20 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     if (!current) return undefined
     const { content, serverVersion } = current
 
-    const fields = Object.keys({ ...this.valuesAsTexts, ...serverVersion })
+    // what the user has entered isn't a colleague's change, even if a colleague has entered the same
     const knownVersions = [...this.knownVersions, this.valuesAsTexts]
-    const hasAnyChange = hasColleagueChange(fields, serverVersion, knownVersions)
-    if (!hasAnyChange) return NO_CHANGES
+    const hasChangeIn = (fields: string[]) => hasColleagueChange(fields, serverVersion, knownVersions)
+    const allFields = Object.keys({ ...this.valuesAsTexts, ...serverVersion })
+    if (!hasChangeIn(allFields)) return NO_CHANGES
 
     // changes in other fields, such as the stock, are merged without a question
-    const fieldsToAskAbout = [...this.getEditableFields(fields), ...this.getFilledReasonFields(serverVersion)]
-    const needsQuestion = hasColleagueChange(fieldsToAskAbout, serverVersion, knownVersions)
+    const fieldsToAskAbout = [...this.getEditableFields(allFields), ...this.getFilledRejectionFields(serverVersion)]
+    const needsQuestion = hasChangeIn(fieldsToAskAbout)
     return { needsQuestion, applyToForm: () => this.mergeChangesIntoRecord(content, serverVersion) }
   }
-  /** Loads the record again without changing the form. If that fails, shows a message and returns undefined. */
+  /** Loads the record again without changing the form. If that fails, the save fails, too: shows a message and returns undefined. */
   private async loadCurrentRecord(): Promise<{ content: RecordReply<Form>; serverVersion: FieldTexts } | undefined> {
-    // Values that the form adds or converts must not look like a colleague's changes, so fill a copy of it with the record.
+    // The form adds and converts some values. Fill a copy of it, so that these don't look like a colleague's changes.
     const copy = this.createHiddenCopy()
     const reply = await loadWithSpinner('加载中', () => copy.fetchRecord())
     const content = getContent(reply)
@@ -406,20 +413,23 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     const enabledRows = this.rows.filter(({ isEnabled }) => isEnabled?.(this as never) ?? true)
     // "attachRemark.x" is a part of the field "attachRemark"
     const fieldsOfRows = enabledRows.map(({ field }) => field.split('.')[0]!)
-    const fieldsOutsideRows = [...this.tabs.flatMap(tab => tab.fields ?? []), ...Object.keys(this.valuesOutsideForm)]
 
     // a user who chooses a `supplierName` also changes the `supplierId`, so compare the names without such suffixes
-    const editableFields = new Set([...fieldsOfRows, ...fieldsOutsideRows].map(removeFieldSuffix))
+    const editableFields = new Set([...fieldsOfRows, ...this.fieldsOutsideRows].map(removeFieldSuffix))
     return fields.filter(field => editableFields.has(removeFieldSuffix(field)))
   }
+  /** Fields that users fill in elsewhere on the screen, such as the barcodes of a product. */
+  private get fieldsOutsideRows(): string[] {
+    return [...this.tabs.flatMap(tab => tab.fields ?? []), ...Object.keys(this.valuesOutsideForm)]
+  }
   /**
-   * Fields in which a colleague gives a reason, for example for rejecting the record. Saving the record clears these fields. So if a
-   * colleague has entered a reason since the record was loaded, the app asks the user before it saves.
+   * Fields in which a colleague says why they have rejected the record. Saving the record clears these fields. So if a colleague has
+   * rejected the record since it was loaded, the app asks the user before it saves.
    */
-  readonly reasonFields: readonly string[] = []
-  /** Returns the `reasonFields` that contain a reason in the given version of the record. */
-  getFilledReasonFields(recordVersion: FieldTexts): string[] {
-    return this.reasonFields.filter(field => recordVersion[field])
+  readonly rejectionFields: readonly string[] = []
+  /** Returns the `rejectionFields` that are filled in in the given version of the record. */
+  getFilledRejectionFields(recordVersion: FieldTexts): string[] {
+    return this.rejectionFields.filter(field => recordVersion[field])
   }
 
   // ---- leaving ----

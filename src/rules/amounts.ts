@@ -70,34 +70,40 @@ export function getExactPrice(line: GoodsLine, fields: AmountFields = LINE_AMOUN
   if (isStoredPriceExact) return price
 
   // the amount can belong to another quantity: 240 pieces at 7.7083 can't cost 3700.00
-  const isAmountForThisQuantity = toNumber(count) > 0 && isSameNumber(calculateUnitPrice(amount, count), price)
+  const isAmountForThisQuantity = toNumber(count) > 0 && isSameNumber(calculateUnitPrice(amount, count, 4), price)
   return isAmountForThisQuantity ? calculateUnitPrice(amount, count, 8) : price
 }
 
-/** Calculates the amount of an edited line. `originalLine` is the line before the edit. */
+/** Calculates the amount of an edited line. If its quantity and price are the same as in the `originalLine`, the amount stays, too. */
 export function calculateEditedAmount(
   line: GoodsLine,
   originalLine: GoodsLine,
   fields: AmountFields = LINE_AMOUNT_FIELDS,
 ): number {
   const count = toNumber(line[fields.countField])
-  const price = line[fields.priceField]
   const originalCount = toNumber(originalLine[fields.countField])
   const originalAmount = toNumber(originalLine[fields.amountField])
 
-  const hasSamePrice = isSameRoundedPrice(price, originalLine[fields.priceField])
-  const hasSameCount = originalCount > 0 && count === originalCount
+  const hasSamePrice = isSameRoundedPrice(line[fields.priceField], originalLine[fields.priceField])
+  const isUnchanged = hasSamePrice && count === originalCount && originalCount > 0
   // an original amount of 0 hasn't been calculated yet
-  if (hasSamePrice && hasSameCount && originalAmount !== 0) return originalAmount
+  if (isUnchanged && originalAmount !== 0) return originalAmount
 
-  if (isMissing(price) && originalCount !== 0) {
-    const amountPerUnit = divide(originalAmount, originalCount)
-    return multiply(count, amountPerUnit)
-  }
+  return multiply(count, getExactEditedPrice(line, originalLine, fields))
+}
 
-  // A user who keeps or types the displayed price means the exact one: if 480 pieces at 7.7083 cost 3700.00, 240 cost 1850.00.
-  const exactPrice = hasSamePrice ? getExactPrice(originalLine, fields) : price
-  return multiply(count, exactPrice)
+/**
+ * Returns the price of an edited line without the server's rounding. A user who keeps or types the displayed price means the exact one: if
+ * 480 pieces at 7.7083 cost 3700.00, 240 cost 1850.00.
+ */
+function getExactEditedPrice(line: GoodsLine, originalLine: GoodsLine, fields: AmountFields): Numeric {
+  const price = line[fields.priceField] as Numeric
+  const originalCount = toNumber(originalLine[fields.countField])
+  // without a price, each unit costs as much as before
+  if (isMissing(price) && originalCount !== 0) return divide(originalLine[fields.amountField], originalCount)
+
+  const hasSamePrice = isSameRoundedPrice(price, originalLine[fields.priceField])
+  return hasSamePrice ? getExactPrice(originalLine, fields) : price
 }
 
 /** Returns the amount of a loaded line. Calculates it if the server sent 0, which can mean that nobody has entered an amount. */
@@ -122,41 +128,42 @@ export const exceedsStock = (count: unknown, ratio: unknown, stock: unknown): bo
   toNumber(count) > 0 && !isMissing(stock) && toNumber(count) > toNumber(toProductUnits(stock, ratio))
 
 /**
- * Returns a line's quantity in base units when the user confirms the line. Base units that the user has entered stay if they match `count`.
- * Calculating them again would lose precision: 10 pieces (base units) have a `count` of 0.8333 dozen, which are only 9.9996 pieces.
+ * Returns a line's quantity in base units. Base units that the user has entered stay if they match `count`, the rounded quantity in product
+ * units: 10 pieces are 0.8333 dozen, but 0.8333 dozen are only 9.9996 pieces.
  */
 export function keepOrCalculateBaseUnits(enteredBaseUnits: unknown, count: unknown, ratio: unknown): string {
-  const matchesCount = toProductUnits(enteredBaseUnits, ratio) === String(toNumber(count))
+  const matchesCount = toNumber(toProductUnits(enteredBaseUnits, ratio)) === toNumber(count)
   const shouldKeep = isEntered(enteredBaseUnits) && matchesCount
   return shouldKeep ? toNumber(enteredBaseUnits).toFixed(4) : toBaseUnits(count, ratio)
 }
 
-/** Returns the fields to change in a confirmed line, so that quantity × price is the amount. Prices and quantities get `decimals`. */
+/**
+ * Returns the fields to change in a confirmed line, so that quantity × price is the amount. Usually, this is the price. Prices and
+ * quantities get `decimals`.
+ */
 export function reconcilePriceWithAmount(
   line: GoodsLine,
   shouldCalculateMissingCount = false,
   decimals = 4,
 ): Partial<GoodsLine> {
+  const { price, amount } = line
   const count = toNumber(line.count)
-  const price = toNumber(line.price)
-  const amount = toNumber(line.amount)
-
-  if (count === 0) return shouldCalculateMissingCount ? calculateMissingCount(amount, price, decimals) : {}
+  if (count === 0) return shouldCalculateMissingCount ? calculateMissingCount(line, decimals) : {}
   // 3 pieces at 1.2346 cost 3.70, so the price becomes 1.2333
-  if (amount > 0) return { price: calculateUnitPrice(amount, count, decimals) }
+  if (toNumber(amount) > 0) return { price: calculateUnitPrice(amount, count, decimals) }
 
   const calculatedAmount = calculateAmount(count, price)
-  if (isMissing(line.amount)) return { amount: calculatedAmount }
+  if (isMissing(amount)) return { amount: calculatedAmount }
 
-  // a typed "0" makes the product free, but the number 0 of a new line means that nobody has entered an amount
-  const hasTypedZero = isEntered(line.amount)
-  // if quantity × price is less than half a cent, the amount is 0 anyway
-  const mustRemovePrice = hasTypedZero && toNumber(calculatedAmount) > 0
+  // an amount of 0 that the user has typed makes the product free, unless the price is so low that the amount is 0 anyway
+  const mustRemovePrice = isEntered(amount) && toNumber(calculatedAmount) > 0
   return mustRemovePrice ? { price: 0 } : {}
 }
 
 /** Returns the quantity as amount ÷ price. Nothing changes if one of them is missing. */
-function calculateMissingCount(amount: number, price: number, decimals: number): Partial<GoodsLine> {
+function calculateMissingCount(line: GoodsLine, decimals: number): Partial<GoodsLine> {
+  const price = toNumber(line.price)
+  const amount = toNumber(line.amount)
   const canCalculateCount = amount > 0 && price > 0
   return canCalculateCount ? { count: divide(amount, price).toFixed(decimals) } : {}
 }
@@ -171,7 +178,7 @@ export function compareWithOrderedQuantity({ count, purchaseCount }: GoodsLine):
 
 /**
  * Creates a function that returns the amount of a line. If `amountField` is missing or 0 in the line, that function calculates price ×
- * quantity and caches the result for the line object.
+ * quantity. The result can be cached, because changed lines are always new objects.
  */
 function createAmountGetter(
   priceField: 'price' | 'deliveryPrice' | 'outPrice' | 'inPrice' | 'stockCost',
@@ -217,7 +224,7 @@ function addExactly({ total, roundingError }: ExactSum, next: number): ExactSum 
  */
 export function createRunningSum<T>(getValue: (item: T) => number): (items: readonly T[]) => number {
   let previousItems: readonly T[] = []
-  // the sums of the first 0, 1, 2 … items
+  // the sums of the first 0, 1, 2 … items; those after the unchanged items are outdated until they are replaced
   const sums = [EMPTY_SUM]
 
   return items => {

@@ -64,7 +64,7 @@ export function removeBatch(line: GoodsLine, fieldPrefix?: FieldPrefix): GoodsLi
   const changedLine = { ...line }
   const hasBatch = Boolean(line[getBatchFieldName(fieldPrefix, 'batchNo')])
   if (hasBatch) {
-    // these two fields have no prefix, even if the line has two warehouses
+    // Without a batch, the user may have entered these two, so they stay. They have no prefix, even if the line has two warehouses.
     changedLine.productTime = ''
     changedLine.ownPrice = undefined
   }

@@ -1,6 +1,9 @@
 import type { CostEntry, VoucherHeader, VoucherSettings } from '@/common/voucher'
 
-/** Returns the additional costs of a loaded document, such as freight: first the kinds in the settings, then other saved costs. */
+/**
+ * Returns the additional costs of a loaded document, such as freight: first the kinds in the settings, then other saved costs. Undefined if
+ * there are neither.
+ */
 export function getAdditionalCosts(
   { costDetails = [] }: VoucherHeader,
   { costList }: VoucherSettings,

@@ -44,7 +44,8 @@ export function normaliseMissingPrices<Loaded extends object>(
 ): Loaded {
   const normalisedRecord = { ...record }
   for (const field of fields) {
-    const isTextWithZero = record[field] && toNumber(record[field]) === 0
+    const value = record[field]
+    const isTextWithZero = typeof value === 'string' && value !== '' && toNumber(value) === 0
     if (isTextWithZero) normalisedRecord[field] = 0 as Loaded[keyof Loaded]
   }
   return normalisedRecord
@@ -88,7 +89,7 @@ export function createPriceRules(settings: MarkupSettings, fillWithoutMarkup: bo
     const shouldFillFirstLevel = markupPercent !== 0 || fillWithoutMarkup
     if (shouldFillFirstLevel) {
       rules.push({ field: firstLevel, sourceField: 'purchasePrice', markupPercent })
-      // the retail price only counts if there is no purchase price
+      // without a purchase price, the first rule yields no price, so the retail price counts
       rules.push({ field: firstLevel, sourceField: 'price' })
     }
 

@@ -10,7 +10,10 @@ const summedFields = ['count', 'giftCount', 'totalCount', 'purchaseCount'] as co
 const isBaseUnitQuantityKnown = ({ count, totalCount }: GoodsLine): boolean =>
   toNumber(totalCount) !== 0 || toNumber(count) === 0
 
-/** Merges lines with the same key into the first one. An `isSeparate` line stays, and later lines are merged into it instead. */
+/**
+ * Merges lines with the same key into the first one. If `isSeparate` is true for a line, it isn't merged, but later lines with its key are
+ * merged into it.
+ */
 export function mergeLines(
   lines: readonly GoodsLine[],
   getKey: (line: GoodsLine) => string,
@@ -39,6 +42,7 @@ function addToLine(target: GoodsLine, line: GoodsLine): void {
   for (const field of summedFields) {
     if (line[field] !== undefined) totals[field] = add(target[field], line[field])
   }
+  // `totalCount` is in base units, and unknown if either part is
   const areBaseUnitsKnown = isBaseUnitQuantityKnown(target) && isBaseUnitQuantityKnown(line)
   if (!areBaseUnitsKnown) totals.totalCount = undefined
 

@@ -32,14 +32,15 @@ export const getPurchasePrice = ({ purchasePrice, newPurchasePrice, price }: Goo
 
 /** Returns the price for one of the `priceBases`, or else the agreed price. Without a basis, returns the catalogue price. */
 export function getBasisPrice(goods: GoodsLine, basis: string, stockCostSource: StockCostSource = 'cost'): Numeric {
+  const { purchasePrice: agreedPrice } = goods
   switch (basis) {
     case 'NEW_PURCHASE_PRICE':
-      return findNonZeroPrice(goods.newPurchasePrice, goods.purchasePrice)
+      return findNonZeroPrice(goods.newPurchasePrice, agreedPrice)
     case 'STOCK_COST':
-      return findNonZeroPrice(getStockCost(goods, stockCostSource), goods.purchasePrice)
+      return findNonZeroPrice(getStockCost(goods, stockCostSource), agreedPrice)
+    // despite its name, this is the price agreed on with the supplier
     case 'GOODS_FUTURE_PRICE':
-      // despite its name, this is the price agreed on with the supplier
-      return findNonZeroPrice(goods.purchasePrice)
+      return findNonZeroPrice(agreedPrice)
     default:
       return findNonZeroPrice(goods.price)
   }
@@ -51,7 +52,10 @@ interface InitialPriceOptions {
   ignoresPromotions?: boolean
 }
 
-/** Returns the initial price of a new line: the price of its promotion, or without one, the price for `basis`. */
+/**
+ * Returns the initial price of a new line: the price of its promotion, or without one, the price for `basis`. If that is 0, returns the
+ * usual purchase price.
+ */
 export function getInitialPrice(
   goods: GoodsLine,
   basis: string,

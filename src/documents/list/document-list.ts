@@ -111,12 +111,12 @@ export class DocumentListMixin extends ReactiveObject {
     await this.list.reload()
   }
 
-  /** Loads a page of the current search. With `repeatsSearch`, the dates are exactly the same as in the last request. */
-  private async getData(page: number, size: number, repeatsSearch = false): Promise<PageReply<DocumentRow>> {
+  /** Loads a page of the current search. With `usesLastSearch`, the dates are exactly the same as in the last request. */
+  private async getData(page: number, size: number, usesLastSearch = false): Promise<PageReply<DocumentRow>> {
     if (this.isWaitingForSearch) return { rows: this.list.rows, isLast: true }
 
     // after midnight, "今天" (today) is another day
-    if (page === 1 && !repeatsSearch) this.form.refreshPresetDateRange()
+    if (page === 1 && !usesLastSearch) this.form.refreshPresetDateRange()
     const query = this.createQuery()
 
     const { defUrl = VOUCHERS, fetchPage } = this.kind
@@ -345,7 +345,7 @@ export class DocumentListMixin extends ReactiveObject {
   private async reloadAndEnsureRowUnchanged(seenRow: DocumentRow): Promise<boolean> {
     const { list } = this
     // after midnight, a new search for "今天" (today) would find other rows
-    await list.reload({ keepsScrollPosition: true, repeatsSearch: true })
+    await list.reload({ keepsScrollPosition: true, usesLastSearch: true })
     if (list.status === 'failed') {
       toastFailure(list.errorMessage, 3000)
       return false

@@ -19,7 +19,7 @@ export class ApplicationEdit extends RecordEdit<GoodsApplication> {
   protected readonly recordsPath = APPLICATIONS_PATH
   readonly tabs: readonly FormTab<ApplicationEdit>[] = applicationTabs
   options: { goodsTypes?: Option[]; supplierType?: Option[] } = {}
-  override readonly reasonFields = ['rejectReason']
+  override readonly rejectionFields = ['rejectReason']
 
   protected fillForm({ formData, optionData }: RecordReply<GoodsApplication>): void {
     this.options = (optionData ?? {}) as typeof this.options
