@@ -52,23 +52,24 @@ function createRequestSearchFields(actionName: string): SearchField[] {
 
 /** Returns the buttons of a request: one shows it, the other opens a new delivery or return. Each request can be processed only once. */
 const createRequestButtons = ({
-  requestEditorPath: requestPath,
-  answerEditorPath: answerPath,
+  requestEditorPath,
+  answerEditorPath,
   processingField,
 }: RequestKind): ListKind['buttons'] => [
   // with `show`, the editor is read-only
-  { ...viewButton, run: (page, { id }) => page.openScreen(requestPath, id, { show: '1' }) },
+  { ...viewButton, run: (page, { id }) => page.openScreen(requestEditorPath, id, { show: '1' }) },
   {
     text: '处理',
     permission: 'handle',
     isShown: row => isApproved(row) && !isBeingProcessed(row, processingField),
-    run: (page, row) => page.openScreen(answerPath, '', { data: JSON.stringify(row) }),
+    // without an id, the editor creates a new document
+    run: (page, row) => page.openScreen(answerEditorPath, '', { data: JSON.stringify(row) }),
   },
 ]
 
 /** Creates the list in which a distribution centre processes the approved requests of stores. */
 export function createStoreRequestList(requestKind: RequestKind) {
-  const { actionName, voucherType, answerEditorPath: answerPath, rows = [] } = requestKind
+  const { actionName, voucherType, answerEditorPath, rows = [] } = requestKind
   return {
     title: `${actionName}申请处理`,
     voucherType,
@@ -83,6 +84,7 @@ export function createStoreRequestList(requestKind: RequestKind) {
     ],
     states,
     stateKey: 'deliveryState',
+    // the field 配送状态 above replaces the usual one for the state
     hasStateField: false,
     rows: [
       createTextCardRow('配送中心', 'centreName'),
@@ -92,6 +94,6 @@ export function createStoreRequestList(requestKind: RequestKind) {
     ],
     buttons: createRequestButtons(requestKind),
     // offer the drafts of deliveries and returns here, too: users who process requests may not have access to their lists
-    draftEditors: { [answerPath]: 'requireGoodsHandle:handle' },
+    draftEditors: { [answerEditorPath]: 'requireGoodsHandle:handle' },
   } satisfies ListKind
 }

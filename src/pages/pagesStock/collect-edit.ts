@@ -58,20 +58,19 @@ export abstract class CollectEdit extends DocumentEditMixin {
     return 1
   }
 
-  /** Returns the kind of price in a line, which decides who can see the price. */
+  /** Returns the kind of price in a line: a supplier's or a distribution centre's. It decides who can see the price. */
   override priceKind(line?: GoodsLine) {
     const supplierPriceKind = super.priceKind(line)
     if (!line || !isForCentre(line)) return supplierPriceKind
 
-    // if the user can choose the delivery mode, the line may still have a supplier's price
-    const mayHaveSupplierPrice = findDeliveryMode(line.deliveryMode) === undefined
-    // this user can't see supplier prices, so the supplier's kind hides the price
-    if (mayHaveSupplierPrice && isPriceHidden(supplierPriceKind)) return supplierPriceKind
-    return 'DELIVERY_PRICE'
+    // if the user has changed the delivery mode, the line may still have a supplier's price, which not everybody may see
+    const mayHaveSupplierPrice = !getPrescribedMode(line)
+    const mustHidePrice = mayHaveSupplierPrice && isPriceHidden(supplierPriceKind)
+    return mustHidePrice ? supplierPriceKind : 'DELIVERY_PRICE'
   }
 
   override getLineNotes(line: GoodsLine): LabelledText[][] {
-    const mode = findDeliveryMode(line.goodsDeliveryMode)
+    const mode = getChosenMode(line)
     if (!mode) return []
 
     const centreNote = { icon: 'iconcangkumianji', colour: '#3f5cdb', text: line.centreName || '--' }
@@ -95,9 +94,12 @@ export abstract class CollectEdit extends DocumentEditMixin {
   }
 }
 
+/** Returns the delivery mode that the product prescribes for all lines. Undefined if the user can choose the mode of each line. */
+const getPrescribedMode = ({ deliveryMode }: GoodsLine) => findDeliveryMode(deliveryMode)
+/** Returns the delivery mode of the line itself. Undefined if the user still has to choose one. */
+const getChosenMode = ({ goodsDeliveryMode }: GoodsLine) => findDeliveryMode(goodsDeliveryMode)
 /** Whether a line goes to a distribution centre, and not to a supplier. */
-const isForCentre = ({ goodsDeliveryMode }: GoodsLine): boolean =>
-  findDeliveryMode(goodsDeliveryMode)?.value === BY_CENTRE
+const isForCentre = (line: GoodsLine): boolean => getChosenMode(line)?.value === BY_CENTRE
 
 /** Creates the header rows that the editors for orders and for returns have in common. */
 export const createCommonHeaderRows = (whenToDeleteLines: 'ifWarehouseReplaced' | 'never') => [
@@ -120,7 +122,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   readonly title = '设定采集商品'
   override readonly shouldCalculateMissingCount = true
 
-  /** Sets the delivery mode and the price of a new line. If the product prescribes a mode, every line gets that one. */
+  /** Sets the delivery mode and the price of a new line. An existing line gets the mode that its product prescribes now, if any. */
   override setInitialValues() {
     this.startLoadingDistributionCentres()
 
@@ -128,11 +130,11 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     if (this.isAddingLine) {
       const defaultMode = this.page.getSetting('DeliveryModeSetting')
       Object.assign(line, getDeliveryModeAndPrice(line, defaultMode))
+      return
     }
 
-    // the delivery mode of the product may have changed since the line was saved
-    const productMode = findDeliveryMode(line.deliveryMode)
-    if (productMode) this.changeDeliveryMode(productMode.value)
+    const prescribedMode = getPrescribedMode(line)
+    if (prescribedMode) this.changeDeliveryMode(prescribedMode.value)
   }
 
   getNumberFields() {
@@ -140,12 +142,14 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     const isFromSupplier = chosenDeliveryMode?.value === BY_SUPPLIER
     const canEditPrice = isFromSupplier && Boolean(page.getSetting('UpdatePrice'))
     const canEditAmount = isFromSupplier && Boolean(page.getSetting('UpdateAmount'))
-
     const priceField = createPriceField(`${page.quantityWord}单价`, 'price', { isEditable: canEditPrice })
     const amountField = createAmountField('金额小计', 'amount', { isEditable: canEditAmount })
-    // a line for a distribution centre shows its amount, but not its price; without a delivery mode, it shows neither
-    if (!isFromSupplier) priceField.format = () => HIDDEN_PRICE
-    if (!chosenDeliveryMode) amountField.format = () => HIDDEN_PRICE
+
+    // a line for a distribution centre only shows its amount
+    const showsPrice = isFromSupplier
+    const showsAmount = chosenDeliveryMode !== undefined
+    if (!showsPrice) priceField.format = () => HIDDEN_PRICE
+    if (!showsAmount) amountField.format = () => HIDDEN_PRICE
 
     return [
       createQuantityField(`${page.quantityWord}数量`),
@@ -157,14 +161,14 @@ class CollectPopup extends PricedPopup<CollectEdit> {
 
   override getLineTexts(): LineText[] {
     const { goodMsg: line, chosenDeliveryMode } = this
-    const productMode = findDeliveryMode(line.deliveryMode)
+    const prescribedMode = getPrescribedMode(line)
     const choices: LineText[] = [
       // without a prescribed mode, both are possible
-      { label: '供货模式', text: productMode?.text ?? '配送+自采' },
+      { label: '供货模式', text: prescribedMode?.text ?? '配送+自采' },
       {
         label: '本次模式',
         text: chosenDeliveryMode?.text ?? '',
-        openPicker: productMode ? undefined : () => this.chooseDeliveryMode(),
+        openPicker: prescribedMode ? undefined : () => this.chooseDeliveryMode(),
       },
     ]
 
@@ -189,7 +193,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   // ---- delivery mode ----
 
   private get chosenDeliveryMode() {
-    return findDeliveryMode(this.goodMsg.goodsDeliveryMode)
+    return getChosenMode(this.goodMsg)
   }
 
   private async chooseDeliveryMode(): Promise<void> {
@@ -203,12 +207,12 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   /** Changes the delivery mode, and with it the supplier and the price. */
   private changeDeliveryMode(newMode: number): void {
     const { goodMsg: line } = this
-    // a new line without a delivery mode has the supplier's price (see `getDeliveryModeAndPrice`)
-    const oldMode = this.chosenDeliveryMode?.value ?? BY_SUPPLIER
+    // until the line has a delivery mode, it has a supplier's price
+    const modeOfCurrentPrice = this.chosenDeliveryMode?.value ?? BY_SUPPLIER
     line.goodsDeliveryMode = newMode
-    if (newMode === oldMode) return
+    if (newMode === modeOfCurrentPrice) return
 
-    this.rememberValuesOfMode(oldMode)
+    this.rememberValuesOfMode(modeOfCurrentPrice)
     this.setValuesOfMode(newMode)
     if (toNumber(line.count) > 0) this.recalculateFields('count')
   }
@@ -227,37 +231,36 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     const supplierAndPrice = earlierValues?.supplierAndPrice ?? this.getInitialSupplierAndPrice(mode)
     this.typedValues = earlierValues?.typedValues ?? {}
 
+    // an amount that the user hasn't typed is calculated from the new price later
     const amount = this.typedValues.amount ?? 0
     // `ownPrice` belongs to the old mode, so remove it if the new mode has none
     Object.assign(this.goodMsg, { ownPrice: undefined, ...supplierAndPrice, amount })
   }
 
-  /** Returns the fields for supplier and price that change when the line gets a delivery mode for the first time. */
+  /** Returns the values that change when the line gets a delivery mode for the first time. */
   private getInitialSupplierAndPrice(deliveryMode: number): GoodsLine {
+    return deliveryMode === BY_CENTRE ? this.getInitialCentrePrice() : this.getEmptySupplier()
+  }
+  private getInitialCentrePrice(): GoodsLine {
     const { deliveryPrice } = this.goodMsg
-    if (deliveryMode === BY_CENTRE) {
-      const hasDeliveryPrice = Boolean(toNumber(deliveryPrice))
-      return { price: hasDeliveryPrice ? deliveryPrice : this.priceWithoutOffer }
-    }
-
+    return { price: toNumber(deliveryPrice) ? deliveryPrice : this.priceWithoutOffer }
+  }
+  /** Returns an empty supplier. Until the user chooses one, the old price stays, unless the user may not see all kinds of prices. */
+  private getEmptySupplier(): GoodsLine {
     const noSupplier = { supplierId: '', supplierName: '' }
-    // until the user chooses a supplier, the line keeps its old price, which can be a delivery price or a supplier's price
-    const canSeeBothKinds = !isPriceHidden('DELIVERY_PRICE') && !isPriceHidden(this.page.priceKind())
-    return canSeeBothKinds ? noSupplier : { ...noSupplier, price: 0 }
+    const canSeeAllPrices = !isPriceHidden('DELIVERY_PRICE') && !isPriceHidden(this.page.priceKind())
+    return canSeeAllPrices ? noSupplier : { ...noSupplier, price: 0 }
   }
 
   // ---- distribution centre or supplier ----
 
   /**
-   * The price that applies if the distribution centre or supplier offers none: the line's price from before the first offer, or the one
-   * that the user has typed since.
+   * The price that the line gets if the chosen distribution centre or supplier has no price for the product. While `price` is an offered
+   * price, `ownPrice` contains this one. When the user types a price, `ownPrice` is emptied.
    */
   private get priceWithoutOffer(): Numeric {
-    const { ownPrice: priceBeforeOffer, price } = this.goodMsg
-    return priceBeforeOffer ?? price
-  }
-  private set priceWithoutOffer(price: Numeric) {
-    this.goodMsg.ownPrice = price
+    const { ownPrice, price } = this.goodMsg
+    return ownPrice ?? price
   }
 
   private get distributionCentreQuery(): RequestData {
@@ -290,10 +293,11 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     this.setOfferedPrice(deliveryPrice)
   }
 
-  /** Lets the user choose a supplier, and sets the price that this supplier offers. */
+  /** Lets the user choose one of the product's suppliers, and sets the price that this supplier offers. */
   private async chooseSupplier(): Promise<void> {
     const { merchantId: orgId, warehouseId } = this.page.form
     const row = await openDialog(SelectSupplier, {
+      // lists the suppliers of one product, with their prices
       type: 'tiaojia',
       types: this.page.supplierTypes,
       goodId: this.goodMsg.goodsItemId,
@@ -302,29 +306,33 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     })
     if (!row) return
 
-    const { goodMsg: line, typedValues } = this
-    const hasTypedPrice = !isMissing(typedValues.price ?? typedValues.amount)
-    const isFirstSupplier = !line.supplierName
-    // Before the first supplier, the line may have a distribution centre's price. Use the purchase price if the supplier offers none.
-    if (isFirstSupplier && !hasTypedPrice) this.priceWithoutOffer = getPurchasePrice(line)
+    const isFirstSupplier = !this.goodMsg.supplierName
+    if (isFirstSupplier) this.preparePriceWithoutOffer()
 
     const { supplierId, supplierName, purchasePrice: offeredPrice } = row
-    Object.assign(line, { supplierId, supplierName })
+    Object.assign(this.goodMsg, { supplierId, supplierName })
     this.setOfferedPrice(offeredPrice)
   }
+  /** Makes the purchase price the `priceWithoutOffer`, because the line may have a distribution centre's price. A typed price stays. */
+  private preparePriceWithoutOffer(): void {
+    const { price, amount } = this.typedValues
+    const hasTypedPrice = !isMissing(price ?? amount)
+    if (!hasTypedPrice) this.goodMsg.ownPrice = getPurchasePrice(this.goodMsg)
+  }
 
-  /** Sets the price of the chosen distribution centre or supplier, or `priceWithoutOffer` if it offers none. */
+  /** Sets the price that the chosen distribution centre or supplier offers. Without an offer, the line gets its `priceWithoutOffer`. */
   private setOfferedPrice(offeredPrice: Numeric): void {
     const { goodMsg: line } = this
-    const priceWithoutOffer = this.priceWithoutOffer ?? 0
     const hasOffer = toNumber(offeredPrice) !== 0
+    const priceWithoutOffer = this.priceWithoutOffer ?? 0
     // setting the same price again would replace an amount that the user has typed
-    if (!hasOffer && toNumber(line.price) === toNumber(priceWithoutOffer)) return
+    const staysSame = !hasOffer && toNumber(line.price) === toNumber(priceWithoutOffer)
+    if (staysSame) return
 
     line.price = hasOffer ? offeredPrice : priceWithoutOffer
-    if (this.chosenDeliveryMode?.value === BY_CENTRE) line.deliveryPrice = line.price
-    // the next centre or supplier may offer none
-    this.priceWithoutOffer = priceWithoutOffer
+    if (isForCentre(line)) line.deliveryPrice = line.price
+    // remember this price, because the next centre or supplier may offer none
+    line.ownPrice = priceWithoutOffer
     this.recalculatePriceOrAmount(LINE_AMOUNT_FIELDS, 'price')
   }
 }

@@ -43,6 +43,7 @@ export class RequisitionSorting extends SortingTask {
     })
     return {
       ...super.describeRow(row),
+      // no colour for the progress
       tint: '',
       values: [
         createRowValue('机构要货', row.applyCount),

@@ -38,7 +38,7 @@ import {
   fillInMissingLineFields,
   getLineKey,
   getStoreOrCustomerName,
-  hasGrossWeightAndTare,
+  isWeighedInCrates,
   type PickLine,
   type PickRow,
   receiverFields,
@@ -46,6 +46,12 @@ import {
 import type { SortingTask } from './sorting-task'
 
 const wrapInBrackets = (text: unknown) => (text ? `（${text}）` : '')
+const describeProduct = ({ name = '', no }: PickLine) => ({ name, note: wrapInBrackets(no) })
+/** Describes the store or customer that needs the product. */
+const describeReceiver = (line: PickLine) => ({
+  name: getStoreOrCustomerName(line),
+  note: wrapInBrackets(line.merchantNo) + wrapInBrackets(line.customerNo),
+})
 
 /** The line fields that are sent unchanged when the user saves how much of a product they have picked. */
 const unchangedFields = [
@@ -98,13 +104,13 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   }
   /** Returns how many lines of text the values of a row take up on the screen. All rows have the height of the tallest one. */
   private countTextLinesOfTallestRow(): number {
-    // the number of values depends only on the three properties below, so count the values once for each combination
-    const exampleLines = new Map<string, PickLine>()
+    // the three properties below decide which values a row has, so one example for each combination is enough
+    const examples = new Map<string, PickLine>()
     for (const line of this.lines) {
-      const combination = [isWeighed(line), hasGrossWeightAndTare(line), line.unit === line.purchaseUnit].join()
-      exampleLines.set(combination, line)
+      const combination = [isWeighed(line), isWeighedInCrates(line), line.unit === line.purchaseUnit].join()
+      examples.set(combination, line)
     }
-    const counts = [...exampleLines.values()].map(line => countTextLines(this.getLineValues(line)))
+    const counts = [...examples.values()].map(example => countTextLines(this.getLineValues(example)))
     return Math.max(1, ...counts)
   }
 
@@ -154,13 +160,8 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   readonly totals = []
 
   describeRow(line: PickLine): RowDescription {
-    const product = { name: line.name ?? '', note: wrapInBrackets(line.no) }
-    const receiver = {
-      name: getStoreOrCustomerName(line),
-      note: wrapInBrackets(line.merchantNo) + wrapInBrackets(line.customerNo),
-    }
     return {
-      ...(this.isForOneStore ? product : receiver),
+      ...(this.isForOneStore ? describeProduct(line) : describeReceiver(line)),
       values: this.getLineValues(line),
       tint: getProgressTint(line.totalCount, line.adviceCount),
     }
@@ -239,9 +240,9 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     const isProductOfTask = this.task.findProductRow(code) !== undefined
     if (isStoreFound || !isProductOfTask) return false
 
-    // The product of this list is already open. Before another one can be opened, the user has to leave the list.
-    const isAlreadyOpen = hasCode(this.row, code)
-    if (!isAlreadyOpen) this.reportCodeAsNotEntered(code)
+    // the user has to leave this list before they can pick another product
+    const isOtherProduct = !hasCode(this.row, code)
+    if (isOtherProduct) this.reportCodeAsNotEntered(code)
     return true
   }
   private reportCodeAsNotEntered(code: string): void {
@@ -250,13 +251,13 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     reportUnknownCode('未录入', code, typedNumber, isTyped)
   }
 
-  /** Opens the product with the code that the camera scans. If there is none, the code becomes the search text. */
+  /** Opens the product with the code that the camera scans. If that isn't possible, the code becomes the search text. */
   private async scanWithCamera(): Promise<void> {
     const code = await scanCode()
     if (!code) return
 
+    // `handleCode` would also open a product whose code only contains this one
     const hasExactMatch = this.lines.some(line => hasCode(line, code))
-    // `handleCode` returns false if the work on the task hasn't started or is finished
     const isHandled = hasExactMatch && this.handleCode(code)
     this.search = isHandled ? '' : code
   }
@@ -294,24 +295,26 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   async confirmEdit(entered: PickLine, previousIndex: number): Promise<boolean> {
     const picked = { ...this.removeBatchIfServerChooses(entered), ...this.chosenLocation }
 
-    // after a lost response, the user may be saving the same pick again
+    // after a lost response, the user may be saving the same pick again (the reload below resets `mayBeOutdated`)
     const mayBeRetry = this.task.mayBeOutdated
-    const isUpToDate = await this.reloadLinesIfOutdated()
-    if (!isUpToDate) return false
-
-    const index = this.findLineIndex(picked, previousIndex)
-    const currentLine = this.lines[index]
-    if (!currentLine) {
-      toastFailure('单据已被他人修改')
-      return false
-    }
-
-    const isAlreadySaved = mayBeRetry && isSamePick(currentLine, picked)
+    const current = await this.findCurrentLineOrShowError(picked, previousIndex)
+    if (!current) return false
+    const isAlreadySaved = mayBeRetry && isSamePick(current.line, picked)
     if (isAlreadySaved) return true
 
     const pickedWithLocation = await this.askForLocation(picked)
-    if (!pickedWithLocation) return false
-    return this.savePick(pickedWithLocation, index)
+    return pickedWithLocation ? this.savePick(pickedWithLocation, current.index) : false
+  }
+  /** Returns a line as it is on the server now, and its index. If there is none, the user sees why, and the result is undefined. */
+  private async findCurrentLineOrShowError(line: PickLine, previousIndex: number) {
+    const isUpToDate = await this.reloadLinesIfOutdated()
+    if (!isUpToDate) return undefined
+
+    const index = this.findLineIndex(line, previousIndex)
+    const currentLine = this.lines[index]
+    if (currentLine) return { line: currentLine, index }
+    toastFailure('单据已被他人修改')
+    return undefined
   }
 
   /** Removes a batch that the user chose before leaving the choice to the server. The popup hides it, but the server would use it. */
@@ -322,9 +325,9 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   /** The location that the user has chosen for the open line. If the line can't be saved, the next attempt starts with this location. */
   private chosenLocation: Pick<PickLine, 'locationId' | 'locationName' | 'locationNo'> = {}
 
-  /** Returns the line with its location. Asks the user if the warehouse requires one. Returns undefined if they cancel. */
+  /** Asks for the line's location if the warehouse requires one. Returns the line with its location, or undefined if the user cancels. */
   private async askForLocation(line: PickLine): Promise<PickLine | undefined> {
-    // the queue may already contain the location's code. Only lists of one store's products have a queue
+    // users who scan one product after the other may have scanned the location already: its code is then in the queue
     const codeQueue = this.isForOneStore ? this.codeQueue : undefined
     const lineWithLocation = await confirmLocation(this.lines, line, this.requiredLocations, codeQueue)
     if (!lineWithLocation) return undefined
@@ -367,23 +370,27 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   }
 }
 
-/** Returns the values that are shown for a weighed product: the weight of each crate and of all crates, if it is picked in crates. */
+/** Returns the values that are shown for a weighed product. */
 function getWeighedLineValues(line: PickLine, batchAndLocation: readonly RowValue[]): RowValue[] {
-  const { unit = '', purchaseUnit = '', purchaseRatio: netWeight } = line
-  const values = [
+  const { unit = '', purchaseUnit = '' } = line
+  return [
     { label: `分拣${getQuantityLabel(purchaseUnit)}`, text: `${toNumber(line.unitCount)}${purchaseUnit}` },
     createQuantityValue(`要货${getQuantityLabel(unit)}`, line.adviceCount, unit),
+    ...(isWeighedInCrates(line) ? getCrateWeights(line) : []),
+    createQuantityValue('净重合计', line.totalCount, unit),
+    ...batchAndLocation,
   ]
-  if (hasGrossWeightAndTare(line)) {
-    values.push(
-      createQuantityValue('毛重', line.grossWeight, unit),
-      createQuantityValue('皮重', line.tareWeight, unit),
-      createQuantityValue('净重', netWeight, unit),
-      createQuantityValue('毛重合计', line.totalGrossWeight, unit),
-      createQuantityValue('皮重合计', line.totalTareWeight, unit),
-    )
-  }
-  return [...values, createQuantityValue('净重合计', line.totalCount, unit), ...batchAndLocation]
+}
+/** Returns the weights of one crate, and the total gross weight and tare of all crates. */
+function getCrateWeights(line: PickLine): RowValue[] {
+  const { unit = '', purchaseRatio: netWeight } = line
+  return [
+    createQuantityValue('毛重', line.grossWeight, unit),
+    createQuantityValue('皮重', line.tareWeight, unit),
+    createQuantityValue('净重', netWeight, unit),
+    createQuantityValue('毛重合计', line.totalGrossWeight, unit),
+    createQuantityValue('皮重合计', line.totalTareWeight, unit),
+  ]
 }
 
 /** Returns the values that are shown for a product that isn't weighed. `money` formats any number with two decimals. */

@@ -15,7 +15,7 @@ import {
   calculateMissingWeights,
   calculatePickTotals,
   getStoreOrCustomerName,
-  hasGrossWeightAndTare,
+  isWeighedInCrates,
   type PickLine,
 } from './pick-row'
 import SelectUnitList from './SelectUnitList.vue'
@@ -48,13 +48,14 @@ export class PickPopup extends LinePopup<PickList> {
   /** Returns the number fields. `purchaseRatio` is the content of a package or, for a weighed product, the net weight of a crate. */
   protected getNumberFields(): NumberField[] {
     const { purchaseUnit, unit } = this.line
+    // 重量 (weight) or 数量 (quantity)
     const quantityWord = isWeighed(this.line) ? getQuantityLabel(purchaseUnit) : '数量'
     const fields = [createQuantityField(`分拣${quantityWord}`, 'unitCount', { note: purchaseUnit })]
 
     const isPickedInPackages = !isWeighed(this.line) && purchaseUnit !== unit
     if (isPickedInPackages) fields.push(createUnroundedField(`每(${purchaseUnit})含(${unit})的数量`, 'purchaseRatio'))
 
-    if (hasGrossWeightAndTare(this.line)) {
+    if (isWeighedInCrates(this.line)) {
       fields.push(
         createUnroundedField(`每（${purchaseUnit}）毛重`, 'grossWeight'),
         createUnroundedField(`每（${purchaseUnit}）皮重`, 'tareWeight'),
@@ -105,7 +106,7 @@ export class PickPopup extends LinePopup<PickList> {
 
   private get isTareTooHigh(): boolean {
     const { tareWeight, grossWeight } = this.line
-    return hasGrossWeightAndTare(this.line) && toNumber(tareWeight) > toNumber(grossWeight)
+    return isWeighedInCrates(this.line) && toNumber(tareWeight) > toNumber(grossWeight)
   }
   /**
    * Whether the user has entered a number of crates, but no net weight. The total weight would be 0, so the stock wouldn't change although
@@ -113,10 +114,10 @@ export class PickPopup extends LinePopup<PickList> {
    */
   private get isMissingNetWeight(): boolean {
     const { unitCount, purchaseRatio } = this.line
-    return hasGrossWeightAndTare(this.line) && toNumber(unitCount) > 0 && !toNumber(purchaseRatio)
+    return isWeighedInCrates(this.line) && toNumber(unitCount) > 0 && !toNumber(purchaseRatio)
   }
 
-  /** Reports a tare above the gross weight once the user has left both fields. */
+  /** Moves the focus to `field`. Once the user has left both gross weight and tare, reports a tare that is too high. */
   override bindFocus(field: NumberField): void {
     const isWeightField = (key: string) => key === 'grossWeight' || key === 'tareWeight'
     const leftField = this.focusKey

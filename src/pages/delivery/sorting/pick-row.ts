@@ -65,7 +65,7 @@ export function fillInMissingLineFields(line: PickLine, row: PickRow): PickLine 
   if (isWeighed(completeLine)) {
     setIfMissing(completeLine, 'unitCount', 0)
     Object.assign(completeLine, calculateMissingWeights(completeLine))
-    // if both are still unknown, the net weight becomes 1 − 1 = 0, and the popup requires the real weights of a crate
+    // equal weights make the net weight 0, so the popup requires the user to enter the real ones
     setIfMissing(completeLine, 'grossWeight', 1)
     setIfMissing(completeLine, 'tareWeight', 1)
   } else if (!toNumber(completeLine.purchaseRatio)) {
@@ -76,27 +76,29 @@ export function fillInMissingLineFields(line: PickLine, row: PickRow): PickLine 
 }
 
 /**
- * Whether a product has a gross weight and a tare, because it is weighed and picked in containers such as crates. False if both its own
- * unit and the unit in which it is picked are units of weight.
+ * Whether a product is weighed in containers such as crates, so that it has a gross weight and a tare. False if both its own unit and the
+ * unit in which it is picked are units of weight.
  */
-export const hasGrossWeightAndTare = (line: PickLine): boolean =>
+export const isWeighedInCrates = (line: PickLine): boolean =>
   isWeighed(line) && !(getKilogramsPerUnit(line.unit) && getKilogramsPerUnit(line.purchaseUnit))
 
 /** Calculates the missing gross weight or tare of a crate from its net weight, which the server sends as `purchaseRatio`. */
 export function calculateMissingWeights(line: PickLine): Partial<PickLine> {
   const { purchaseRatio: netWeight, grossWeight, tareWeight } = line
-  if (!hasGrossWeightAndTare(line) || !toNumber(netWeight)) return {}
+  const isNetWeightKnown = toNumber(netWeight) !== 0
+  if (!isWeighedInCrates(line) || !isNetWeightKnown) return {}
 
-  if (!toNumber(grossWeight)) {
-    return { grossWeight: add(netWeight, tareWeight), tareWeight: toNumber(tareWeight) }
-  }
-  if (!toNumber(tareWeight)) return { tareWeight: Math.max(subtract(grossWeight, netWeight), 0) }
+  const isGrossWeightMissing = toNumber(grossWeight) === 0
+  const isTareMissing = toNumber(tareWeight) === 0
+  // if both are missing, the tare becomes 0
+  if (isGrossWeightMissing) return { grossWeight: add(netWeight, tareWeight), tareWeight: toNumber(tareWeight) }
+  if (isTareMissing) return { tareWeight: Math.max(subtract(grossWeight, netWeight), 0) }
   return {}
 }
 
 /** Calculates the total quantity and weights of a picked line, and the `purchaseRatio` of a weighed product. */
 export function calculatePickTotals(line: PickLine): Partial<PickLine> {
-  if (hasGrossWeightAndTare(line)) return calculateCrateTotals(line)
+  if (isWeighedInCrates(line)) return calculateCrateTotals(line)
   if (isWeighed(line)) return calculateLooseWeight(line)
   // for example, 3 boxes of 12 bottles
   return { totalCount: multiplyByCount(line, line.purchaseRatio) }
@@ -104,7 +106,7 @@ export function calculatePickTotals(line: PickLine): Partial<PickLine> {
 
 const multiplyByCount = ({ unitCount }: PickLine, value: unknown) => roundLikeToFixed(multiply(value, unitCount), 4)
 
-/** Calculates the totals of a weighed product in crates, such as 3 crates with a net weight of 20 kg each. */
+/** Calculates how much a crate holds (`purchaseRatio`), and the totals of all crates, such as 3 crates with 20 kg each. */
 function calculateCrateTotals(line: PickLine): Partial<PickLine> {
   const { grossWeight, tareWeight } = line
   const netWeight = subtract(grossWeight, tareWeight)

@@ -43,8 +43,8 @@ export class PurchaseUnits extends ReactiveObject {
   /** The units on the server. Undefined until they are loaded. Until then, no unit can be added, because a save replaces the whole list. */
   savedUnits: readonly PurchaseUnit[] | undefined = shallowField(undefined)
 
-  /** New units that the server may or may not have saved, because its response was lost. */
-  private possiblySavedUnits: readonly PurchaseUnit[] = []
+  /** New units that the server may or may not have saved, because its response was lost. The user may add them again. */
+  private unconfirmedUnits: readonly PurchaseUnit[] = []
 
   constructor(readonly goods: UnitGoods) {
     super()
@@ -67,11 +67,14 @@ export class PurchaseUnits extends ReactiveObject {
   /** Loads the product's units, and returns them. Returns undefined if that fails. */
   async loadUnits(): Promise<readonly PurchaseUnit[] | undefined> {
     const path = `${PATH}/${encodeURIComponent(this.goods.goodsId ?? '')}/getGoodsUnits`
-    const unitsIfResponseIsEmpty: readonly PurchaseUnit[] = []
+    // the response is empty if the product has no units yet
+    const noUnits: readonly PurchaseUnit[] = []
     const units = await loadWithSpinner('加载中', () =>
-      loadContentOrShowError(path, {}, { successRule: treatContentAsSuccess, defaultContent: unitsIfResponseIsEmpty }),
+      loadContentOrShowError(path, {}, { successRule: treatContentAsSuccess, defaultContent: noUnits }),
     )
-    if (!Array.isArray(units)) return undefined
+    const hasFailed = !Array.isArray(units)
+    if (hasFailed) return undefined
+
     this.savedUnits = units
     return units
   }
@@ -86,20 +89,22 @@ export class PurchaseUnits extends ReactiveObject {
     const reply = await sendWithSpinner('加载中', () => $http.postJSON(`${PATH}/create`, body))
     if (isSuccess(reply)) {
       toastSuccess('保存成功')
-      this.possiblySavedUnits = this.possiblySavedUnits.filter(({ purchaseUnit }) => purchaseUnit !== unit.purchaseUnit)
+      this.unconfirmedUnits = this.unconfirmedUnits.filter(({ purchaseUnit }) => purchaseUnit !== unit.purchaseUnit)
       return true
     }
 
     showWhyChangeFailed(reply, '保存失败')
-    const mayBeSaved = !isFailure(reply)
-    if (mayBeSaved) this.possiblySavedUnits = [...this.possiblySavedUnits, unit]
+    const wasResponseLost = !isFailure(reply)
+    if (wasResponseLost) this.unconfirmedUnits = [...this.unconfirmedUnits, unit]
     return false
   }
-  /** Returns the saved units that stay in the list when `newUnit` is added. The product's own unit is never saved. */
+  /**
+   * Returns the saved units that stay when `newUnit` is added: all except the product's own unit, which is never saved, and an earlier
+   * attempt to add the new one.
+   */
   private getUnitsToKeep(savedUnits: readonly PurchaseUnit[], newUnit: PurchaseUnit): PurchaseUnit[] {
-    // the user may have added the same unit before, without getting a response
     const isEarlierAttempt = (saved: PurchaseUnit) =>
-      saved.purchaseUnit === newUnit.purchaseUnit && this.possiblySavedUnits.some(unit => isSameUnit(saved, unit))
+      saved.purchaseUnit === newUnit.purchaseUnit && this.unconfirmedUnits.some(unit => isSameUnit(saved, unit))
     return savedUnits.filter(saved => !this.isProductsOwnUnit(saved) && !isEarlierAttempt(saved))
   }
 }
@@ -132,8 +137,9 @@ export class NewUnitForm extends ReactiveObject {
     this.grossWeight = formatTwoToFourDecimals(this.grossWeight)
     this.tareWeight = formatTwoToFourDecimals(this.tareWeight)
 
-    const netWeight = subtract(this.grossWeight, this.tareWeight)
-    if (!this.isTareTooHigh) this.purchaseRatio = formatTwoToFourDecimals(netWeight)
+    // still too high if the user hasn't typed the gross weight yet
+    if (this.isTareTooHigh) return
+    this.purchaseRatio = formatTwoToFourDecimals(subtract(this.grossWeight, this.tareWeight))
   }
 
   private findValidationError(): string | undefined {

@@ -143,20 +143,21 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
 
     this.settingForm = parseSettings(reply.settings)
     const { goodsDetails, branchDetails, ...header } = reply.voucher
-
-    // who chooses the batches, the user or the server, isn't saved on the server: keep what the user has chosen here
-    const batchSelectionMethod = this.form.batchOut
-    this.form = flattenEnums(header)
-    Object.assign(this.form, this.batches.getBatchSelectionFields(batchSelectionMethod))
-
+    this.replaceHeader(header)
     this.tableData = getRowsFromReply(reply, this.summaryMethod) ?? []
     void this.workState.reportWorkStart()
+  }
+  /** Replaces the header, but keeps the user's choice of who selects the batches (`batchOut`), because the server doesn't store it. */
+  private replaceHeader(header: Record<string, unknown>): void {
+    const { batchOut } = this.form
+    this.form = flattenEnums(header)
+    Object.assign(this.form, this.batches.getBatchSelectionFields(batchOut))
   }
 
   /** Whether the screen may be out of date, because the response to a change was lost. */
   mayBeOutdated = false
 
-  /** Reloads the rows and the state of the work, which colleagues may have changed. Returns false if that fails. */
+  /** Reloads the rows, perhaps by another method, and the state of the work. Returns false if that fails. */
   private async reloadRows(summaryMethod = this.summaryMethod): Promise<boolean> {
     const reply = await this.loadSortingTask(summaryMethod)
     this.mayBeOutdated = !reply
@@ -175,7 +176,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     const isReloaded = await this.reloadRows()
     if (!isReloaded) return undefined
 
-    // rows may have no id, so find the one that contains the same lines
+    // rows may have no id, so find the one that has a line in common with the old row
     const lineKeys = new Set(row.details?.map(getLineKey))
     const currentRow = this.tableData.find(({ details }) => details?.some(line => lineKeys.has(getLineKey(line))))
     if (!currentRow) toastFailure('单据已被他人修改')

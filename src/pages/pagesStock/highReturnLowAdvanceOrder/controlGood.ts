@@ -20,15 +20,17 @@ export class HighReturnLowAdvancePopup extends PricedPopup<HighReturnLowAdvanceO
 
   getNumberFields() {
     const { updatePrice, updateAmount } = this.page.settingForm
+    const canEditPrices = Boolean(updatePrice)
+    const canEditAmounts = Boolean(updateAmount)
     const { outAmount, inAmount } = this.goodMsg
-    const formatDifference = () => money(subtract(outAmount, inAmount))
+    const difference = money(subtract(outAmount, inAmount))
     return [
       createQuantityField('退货数量'),
-      createAmountField('出入库金额差额', 'amount', { format: formatDifference }),
-      createPriceField('退货单价', 'outPrice', { isEditable: Boolean(updatePrice) }),
-      createAmountField('退货金额小计', 'outAmount', { isEditable: Boolean(updateAmount) }),
-      createPriceField('入库单价', 'inPrice', { isEditable: Boolean(updatePrice) }),
-      createAmountField('入库金额小计', 'inAmount', { isEditable: Boolean(updateAmount) }),
+      createAmountField('出入库金额差额', 'amount', { format: () => difference }),
+      createPriceField('退货单价', 'outPrice', { isEditable: canEditPrices }),
+      createAmountField('退货金额小计', 'outAmount', { isEditable: canEditAmounts }),
+      createPriceField('入库单价', 'inPrice', { isEditable: canEditPrices }),
+      createAmountField('入库金额小计', 'inAmount', { isEditable: canEditAmounts }),
     ]
   }
 
@@ -41,10 +43,14 @@ export class HighReturnLowAdvancePopup extends PricedPopup<HighReturnLowAdvanceO
       line.salePrice2 = line.salePrice
     }
 
+    this.fillInMissingPricesAndAmounts()
+  }
+  /** Fills in prices that neither the line nor the catalogue contains, and calculates missing amounts. A saved price of 0 stays. */
+  private fillInMissingPricesAndAmounts(): void {
+    const line = this.goodMsg
     const hasCount = toNumber(line.count) !== 0
     const priceBasis = getPurchasePriceBasis(this.page.settingForm)
     for (const { priceField, amountField } of this.quantityPriceAmountFields) {
-      // a saved price of 0 isn't missing, so it stays
       if (isMissing(line[priceField])) line[priceField] = getInitialPrice(line, priceBasis)
       if (hasCount) line[amountField] ??= calculateAmount(line.count, line[priceField])
     }

@@ -36,7 +36,7 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
       createQuantityField('赠送数量', 'giftCount'),
       createPriceField('采购单价', 'price', { isEditable: Boolean(canEdit && storeInOrderUpdatePrice) }),
       createAmountField('金额小计', 'amount', { isEditable: Boolean(canEdit && storeInOrderUpdateAmount) }),
-      // retail prices have two decimals, like amounts
+      // retail prices have two decimals, like amounts, and everybody may see them
       createAmountField('原零售价', 'salePrice', { priceKind: null }),
       createAmountField('现零售价', 'salePrice2', { isEditable: true, priceKind: null }),
     ]
@@ -84,8 +84,9 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
     const { goodMsg: line } = this
     line.price = line.oldPrice
 
-    // typing the price has removed the typed amount from `typedValues`, but `earlierTypedValues` still contains it
-    const { amount: typedAmount } = { ...this.earlierTypedValues, ...this.typedValues }
+    // typing the price has removed the typed amount from `typedValues`, but not from `earlierTypedValues`
+    const allTypedValues = { ...this.earlierTypedValues, ...this.typedValues }
+    const typedAmount = allTypedValues.amount
     if (toNumber(typedAmount) > 0) {
       line.amount = typedAmount
       this.markFieldAsTyped('amount')
