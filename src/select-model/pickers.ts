@@ -197,6 +197,8 @@ const supplierTypeTexts: Record<string, string> = {
   LEASE: '租赁',
 }
 
+/** The value of the option `types` of `SelectSupplier` that lists suppliers of all types. */
+export const ALL_SUPPLIER_TYPES = ''
 /** Options of `SelectSupplier` for purchasing. They leave out joint-venture partners and tenants. */
 export const purchaseSupplierOptions = { types: 'NORMAL,CONSIGNMENT,CONSIGNMENT_POINT', errorState: 'DJ_BUSINESS' }
 

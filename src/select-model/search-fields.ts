@@ -2,6 +2,7 @@ import type { RequestData } from '@/common/http'
 import type { SearchField, SearchValues } from '@/lists/search-form'
 import { openDialog } from '@/platform/dialogs'
 import {
+  ALL_SUPPLIER_TYPES,
   chooseOption,
   DISTRIBUTION_CENTRE,
   type Option,
@@ -144,16 +145,18 @@ export const categoryField: SearchField = {
 export function createSupplierField({
   types = purchaseSupplierOptions.types,
   errorState,
+  isHiddenWhenCollapsed = true,
 }: {
   types?: string
   errorState?: string
+  isHiddenWhenCollapsed?: boolean
 } = {}): SearchField {
   return {
     textKey: 'supplierName',
     idKey: 'supplierId',
     placeholder: '请选择供应商',
     icon: 'iconkehu2',
-    isHiddenWhenCollapsed: true,
+    isHiddenWhenCollapsed,
     async openPicker() {
       const row = await openDialog(SelectSupplier, { types, errorState })
       return row ? { id: row.id, text: row.name } : undefined
@@ -188,7 +191,7 @@ export function orderSearch(searchKey = ''): { fields: SearchField[]; noDates: b
   const numberField = { textKey: 'keyword', placeholder: '请输入单据号' }
   // enabled without an organisation, because this panel has no field for it
   const warehouseField = { ...createWarehouseField('仓库', { isHiddenWhenCollapsed: false }), isEnabled: undefined }
-  const supplierField = { ...createSupplierField({ types: '' }), isHiddenWhenCollapsed: false }
+  const supplierField = createSupplierField({ types: ALL_SUPPLIER_TYPES, isHiddenWhenCollapsed: false })
 
   const isShown = (name: string) => !searchKey || searchKey.split(',').includes(name)
   const fields: SearchField[] = []

@@ -19,9 +19,12 @@ export async function chooseAndUploadPicture<T>(path: string, maxBytes: number):
   const reply = await sendWithSpinner('上传中...', () =>
     trustSuccessField($http.uploadFile<T>(path, picture, picture.name)),
   )
+  // without a response, the user has already seen a message
+  if (!reply) return undefined
+
   const stored = getContent(reply)
   if (stored) toastSuccess('上传成功!', 3000)
-  else if (reply) toastFailure('上传失败!', 3000)
+  else toastFailure('上传失败!', 3000)
   return stored
 }
 
@@ -30,6 +33,7 @@ async function choosePictureOrShowError(): Promise<File | undefined> {
   let errorMessage = '选择图片失败'
   try {
     const file = await choosePicture()
+    // a file of an unknown type may be a picture
     const isPicture = file && (!file.type || file.type.startsWith('image/'))
     if (isPicture) return file
   } catch (error) {

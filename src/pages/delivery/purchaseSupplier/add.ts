@@ -35,6 +35,7 @@ import {
   roundToCents,
 } from '@/rules/amounts'
 import { getBasisPrice, getInitialPrice, getPriceBasisText, getPurchasePriceBasis } from '@/rules/price-basis'
+import { ALL_SUPPLIER_TYPES } from '@/select-model'
 
 declare module '@/common/voucher' {
   interface GoodsLine {
@@ -124,7 +125,7 @@ export default class SupplierOrder extends SupplierDocumentEdit {
       priceField: 'purchasePrice',
       paymentRule: 'never',
       hasExpiryDate: true,
-      types: '',
+      types: ALL_SUPPLIER_TYPES,
     }),
     createEmployeeRow(),
     priceBasisRow,

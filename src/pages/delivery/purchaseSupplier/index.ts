@@ -5,6 +5,7 @@ import {
   createReceiptStateCardRow,
   supplierRow,
 } from '@/lists/card-rows'
+import { ALL_SUPPLIER_TYPES } from '@/select-model'
 import {
   centreField,
   createDocumentNumberField,
@@ -20,7 +21,7 @@ export default {
   priceKind: 'PURCHASE_PRICE',
   fields: [
     createDocumentNumberField(),
-    createSupplierField({ types: '' }),
+    createSupplierField({ types: ALL_SUPPLIER_TYPES }),
     centreField,
     // don't clear the store when the user chooses another centre
     { ...createStoreField('订货机构'), placeholder: '选择订货机构', dependsOn: undefined },

@@ -3,7 +3,7 @@ import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { DocumentChange } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { openDialog } from '@/platform/dialogs'
-import { SelectSupplier } from '@/select-model'
+import { ALL_SUPPLIER_TYPES, SelectSupplier } from '@/select-model'
 import { type AdjustableField, getLevelFields } from '../priceAdjustment/adjustable-fields'
 import { PriceAdjustment } from '../priceAdjustment/price-edit'
 import { defineNewValueField, defineOldValueField, type PriceFieldDefinition } from '../priceAdjustment/price-popup'
@@ -73,10 +73,10 @@ export default class DeductionRateChange extends PriceAdjustment {
       },
     ]
   }
-  /** Lets the user choose the supplier. Another supplier removes all lines, because they contain products of the previous one. */
+  /** Lets the user choose the supplier. Another supplier removes the lines with the old one's products, once the user has confirmed. */
   private async pickSupplier(): Promise<DocumentChange | undefined> {
     const { form, tableData } = this
-    const supplier = await openDialog(SelectSupplier, { types: '' })
+    const supplier = await openDialog(SelectSupplier, { types: ALL_SUPPLIER_TYPES })
     if (!supplier) return undefined
 
     const header = { supplierId: supplier.id, supplierName: supplier.name }

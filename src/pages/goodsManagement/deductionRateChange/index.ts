@@ -1,6 +1,7 @@
 import { getEnumKey } from '@/common/voucher'
 import { approvedState, inReviewState, type ListKind, unapprovedState } from '@/documents/list/list-kind'
 import { supplierRow } from '@/lists/card-rows'
+import { ALL_SUPPLIER_TYPES } from '@/select-model'
 import { createDocumentNumberField, createOrganisationField, createSupplierField } from '@/select-model/search-fields'
 
 export default {
@@ -10,7 +11,7 @@ export default {
   fields: [
     createDocumentNumberField('keyword'),
     createOrganisationField('调价机构'),
-    createSupplierField({ types: '' }),
+    createSupplierField({ types: ALL_SUPPLIER_TYPES }),
   ],
   states: [unapprovedState, approvedState, inReviewState],
   rows: [

@@ -14,7 +14,7 @@ import { SearchForm } from '@/lists/search-form'
 import { openDialog } from '@/platform/dialogs'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
 import { findBestMatchIndex } from '@/rules/best-match'
-import { type GoodsRow, SelectGoods } from '@/select-model'
+import { ALL_SUPPLIER_TYPES, type GoodsRow, SelectGoods } from '@/select-model'
 import { createOrganisationField, createSupplierField, createWarehouseField } from '@/select-model/search-fields'
 import { type DetailRow, type DetailTab, detailTabs } from './detail-tabs'
 
@@ -28,7 +28,10 @@ interface DetailResponse {
   extendList?: DetailRow[]
 }
 
-/** What has become of a request to show a product. "notShown": it has failed, or the user has requested another product since. */
+/**
+ * What has become of a request to show a product. "notShown": it has failed, or the user has requested another product since. "noResponse":
+ * the user has already seen a message, or has cancelled the wait.
+ */
 type ShowResult = 'shown' | 'notShown' | 'noResponse'
 
 /** The screen with all details of one product. Its tabs show the product's data in each organisation. */
@@ -43,7 +46,7 @@ export class GoodsDetail extends ReactiveObject {
   private lastRequestId = 0
 
   private createSearchFields() {
-    const supplierField = { ...createSupplierField({ types: '' }), isHiddenWhenCollapsed: false }
+    const supplierField = createSupplierField({ types: ALL_SUPPLIER_TYPES, isHiddenWhenCollapsed: false })
     const warehouseField = createWarehouseField('仓库', { isHiddenWhenCollapsed: false })
     return [
       createOrganisationField('机构', { placeholder: '请选择机构门店' }),
@@ -59,22 +62,24 @@ export class GoodsDetail extends ReactiveObject {
     return this.tabLists[this.tabIndex]
   }
 
-  /** Finds a product by its number or barcode, and shows it. Returns whether the server has responded. If not, the user can try again. */
+  /** Shows the product with this number or barcode. Returns whether the server has responded. If not, the user can try again. */
   async findAndShowProduct(code: string): Promise<boolean> {
     const result = await this.showProductWithCode(code)
     return result !== 'noResponse'
   }
+  /** Finds a product by its number or barcode, and shows it. If there is none, removes the previous product from the screen. */
   private async showProductWithCode(code: string): Promise<ShowResult> {
     const requestId = ++this.lastRequestId
     const reply = await loadWithSpinner(LOADING_TEXT, () => requestProductWithCode(code))
     const hasRequestedOtherProduct = requestId !== this.lastRequestId
     if (hasRequestedOtherProduct) return 'notShown'
 
+    if (!reply) return 'noResponse'
     if (!isSuccess(reply)) {
       showFailure(reply, '请求失败')
-      return reply ? 'notShown' : 'noResponse'
+      return 'notShown'
     }
-    if (!reply?.content) {
+    if (!reply.content) {
       this.removeShownProduct()
       toastFailure(`暂无此商品：${code}`)
       return 'notShown'
@@ -103,7 +108,6 @@ export class GoodsDetail extends ReactiveObject {
     const hasRequestedOtherProduct = requestId !== this.lastRequestId
     if (hasRequestedOtherProduct) return 'notShown'
 
-    // the user has already seen a message, or has cancelled the wait
     if (!reply) return 'noResponse'
     const { goods, extendList: firstTabRows = [] } = reply.content ?? {}
     if (!isSuccess(reply) || !goods) {
@@ -124,10 +128,11 @@ export class GoodsDetail extends ReactiveObject {
     firstTabList.rows = firstTabRows
     firstTabList.status = 'nomore'
 
-    // `firstTabRows` contains the rows of all organisations. If the user needs other rows, load them.
+    // `firstTabRows` only contains the rows of the first tab, and those of all organisations
     const isOtherTabOpen = this.tabIndex !== 0
     const isSearchingOrganisation = Boolean(this.searchForm.values.orgId)
-    if (isOtherTabOpen || isSearchingOrganisation) void this.activeList?.reload()
+    const needsOtherRows = isOtherTabOpen || isSearchingOrganisation
+    if (needsOtherRows) void this.activeList?.reload()
   }
 
   private createTabList(tab: DetailTab, goodsId: string): PagedList<DetailRow> {
@@ -171,7 +176,7 @@ async function requestProductWithCode(code: string): Promise<ResponseEnvelope<Go
   const query = { word: code, keyword: code }
   const reply = await trustSuccessField($http.get<PagedContent<GoodsRow>>('goods/goods/selectGoods', query))
   const products = reply.content?.content ?? []
-  // if no number or barcode matches, the index is -1
-  const product = products[findBestMatchIndex(products, code)] ?? products[0]
-  return { ...reply, content: product }
+  const bestMatch = products[findBestMatchIndex(products, code)]
+  // without a match, show the server's first result
+  return { ...reply, content: bestMatch ?? products[0] }
 }

@@ -129,12 +129,15 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
   markFieldAsVisited(field: TierField): void {
     this.visitedFields = [...this.visitedFields, field]
   }
+  private showAllTierErrors(): void {
+    this.visitedFields = this.tierErrors.map(({ field }) => field)
+  }
 
   // ---- choices ----
 
-  /** Removes the products and the prices if the user chooses another type, because each type has other prices. */
+  /** Returns the fields that change with the chosen type. Another type removes the products and prices, if the user agrees. */
   async changeType({ key, text }: Option): Promise<Partial<CollectionForm> | undefined> {
-    // a form without a type already shows the fields for "LADDER"
+    // a form without a type already looks like one for "LADDER"
     const currentType = this.form.type || 'LADDER'
     if (key === currentType) return { type: key, typeText: text }
 
@@ -200,16 +203,19 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
       merchantId: this.form.merchantId,
       // the picker marks these products, because they are already in the collection
       tableMap: namesByProductNumber,
-      submitChoice: ({ goodsItemId }) => {
-        const isInCollection = this.tableData.some(line => isSameId(line.goodsItemId, goodsItemId))
-        return !isInCollection || ask('当前商品已存在,您确定要添加吗?')
-      },
+      submitChoice: chosen => this.findIndexOfProduct(chosen) === NEW_LINE || ask('当前商品已存在,您确定要添加吗?'),
     })
     if (!product) return
     if (this.hasPricePerProduct) await this.openControl(product, NEW_LINE)
     else await this.confirmEdit(product, NEW_LINE)
   }
+  /** Returns the index of the product's line, or `NEW_LINE` if it isn't in the collection. */
+  private findIndexOfProduct({ goodsItemId }: GoodsLine): number {
+    const index = this.tableData.findIndex(line => isSameId(line.goodsItemId, goodsItemId))
+    return index === -1 ? NEW_LINE : index
+  }
 
+  /** Opens the popup for the prices of a product. */
   async openControl(item: GoodsLine, index: number): Promise<void> {
     if (!this.hasPricePerProduct || !this.isNew || this.show) return
     await openDialog(ControlGood, {
@@ -219,19 +225,16 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
 
   /** Stores a product in the collection. Returns true to close the popup. */
   async confirmEdit(line: GoodsLine, index: number): Promise<boolean> {
+    // a product can only have one set of own prices, so adding it again replaces its line
+    const mayReplaceLine = index === NEW_LINE && this.hasPricePerProduct
+    const replacedIndex = mayReplaceLine ? this.findIndexOfProduct(line) : index
+
     const lines = [...this.tableData]
-    const replacedIndex = index === NEW_LINE ? this.findIndexToReplace(line) : index
-    if (replacedIndex === undefined) lines.push(line)
+    if (replacedIndex === NEW_LINE) lines.push(line)
     else lines[replacedIndex] = line
     this.tableData = lines
     this.hasUnsavedChanges = true
     return true
-  }
-  /** Returns the index of the line that an added product replaces, because a product can have only one set of own prices. */
-  private findIndexToReplace(addedLine: GoodsLine): number | undefined {
-    if (!this.hasPricePerProduct) return undefined
-    const index = this.tableData.findIndex(line => isSameId(line.goodsItemId, addedLine.goodsItemId))
-    return index === -1 ? undefined : index
   }
 
   deleteOne(line: GoodsLine): void {
@@ -243,10 +246,9 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
   // ---- saving ----
 
   protected override findFormError(): ValidationError | undefined {
-    const { form, isNew, tierErrors } = this
-    // From now on, also show the errors of the quantity tiers below their fields.
-    this.visitedFields = tierErrors.map(({ field }) => field)
-    const [tierError] = tierErrors
+    const { form, isNew } = this
+    this.showAllTierErrors()
+    const [tierError] = this.tierErrors
     if (tierError) return tierError
 
     if (!form.no) return { message: '请输入集合编号', field: 'no' }

@@ -91,6 +91,7 @@ export function createProductCollectionTabs(page: ProductCollectionEdit): FormTa
     })
   }
 
+  // `add.vue` contains the tabs without sections
   const tabs: FormTab<ProductCollectionEdit>[] = [{ text: '基础信息', sections }, { text: PRODUCTS_TAB }]
   if (isNew) tabs.push({ text: STORES_TAB })
   return tabs

@@ -19,7 +19,7 @@ interface TierCaptions {
   /** Caption of the deduction rate. Missing if the tier has none. */
   deductionRate?: string
 }
-const priceTierCaptions = { heading: '阶梯价设置', tier: '阶梯价', minimum: '阶梯数量' }
+const minimumQuantityCaptions = { heading: '阶梯价设置', tier: '阶梯价', minimum: '阶梯数量' }
 const discountTierCaptions = {
   heading: '阶梯折扣设置',
   tier: '阶梯折扣',
@@ -27,16 +27,14 @@ const discountTierCaptions = {
   deductionRate: '阶梯扣率',
 }
 
-/**
- * Returns the captions for the fields of a quantity tier. If each product has its own prices ("SINGLE_LADDER"), the tier itself only has a
- * minimum quantity.
- */
+/** Returns the captions for the fields of a quantity tier, depending on the type of the collection. */
 export function getTierCaptions(type?: string): TierCaptions {
   if (type === 'COUNT_LADDER') return { ...discountTierCaptions, minimum: '满足件数' }
   if (type === 'AMOUNT_LADDER') return { ...discountTierCaptions, minimum: '满足金额' }
-  if (type === 'SINGLE_LADDER') return priceTierCaptions
+  // each product has its own prices, so the tier itself has none
+  if (type === 'SINGLE_LADDER') return minimumQuantityCaptions
   // "LADDER", or the user hasn't chosen a type yet
-  return { ...priceTierCaptions, price: '阶梯价格', deductionRate: '阶梯扣率' }
+  return { ...minimumQuantityCaptions, price: '阶梯价格', deductionRate: '阶梯扣率' }
 }
 
 export type TierField = `ladder${'Count' | 'Price' | 'Point'}${TierNumber}`
@@ -55,27 +53,28 @@ export interface TierError {
  */
 export function findTierErrors(values: TierValues, tiers: readonly TierNumber[], type?: string): TierError[] {
   const enabledTiers = tiers.filter(tier => values[`hasLadder${tier}`])
+  // without a caption for the price or deduction rate, the tiers have none
   const captions = getTierCaptions(type)
-  const errors = findOrderErrors(values, enabledTiers, 'ladderCount', captions.minimum)
-  if (captions.price) errors.push(...findOrderErrors(values, enabledTiers, 'ladderPrice', captions.price))
+  const errors = findSequenceErrors(values, enabledTiers, 'ladderCount', captions.minimum)
+  if (captions.price) errors.push(...findSequenceErrors(values, enabledTiers, 'ladderPrice', captions.price))
   if (captions.deductionRate) errors.push(...findRepeatedRateErrors(values, enabledTiers, captions.deductionRate))
   return errors
 }
 
-/** How the values of a tier must compare with those of the previous tier. */
-const tierOrder = {
-  ladderCount: { comparison: '大于', isInOrder: (value: number, previous: number) => value > previous },
-  ladderPrice: { comparison: '小于', isInOrder: (value: number, previous: number) => value < previous },
+/** From tier to tier, the minimum quantities must rise, and the prices must fall. */
+const tierSequences = {
+  ladderCount: { comparisonText: '大于', isInSequence: (value: number, previous: number) => value > previous },
+  ladderPrice: { comparisonText: '小于', isInSequence: (value: number, previous: number) => value < previous },
 }
 
-/** Returns an error for each value that is 0 or out of order. */
-function findOrderErrors(
+/** Returns an error for each minimum quantity that is 0 or doesn't rise, or for each price that is 0 or doesn't fall. */
+function findSequenceErrors(
   values: TierValues,
   enabledTiers: readonly TierNumber[],
-  valueName: keyof typeof tierOrder,
+  valueName: 'ladderCount' | 'ladderPrice',
   caption: string,
 ): TierError[] {
-  const { comparison, isInOrder } = tierOrder[valueName]
+  const { comparisonText, isInSequence } = tierSequences[valueName]
   const getValue = (tier: TierNumber) => toNumber(values[`${valueName}${tier}`])
   const errors: TierError[] = []
   for (const [index, tier] of enabledTiers.entries()) {
@@ -83,8 +82,8 @@ function findOrderErrors(
     const previousTier = enabledTiers[index - 1]
     if (getValue(tier) === 0) {
       errors.push({ field, message: `${caption}${tier}不能为0` })
-    } else if (previousTier && !isInOrder(getValue(tier), getValue(previousTier))) {
-      errors.push({ field, message: `${caption}${tier}要${comparison}${caption}${previousTier}` })
+    } else if (previousTier && !isInSequence(getValue(tier), getValue(previousTier))) {
+      errors.push({ field, message: `${caption}${tier}要${comparisonText}${caption}${previousTier}` })
     }
   }
   return errors

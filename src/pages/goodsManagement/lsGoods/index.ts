@@ -3,7 +3,7 @@ import { type DocumentRow, getEnumKey } from '@/common/voucher'
 import { editButton, type ListKind } from '@/documents/list/list-kind'
 import { requestPage } from '@/lists/paged-list'
 import { createScanButton } from '@/lists/search-form'
-import type { Option } from '@/select-model'
+import { ALL_SUPPLIER_TYPES, type Option } from '@/select-model'
 import { categoryField, createOptionField, createSupplierField } from '@/select-model/search-fields'
 import { goodsStates } from '../goods-states'
 import GoodsCard from './GoodsCard.vue'
@@ -38,7 +38,7 @@ export default {
   },
   deleteRow: row => $http.postJSON('goods/goods/logicDelGoods', { goods: [row] }),
   fields: [
-    { ...createSupplierField({ types: '' }), isHiddenWhenCollapsed: false },
+    createSupplierField({ types: ALL_SUPPLIER_TYPES, isHiddenWhenCollapsed: false }),
     categoryField,
     createOptionField('商品类型', goodsTypes, { keyPrefix: 'goodsType' }),
     createOptionField('商品状态', goodsStates),

@@ -236,7 +236,7 @@ export class ApplicationGoods extends GoodsEdit {
   }
 }
 
-/** Returns the supplier's fields for a reloaded application. A supplier that was created for it stays if the store's request is the same. */
+/** Returns the supplier's fields for a reloaded application. A supplier that was created for it stays, unless the store wants another. */
 function getSupplierFieldsAfterReload(
   { supplierId, supplierName, supplierType, askedSupplier: previouslyRequestedName }: GoodsApplication,
   currentApplication: GoodsApplication,

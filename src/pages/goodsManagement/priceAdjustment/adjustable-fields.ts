@@ -87,10 +87,10 @@ declare module '@/common/voucher' {
  */
 export function calculateProfitPercent(
   line: GoodsLine,
-  field: AdjustableField,
+  priceField: AdjustableField,
   profitKind: 'margin' | 'markup',
 ): number {
   const cost = isEntered(line.purchasePrice) ? line.purchasePrice : line.oldPurchasePrice
-  const price = isEntered(line[field]) ? line[field] : line[getOldField(field)]
+  const price = isEntered(line[priceField]) ? line[priceField] : line[getOldField(priceField)]
   return roundLikeToFixed(calculateProfitRate(price, cost, profitKind === 'margin'), 0)
 }

@@ -34,7 +34,7 @@ import { type AdjustableField, calculateProfitPercent } from './adjustable-field
 import { priceGroups, SelectPriceGroups } from './changePrice/price-groups'
 import { type LadderGroup, SelectCollections } from './ladder-groups'
 import type LadderPriceAdjust from './ladderPriceAdjust/add'
-import SortIndex from './ladderPriceAdjust/SortIndex.vue'
+import CollectionProducts from './ladderPriceAdjust/CollectionProducts.vue'
 import type { PriceAdjustment } from './price-edit'
 import type { PricePopup } from './price-popup'
 import { getExceededPriceIncreaseLimit } from './purchase-popup'
@@ -808,7 +808,7 @@ test('collections: prices are changed by tier, own prices by product, and delete
     '阶梯数量3',
   ])
   void other.getLineButton(other.tableData[0]!)?.run()
-  const { storeProducts, group } = (await answerDialog(SortIndex)) as {
+  const { storeProducts, group } = (await answerDialog(CollectionProducts)) as {
     storeProducts: (details: GoodsLine[]) => void
     group: LadderGroup
   }
@@ -817,7 +817,7 @@ test('collections: prices are changed by tier, own prices by product, and delete
   // In a read-only document, the products can still be viewed, for example before an approval.
   other.show = true
   void other.getLineButton(other.tableData[0]!)?.run()
-  expect((await answerDialog(SortIndex)).storeProducts).toBeUndefined()
+  expect((await answerDialog(CollectionProducts)).storeProducts).toBeUndefined()
   other.show = false
   const ladder = { value: 'LADDER', text: '统一阶梯价格' }
   await Promise.all([other.selectDkRow(type), answerDialog(SelectCustomer, ladder), answerQuestion(true)])

@@ -251,6 +251,7 @@ export abstract class PriceAdjustment extends TermsEdit {
       formSupplierId: this.form.supplierId,
       chosen: this.headerOrganisations,
     })
+    // the document may have become read-only in the meantime
     if (merchants && !this.readonly) await this.apply({ header: { merchants } })
   }
 
@@ -279,13 +280,14 @@ export abstract class PriceAdjustment extends TermsEdit {
   private keepsPricesOfOtherOrganisation({ header, lines = this.tableData }: DocumentChange): boolean {
     const currentIds = this.getOrganisationIds(this.form)
     const newIds = this.getOrganisationIds({ ...this.form, ...header })
-    const areOrganisationsUnchanged = newIds.join() === currentIds.join()
-    if (areOrganisationsUnchanged) return false
+    const haveOrganisationsChanged = newIds.join() !== currentIds.join()
 
+    // a price is looked up for one organisation, so it may be wrong as soon as the document applies to any other
     const isPricedForOther = (line: GoodsLine) => newIds.some(id => id !== line.pricedFor)
-    return lines.some(line => isPricedForOther(line) && this.hasUnchangedPriceOrRate(line))
+    return haveOrganisationsChanged && lines.some(line => isPricedForOther(line) && this.hasLookedUpPriceOrRate(line))
   }
-  private hasUnchangedPriceOrRate(line: GoodsLine): boolean {
+  /** Whether the line still has a price or deduction rate that was looked up, because the user hasn't changed it. */
+  private hasLookedUpPriceOrRate(line: GoodsLine): boolean {
     return (this.editableLineFields as readonly AdjustableField[]).some(field => {
       // ignore deduction rates that the product doesn't have
       const isRate = this.cappedRates.includes(field)
@@ -316,22 +318,25 @@ export abstract class PriceAdjustment extends TermsEdit {
   }
   /** Sets the header fields that the server doesn't send, and the defaults of a new document. */
   private completeHeader(isNew: boolean): void {
-    const { form, priceKindField } = this
+    const { form, settingForm } = this
     if (isNew) {
-      form.updateGoods = Boolean(this.settingForm.hasUpdateGoodsDef)
+      form.updateGoods = Boolean(settingForm.hasUpdateGoodsDef)
       form.effectiveMode = atOnce.value
     }
     form.effectiveModeText = form.effectiveMode === atOnce.value ? atOnce.text : later.text
     this.loadedEffectiveDate = form.effectiveMode === later.value ? form.effectiveTime : ''
 
-    // in a new document, "all organisations" is only preselected if the user may choose it
-    const canApplyToAll = !isNew || this.canChooseAllOrganisations
-    form.hasAll = Number(form.orgRange) === ALL_ORGANISATIONS && canApplyToAll
-
-    if (priceKindField) {
-      form.havePurchasePrice = false
-      form[priceKindField] = true
-    }
+    form.hasAll = Number(form.orgRange) === ALL_ORGANISATIONS
+    // don't preselect "all organisations" for users who may not choose it
+    if (isNew && !this.canChooseAllOrganisations) form.hasAll = false
+    this.selectOnlyKindOfPrice()
+  }
+  /** If the document can only change one kind of price, says so in the header. */
+  private selectOnlyKindOfPrice(): void {
+    const { form, priceKindField } = this
+    if (!priceKindField) return
+    form.havePurchasePrice = false
+    form[priceKindField] = true
   }
   /** Returns the lines with the organisation for which their old prices were looked up (`pricedFor`), if there is only one. */
   private completeLines(lines: readonly GoodsLine[], organisationIds: readonly string[]): readonly GoodsLine[] {
@@ -343,7 +348,7 @@ export abstract class PriceAdjustment extends TermsEdit {
 
   protected override getExtraHeaderFields() {
     const { headerOrganisations } = this
-    // despite its name, `orderInfos` contains the organisations, not orders
+    // the server also expects the organisations in `orderInfos`, despite its name
     const orderInfos = headerOrganisations.map(({ id, no }) => ({ id, no }))
     return {
       merchants: headerOrganisations,
@@ -359,17 +364,14 @@ export abstract class PriceAdjustment extends TermsEdit {
     return []
   }
 
-  /** Asks whether to save lines that probably contain a mistake, and puts the warnings before the document's remark. */
+  /** Refuses to save lines with a forbidden mistake. For other probable mistakes, asks first, and adds the warnings to the remark. */
   protected override async confirmSaveOrApproval(
     { voucher, details }: VoucherSaveBody,
     action: DocumentAction,
   ): Promise<boolean> {
     if (action === APPROVE) return true
 
-    const forbiddenMistakes = this.mistakeChecks.filter(
-      check => check.canPreventSave && this.settingForm.goodsValidPrice,
-    )
-    const [error] = describeMistakes(details, forbiddenMistakes)
+    const error = this.findForbiddenMistake(details)
     if (error) {
       toastFailure(error, 3000)
       return false
@@ -382,6 +384,12 @@ export abstract class PriceAdjustment extends TermsEdit {
     }
     voucher.remark = addWarningsToRemark(voucher.remark, warnings)
     return true
+  }
+  /** Returns the warning about a mistake with which the settings don't allow a save, if there is one. */
+  private findForbiddenMistake(lines: readonly GoodsLine[]): string | undefined {
+    if (!this.settingForm.goodsValidPrice) return undefined
+    const checks = this.mistakeChecks.filter(({ canPreventSave }) => canPreventSave)
+    return describeMistakes(lines, checks)[0]
   }
   /** Separates the warnings from the question whether to save: a comma, or a line break in some documents. */
   protected readonly questionSeparator: string = '，'
@@ -425,6 +433,7 @@ export abstract class PriceAdjustment extends TermsEdit {
     // `ladderPrice2` applies from the quantity `ladderCount2`
     const quantityField = field.replace('Price', 'Count') as AdjustableField
     const oldQuantity = toNumber(line[getOldField(quantityField)])
+    // without a new quantity, the brackets stay empty
     const newQuantity = toNumber(line[quantityField]) || ''
     return { left: caption, middle: `${oldPrice}（${oldQuantity}）`, right: `${newPrice}（${newQuantity}）` }
   }

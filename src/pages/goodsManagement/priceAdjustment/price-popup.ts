@@ -106,7 +106,7 @@ export class PricePopup extends LinePopup<PricePopupOwner> {
     return this.page.settingForm
   }
 
-  /** Turns a chosen product into a new line, which stores the product's current values as the old values. */
+  /** Prepares the line for the popup. A chosen product becomes a new line, which stores the product's current values as the old values. */
   override setInitialValues(): void {
     const { goodMsg: line } = this
     line.giftCount ||= 0

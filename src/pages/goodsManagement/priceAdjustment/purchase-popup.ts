@@ -42,14 +42,15 @@ export function getExceededPriceIncreaseLimit(line: GoodsLine, settings: Voucher
 }
 
 interface PurchasePriceFieldOptions {
-  /** Whether the product has a purchase price that can be changed. By default, all products have one. */
+  /** Whether the product has a purchase price that can be changed. */
   hasPurchasePrice?: (line: GoodsLine) => boolean
-  /** "PURCHASE_PRICE" hides the price from users who may not see purchase prices. By default, everybody sees it. */
+  /** "PURCHASE_PRICE" hides the price from users who may not see purchase prices. */
   priceKind?: PriceKind | null
 }
 
-/** Defines the popup's field for the purchase price. If users can type in the field, its caption contains the old price. */
+/** Defines the field for the purchase price. If the user can type in the field, its caption contains the old price. */
 export function definePurchasePriceField(options: PurchasePriceFieldOptions = {}): PriceFieldDefinition {
+  // by default, all products have a purchase price, and everybody sees it
   const { hasPurchasePrice = () => true, priceKind = null } = options
   return ({ goodMsg: line, settings }) => {
     const field = { key: 'purchasePrice', format: formatTwoToFourDecimals, priceKind } as const
@@ -99,31 +100,33 @@ export class PurchasePopup extends PricePopup {
 
   /** Lets the user choose the line's supplier. The supplier's price for the product becomes the purchase price. */
   private async pickSupplier(): Promise<void> {
+    const supplier = await this.openPickerForProductSuppliers()
+    if (!supplier) return
+
+    // a typed price that is too high must not return later, when the user chooses a supplier without a price
+    const priceError = this.restoreOldPriceIfRaisedTooFar()
+    const hasSupplierPrice = toNumber(supplier.purchasePrice) !== 0
+    if (priceError && !hasSupplierPrice) toast(priceError)
+    this.setSupplier(supplier, hasSupplierPrice ? supplier.purchasePrice : undefined)
+  }
+  /** Lists only the suppliers of this product, with their purchase prices. */
+  private openPickerForProductSuppliers(): Promise<SupplierRow | undefined> {
     const { hasAll, merchants = [] } = this.page.form
-    const supplier = await openDialog(SelectSupplier, {
-      // lists only the suppliers of this product, with their purchase prices
+    return openDialog(SelectSupplier, {
       type: 'tiaojia',
       goodId: this.goodMsg.goodsId,
       orgRange: hasAll ? ALL_ORGANISATIONS : CHOSEN_ORGANISATIONS,
       orgId: hasAll ? '' : merchants.map(({ merchantId }) => merchantId).join(','),
     })
-    if (!supplier) return
-
-    const supplierPrice = toNumber(supplier.purchasePrice) === 0 ? undefined : supplier.purchasePrice
-    // `setSupplier` remembers the current price, which must not be a typed one that is too high
-    const error = this.restoreOldPriceIfRaisedTooFar()
-    const isTypedPriceReplaced = supplierPrice !== undefined
-    if (error && !isTypedPriceReplaced) toast(error)
-    this.setSupplier(supplier, supplierPrice)
   }
-  /** Stores the supplier and their price in the line. A supplier without a price brings back the line's previous price (`ownPrice`). */
+  /** Stores the supplier and their price in the line. With a supplier who has no price, the price from before the first choice returns. */
   private setSupplier(supplier: SupplierRow, supplierPrice: Numeric): void {
     const { goodMsg: line } = this
-    const ownPrice = line.ownPrice ?? line.purchasePrice ?? 0
-    const newPrice = supplierPrice ?? ownPrice
+    const priceBeforeFirstChoice = line.ownPrice ?? line.purchasePrice ?? 0
+    const newPrice = supplierPrice ?? priceBeforeFirstChoice
+    Object.assign(line, getSupplierFields(supplier), { purchasePrice: newPrice, ownPrice: priceBeforeFirstChoice })
+    // the user hasn't typed this price, so it may be above the allowed increase
     this.lastPriceSetByApp = newPrice
-
-    Object.assign(line, { ...getSupplierFields(supplier), purchasePrice: newPrice, ownPrice })
   }
 }
 

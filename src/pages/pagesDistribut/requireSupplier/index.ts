@@ -8,6 +8,7 @@ import {
   getReconciliationStatus,
   supplierRow,
 } from '@/lists/card-rows'
+import { ALL_SUPPLIER_TYPES } from '@/select-model'
 import {
   centreField,
   createDocumentNumberField,
@@ -25,7 +26,7 @@ export default {
     centreField,
     createStoreField('入库机构', { offersAllStores: true }),
     createWarehouseField('入库仓库'),
-    createSupplierField({ types: '' }),
+    createSupplierField({ types: ALL_SUPPLIER_TYPES }),
   ],
   rows: [
     supplierRow,

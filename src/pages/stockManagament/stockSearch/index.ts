@@ -3,6 +3,7 @@ import { DocumentListMixin } from '@/documents/list/document-list'
 import { createAmountTotal, type ListKind } from '@/documents/list/list-kind'
 import { requestPage } from '@/lists/paged-list'
 import { createScanButton } from '@/lists/search-form'
+import { ALL_SUPPLIER_TYPES } from '@/select-model'
 import { categoryField, createSupplierField, createWarehouseField } from '@/select-model/search-fields'
 import StockCard from './StockCard.vue'
 
@@ -22,7 +23,7 @@ const kind = {
     }),
   createPermission: null,
   fields: [
-    { ...createSupplierField({ types: '' }), isHiddenWhenCollapsed: false },
+    createSupplierField({ types: ALL_SUPPLIER_TYPES, isHiddenWhenCollapsed: false }),
     { ...createWarehouseField('仓库'), isEnabled: undefined },
     categoryField,
     {

@@ -78,10 +78,11 @@ export default class ChangePrice extends PriceAdjustment {
     return [
       {
         label: '调价范围',
-        // the row has no value of its own, but lists the chosen kinds of prices below
+        // the row changes all `priceGroupFields`; this one stands for them where a row needs a single field
         field: 'havePurchasePrice',
         otherChangedFields: priceGroupFields,
         must: true,
+        // the chosen kinds of prices are listed below the row
         getValue: () => '',
         getNotes: () => formatNumberedList(this.chosenGroups),
         openPicker: () => this.pickPriceGroups(),

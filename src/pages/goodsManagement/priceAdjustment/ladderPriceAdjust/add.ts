@@ -23,7 +23,7 @@ import {
   type PriceFieldDefinition,
   PricePopup,
 } from '../price-popup'
-import SortIndex from './SortIndex.vue'
+import CollectionProducts from './CollectionProducts.vue'
 
 const ladderFields: readonly AdjustableField[] = [
   ...getLevelFields('ladderPrice', 3),
@@ -114,6 +114,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   get popupFields(): readonly PriceFieldDefinition[] {
     return this.availableTiers.flatMap(tier => this.createTierFields(tier))
   }
+  /** Returns the popup's fields for a tier. If each product has its own prices, the tier only has a minimum quantity. */
   private createTierFields(tier: TierNumber): PriceFieldDefinition[] {
     const { thresholdLabel, benefit } = this.productCollectionType
     const thresholdField = defineTierThresholdField(`现${thresholdLabel}${tier}（{old}）`, `ladderCount${tier}`)
@@ -143,7 +144,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   override getExtraColumnTexts(line: GoodsLine) {
     return this.availableTiers.flatMap(tier => this.formatTierRows(line, tier))
   }
-  /** Returns the rows for a tier in the list of lines. Each row has a caption, the old value and the new value. */
+  /** Returns the rows for a tier in the list of lines. They show the same values as the popup, old and new. */
   private formatTierRows(line: GoodsLine, tier: TierNumber): ColumnTexts[] {
     const { thresholdLabel, listLabel, benefit } = this.productCollectionType
     const createRow = (caption: string, field: AdjustableField, unit = ''): ColumnTexts => {
@@ -181,6 +182,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
       orgId: this.chosenOrganisations[0]?.merchantId,
       chosen: this.tableData,
     })
+    // while the dialog was open, the document may have become read-only
     if (!tickedCollections || !this.ensureLinesEditable()) return
 
     // add the collections that the user has ticked
@@ -205,24 +207,24 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   /** Returns the button that opens the products of a collection, if each product has its own prices. */
   override getLineButton(line: LadderGroup) {
     if (!this.hasPricePerProduct) return undefined
-    const products = { group: line, levels: this.availableTiers }
-    if (this.readonly) return { text: '查看', run: () => openDialog(SortIndex, products) }
+    const collection = { group: line, levels: this.availableTiers }
+    if (this.readonly) return { text: '查看', run: () => openDialog(CollectionProducts, collection) }
 
     const index = this.tableData.indexOf(line)
     const storeProducts = (details: readonly GoodsLine[]) => {
       const changedLine: LadderGroup = { ...this.tableData[index], details }
       this.editGood(index, changedLine)
     }
-    return { text: '编辑', run: () => openDialog(SortIndex, { ...products, storeProducts }) }
+    return { text: '编辑', run: () => openDialog(CollectionProducts, { ...collection, storeProducts }) }
   }
 
   /** Opens the collection that contains the product of a looked-up code. The product itself never becomes a line. */
   protected override async openFoundProduct(found: GoodsLine | undefined, code: string): Promise<void> {
     if (!found) return this.codeQueue.reportFailure('未查询到商品', code)
 
-    const index = this.tableData.findIndex(({ details = [] }: LadderGroup) =>
-      details.some(({ goodsItemId }) => isSameId(goodsItemId, found.goodsItemId)),
-    )
+    const containsProduct = ({ details = [] }: LadderGroup) =>
+      details.some(({ goodsItemId }) => isSameId(goodsItemId, found.goodsItemId))
+    const index = this.tableData.findIndex(containsProduct)
     const collection = this.tableData[index]
     if (collection) await this.operateGoods({ item: collection, type: 'edit', index })
     else this.codeQueue.reportFailure('未查询到商品', found.name ?? '')
