@@ -106,10 +106,11 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     if (!content) return
 
     this.fillForm({ ...content, formData: content.formData ?? ({} as Form) })
+    // the user hasn't seen the defaults of a new record yet, so these fields are checked even if nothing changes
     if (this.isNew) this.rememberPrefilledFields()
     this.rememberLoadedValues()
   }
-  /** Remembers which fields of a new record have defaults, because the user hasn't checked these yet. */
+  /** Remembers which fields of a new record have defaults. */
   private rememberPrefilledFields(): void {
     for (const [field, value] of Object.entries(this.form)) {
       if (isEntered(value)) this.prefilledFields.add(field)
@@ -376,7 +377,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     const allFields = Object.keys({ ...this.valuesAsTexts, ...serverVersion })
     if (!hasChangeIn(allFields)) return NO_CHANGES
 
-    // changes in other fields, such as the stock, are merged without a question
+    // ask about fields that users fill in, and about a rejection; changes of other fields, such as the stock, are merged without a question
     const fieldsToAskAbout = [...this.getEditableFields(allFields), ...this.getFilledRejectionFields(serverVersion)]
     const needsQuestion = hasChangeIn(fieldsToAskAbout)
     return { needsQuestion, applyToForm: () => this.mergeChangesIntoRecord(content, serverVersion) }

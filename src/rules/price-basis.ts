@@ -61,11 +61,9 @@ export function getInitialPrice(
   basis: string,
   { stockCostSource, ignoresPromotions = false }: InitialPriceOptions = {},
 ): Numeric {
-  const defaultPrice = getPurchasePrice(goods)
   // the server sends -1 if there is no promotion
-  const hasNoPromotion = toNumber(goods.activityPrice) < 0
-  if (ignoresPromotions || hasNoPromotion) {
-    return findNonZeroPrice(getBasisPrice(goods, basis, stockCostSource), defaultPrice)
-  }
-  return findNonZeroPrice(goods.activityPrice, defaultPrice)
+  const hasPromotion = toNumber(goods.activityPrice) >= 0
+  const isPromotionPrice = hasPromotion && !ignoresPromotions
+  const price = isPromotionPrice ? goods.activityPrice : getBasisPrice(goods, basis, stockCostSource)
+  return findNonZeroPrice(price, getPurchasePrice(goods))
 }
