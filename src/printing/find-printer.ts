@@ -34,7 +34,7 @@ function findPrinterCharacteristics({ uuid, characteristics }: BluetoothService)
 /** Searches for printers and connects to the one that the user taps. */
 export class PrinterFinder extends ReactiveObject {
   /** Whether the switch for the search is on. The page only lists printers while it is. */
-  isSearchOn = false
+  isSwitchOn = false
   /** Whether the phone is looking for devices right now. The page then shows a spinner next to the switch. */
   isSearching = false
   knownPrinters = getKnownPrinters()
@@ -49,7 +49,7 @@ export class PrinterFinder extends ReactiveObject {
 
   /** Switches the search on, and lists the devices that are found. An error switches it off again. */
   async searchPrinters(): Promise<void> {
-    this.isSearchOn = true
+    this.isSwitchOn = true
     this.foundDevices = []
     try {
       const isBluetoothOn = await bluetooth.prepareBluetooth()
@@ -60,11 +60,11 @@ export class PrinterFinder extends ReactiveObject {
       }
 
       this.isSearching = true
+      // a browser's search ends when the user has chosen a device, the phone's search continues
       const isStillSearching = await bluetooth.startDiscovery([SERVICE_UUID], device => this.addFoundDevice(device))
-      // the user may have switched the search off in the meantime
-      this.isSearching = isStillSearching && this.isSearchOn
+      this.isSearching = isStillSearching && this.isSwitchOn
     } catch (error) {
-      this.isSearchOn = false
+      this.isSwitchOn = false
       this.isSearching = false
       if (error instanceof NotAvailableError && error.message) toastFailure(error.message, 5000)
     }
@@ -78,7 +78,7 @@ export class PrinterFinder extends ReactiveObject {
 
   /** Ends the search. Connected printers stay connected. */
   async stopSearch(): Promise<void> {
-    this.isSearchOn = false
+    this.isSwitchOn = false
     this.isSearching = false
     await bluetooth.stopDiscovery().catch(() => {})
   }
@@ -98,6 +98,7 @@ export class PrinterFinder extends ReactiveObject {
     setChosenPrinter(printer)
     this.knownPrinters = getKnownPrinters()
     toastSuccess('连接成功')
+    // the previous printer stays connected if it is also the new one
     if (previousPrinterId) void releasePrinter(previousPrinterId)
   }
 

@@ -3,7 +3,9 @@
  * every code once and keeps the result as a table from characters to codes.
  */
 
-type CodeTable = ReadonlyMap<string, readonly number[]>
+/** The bytes of one character, such as [0xb0, 0xa1] for 啊. */
+type GbCode = readonly number[]
+type CodeTable = ReadonlyMap<string, GbCode>
 
 const LINE_BREAK = 0x0a
 const QUESTION_MARK = 0x3f
@@ -16,7 +18,7 @@ const OTHER_PLANES_START = 189_000
 const FIRST_PLANE_END = 39_420
 
 /** Returns the four-byte GB18030 code at this position: 81 30 81 30 for position 0, 81 30 81 39 for 9, and 81 30 82 30 for 10. */
-function computeFourByteGbCode(position: number): number[] {
+function computeFourByteGbCode(position: number): GbCode {
   // the second and the fourth byte have 10 possible values, the third has 126
   const codesPerThirdByte = 10
   const codesPerSecondByte = 126 * codesPerThirdByte
@@ -33,11 +35,11 @@ function computeFourByteGbCode(position: number): number[] {
  * Returns the GB18030 code of each character. Browsers can't encode GB18030, but they can decode it. So the browser decodes all codes at
  * once, separated by line breaks. Some characters, such as the full-width space, have two codes: printers use the first one.
  */
-function mapCharactersToGbCodes(codes: readonly (readonly number[])[]): CodeTable {
+function mapCharactersToGbCodes(codes: readonly GbCode[]): CodeTable {
   const bytes = Uint8Array.from(codes.flatMap(code => [...code, LINE_BREAK]))
   const characters = new TextDecoder('gb18030').decode(bytes).split('\n')
 
-  const table = new Map<string, readonly number[]>()
+  const table = new Map<string, GbCode>()
   for (const [index, code] of codes.entries()) {
     const character = characters[index] ?? ''
     if (!table.has(character)) table.set(character, code)
@@ -50,7 +52,7 @@ let twoByteCodes: CodeTable | undefined
 function getTwoByteGbCodes(): CodeTable {
   if (twoByteCodes) return twoByteCodes
 
-  const codes: number[][] = []
+  const codes: GbCode[] = []
   for (let firstByte = 0x81; firstByte <= 0xfe; firstByte++) {
     for (let secondByte = 0x40; secondByte <= 0xfe; secondByte++) {
       // GB18030 has no code with this second byte
@@ -69,7 +71,7 @@ function getFourByteGbCodes(): CodeTable {
   return fourByteCodes
 }
 
-function encodeCharacterInGb18030(char: string): readonly number[] {
+function encodeCharacterInGb18030(char: string): GbCode {
   const point = char.codePointAt(0) ?? 0
   if (point < ASCII_END) return [point]
   if (point >= FIRST_OTHER_PLANE) return computeFourByteGbCode(point - FIRST_OTHER_PLANE + OTHER_PLANES_START)

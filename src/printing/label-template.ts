@@ -23,6 +23,7 @@ export interface LabelElement {
   /** The name of the element in the template designer. For a fixed text, also the text that is printed. */
   title: string
   value: string
+  /** Whether the element has been added to a label. */
   hasJoin: boolean
   /** The position in the template designer, in pixels from the top left corner inside the margin. */
   x: number
@@ -84,26 +85,25 @@ export const elementTitles: Readonly<Record<string, string>> = {
   ...Object.fromEntries([1, 2, 3, 4, 5].map(at => [`custom${at}`, `自定义${at}`])),
 }
 
+const defaultSettings = {
+  hasJoin: false,
+  x: 0,
+  y: 0,
+  fontSize: 3,
+  rotation: 0,
+  scaleX: 1,
+  scaleY: 1,
+  isCode: false,
+  dwh: '1:1',
+}
+/** The settings of the product's barcode. It is printed as text until the user chooses bars (`isCode`). */
+const defaultBarcodeSettings = { ...defaultSettings, dwh: '1:2', angle: 0, codeType: 'CODE_128', bcHeight: 15 }
+
 /** Creates an element at the top left corner of the label, with default settings. */
 export function createLabelElement(type: string): LabelElement {
   const title = elementTitles[type] ?? type
-  const element = {
-    type,
-    title,
-    value: title,
-    hasJoin: false,
-    x: 0,
-    y: 0,
-    fontSize: 3,
-    rotation: 0,
-    scaleX: 1,
-    scaleY: 1,
-    // a barcode is printed as text until the user chooses bars
-    isCode: false,
-    dwh: '1:1',
-  }
-  if (type !== 'code') return element
-  return { ...element, dwh: '1:2', angle: 0, codeType: 'CODE_128', bcHeight: 15 }
+  const settings = type === 'code' ? defaultBarcodeSettings : defaultSettings
+  return { type, title, value: title, ...settings }
 }
 
 // ---- stored templates ----
@@ -185,26 +185,24 @@ function getPrintPosition({ x, y }: LabelElement, paper: PaperTemp): string {
 }
 
 /** Returns the printer commands for one label. */
-export function createLabelCommands({ paperTemp, details }: LabelTemplate, { fields, barcode }: LabelRecord): string {
+export function createLabelCommands({ paperTemp, details }: LabelTemplate, record: LabelRecord): string {
   const { paperWidth, paperHeight, paperGap } = paperTemp
-  const content = details.flatMap(element => {
-    const position = getPrintPosition(element, paperTemp)
-    if (isBarcode(element)) {
-      return createBarcodeCommand({
-        position,
-        type: element.codeType,
-        height: (Number(element.bcHeight) * getDotsPerMm(paperTemp)).toFixed(2),
-        codes: barcode,
-        angle: element.angle,
-        // "1:2" becomes "1,2"
-        barWidths: element.dwh.replace(':', ','),
-      })
-    }
+  const content = details.flatMap(element => createElementCommands(element, record, paperTemp))
+  return composeLabel([paperWidth, paperHeight], paperGap, content)
+}
 
+/** Returns the commands that print one element of a label, as a text or as a barcode. */
+function createElementCommands(element: LabelElement, { fields, barcode }: LabelRecord, paper: PaperTemp) {
+  const position = getPrintPosition(element, paper)
+  if (!isBarcode(element)) {
     const text = getLabelElementText(element, fields)
     return createTextCommand(position, text, element.rotation, element.scaleX, element.scaleY)
-  })
-  return composeLabel([paperWidth, paperHeight], paperGap, content)
+  }
+
+  const { codeType: type, bcHeight: heightInMm, dwh: barWidths, angle } = element
+  const height = (Number(heightInMm) * getDotsPerMm(paper)).toFixed(2)
+  // the printer expects the widths "1:2" as "1,2"
+  return createBarcodeCommand({ position, type, height, codes: barcode, angle, barWidths: barWidths.replace(':', ',') })
 }
 
 /** Prints one label for each record. Connects to the printer first if necessary. */
@@ -214,5 +212,6 @@ export async function printLabels(template: LabelTemplate, records: readonly Lab
   const printer = await ensurePrinterConnected()
   if (!printer) return
   const labels = records.map(record => encodeForPrinter(createLabelCommands(template, record)))
+  // the user can go on working while the labels are printed
   void printAll(labels, printer)
 }

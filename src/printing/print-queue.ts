@@ -29,22 +29,27 @@ let isRunning = false
 /** Ids of the printers whose last job was interrupted in the middle of a command. */
 const interruptedPrinters = new Set<string>()
 
-/** Prints labels or receipts, one per part, after the jobs that are already in the queue. Resolves when the job has ended. */
+/** Prints labels or receipts, one per part, after the jobs in the queue. In messages, `measureWord` follows their number, as in "3张". */
 export async function printAll(parts: readonly Uint8Array[], device: BlueDevice, measureWord = '张'): Promise<void> {
   const bytes = Uint8ArraysToUint8Array(parts)
   if (bytes.length === 0) return
 
-  const partEnds: number[] = []
-  let end = 0
-  for (const part of parts) {
-    end += part.length
-    partEnds.push(end)
-  }
-
+  const partEnds = getPartEnds(parts)
   await new Promise<void>(onEnded => {
     jobs.push({ device, bytes, partEnds, measureWord, sentBytes: 0, isStopped: false, onEnded })
     void processPrintJobs()
   })
+}
+
+/** Returns the positions at which the parts end when they are joined. */
+function getPartEnds(parts: readonly Uint8Array[]): number[] {
+  const ends: number[] = []
+  let end = 0
+  for (const part of parts) {
+    end += part.length
+    ends.push(end)
+  }
+  return ends
 }
 
 /** Prints a single receipt or label. */
@@ -63,7 +68,7 @@ async function processPrintJobs(): Promise<void> {
     jobs.shift()
     job.onEnded()
 
-    // after a lost connection, don't disconnect: the app may be connecting again right now
+    // when the connection is lost, the printer is no longer the chosen one. The app may be connecting again, so don't disconnect it
     const isConnectionLost = !getChosenPrinter()
     if (!isConnectionLost) void releasePrinter(job.device.deviceId)
   }
@@ -86,8 +91,8 @@ async function printJob(job: Job): Promise<void> {
 
   // an earlier job may have been interrupted in the middle of a command
   await endInterruptedCommand(job)
-  const isSent = await sendUntilEndOrStop(job)
-  if (!isSent) handleInterruption(job)
+  const wasInterrupted = !(await sendUntilEndOrStop(job))
+  if (wasInterrupted) handleInterruption(job)
   else if (job.isStopped) toast(`已停止打印，已打印${countCompletedParts(job)}${job.measureWord}`)
   else toastSuccess('打印完成')
 }
@@ -160,8 +165,9 @@ function handleInterruption(job: Job): void {
   const droppedCount = dropOtherJobsForPrinter(device.deviceId)
 
   const printed = `已完整打印${countCompletedParts(job)}${measureWord}`
+  const total = `共${partEnds.length}${measureWord}`
   const dropped = droppedCount > 0 ? `，另有${droppedCount}个任务未打印` : ''
-  toastFailure(`打印中断，${printed}，共${partEnds.length}${measureWord}${dropped}`, 5000)
+  toastFailure(`打印中断，${printed}，${total}${dropped}`, 5000)
 }
 
 /** Removes a printer's waiting jobs, so that it doesn't print them unexpectedly once it is reachable again. Returns their number. */

@@ -35,19 +35,20 @@ const styleBits = {
   whiteOnBlack: 10,
   turnedBy90Degrees: 12,
 }
-/** Returns the bit at position `from`. With a mask of 3, returns two bits as a number from 0 to 3. */
-const getBits = (style: number, from: number, mask = 1) => (style >> from) & mask
+const getBit = (style: number, position: number) => (style >> position) & 1
+/** Returns two bits as a number from 0 to 3. */
+const getTwoBits = (style: number, position: number) => (style >> position) & 3
 
 /** Returns the commands for a text style, which combines the `styleBits`. */
 function createStyleCommands(style: number): number[][] {
-  const underline = getBits(style, styleBits.underline, 3)
+  const underlineThickness = getTwoBits(style, styleBits.underline)
   return [
-    [...commands.setBold, getBits(style, styleBits.bold)],
-    [...commands.underlineLatinCharacters, underline],
-    [...commands.underlineChineseCharacters, underline],
-    [...commands.turnUpsideDown, getBits(style, styleBits.upsideDown)],
-    [...commands.setWhiteOnBlack, getBits(style, styleBits.whiteOnBlack)],
-    [...commands.turnBy90Degrees, getBits(style, styleBits.turnedBy90Degrees)],
+    [...commands.setBold, getBit(style, styleBits.bold)],
+    [...commands.underlineLatinCharacters, underlineThickness],
+    [...commands.underlineChineseCharacters, underlineThickness],
+    [...commands.turnUpsideDown, getBit(style, styleBits.upsideDown)],
+    [...commands.setWhiteOnBlack, getBit(style, styleBits.whiteOnBlack)],
+    [...commands.turnBy90Degrees, getBit(style, styleBits.turnedBy90Degrees)],
   ]
 }
 
@@ -60,11 +61,13 @@ export function setString(text: string, position = 0, widthScale = 0, heightScal
   // printers call the alignments 0, 1 and 2 instead of -1, -2 and -3
   const alignment = isAlignment ? -position - 1 : 0
   const distance = isAlignment ? 0 : position
+  // one byte: the height is in the lower four bits, the width in the upper ones
+  const size = heightScale | (widthScale * 16)
 
   const settings = [
     [...commands.align, alignment],
     [...commands.moveRight, distance % 256, Math.floor(distance / 256)],
-    [...commands.setSize, heightScale | (widthScale * 16)],
+    [...commands.setSize, size],
     [...commands.setFont, font],
     ...createStyleCommands(style),
     ALLOW_CHINESE,
@@ -74,6 +77,7 @@ export function setString(text: string, position = 0, widthScale = 0, heightScal
 
 export const print_FeedLine = () => Uint8Array.of(0x0d, 0x0a)
 
+/** Joins several byte arrays. */
 export function Uint8ArraysToUint8Array(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
   const totalLength = parts.reduce((length, part) => length + part.length, 0)
   const joined = new Uint8Array(totalLength)

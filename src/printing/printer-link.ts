@@ -65,6 +65,7 @@ export async function ensurePrinterConnected(): Promise<BlueDevice | undefined> 
   await updatePrinterConnection()
   const printer = getChosenPrinter() ?? (await reconnectLastPrinter())
   if (!printer) {
+    // `BlueButton` highlights itself when this number changes
     printerConnection.failedPrints++
     toast('请连接蓝牙打印机后打印')
   }

@@ -50,8 +50,14 @@ const TOUCH_TOLERANCE = 12
 
 const clamp = (least: number, value: number, most: number) => Math.max(least, Math.min(value, most))
 
-/** Limits a position so that a part of the element, which reaches from `position + start` to `position + end`, stays on the label. */
-function limitPosition(position: number, start: number, end: number, labelSize: number): number {
+/** How far an element reaches from its position, horizontally or vertically. */
+interface Extent {
+  start: number
+  end: number
+}
+
+/** Limits an element's position so that a part of the element stays on the label. */
+function keepPartlyOnLabel(position: number, { start, end }: Extent, labelSize: number): number {
   const minVisibleSize = Math.min(TOUCH_TOLERANCE, (end - start) / 2)
   const smallestPosition = Math.ceil(minVisibleSize - end)
   const largestPosition = Math.floor(labelSize - minVisibleSize - start)
@@ -96,7 +102,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     return this.form.details
   }
 
-  /** Loads the template. A new one starts as a copy of the default template for its kind of label, if there is one. */
+  /** Loads the template. A new one starts as a copy of the default template for its kind of label. */
   override async getData(): Promise<void> {
     if (this.isNew) {
       await this.loadDefaultTemplate()
@@ -107,6 +113,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     if (this.loading === 'done' && hasNoElements) toast('打印模板没有内容')
   }
 
+  /** Fills the label with the default template, or leaves it empty if there is none. */
   private async loadDefaultTemplate(): Promise<void> {
     this.loading = 'running'
     const query = { type: this.form.type }
@@ -156,21 +163,22 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   /** Returns the element, moved so that at least a part of it is on the label. The user couldn't select an element far outside. */
   private moveOntoLabel(element: LabelElement): LabelElement {
     const { width, height } = this.printableArea
-    // relative to the element's position. `left` and `top` are negative if a rotated element reaches to the left of it or above it
+    // the element's edges, relative to its position. A rotated element can also reach to the left of its position, or above it
     const { left, right, top, bottom } = getCoveredArea({ ...element, x: 0, y: 0 }, this.paperForm)
     return {
       ...element,
-      x: limitPosition(element.x, left, right, width),
-      y: limitPosition(element.y, top, bottom, height),
+      x: keepPartlyOnLabel(element.x, { start: left, end: right }, width),
+      y: keepPartlyOnLabel(element.y, { start: top, end: bottom }, height),
     }
   }
 
-  private setLabelElements(elements: readonly LabelElement[]): void {
+  /** Replaces the label's elements. Those that are outside the label are moved. */
+  private placeElementsOnLabel(elements: readonly LabelElement[]): void {
     this.setFields({ details: elements.map(element => this.moveOntoLabel(element)) })
   }
 
   private replaceSelectedElement(element: LabelElement): void {
-    this.setLabelElements(this.modules.map((other, at) => (at === this.selectIndex ? element : other)))
+    this.placeElementsOnLabel(this.modules.map((other, at) => (at === this.selectIndex ? element : other)))
   }
 
   /** Returns the topmost position at the label's left edge where a new element doesn't cover another one, or 0 if there is no room. */
@@ -190,34 +198,45 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   addModules(type: string): void {
     if (this.modules.some(element => element.type === type)) return
     const element = { ...createLabelElement(type), hasJoin: true }
-    this.setLabelElements([...this.modules, { ...element, y: this.findFreeVerticalPosition(element) }])
+    this.placeElementsOnLabel([...this.modules, { ...element, y: this.findFreeVerticalPosition(element) }])
   }
 
   deleteOne(): void {
     if (!this.selectItem) return
     const isNotSelected = (_: unknown, at: number) => at !== this.selectIndex
     this.originalPositions = this.originalPositions.filter(isNotSelected)
-    this.setLabelElements(this.modules.filter(isNotSelected))
+    this.placeElementsOnLabel(this.modules.filter(isNotSelected))
     this.selectIndex = NO_SELECTION
     ignoreStaleTaps()
   }
 
   /** Selects the element near a touch, or none. A touch outside the label that hits no element changes nothing, and returns false. */
   selectElementAt(point: Point): boolean {
-    const { width, height } = this.printableArea
-    const isOutsideLabel = point.x < 0 || point.y < 0 || point.x > width || point.y > height
-    const nearest = this.findNearestElement(point)
-    if (!nearest && isOutsideLabel) return false
+    const index = this.findIndexNear(point)
+    if (index === NO_SELECTION && this.isOutsideLabel(point)) return false
 
-    this.selectIndex = nearest ? this.findFirstIndexAtSamePosition(nearest) : NO_SELECTION
-    const { x = 0, y = 0 } = this.selectItem ?? {}
-    this.startPos = { x: point.x, y: point.y, moduleX: x, moduleY: y }
+    this.selectIndex = index
+    this.rememberDragStart(point)
     return true
   }
 
-  /** Returns the index of the first element at this element's position. Of several, a touch always selects the first. */
-  private findFirstIndexAtSamePosition({ x, y }: LabelElement): number {
-    return this.modules.findIndex(element => element.x === x && element.y === y)
+  private isOutsideLabel({ x, y }: Point): boolean {
+    const { width, height } = this.printableArea
+    return x < 0 || y < 0 || x > width || y > height
+  }
+
+  /** Remembers where a touch started, because the user may go on to drag the selected element. */
+  private rememberDragStart({ x, y }: Point): void {
+    const { x: moduleX = 0, y: moduleY = 0 } = this.selectItem ?? {}
+    this.startPos = { x, y, moduleX, moduleY }
+  }
+
+  /** Returns the index of the element that a touch selects, or `NO_SELECTION`. */
+  private findIndexNear(point: Point): number {
+    const nearest = this.findNearestElement(point)
+    if (!nearest) return NO_SELECTION
+    // of several elements at the same position, a touch always selects the first
+    return this.modules.findIndex(({ x, y }) => x === nearest.x && y === nearest.y)
   }
 
   /** Returns the element nearest to a touch, if one is close enough. */
@@ -236,19 +255,23 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
 
   /** Moves the selected element with the user's finger, which is now at `point`. */
   dragSelectedElement(point: Point): void {
-    const { selectItem, startPos } = this
-    if (!selectItem) return
+    const { selectItem: element, startPos: dragStart } = this
+    if (!element) return
 
-    const x = startPos.moduleX + Math.round(point.x - startPos.x)
-    const y = startPos.moduleY + Math.round(point.y - startPos.y)
-    const hasMoved = x !== selectItem.x || y !== selectItem.y
+    const x = dragStart.moduleX + Math.round(point.x - dragStart.x)
+    const y = dragStart.moduleY + Math.round(point.y - dragStart.y)
+    const hasMoved = x !== element.x || y !== element.y
     if (!hasMoved) return
 
-    // If smaller paper has moved the element before, forget its original position. On larger paper, it now stays where the user puts it.
+    this.forgetOriginalPosition()
+    this.replaceSelectedElement({ ...element, x, y })
+  }
+
+  /** Forgets where the selected element was before smaller paper moved it, so that it stays where the user now puts it. */
+  private forgetOriginalPosition(): void {
     this.originalPositions = this.originalPositions.map((original, at) =>
       at === this.selectIndex ? undefined : original,
     )
-    this.replaceSelectedElement({ ...selectItem, x, y })
   }
 
   // ---- settings ----
@@ -266,17 +289,19 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     if (edited) this.replaceSelectedElement({ ...selectItem, ...edited })
   }
 
-  /** Opens the paper settings, and moves the elements that don't fit on the new paper. */
+  /** Opens the paper settings. Then puts all elements where the user had placed them, and moves those that don't fit on the new paper. */
   async editPaperSettings(): Promise<void> {
     const edited = await openDialog(SettingSheet, { setting: pageSetting, value: this.paperForm })
     if (!edited) return
 
-    // an element without an original position is still where the user has put it
-    const originalPositions = this.modules.map(({ x, y }, at) => this.originalPositions[at] ?? { x, y })
-    this.originalPositions = originalPositions
+    const positions = this.getPositionsChosenByUser()
+    this.originalPositions = positions
     this.setFields({ paperTemp: { ...this.paperForm, ...edited } })
-    // `setLabelElements` then moves only the elements that don't fit at their original positions
-    this.setLabelElements(this.modules.map((element, at) => ({ ...element, ...originalPositions[at] })))
+    this.placeElementsOnLabel(this.modules.map((element, at) => ({ ...element, ...positions[at] })))
+  }
+  /** Returns the position of each element. For those that smaller paper has moved, this is the original position. */
+  private getPositionsChosenByUser(): readonly Point[] {
+    return this.modules.map(({ x, y }, at) => this.originalPositions[at] ?? { x, y })
   }
 
   // ---- printing and saving ----
@@ -306,29 +331,24 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     return getContent(reply, [])?.map(({ id }) => idToString(id))
   }
 
-  /** Keeps the designer open, because a test print may show that the template needs another change. */
+  /** Keeps the designer open if possible, because a test print may show that the template needs another change. */
   protected override async finishSuccessfulSave(): Promise<void> {
     this.hasUnsavedChanges = false
-
-    // if `sendRecord` hasn't found out the id of a new template, close the designer: another save would create a duplicate
+    // without the id of the new template, another save would create a duplicate
     const isIdUnknown = this.isNew
-    if (isIdUnknown) {
-      toastSuccess('保存成功')
-      this.closeAndDeleteDraft()
-      return
-    }
+    if (!isIdUnknown) await this.reloadSavedTemplate()
 
-    await this.reloadAndKeepOriginalPositions()
-    // if the template can't be loaded again, the user can continue with the values that were just saved
-    this.loading = 'done'
     toastSuccess('保存成功')
+    if (isIdUnknown) this.closeAndDeleteDraft()
   }
 
   /** Loads the saved template. On larger paper, its elements can still return to their original positions, which `getData` clears. */
-  private async reloadAndKeepOriginalPositions(): Promise<void> {
+  private async reloadSavedTemplate(): Promise<void> {
     const { originalPositions, modules } = this
     await this.getData()
     const hasSameElements = this.modules.every(({ type }, at) => type === modules[at]?.type)
     if (hasSameElements) this.originalPositions = originalPositions
+    // if the template can't be loaded again, the user can continue with the values that were just saved
+    this.loading = 'done'
   }
 }

@@ -32,38 +32,44 @@ export interface Point {
   y: number
 }
 
-/** The height and width of a printed Chinese character in dots. ASCII characters are half as wide. */
+/** The height and width of a printed Chinese character in dots. */
 const CHARACTER_DOTS = 24
-const getTextWidth = (text: string) => [...text].reduce((sum, letter) => sum + (letter < '\u0080' ? 0.5 : 1), 0)
+/** Returns how many Chinese characters would be as wide as this text. ASCII characters are half as wide. */
+const countCharacterWidths = (text: string) => [...text].reduce((sum, letter) => sum + (letter < '\u0080' ? 0.5 : 1), 0)
 
 /** Returns what is printed for the sample product, with its size in the designer's pixels before the element is rotated. */
 export function measureElement(element: LabelElement, { dpi }: PaperTemp) {
   const dotSize = (PIXELS_PER_MM * 25.4) / Number(dpi)
-  const lineHeight = CHARACTER_DOTS * dotSize
-  const isCode = isBarcode(element)
+  if (isBarcode(element)) return measureBarcode(element, dotSize)
 
-  const text = isCode ? String(testValue.barcode) : getLabelElementText(element, testValue.fields)
-  const textWidth = getTextWidth(text) * lineHeight
-  // the text below a barcode can't be enlarged
-  const { scaleX, scaleY } = isCode ? { scaleX: 1, scaleY: 1 } : element
+  const text = getLabelElementText(element, testValue.fields)
+  return { ...measureText(text, dotSize, element), dotSize, bars: undefined, barHeight: 0 }
+}
 
-  const bars = isCode ? createBarcodeSvgPath(element) : undefined
+/** Returns the size of the bars, and of the text below them. */
+function measureBarcode(element: LabelElement, dotSize: number) {
+  // the text below the bars can't be enlarged
+  const text = measureText(String(testValue.barcode), dotSize, { scaleX: 1, scaleY: 1 })
+  const bars = createBarcodeSvgPath(element)
   const barsWidth = (bars?.dots ?? 0) * dotSize
-  const barHeight = isCode ? Number(element.bcHeight) * PIXELS_PER_MM : 0
-
+  const barHeight = Number(element.bcHeight) * PIXELS_PER_MM
   return {
-    text,
-    textWidth,
-    lineHeight,
-    scaleX,
-    scaleY,
+    ...text,
     dotSize,
     bars: bars?.path,
     barHeight,
-    // even an empty text is as wide as one character, so that the user can select it
-    width: Math.max(textWidth * scaleX, barsWidth, lineHeight),
-    height: barHeight + lineHeight * scaleY,
+    width: Math.max(text.width, barsWidth),
+    height: barHeight + text.height,
   }
+}
+
+/** Returns the size of a text. `textWidth` and `lineHeight` are its size before it is enlarged by `scaleX` and `scaleY`. */
+function measureText(text: string, dotSize: number, { scaleX, scaleY }: Pick<LabelElement, 'scaleX' | 'scaleY'>) {
+  const lineHeight = CHARACTER_DOTS * dotSize
+  const textWidth = countCharacterWidths(text) * lineHeight
+  // even an empty text is as wide as one character, so that the user can select it
+  const width = Math.max(textWidth * scaleX, lineHeight)
+  return { text, textWidth, lineHeight, scaleX, scaleY, width, height: lineHeight * scaleY }
 }
 
 export const getRotation = (element: LabelElement): number =>
@@ -96,16 +102,20 @@ export function getDistanceToArea({ left, right, top, bottom }: CoveredArea, { x
   return Math.hypot(horizontalDistance, verticalDistance)
 }
 
-/** Returns the sample barcode as an SVG path, 1 unit high and 1 unit wide for each dot, or undefined if its type can't contain the code. */
-export function createBarcodeSvgPath({ codeType = '', dwh }: LabelElement): { path: string; dots: number } | undefined {
+/**
+ * Returns the bars of the sample barcode as an SVG path with a height of 1, and their width in printed dots. Returns undefined if this type
+ * of barcode can't contain the code.
+ */
+export function createBarcodeSvgPath(element: LabelElement): { path: string; dots: number } | undefined {
+  const { codeType = '', dwh: barWidths } = element
   const barsAndGaps = encodeSampleCode(codeType)
   if (!barsAndGaps) return undefined
 
   let path = ''
   let dots = 0
-  // "1101" has a bar of two units, a gap of one, and a bar of one
+  // "1101" consists of the bar "11", the gap "0" and the bar "1"
   for (const [barOrGap] of barsAndGaps.matchAll(/1+|0+/g)) {
-    const width = getWidthInDots(barOrGap.length, codeType, dwh)
+    const width = getWidthInDots(barOrGap, codeType, barWidths)
     const isBar = barOrGap.startsWith('1')
     if (isBar) path += `M${dots} 0h${width}v1h${-width}z`
     dots += width
@@ -113,12 +123,12 @@ export function createBarcodeSvgPath({ codeType = '', dwh }: LabelElement): { pa
   return dots > 0 ? { path, dots } : undefined
 }
 
-/** Returns the width of a bar or gap. With the `widths` "1:2", narrow ones are one dot wide, and wide ones two dots. */
-function getWidthInDots(units: number, codeType: string, widths: string): number {
-  const [narrow = 1, wide = 1] = widths.split(':').map(Number)
+/** Returns the width of a bar or gap, such as "11". With the `barWidths` "1:2", narrow ones are one dot wide, and wide ones two dots. */
+function getWidthInDots({ length }: string, codeType: string, barWidths: string): number {
+  const [narrow = 1, wide = 1] = barWidths.split(':').map(Number)
   // in CODE_39, all are either narrow or wide; in other types, the width is a multiple of the narrow one
-  const isWide = codeType === 'CODE_39' && units > 1
-  return isWide ? wide : units * narrow
+  const isWide = codeType === 'CODE_39' && length > 1
+  return isWide ? wide : length * narrow
 }
 
 /** Returns the bars (1) and gaps (0) of the sample barcode, such as "1101". Empty if this type of barcode can't contain the code. */
@@ -126,8 +136,13 @@ function encodeSampleCode(codeType: string): string {
   // JsBarcode writes its result into this object
   const barcode: { encodings?: { data: string }[] } = {}
   try {
-    // `ean128`: printers print the type CODE_128 as EAN128. `flat`: all bars have the same height
-    JsBarcode(barcode, String(testValue.barcode), { format: codeType.replace('_', ''), ean128: true, flat: true })
+    JsBarcode(barcode, String(testValue.barcode), {
+      format: codeType.replace('_', ''),
+      // printers print the type CODE_128 as EAN128
+      ean128: true,
+      // all bars have the same height
+      flat: true,
+    })
   } catch {
     return ''
   }
