@@ -19,6 +19,12 @@ export const normalizeNumber = (text: string): string =>
     .replace(/。/g, '.')
     .replace(/[\s¥元]/g, '')
 
+/**
+ * Whether digits with a point or commas are a number, such as 18.8 or 1,280. The shelf label 01.02.03 isn't one, because it has two points.
+ * Nor is a typed 18.8 that is followed by a scanned barcode, because it has more than eight decimals.
+ */
+const isDecimalOrGroupedNumber = (text: string) => /[.,]/.test(text) && /^\d*(,\d*)*\.?\d{0,8}$/.test(text)
+
 /** A series of keys that follow each other without a long pause. Together, they are either one number or one scanned code. */
 export class KeyRun {
   text = ''
@@ -39,7 +45,7 @@ export class KeyRun {
     return this.isCode && this.isKeyPartOfRun(time)
   }
 
-  /** Adds a key, or several characters that arrived at once. */
+  /** Adds a key, or several characters that arrived at once, and checks whether the text now looks like a scanned code. */
   addTypedCharacters(text: string, time: number): void {
     // Characters that arrive at once count as fast, except the first one: that depends on the pause before it.
     const isAfterShortPause = this.text !== '' && time - this.lastKeyAt < SCANNER_KEY_PAUSE
@@ -69,21 +75,15 @@ export class KeyRun {
     return 2 * this.fastKeyCount >= this.text.length
   }
 
-  /**
-   * Whether the text is a code and not a number. Text with letters is a code. Digits with a decimal point, or with commas as in "1,280",
-   * are a number. For digits alone, the length or the speed decides.
-   */
+  /** Whether the text is a code and not a number. For digits alone, the length or the speed decides. */
   private isTextLikelyCode(): boolean {
     const text = normalizeNumber(this.text)
     const hasLetters = /[^\d.,]/.test(text)
-    // A single letter isn't a code yet: codes may pause for a second, so a scan shortly after the letter would be added to it.
+    // a user may type a single letter by hand, and if it counted as a code, the next scan would be added to it
     if (hasLetters) return text.length > 1
+    if (isDecimalOrGroupedNumber(text)) return false
 
-    // A number has one point and at most eight decimals. A shelf label such as 01.02.03 has more points, and a typed 18.8 that is followed
-    // by a scanned barcode has more decimals.
-    const isNumberWithPointOrComma = /[.,]/.test(text) && /^\d*(,\d*)*\.?\d{0,8}$/.test(text)
-    if (isNumberWithPointOrComma) return false
-
+    // digits that arrive slowly may be typed, so they are only a code if there are as many as in a barcode
     const minLength = this.isAsFastAsScanner ? MIN_CODE_LENGTH : MIN_BARCODE_LENGTH
     return text.length >= minLength
   }

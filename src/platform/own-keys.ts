@@ -30,9 +30,9 @@ type Field = HTMLTextAreaElement
 /**
  * What the functions for keys return:
  * - `handled`: The key needs no further handling.
- * - `passOn`: The browser writes or deletes the character in the field. After an Enter, the field submits its text.
+ * - `leaveToBrowser`: The browser writes or deletes the character in the field. After an Enter, the field submits its text.
  */
-type KeyResult = 'handled' | 'passOn'
+type KeyResult = 'handled' | 'leaveToBrowser'
 
 /** The keys that have arrived since the last long pause, Enter or Backspace, together with the places that have received them so far. */
 class IncomingKeys extends KeyRun {
@@ -59,8 +59,8 @@ class IncomingKeys extends KeyRun {
   }
 
   /**
-   * Sends the digits and decimal points of a text to the last scanned code if they belong to it, or else to the open popup. They are taken
-   * back if they turn out to be the start of a code.
+   * Types the digits of a text into the open popup, or adds them to the quantity of the last scanned code. If they turn out to be the start
+   * of a code, `takeBackDigitsFromPopupOrScan` removes them again.
    */
   sendDigitsToPopupOrScan(text: string): void {
     for (const key of normalizeNumber(text)) {
@@ -109,7 +109,7 @@ function insertText(field: Field, text: string): void {
 
 // ---- characters ----
 
-/** Handles a key, or several characters that arrived at once. They are part of a typed number or of a scanned code. */
+/** Handles a typed or scanned key. Keys count as a typed number until their speed or length shows that they are a scanned code. */
 function handleTypedText(text: string, time: number, field?: Field): KeyResult {
   // after a long pause, a new number or code starts
   if (!incomingKeys.isKeyPartOfRun(time)) incomingKeys = new IncomingKeys()
@@ -119,28 +119,26 @@ function handleTypedText(text: string, time: number, field?: Field): KeyResult {
 
   const wasCode = incomingKeys.isCode
   incomingKeys.addTypedCharacters(text, time)
-  if (incomingKeys.isCode) {
-    // the earlier characters looked like a typed number, so the popup or the last scanned code may have received them
-    if (!wasCode) incomingKeys.takeBackDigitsFromPopupOrScan()
-    return writeCodeIntoField(field)
-  }
+  const isCodeRecognized = incomingKeys.isCode && !wasCode
+  // until now, the digits looked like a typed number, so a popup may have received them
+  if (isCodeRecognized) incomingKeys.takeBackDigitsFromPopupOrScan()
 
-  // so far, the keys look like a typed number
-  if (isForField) return 'passOn'
+  if (incomingKeys.isCode) return writeCodeIntoField(field)
+  if (isForField) return 'leaveToBrowser'
   incomingKeys.sendDigitsToPopupOrScan(text)
   return 'handled'
 }
 
-/** Makes the field contain all characters of the code that is arriving. */
+/** Called for each key of a scanned code. Makes the field contain all characters of the code that have arrived. */
 function writeCodeIntoField(field?: Field): KeyResult {
   // without a field, the code is only reported when its Enter arrives
   if (!field) return 'handled'
 
-  // the browser only has to add the new characters
+  // the browser only has to add the new character
   const hasEarlierCharacters = field === incomingKeys.field
-  if (hasEarlierCharacters) return 'passOn'
+  if (hasEarlierCharacters) return 'leaveToBrowser'
 
-  // a popup, the last scanned code or another field has received the earlier characters
+  // the earlier characters went elsewhere, for example into a popup
   setFieldText(field, incomingKeys.text)
   return 'handled'
 }
@@ -151,49 +149,47 @@ function writeCodeIntoField(field?: Field): KeyResult {
 function handleEnter(time: number, field?: Field, isHeldDown = false): KeyResult {
   const finishedKeys = incomingKeys
   if (finishedKeys.isRepeatedEnter(time)) {
-    // ignore this Enter, and also the next one if it follows as quickly
-    incomingKeys = new IncomingKeys({ lastKeyAt: time, ignoredEnterTime: finishedKeys.ignoredEnterTime })
+    // also ignore a third Enter that follows as quickly
+    startNextInput(time, finishedKeys.ignoredEnterTime)
     return 'handled'
   }
 
-  const endsCode = finishedKeys.isCodeArriving(time)
-  // the next key starts a new number or code
-  incomingKeys = new IncomingKeys({ lastKeyAt: time, ignoredEnterTime: getIgnoredEnterTime(endsCode) })
+  const isEndOfCode = finishedKeys.isCodeArriving(time)
+  startNextInput(time, getIgnoredEnterTime(isEndOfCode))
+  if (isEndOfCode) return field ? finishCodeInField(field, finishedKeys, time) : finishCodeWithoutField(finishedKeys)
 
-  if (endsCode && field) return finishCodeInField(field, finishedKeys, time)
-  if (endsCode) return finishCodeWithoutField(finishedKeys)
   // a key that is held down counts once
   if (isHeldDown) return 'handled'
-  if (acceptsTypedText(field)) return submitTypedText(field)
-  return confirmTypedNumber(field)
+  return acceptsTypedText(field) ? submitTypedText(field) : confirmTypedNumber(field)
+}
+
+/** Called after an Enter: the next key starts a new number or code. Another Enter is ignored for `ignoredEnterTime` milliseconds. */
+function startNextInput(enterTime: number, ignoredEnterTime: number): void {
+  incomingKeys = new IncomingKeys({ lastKeyAt: enterTime, ignoredEnterTime })
 }
 
 /**
- * Returns how long to ignore a second Enter after this one, in milliseconds. Scanners may send Enter twice, and users may press it twice.
- * The second one would confirm a popup that has just opened, before the user has seen the popup.
+ * Returns how long to ignore a second Enter, in milliseconds. Scanners may send two, and users may press the key twice. The second one would
+ * confirm a popup that has just opened, before the user has seen it.
  */
-function getIgnoredEnterTime(endsCode: boolean): number {
-  // If a popup was already open during the scan, the user may soon confirm a number in it. So only wait for a second Enter of the scanner.
-  const wasScannedOverPopup = endsCode && getKeypadOfTopDialog() !== undefined
-  return wasScannedOverPopup ? USUAL_KEY_PAUSE : MAX_KEY_PAUSE
+function getIgnoredEnterTime(isEndOfCode: boolean): number {
+  const wasPopupOpenDuringScan = isEndOfCode && getKeypadOfTopDialog() !== undefined
+  // the user may soon confirm a number in this popup, so only ignore an Enter that comes as fast as from a scanner
+  if (wasPopupOpenDuringScan) return USUAL_KEY_PAUSE
+  return MAX_KEY_PAUSE
 }
 
-/**
- * Registers a code that arrived while no field accepts codes. The code is marked as not found, so that the next typed number belongs to it
- * and doesn't go to the open popup.
- */
+/** Called when a scanned code has ended, but there is no scan field that could submit it. */
 function finishCodeWithoutField(keys: IncomingKeys): KeyResult {
   const code = keys.text.trim()
   const isNew = registerCodeUnlessRepeated(code, { isScanned: keys.isScannedCode })
+  // the next typed number is the quantity of this code, and must not change the open popup
   if (isNew) markAsNotFoundIfScanned(code)
   // `reportCodeOutsideFields` gets this Enter next, and tells the user that the code wasn't entered
-  return 'passOn'
+  return 'leaveToBrowser'
 }
 
-/**
- * Makes the field contain only the code that has just ended, and registers the code. The field then submits the code. But if the scanner's
- * trigger was pulled twice, the field is cleared instead.
- */
+/** Called when a scanned code has ended. Lets the scan field submit the code, unless the user has pulled the scanner's trigger twice. */
 function finishCodeInField(field: Field, keys: IncomingKeys, enterTime: number): KeyResult {
   // a field that has received all keys of the code may still contain a typed number in front of them
   const hasReceivedAllKeys = field === keys.field
@@ -202,38 +198,41 @@ function finishCodeInField(field: Field, keys: IncomingKeys, enterTime: number):
 
   const code = field.value.trim()
   const isNew = registerCodeUnlessRepeated(code, { isScanned: keys.isScannedCode, firstKeyAt: keys.startedAt })
-  if (isNew) return 'passOn'
+  if (isNew) return 'leaveToBrowser'
   setFieldText(field, '')
   return 'handled'
 }
 
 /**
- * If the field still contains an unconfirmed number in front of a code, removes the number: after a typed 5, "56901234567892" becomes
- * "6901234567892". But if the user may have typed both as one code, and the number doesn't belong to an earlier code, keeps it.
+ * Removes a number that the user has typed into the scan field before they scanned a code. After a typed 5, for example, "56901234567892"
+ * becomes "6901234567892".
  */
 function removeNumberBeforeCode(field: Field, keys: IncomingKeys, enterTime: number): void {
   if (!field.value.endsWith(keys.text)) return
   const number = normalizeNumber(field.value.slice(0, -keys.text.length))
   if (!number) return
 
-  // if the code before this one wasn't found, the number belongs to that code, and the user now sees both in a message
-  const belongsToEarlierCode = reportNumberOfUnknownCode(number)
-  if (belongsToEarlierCode || keys.isFromScanner(enterTime)) setFieldText(field, keys.text)
+  // if the code before this one wasn't found, the number is its quantity, and the user now sees both in a message
+  const isQuantityOfEarlierCode = reportNumberOfUnknownCode(number)
+  // if no scanner sent the code, the user may have typed the number as a part of it
+  const isCodeScanned = keys.isFromScanner(enterTime)
+  if (isQuantityOfEarlierCode || isCodeScanned) setFieldText(field, keys.text)
 }
 
 /** Confirms the number in the open popup or after the last scanned code. */
 function confirmTypedNumber(field?: Field): KeyResult {
   const isIgnored = getReceiverOfTypedKeys()?.press('enter') === 'ignored'
   // a field beneath a dialog must not submit its text
-  return isIgnored && !isCoveredByDialog(field) ? 'passOn' : 'handled'
+  return isIgnored && !isCoveredByDialog(field) ? 'leaveToBrowser' : 'handled'
 }
 
-/** Handles an Enter after text that the user typed into the field while no popup was open. Usually, the field submits the text. */
+/** Handles an Enter after text that the user has typed into the scan field. Usually, the field then submits the text as a code. */
 function submitTypedText(field?: Field): KeyResult {
-  if (!field?.value) return 'passOn'
+  if (!field?.value) return 'leaveToBrowser'
 
-  const belongedToUnknownCode = reportNumberOfUnknownCode(normalizeNumber(field.value))
-  if (belongedToUnknownCode) {
+  // if the last scanned code wasn't found, a number is its quantity, and the user now sees both in a message
+  const isQuantityOfUnknownCode = reportNumberOfUnknownCode(normalizeNumber(field.value))
+  if (isQuantityOfUnknownCode) {
     // keep the number, but select it: another Enter looks it up as a code, and the next scan replaces it
     field.select()
     return 'handled'
@@ -247,7 +246,7 @@ function submitTypedText(field?: Field): KeyResult {
   }
 
   const isNew = registerCodeUnlessRepeated(field.value.trim(), { isScanned: false })
-  return isNew ? 'passOn' : 'handled'
+  return isNew ? 'leaveToBrowser' : 'handled'
 }
 
 /** Drops a typed number, because it must not be confirmed in a popup that the user hasn't seen yet. */
@@ -258,36 +257,37 @@ function dropTextBeforePopupOpens(field: Field): void {
 
 // ---- Backspace ----
 
+/** Deletes the last digit of the typed number, or lets the browser delete a character in the scan field. */
 function handleBackspace(time: number, field?: Field): KeyResult {
   // scanners never send Backspace, so the keys before it weren't part of a code
   incomingKeys = new IncomingKeys({ lastKeyAt: time })
 
   const receiver = getReceiverOfTypedKeys()
-  if (receiver) {
-    const result = receiver.press('delete')
-    if (result !== 'ignored') return 'handled'
-  } else if (!field?.value) {
-    // Backspace has nothing to delete, so the user must be looking at the screen
-    markScreenAsSeen()
-  }
+  const hasReceiverDeleted = receiver !== undefined && receiver.press('delete') !== 'ignored'
+  if (hasReceiverDeleted) return 'handled'
+
+  // the user wants to correct something that they see, so the next number also belongs to what is on the screen
+  const hasNothingToDelete = !receiver && !field?.value
+  if (hasNothingToDelete) markScreenAsSeen()
 
   // text in a field beneath a dialog must not be deleted
-  return isCoveredByDialog(field) ? 'handled' : 'passOn'
+  return isCoveredByDialog(field) ? 'handled' : 'leaveToBrowser'
 }
 
 // ---- key events ----
 
 /**
- * Returns the element if it is a scan field. Returns undefined if the user has tapped the field to type there, which changes its
- * `inputMode` to open the phone's keyboard: the field then handles its keys itself.
+ * Returns the element if it is a scan field that is waiting for codes. If the user has tapped the field to type there, `inputMode` is no
+ * longer `none`, and the field handles its keys itself.
  */
 function getScanField(target: EventTarget | null): Field | undefined {
   const field = isTextField(target) ? (target as Field) : undefined
-  return field?.inputMode === 'none' ? field : undefined
+  const isWaitingForCodes = field?.inputMode === 'none'
+  return isWaitingForCodes ? field : undefined
 }
 
-/** The last key that was passed on to the browser. The same text follows in an input event, which must be ignored. */
-let lastKeyPassedOn = ''
+/** The last key that was left to the browser. The same text follows in an input event, which must be ignored. */
+let keyLeftToBrowser = ''
 
 scanHandlers.handleKey = event => {
   const { key, target } = event
@@ -303,7 +303,7 @@ scanHandlers.handleKey = event => {
   if (isComposing || isShortcut || isOtherKey) return false
 
   const isHandled = handleEnterBackspaceOrCharacter(event, field) === 'handled'
-  lastKeyPassedOn = isHandled ? '' : key
+  keyLeftToBrowser = isHandled ? '' : key
   if (!isHandled) return false
   event.preventDefault()
   event.stopPropagation()
@@ -315,7 +315,7 @@ function handleEnterBackspaceOrCharacter({ key, timeStamp, repeat }: KeyboardEve
   if (key === 'Backspace') return handleBackspace(timeStamp, field)
 
   // a popup gets a digit only once if its key is held down, but the browser repeats the digit in the field
-  if (repeat) return acceptsTypedText(field) ? 'passOn' : 'handled'
+  if (repeat) return acceptsTypedText(field) ? 'leaveToBrowser' : 'handled'
   return handleTypedText(key, timeStamp, field)
 }
 
@@ -324,55 +324,51 @@ function handleEnterBackspaceOrCharacter({ key, timeStamp, repeat }: KeyboardEve
 /** Handles text that arrives without key events: many scanners, and some device keys, type through the phone's input method. */
 export function handleTextWithoutKeyEvents(event: InputEvent | CompositionEvent): void {
   const { data, timeStamp } = event
+  const wasHandledAsKey = data === keyLeftToBrowser
+  keyLeftToBrowser = ''
   const field = getScanField(event.target)
-  const hasKeyEvent = data === lastKeyPassedOn
-  lastKeyPassedOn = ''
-  // Ignore events that can't be cancelled: an input method is still composing their text, and sends the same text again at the end.
-  if (!field || !data || !event.cancelable || hasKeyEvent) return
+  if (!field || !data || wasHandledAsKey) return
 
-  const textsAndLineBreaks = data.match(/\r\n|[\r\n]|[^\r\n]+/g) ?? []
-  if (event.type === 'compositionend') handleComposedText(textsAndLineBreaks, timeStamp, field)
-  else handleTextBeforeInsertion(event, textsAndLineBreaks, timeStamp, field)
+  // an input method sends the whole text again when it has finished composing
+  const isStillComposing = !event.cancelable
+  if (isStillComposing) return
+
+  if (event.type === 'compositionend') handleComposedText(data, timeStamp, field)
+  else handleTextBeforeInsertion(event, data, field)
 }
 
-/**
- * Handles text that an input method has composed. The browser has already written the text into the field. If the text contains a line
- * break, the field has also submitted it.
- */
-function handleComposedText(textsAndLineBreaks: readonly string[], time: number, field: Field): void {
+/** Splits a text into lines and the line breaks between them. */
+const splitAtLineBreaks = (text: string): string[] => text.match(/\r\n|[\r\n]|[^\r\n]+/g) ?? []
+
+/** Handles text that an input method has composed. The browser has already written it into the field, and a line break has submitted it. */
+function handleComposedText(text: string, time: number, field: Field): void {
   const isForField = acceptsTypedText(field)
-  // typed text doesn't belong in the field now, for example because a popup receives it
+  // the text may be a number for a popup, so it must not stay in the field
   if (!isForField) setFieldText(field, '')
 
-  for (const part of textsAndLineBreaks) {
+  for (const part of splitAtLineBreaks(text)) {
     const result = handleTextOrLineBreak(part, time, field)
-    // `handleEnter` has written a code into the field again, so that the field submits it. But the field has already submitted this code,
-    // when the browser wrote the line break. So remove the code.
-    const isCodeInFieldAgain = !isForField && result === 'passOn'
-    if (isCodeInFieldAgain) setFieldText(field, '')
+    // a code is now in the field again to be submitted, but that has already happened
+    const isCodeReadyToSubmit = !isForField && result === 'leaveToBrowser'
+    if (isCodeReadyToSubmit) setFieldText(field, '')
   }
 }
 
-/**
- * Handles text that the browser is about to write into the field. Usually, the browser does so. But if the text contains a line break, or
- * if typed text doesn't go into the field, this function inserts what belongs there.
- */
-function handleTextBeforeInsertion(
-  event: Event,
-  textsAndLineBreaks: readonly string[],
-  time: number,
-  field: Field,
-): void {
-  const isForField = acceptsTypedText(field)
-  // a line break submits the field's text, so the whole code has to be in the field before it
-  const hasLineBreak = textsAndLineBreaks.some(part => /[\r\n]/.test(part))
-  const insertsTextItself = hasLineBreak || !isForField
-  if (insertsTextItself) event.preventDefault()
-
-  for (const part of textsAndLineBreaks) {
-    const result = handleTextOrLineBreak(part, time, field)
+/** Handles text that the browser is about to write into the field. */
+function handleTextBeforeInsertion(event: Event, text: string, field: Field): void {
+  const hasLineBreak = /[\r\n]/.test(text)
+  const canBrowserInsertText = acceptsTypedText(field) && !hasLineBreak
+  if (canBrowserInsertText) {
+    const result = handleTypedText(text, event.timeStamp, field)
     if (result === 'handled') event.preventDefault()
-    else if (insertsTextItself) insertText(field, part)
+    return
+  }
+
+  // insert the text here, part by part: a line break submits the field, which must contain the whole code by then
+  event.preventDefault()
+  for (const part of splitAtLineBreaks(text)) {
+    const result = handleTextOrLineBreak(part, event.timeStamp, field)
+    if (result !== 'handled') insertText(field, part)
   }
 }
 
@@ -384,10 +380,7 @@ function handleTextOrLineBreak(part: string, time: number, field: Field): KeyRes
 
 // ---- pasted text ----
 
-/**
- * Handles a pasted list of codes. The last code is submitted even if no line break follows it. Numbers that are typed next don't belong to
- * that code, because a user who pastes codes is looking at the screen.
- */
+/** Submits all codes of a pasted list, even if no line break follows the last one. Leaves other pasted text to the browser. */
 export function submitPastedCodes(event: ClipboardEvent): void {
   // read the clipboard, because some browsers remove the line breaks when they insert the text
   const lines = event.clipboardData?.getData('text').split(/[\r\n]+/) ?? []
@@ -398,29 +391,31 @@ export function submitPastedCodes(event: ClipboardEvent): void {
   // a list that is pasted into the field of a dialog may contain locations, any other list contains products
   const areProducts = !field.closest('[role=dialog]')
   const codes = new Set(lines.map(line => line.trim()).filter(Boolean))
-  for (const code of codes) {
-    // skip a code that was scanned just before
-    const isNew = registerCodeUnlessRepeated(code, { isScanned: true })
-    if (!isNew) continue
+  for (const code of codes) submitPastedCode(field, code, areProducts)
 
-    findOrCreateScan(code).isProductCode = areProducts
-    // the line break makes the field submit the code
-    setFieldText(field, `${code}\n`)
-  }
+  // the user is looking at the screen, so the next typed number belongs to what they see, and not to the last code
   markScreenAsSeen()
+}
+
+function submitPastedCode(field: Field, code: string, isProductCode: boolean): void {
+  const wasScannedJustBefore = !registerCodeUnlessRepeated(code, { isScanned: true })
+  if (wasScannedJustBefore) return
+
+  findOrCreateScan(code).isProductCode = isProductCode
+  // the line break makes the field submit the code
+  setFieldText(field, `${code}\n`)
 }
 
 // ---- functions that other files call ----
 
 /**
- * Called when a dialog has opened or closed over the scan field. A number that was just typed into the field goes to the last scanned code
- * if it belongs to that code, or else to the popup that has opened. If neither takes the number, it is dropped.
- *
- * Returns the text to keep in the field: a code that is still arriving, or else an empty text, so that the next code isn't appended to old
- * text.
+ * Called when a dialog has opened or closed over the scan field. Returns the text that stays in the field: a code that is still arriving.
+ * A number that was typed just before goes to the popup, or to the last scanned code.
  */
 export function moveTypedNumberToPopup(fieldText: string): string {
   if (isReceivingScannedCode()) return fieldText
+
+  // an older number isn't meant for this popup
   const isJustTyped = performance.now() - incomingKeys.lastKeyAt < MAX_PAUSE_IN_CODE
   if (isJustTyped) incomingKeys.sendDigitsToPopupOrScan(fieldText)
   return ''

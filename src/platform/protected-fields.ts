@@ -25,8 +25,7 @@ const isRemarkField = (field: Field) => field.matches('.popup textarea')
 
 /** Text that the user types, scans or pastes into a protected field, until the next long pause. */
 class ArrivingText {
-  /** The typed or scanned keys. */
-  run = new KeyRun()
+  private keys = new KeyRun()
   /** The text that the field had before. */
   readonly originalText: string
   readonly isInNumberField: boolean
@@ -40,12 +39,28 @@ class ArrivingText {
     this.isInNumberField = isNumberField(field)
   }
 
+  /** The typed or scanned characters. */
+  get text(): string {
+    return this.keys.text
+  }
+  get lastKeyAt(): number {
+    return this.keys.lastKeyAt
+  }
+
+  /** Adds the new characters of a typed or scanned text, and checks whether they complete a code. */
+  addCharacters(newCharacters: string, { data, timeStamp }: InputEvent): void {
+    if (newCharacters) this.keys.addTypedCharacters(newCharacters, timeStamp)
+    // scanners may send a whole code at once, with a line break in place of the Enter
+    const endsInLineBreak = /[\r\n]$/.test(data ?? '')
+    this.isWholeCode = endsInLineBreak && this.isEndOfScannedCode(timeStamp)
+  }
+
   /** Whether an Enter at `enterTime` ends a scanned code. */
   isEndOfScannedCode(enterTime: number): boolean {
-    if (!this.run.isCode) return false
-    const pause = enterTime - this.run.lastKeyAt
+    if (!this.keys.isCode) return false
+    const pause = enterTime - this.keys.lastKeyAt
     if (this.looksLikeCode) return pause < MAX_KEY_PAUSE
-    return pause < USUAL_KEY_PAUSE && this.run.isFromScanner(enterTime)
+    return pause < USUAL_KEY_PAUSE && this.keys.isFromScanner(enterTime)
   }
 
   /**
@@ -54,26 +69,34 @@ class ArrivingText {
    * - In a remark, a code has more digits than a phone number.
    */
   private get looksLikeCode(): boolean {
-    const { text, isLongCode } = this.run
+    const { text, isLongCode } = this.keys
     if (this.isInNumberField) return isLongCode || /[^\d.,]/.test(normalizeNumber(text))
     return /^\d{12,}$/.test(text)
   }
 
   /** Whether a number field accepts `text`, which the user has just typed. Also returns true while it is too early to judge. */
   isAcceptedByNumberField(text: string, isComposing: boolean): boolean {
-    // if the first part of a code was rejected, also reject the rest, which would otherwise become a price
-    if (this.rejectedText || this.run.isLongCode) return false
-    // text that is being composed can't be judged before it is complete
-    if (isComposing) return true
-    // a single key can't be judged either: a decimal point, for example, isn't a number yet
+    // the field has rejected the start of a code, so the rest must not become a price
+    const isRestOfRejectedText = this.rejectedText !== ''
+    if (isRestOfRejectedText || this.keys.isLongCode) return false
+
+    // it is too early to judge a single key, such as a decimal point, or text that an input method is still composing
     const isSingleKey = text.length < 2
-    return isSingleKey || hasExactlyOneNumber(text)
+    return isSingleKey || isComposing || hasExactlyOneNumber(text)
+  }
+
+  /** Restores the text that the field had before, and tells the field's component about it. */
+  restoreOriginalText(): void {
+    // otherwise, `restoreTextIfRejected` would handle the event below and show a message
+    this.rejectedText = ''
+    this.field.value = this.originalText
+    this.field.dispatchEvent(new Event('input', { bubbles: true }))
   }
 
   /** Passes the code on to the screen's scan field. If there is no such field, the user sees that the code wasn't entered. */
   forwardToScanField(): void {
-    const { text } = this.run
-    this.run = new KeyRun()
+    const { text } = this.keys
+    this.keys = new KeyRun()
     if (!scanHandlers.moveToScanField(text)) tellUserToTapFieldFirst(text)
   }
 }
@@ -90,25 +113,21 @@ function startArrivingText(field: Field): void {
 }
 
 /**
- * Decides whether a protected field must reject the text that the browser is about to insert: a scanned code, or text that isn't a number
- * in a number field. The browser still inserts the text, and `restoreTextIfRejected` then restores the field.
+ * Called before the browser inserts text. If a protected field must not contain the text, marks it as rejected: `restoreTextIfRejected`
+ * removes it as soon as it has been inserted.
  */
 function checkTextBeforeInsertion(event: InputEvent): void {
   if (!continuesArrivingText(event)) startArrivingText(event.target as Field)
+  // the field isn't protected
   if (!arrivingText) return
 
-  const insertedText = event.data ?? ''
-  const text = insertedText.replace(/[\r\n]+$/, '')
-  const newText = updateComposedText(text, event.isComposing)
+  const text = (event.data ?? '').replace(/[\r\n]+$/, '')
+  const newCharacters = updateComposedText(text, event.isComposing)
   if (isPastedText(event)) {
     rejectPastedTextIfInvalid(arrivingText, text, event.isComposing)
     return
   }
-
-  if (newText) arrivingText.run.addTypedCharacters(newText, event.timeStamp)
-  // scanners may send a whole code at once, with a line break in place of the Enter
-  const endsInLineBreak = text !== insertedText
-  arrivingText.isWholeCode = endsInLineBreak && arrivingText.isEndOfScannedCode(event.timeStamp)
+  arrivingText.addCharacters(newCharacters, event)
   rejectTypedTextIfInvalid(arrivingText, text, event.isComposing)
 }
 
@@ -122,7 +141,7 @@ function rejectPastedTextIfInvalid(pasted: ArrivingText, text: string, isComposi
 function rejectTypedTextIfInvalid(typed: ArrivingText, text: string, isComposing: boolean): void {
   const isInvalidNumber = typed.isInNumberField && !typed.isAcceptedByNumberField(text, isComposing)
   // also reject the keys since the last pause, because they belong to the same text
-  if (typed.isWholeCode || isInvalidNumber) typed.rejectedText = typed.run.text || text
+  if (typed.isWholeCode || isInvalidNumber) typed.rejectedText = typed.text || text
 }
 
 /**
@@ -139,7 +158,7 @@ function continuesArrivingText(event: InputEvent): boolean {
   // scanners never delete text
   const isDeletion = event.data === null
   if (isDeletion || isPastedText(event)) return false
-  return event.timeStamp - arrivingText.run.lastKeyAt <= MAX_KEY_PAUSE
+  return event.timeStamp - arrivingText.lastKeyAt <= MAX_KEY_PAUSE
 }
 
 /** Restores the earlier text of the field, before the field's component reads the rejected text. */
@@ -151,19 +170,12 @@ function restoreTextIfRejected({ target }: Event): void {
   else tellUserToTapFieldFirst(arrivingText.rejectedText, { isListed: false })
 }
 
-/**
- * If this Enter ends a code that was scanned into a protected field, restores the field's earlier text and sends the code to the scan
- * field.
- */
+/** Called for each key. If it is the Enter after a code that was scanned into a protected field, moves the code to the scan field. */
 function forwardScannedCodeOnEnter({ key, target, timeStamp }: KeyboardEvent): void {
   if (key !== 'Enter' || !arrivingText || target !== arrivingText.field) return
   if (!arrivingText.isEndOfScannedCode(timeStamp)) return
 
-  // without a rejected text, `restoreTextIfRejected` ignores the input event below
-  arrivingText.rejectedText = ''
-  arrivingText.field.value = arrivingText.originalText
-  arrivingText.field.dispatchEvent(new Event('input', { bubbles: true }))
-
+  arrivingText.restoreOriginalText()
   arrivingText.forwardToScanField()
 }
 
@@ -172,8 +184,8 @@ function forwardScannedCodeOnEnter({ key, target, timeStamp }: KeyboardEvent): v
 /** The text that is being composed. With each key, an input method reports the whole text again. */
 let composedText = ''
 /**
- * Updates `composedText`, and returns the part of the text that is new. For example, an input method reports "12" and then "123", of which
- * only "3" is new.
+ * Returns the part of a text that is new. For example, an input method reports "12" and then "123", of which only "3" is new. Without an
+ * input method, all of the text is new.
  */
 function updateComposedText(text: string, isComposing: boolean): string {
   const earlierText = composedText

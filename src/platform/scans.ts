@@ -1,6 +1,6 @@
 import { dialogs, type Keypad, type NumberKeypad } from './dialogs'
 import { overlay } from './overlay'
-import { hideUnknownCodesOnceSeen, reportUnknownCode } from './unknown-codes'
+import { reportUnknownCode, startRemovingUnknownCodes } from './unknown-codes'
 
 /*
  * Decides whether a number that the user types on the device's number keys belongs to a scanned code, or to what is on the screen.
@@ -48,8 +48,10 @@ const DOUBLE_PULL_TIME = 600
 type ScanState = 'received' | 'queued' | 'popupOpen' | 'awaitingNumber' | 'finished'
 
 /**
- * A code that was scanned or typed, together with the numbers that the user typed after it, such as the quantity. The numbers are stored
- * here until the popup of the code opens.
+ * A code that was scanned or typed, together with the numbers that the user types after it, such as the quantity.
+ *
+ * For example, the user scans a product, and types 5 and Enter before its popup is open. The number is stored here. When the popup opens,
+ * the app types the number into it, and confirms it.
  */
 export class Scan implements Keypad {
   state: ScanState = 'received'
@@ -100,81 +102,73 @@ export class Scan implements Keypad {
 
   // ---- typed keys ----
 
-  /** Whether the next typed key belongs to this code. If so, `press` stores the key, or passes it on to the open `popup`. */
+  /** Whether the next typed key is part of a number for this code. If not, the key goes to the popup or field on the screen. */
   shouldTakeKeys(popup = getKeypadOfTopDialog()): boolean {
     if (this.state === 'received' || this.state === 'finished') return false
 
-    // store the number until the popup of this code opens
-    if (this.state === 'queued') return true
-    // the start of the number is already stored here
-    if (this.unconfirmedNumber) return true
+    const isNumberStarted = this.unconfirmedNumber !== ''
+    if (this.state === 'queued' || isNumberStarted) return true
 
-    // If nothing covers the scan field, return false: the field then receives the number. When the user presses Enter,
-    // `reportNumberOfUnknownCode` assigns the number to this code.
+    // if nothing covers the scan field, the user types the number there, and `reportNumberOfUnknownCode` assigns it to this code
     const isScanFieldCovered = popup !== undefined || overlay.spinners.length > 0
     return isScanFieldCovered
   }
 
-  /** Handles a typed key that belongs to this code: passes it on to the open popup, or stores it until the popup of this code opens. */
+  /** Handles a key that the user types after this code, usually a digit of the quantity. */
   press(key: string): void | 'ignored' {
     const popup = getKeypadOfTopDialog()
-    const hasNothingToConfirm = !this.unconfirmedNumber
-    if (key === 'enter' && hasNothingToConfirm) return this.pressEnterWithoutNumber(popup)
-    // Backspace can also change a number that was already confirmed
-    const hasNothingToDelete = this.state === 'queued' && !this.hasTypedNumbers
-    if (key === 'delete' && hasNothingToDelete) return this.deleteWithoutNumber(popup)
+    if (this.isKeyWithoutNumber(key)) return this.pressOnScreen(key, popup)
 
-    // only products have quantities, and a typed or corrected number is one
+    // storage locations have no quantity, so a code with a typed number is a product
     if (key !== 'enter') this.isProductCode = true
 
-    const hasPopupTakenKey = this.typeIntoOwnPopup(key, popup)
-    if (hasPopupTakenKey) return
-
-    this.storeKey(key)
-    // the code wasn't found, so no popup will open: report the number as soon as the user has confirmed it with Enter
-    if (this.state === 'awaitingNumber') this.finishAndReportNumbers()
-    this.onNumbersChanged()
+    const isTyped = this.typeIntoOwnPopup(key, popup)
+    if (!isTyped) this.storeKey(key)
   }
 
-  /** Handles Enter if no stored number can be confirmed: it is meant for the open popup. */
-  private pressEnterWithoutNumber(popup?: NumberKeypad): void | 'ignored' {
-    if (!popup) return 'ignored'
-    return popup.press('enter')
+  /** Whether the key is an Enter or Backspace, but no number is stored here that it could confirm or change. */
+  private isKeyWithoutNumber(key: string): boolean {
+    if (key === 'enter') return this.unconfirmedNumber === ''
+    return key === 'delete' && this.state === 'queued' && !this.hasTypedNumbers
   }
 
-  /** Handles Backspace while no number is stored here that could be deleted. */
-  private deleteWithoutNumber(popup?: NumberKeypad): void | 'ignored' {
-    // the user can't see what they would delete, so Backspace does nothing
-    const isScreenBlocked = overlay.spinners.length > 0
-    if (isScreenBlocked) return undefined
-
-    // the user must be looking at the screen, because they want to delete a digit in the open popup or in the scan field
-    markScreenAsSeen()
-    return popup ? popup.press('delete') : 'ignored'
+  /** Handles an Enter or Backspace that is meant for the open popup. Without a popup, the key is ignored here and goes to the scan field. */
+  private pressOnScreen(key: string, popup?: NumberKeypad): void | 'ignored' {
+    if (key === 'delete') {
+      // behind a spinner, the user can't see what they would delete
+      if (overlay.spinners.length > 0) return undefined
+      // a user who corrects something on the screen is looking at it
+      markScreenAsSeen()
+    }
+    return popup ? popup.press(key) : 'ignored'
   }
 
-  /** Types a key into the popup of this code if it is open. Returns false if the key has to be stored instead. */
+  /** Types a key into this code's popup. Returns false if the popup isn't open or can't take the key. */
   private typeIntoOwnPopup(key: string, popup?: NumberKeypad): boolean {
     if (this.state !== 'popupOpen' || !popup) return false
 
-    // keep the number together: if its first part is still stored here, store the rest here, too
-    const isFirstPartStored = this.unconfirmedNumber !== ''
-    if (popup.hasFocus && isFirstPartStored) return false
+    // the first digits were stored because no field had the focus, so store the others, too
+    const isNumberStored = this.unconfirmedNumber !== ''
+    if (popup.hasFocus && isNumberStored) return false
 
-    // If no field of the popup has the focus, press the key anyway: the popup then shows the user which field to tap. The key is stored
-    // here, and the screen shows the number beside its code.
+    // without a focused field, the popup doesn't take the key, but shows the user which field to tap
     popup.press(key)
     return popup.hasFocus
   }
 
+  /** Stores a key of a number until this code's popup opens. */
   private storeKey(key: string): void {
-    if (key === 'enter') this.confirmStoredNumber()
+    if (key === 'enter') this.confirmNumber()
     else if (key === 'delete') this.deleteLastDigit()
     else this.unconfirmedNumber += key
+
+    // the code wasn't found, so no popup will open: once the number is complete, tell the user that it wasn't entered
+    if (this.state === 'awaitingNumber') this.finishAndReportNumbers()
+    this.onNumbersChanged()
   }
 
-  /** Ends the number that is being typed, if there is one, so that the next key starts a new number. */
-  private confirmStoredNumber(): void {
+  /** Ends the number that the user is typing, if there is one. The next key then starts a new number. */
+  private confirmNumber(): void {
     if (!this.unconfirmedNumber) return
     this.confirmedNumbers = [...this.confirmedNumbers, this.unconfirmedNumber]
     this.unconfirmedNumber = ''
@@ -189,14 +183,14 @@ export class Scan implements Keypad {
     this.unconfirmedNumber = this.unconfirmedNumber.slice(0, -1)
   }
 
-  /** Returns a function that restores the typed numbers as they are now, here and in the popup of this code. */
+  /** Returns a function that undoes the next keys, in case they turn out to be the start of another scanned code. */
   createUndoAction(): () => void {
     const { confirmedNumbers, unconfirmedNumber, isProductCode, state } = this
     const restorePopup = state === 'popupOpen' ? getKeypadOfTopDialog()?.createUndoAction() : undefined
     return () => {
-      // If the state has changed in the meantime, the confirmed numbers have already gone to a popup or been reported. The unconfirmed one
-      // hasn't, because the user was still typing.
-      this.confirmedNumbers = this.state === state ? confirmedNumbers : []
+      // when the state changes, confirmed numbers leave this object: a popup receives them, or they are reported as not entered
+      const hasStateChanged = this.state !== state
+      this.confirmedNumbers = hasStateChanged ? [] : confirmedNumbers
       this.unconfirmedNumber = unconfirmedNumber
       this.isProductCode = isProductCode
       restorePopup?.()
@@ -206,63 +200,57 @@ export class Scan implements Keypad {
 
   // ---- progress ----
 
-  /**
-   * Called when it is this code's turn in the queue. From now on, typed keys belong to this code, unless they still belong to another one.
-   */
+  /** Called when the queue reaches this code. The next typed numbers belong to it, unless the last scanned code still takes them. */
   startReceivingKeys(): void {
-    if (activeScan?.shouldTakeKeys()) return
+    const doesLastScanTakeKeys = activeScan?.shouldTakeKeys()
+    if (doesLastScanTakeKeys) return
+
     activeScan = this
-    // if a number was typed while the code was waiting, the next key starts a new one
-    this.confirmStoredNumber()
+    // a number that was typed while the code was waiting is complete
+    this.confirmNumber()
   }
 
-  /**
-   * Types the first stored number into the popup that has just opened for the code. If the user has pressed Enter after the number, the
-   * popup also confirms it. But a user who has looked at the screen since the scan confirms or replaces the number themselves.
-   */
+  /** Called when the popup of this code has opened. Types the number that the user has typed in the meantime, if there is one. */
   typeStoredNumberIntoPopup(popup: NumberKeypad): void {
     this.state = 'popupOpen'
     if (!this.hasTypedNumbers) return
 
     const isConfirmed = this.confirmedNumbers.length > 0
     this.moveFirstNumberToPopup(popup)
-    if (isConfirmed && !this.hasUserLookedSince) {
-      popup.press('enter')
-      return
-    }
 
-    // after another scan or a look at the screen, this code is no longer the active one, and no more digits of the number can follow
-    const canDigitsFollow = !isConfirmed && activeScan === this
-    if (!canDigitsFollow) popup.endNumber()
+    const isUserStillTyping = !isConfirmed && activeScan === this
+    if (isUserStillTyping) return
+
+    // users who have looked at the screen since the scan check the number themselves: they confirm it, or type another one instead
+    const canConfirm = isConfirmed && !this.hasUserLookedSince
+    if (canConfirm) popup.press('enter')
+    else popup.endNumber()
   }
 
+  /** Types the first stored number into the popup. The number stays stored if the popup can't take it, because no field has the focus. */
   private moveFirstNumberToPopup(popup: NumberKeypad): void {
     const [confirmedNumber, ...laterNumbers] = this.confirmedNumbers
-    for (const key of confirmedNumber ?? this.unconfirmedNumber) popup.press(key)
-
-    // without a focused field, the popup hasn't taken the number, so it stays stored here
+    const firstNumber = confirmedNumber ?? this.unconfirmedNumber
+    for (const key of firstNumber) popup.press(key)
     if (!popup.hasFocus) return
+
     this.confirmedNumbers = laterNumbers
     if (confirmedNumber === undefined) this.unconfirmedNumber = ''
   }
 
-  /**
-   * Called when the code has been processed. Tells the user about typed numbers that haven't reached any popup. If the user is still typing
-   * a number, the code becomes `awaitingNumber`, and the number is reported as soon as it is complete.
-   */
+  /** Called when the code has been processed. Tells the user which typed numbers weren't entered, once they have finished typing. */
   finishAndReportNumbers(): void {
-    // the code is already `awaitingNumber`, and there is no number to report yet
-    if (this.canFirstNumberFollow) return
+    if (this.isWaitingForFirstNumber) return
 
     const isStillTyping = activeScan === this && this.unconfirmedNumber !== ''
-    if (!isStillTyping) this.confirmStoredNumber()
+    if (!isStillTyping) this.confirmNumber()
     this.reportConfirmedNumbers()
     this.confirmedNumbers = []
     this.state = isStillTyping ? 'awaitingNumber' : 'finished'
   }
 
-  /** Whether the user may still type a quantity after a code that wasn't found, because they haven't seen that yet. */
-  private get canFirstNumberFollow(): boolean {
+  /** Whether the code wasn't found, and the user may still type its quantity, because they haven't seen that yet. */
+  private get isWaitingForFirstNumber(): boolean {
     const hasSeenResult = !this.isScanned || this.hasUserLookedSince
     return this.state === 'awaitingNumber' && !this.hasTypedNumbers && !hasSeenResult
   }
@@ -285,20 +273,28 @@ export class Scan implements Keypad {
   }
 
   /**
-   * Whether `code` repeats this scan, because the user has pulled the scanner's trigger twice. This is assumed if this code is still being
-   * processed and has no quantity yet, or if it was used as a location. `firstKeyAt` is the time when `code` started to arrive.
+   * Whether the user has scanned the same code twice by mistake, by pulling the scanner's trigger twice. `firstKeyAt` is the time when the
+   * second `code` started to arrive.
    */
   isDuplicateScan(code: string, firstKeyAt: number): boolean {
     if (code !== this.code) return false
+    return this.isWaitingForQuantity || (this.isLocation && this.isLocationRepeated(firstKeyAt))
+  }
 
+  /** Whether the user still has to type the quantity. Only after that, they may scan the same product again on purpose. */
+  private get isWaitingForQuantity(): boolean {
     const isBeingProcessed = this.state === 'queued' || this.state === 'popupOpen'
-    // after typing a quantity, which sets `isProductCode`, the user scans the same product again on purpose
-    if (isBeingProcessed && !this.isProductCode) return true
-    if (!this.isLocation) return false
+    // a typed quantity sets `isProductCode`
+    return isBeingProcessed && !this.isProductCode
+  }
 
-    // While a dialog is open, the user may scan the same location twice on purpose, because two warehouses can each have a location with
-    // this name. So only a quick repetition is a double pull.
-    return dialogs.length === 0 || firstKeyAt - this.receivedAt < DOUBLE_PULL_TIME
+  /**
+   * Whether a second scan of this location is a mistake. While a dialog is open, it may be on purpose, because two warehouses can each have
+   * a location with this name. So only a quick repetition is a mistake then.
+   */
+  private isLocationRepeated(secondScanAt: number): boolean {
+    const isQuickRepetition = secondScanAt - this.receivedAt < DOUBLE_PULL_TIME
+    return dialogs.length === 0 || isQuickRepetition
   }
 }
 
@@ -323,7 +319,7 @@ export function markScreenAsSeen(): void {
  * long enough.
  */
 export function markScreenAsTouched(): void {
-  hideUnknownCodesOnceSeen()
+  startRemovingUnknownCodes()
   markScreenAsSeen()
 }
 
@@ -345,10 +341,16 @@ export function registerCodeUnlessRepeated(
     activeScan.onRepeatedScan()
     return false
   }
-  // nobody types a code while a spinner is shown, so a code that arrives then is from a slow scanner, even if it looks typed
-  if (isScanned || overlay.spinners.length > 0) setActiveScan(new Scan(code, { isScanned: true }))
-  else markScreenAsSeen()
+  registerCode(code, isScanned)
   return true
+}
+
+/** Remembers a scanned code, because the next typed number belongs to it. After a typed code, the number belongs to what the user sees. */
+function registerCode(code: string, isScanned: boolean): void {
+  // nobody types a code while a spinner is shown, so a code that arrives then is from a slow scanner, even if it looks typed
+  const isFromScanner = isScanned || overlay.spinners.length > 0
+  if (isFromScanner) setActiveScan(new Scan(code, { isScanned: true }))
+  else markScreenAsSeen()
 }
 
 /** Returns the `Scan` of a code that a field has just submitted. Creates one if the code was typed by hand or read by the camera. */
@@ -362,13 +364,15 @@ export function markAsNotFoundIfScanned(code: string): boolean {
   return scan.isScanned
 }
 
+/** Whether a text is a typed number and not a code: a number with a decimal point, or with up to five digits. */
+const isTypedNumber = (text: string) => /^(\d{1,5}|\d*\.\d+)$/.test(text.replace(/,/g, ''))
+
 /**
- * If the last scanned code wasn't found, the typed number `text` belongs to it: reports both as not entered, and returns true. Returns
- * false if no code is waiting for a number, or if `text` may be a code: more than five digits without a decimal point.
+ * Called when the user has typed a text. If it is the quantity of a scanned code that wasn't found, reports both as not entered, and
+ * returns true.
  */
 export function reportNumberOfUnknownCode(text: string): boolean {
-  const isNumber = /^(\d{1,5}|\d*\.\d+)$/.test(text.replace(/,/g, ''))
-  if (activeScan?.state !== 'awaitingNumber' || !isNumber) return false
+  if (activeScan?.state !== 'awaitingNumber' || !isTypedNumber(text)) return false
   activeScan.state = 'finished'
   reportUnknownCode('未录入', activeScan.code, text)
   return true

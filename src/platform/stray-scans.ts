@@ -30,11 +30,8 @@ export const scanHandlers = {
 }
 
 /**
- * Tells the user that a code wasn't entered, and that they have to tap a field first. Otherwise, they might think that the product is
- * unknown.
- *
- * The code also appears in the list of unknown codes, unless `isListed` is false. Pasted text and the first part of a code don't belong in
- * that list.
+ * Tells the user that a code wasn't entered, and that they have to tap a field first. The code also appears in the list of unknown codes,
+ * unless `isListed` is false: pasted text and incomplete codes don't belong there.
  */
 export function tellUserToTapFieldFirst(code: string, { isListed = true } = {}): void {
   // the text may be a password that the user typed without tapping the password field, so it must not appear on the screen
@@ -50,8 +47,8 @@ function isPasswordFieldVisible(): boolean {
   return [...passwordFields].some(field => field.getClientRects().length > 0)
 }
 
-/** The characters that have arrived outside of text fields since the last pause or Enter. */
-let strayText = ''
+/** The characters that have arrived outside of text fields since the last pause or Enter, probably from a scanner. */
+let textOutsideFields = ''
 let lastKeyAt = 0
 
 /**
@@ -59,26 +56,26 @@ let lastKeyAt = 0
  * message.
  */
 function reportCodeOutsideFields(event: KeyboardEvent): void {
-  collectStrayText(event)
+  collectTextOutsideFields(event)
   if (isTextField(event.target) || event.key !== 'Enter') return
 
-  const isCode = strayText.length >= MIN_CODE_LENGTH
+  const isCode = textOutsideFields.length >= MIN_CODE_LENGTH
   if (isCode) {
     // otherwise, the Enter would press the button that was tapped last
     event.preventDefault()
-    tellUserToTapFieldFirst(strayText)
+    tellUserToTapFieldFirst(textOutsideFields)
   }
-  strayText = ''
+  textOutsideFields = ''
 }
 
-/** Adds the character of a key to `strayText`. Starts again after a pause, and after a key in a text field. */
-function collectStrayText({ key, target, timeStamp }: KeyboardEvent): void {
+/** Remembers the characters that arrive while no text field has the focus. Starts again after a pause, because that is a new code. */
+function collectTextOutsideFields({ key, target, timeStamp }: KeyboardEvent): void {
   const isAfterPause = timeStamp - lastKeyAt > MAX_KEY_PAUSE
   lastKeyAt = timeStamp
-  if (isAfterPause || isTextField(target)) strayText = ''
+  if (isAfterPause || isTextField(target)) textOutsideFields = ''
 
   const isCharacter = key.length === 1
-  if (isCharacter && !isTextField(target)) strayText += key
+  if (isCharacter && !isTextField(target)) textOutsideFields += key
 }
 
 /** Whether the element is a single-line field in which Enter starts a search. */
@@ -86,19 +83,24 @@ const isSearchField = (element: EventTarget | null): element is HTMLInputElement
   element instanceof Element && element.matches('input[enterkeyhint=search]')
 
 /**
- * Simulates an Enter in a search field after text that ends in a line break. Many scanners send a code as one string with a line break,
- * which single-line fields ignore.
+ * Submits a search field after text that ends in a line break. Many scanners send a line break instead of pressing Enter, and single-line
+ * fields ignore it.
  */
-function convertLineBreakToEnter({ target, data, cancelable }: InputEvent | CompositionEvent): void {
+function submitAfterLineBreak({ target, data, cancelable }: InputEvent | CompositionEvent): void {
   const endsInLineBreak = /[\r\n]$/.test(data ?? '')
-  // Skip events that can't be cancelled: an input method is still composing their text, and sends the same text again at the end.
-  if (!cancelable || !endsInLineBreak || !isSearchField(target)) return
+  if (!endsInLineBreak || !isSearchField(target)) return
+
+  // an input method sends the whole text again when it has finished composing
+  const isStillComposing = !cancelable
+  if (isStillComposing) return
 
   const options = { bubbles: true, cancelable: true }
-  // browsers don't submit a form on a simulated key
-  const enter = target.form ? new Event('submit', options) : new KeyboardEvent('keydown', { ...options, key: 'Enter' })
+  // browsers don't submit a form on a simulated Enter
+  const submitOrEnter = target.form
+    ? new Event('submit', options)
+    : new KeyboardEvent('keydown', { ...options, key: 'Enter' })
   // wait until the field contains the text
-  setTimeout(() => (target.form ?? target).dispatchEvent(enter))
+  setTimeout(() => (target.form ?? target).dispatchEvent(submitOrEnter))
 }
 
 /**
@@ -119,7 +121,7 @@ export function watchForScansOutsideFields(): void {
   addEventListener('keydown', handleKeyDown, true)
   addEventListener('pointerdown', () => scanHandlers.markScreenAsTouched(), true)
 
-  addEventListener('beforeinput', convertLineBreakToEnter, true)
-  addEventListener('compositionend', convertLineBreakToEnter, true)
+  addEventListener('beforeinput', submitAfterLineBreak, true)
+  addEventListener('compositionend', submitAfterLineBreak, true)
   addEventListener('mousedown', selectSearchTextOnFocus, true)
 }

@@ -25,7 +25,7 @@ export interface UnknownCodes {
 }
 
 const formatUnknownCode = ({ code, typedNumber }: UnknownCode) => `${code} ${typedNumber}`.trim()
-/** Lists the codes after their reasons, such as "未录入1001 5、1002；未查询到商品：1003". */
+/** Groups the codes by reason, such as "未录入1001 5、1002；未查询到商品：1003". A reason may end with a colon. */
 function formatUnknownCodes(unknownCodes: readonly UnknownCode[]): string {
   const reasons = new Set(unknownCodes.map(({ reason }) => reason))
   const groups = [...reasons].map(reason => {
@@ -50,19 +50,18 @@ function removeUnknownCodes(shouldRemove: (entry: UnknownCode) => boolean): void
 /** Adds a code to the list of unknown codes, with the reason and the typed number that belongs to the code. */
 export function addToUnknownCodes(reason: string, code: string, typedNumber = ''): UnknownCode {
   const codes = overlay.unknownCodes?.codes ?? []
-  const newEntry = { reason, code, typedNumber, reportedAt: performance.now() }
-
   // If the code is already listed without a number, replace that entry: the user has now typed the number, or scanned the code again.
   const replacedEntry = codes.find(entry => entry.code === code && !entry.typedNumber)
   const otherEntries = codes.filter(entry => entry !== replacedEntry)
-  // a number doesn't change why the code wasn't entered
-  if (replacedEntry && typedNumber) newEntry.reason = replacedEntry.reason
 
+  // if only the number is new, the code still has the earlier reason
+  const earlierReason = typedNumber ? replacedEntry?.reason : undefined
+  const newEntry = { reason: earlierReason ?? reason, code, typedNumber, reportedAt: performance.now() }
   showUnknownCodes([...otherEntries, newEntry])
   return newEntry
 }
 
-/** Adds a code to the list of unknown codes, and shows a toast. */
+/** Adds a code to the list of unknown codes, with the quantity that the user typed after it, and shows a toast. */
 export function reportUnknownCode(reason: string, code: string, typedNumber?: string, isCodeTyped = false): void {
   const newEntry = addToUnknownCodes(reason, code, typedNumber)
 
@@ -81,33 +80,33 @@ export const removeFromUnknownCodes = (code: string): void => removeUnknownCodes
 /** How often to check whether the list is visible, in milliseconds. */
 const CHECK_INTERVAL = 500
 
-/** Called when the user touches the screen. Removes the list of unknown codes once it has been visible long enough to be read. */
-export function hideUnknownCodesOnceSeen(): void {
+/** Called when the user touches the screen. Removes the list of unknown codes after they have had time to read it. */
+export function startRemovingUnknownCodes(): void {
   const { unknownCodes } = overlay
   if (!unknownCodes) return
 
   // while a dialog covers the list, the user can't read it, so each touch starts the countdown again
-  const isCountdownRunning = unknownCodes.hasUserTouchedScreen && !isScreenCoveredByDialog()
-  if (isCountdownRunning) return
+  const hasCountdownStarted = unknownCodes.hasUserTouchedScreen === true
+  if (hasCountdownStarted && !isScreenCoveredByDialog()) return
 
-  // `removeAfterReadingTime` stops an earlier countdown when it finds a new object here
+  // a new list object ends an earlier countdown
   const seenCodes = { ...unknownCodes, hasUserTouchedScreen: true }
   overlay.unknownCodes = seenCodes
-  removeAfterReadingTime(seenCodes)
+  // two or more codes take longer to read
+  const readingTime = CODE_MESSAGE_TIME * Math.min(seenCodes.codes.length, 2)
+  removeAfterVisibleTime(seenCodes, readingTime)
 }
 
-/** Removes the list after it has been visible long enough to be read. Stops the countdown if another object replaces the list. */
-function removeAfterReadingTime(seenCodes: UnknownCodes): void {
-  // two or more codes take longer to read
-  let remainingTime = CODE_MESSAGE_TIME * Math.min(seenCodes.codes.length, 2)
-  const countDownWhileVisible = () => {
+/** Removes the list of unknown codes after it has been visible for `remainingTime` milliseconds. */
+function removeAfterVisibleTime(seenCodes: UnknownCodes, remainingTime: number): void {
+  setTimeout(() => {
+    // a changed list is a new object, with a countdown of its own
     const hasListChanged = overlay.unknownCodes !== seenCodes
     if (hasListChanged) return
 
     const isListVisible = !overlay.toast && overlay.spinners.length === 0 && !isScreenCoveredByDialog()
-    if (isListVisible) remainingTime -= CHECK_INTERVAL
-    if (remainingTime > 0) setTimeout(countDownWhileVisible, CHECK_INTERVAL)
+    const newRemainingTime = isListVisible ? remainingTime - CHECK_INTERVAL : remainingTime
+    if (newRemainingTime > 0) removeAfterVisibleTime(seenCodes, newRemainingTime)
     else overlay.unknownCodes = undefined
-  }
-  setTimeout(countDownWhileVisible, CHECK_INTERVAL)
+  }, CHECK_INTERVAL)
 }
