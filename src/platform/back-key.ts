@@ -8,47 +8,47 @@ export function pressBack(): void {
   const spinner = getCurrentSpinner()
   if (spinner) {
     spinner.cancel?.()
+    // a spinner that has only just started isn't visible yet, so the user means the dialog or screen beneath it
     if (!isKeyMeantForScreenBeneath(spinner)) return
   }
 
-  // like a tap, the back key shows that the user is looking at the screen (see `scans.ts`)
-  scanHandlers.markScreenAsTouched()
+  markScreenAsUsed()
   const dialog = dialogs[dialogs.length - 1]
   const screen = currentScreen()
-  // The key may open a question, such as whether to discard changes. Mark the screen as used, so that `TapShield` knows that the user
-  // expects this question.
-  overlay.lastUsedScreenId = screen?.id
-
   if (dialog) (dialog.onBack ?? dialog.close)()
   else if (screen?.onBack) screen.onBack()
   else back()
 }
 
-/** Whether the back key should also close the dialog or screen beneath a spinner. Called after the spinner was cancelled, if possible. */
+/**
+ * Whether the back key should also close the dialog or screen beneath a spinner. This is the case if the user hasn't seen the spinner. The
+ * caller has already cancelled the spinner, unless it can't be cancelled.
+ */
 function isKeyMeantForScreenBeneath(spinner: Spinner): boolean {
   const isStillBlocked = overlay.spinners.length > 0
-  if (isStillBlocked) return false
-
-  // if the spinner was visible, the user only wanted to cancel it
   const wasVisible = performance.now() - spinner.startedAt > SPINNER_DELAY
-  if (wasVisible) return false
+  if (isStillBlocked || wasVisible) return false
 
-  // The user hasn't seen the spinner, so they mean what is beneath it. But this may be the second of two quick presses, which must not
-  // leave the app.
+  // this may be the second of two quick presses, which must not leave the app
   const wouldLeaveApp = dialogs.length === 0 && screens.length <= 1
   return !wouldLeaveApp
+}
+
+/** Remembers that the user is looking at this screen, as after a tap. */
+function markScreenAsUsed(): void {
+  scanHandlers.markScreenAsTouched()
+  // the key may open a question, such as whether to discard changes, and `TapShield` then knows that the user expects it
+  overlay.lastUsedScreenId = currentScreen()?.id
 }
 
 /** The number of spare entries in the browser's history. Nobody presses the back key more often than this while the app is busy. */
 const SPARE_ENTRIES = 10
 
 /**
- * Makes the browser's back key close the app's dialogs and screens, which have no entries in the browser's history. Instead, the app adds
- * spare entries and stays on the last one. When the back key leads to an earlier entry, the app returns to the last one and handles the
- * key.
+ * Makes the browser's back key close the app's dialogs and screens. For this, the app adds spare entries to the browser's history. When the
+ * back key leaves the last entry, the app returns to it, and closes a dialog or screen instead.
  */
 export function listenForBackKey(): void {
-  // a restored window starts on a spare entry
   goToFirstHistoryEntry()
   // add the spare entries on a tap: browsers skip entries that were added without one, and the back key would then leave the app
   addEventListener('click', addSpareHistoryEntries, true)
@@ -62,18 +62,13 @@ export function listenForBackKey(): void {
 const getEntryNumber = (): number => history.state ?? 0
 
 /**
- * Goes back to the first entry in the browser's history. When the browser restores a window, the app starts on the last of the
- * `SPARE_ENTRIES` entries that it had added to catch the back key. Each step back to an earlier entry would then load the app again.
+ * Goes back to the first entry in the browser's history. When the browser restores a window, the app starts on the last spare entry, and
+ * each step back would load the app again.
  */
 function goToFirstHistoryEntry(): void {
-  const entry = getEntryNumber()
-  const laterEntryCount = SPARE_ENTRIES - entry
-  // The browser may have removed the oldest entries. If it has kept 8, for example, only 7 steps back are possible from the last one.
-  const earlierEntryCount = history.length - 1 - laterEntryCount
-  const stepsBack = Math.min(entry, earlierEntryCount)
-
-  const isFirstEntry = stepsBack <= 0
-  if (isFirstEntry) {
+  const stepsBack = countStepsToFirstEntry()
+  if (stepsBack <= 0) {
+    // this entry is now the first one, so its number is 0
     history.replaceState(0, '')
     return
   }
@@ -81,20 +76,31 @@ function goToFirstHistoryEntry(): void {
   addEventListener('load', () => setTimeout(() => history.go(-stepsBack)))
 }
 
+/**
+ * Returns how many of the app's entries come before the current one. The browser may have removed the oldest ones: if it has kept the
+ * entries 3 to 10, for example, there are 7 before the last one.
+ */
+function countStepsToFirstEntry(): number {
+  const entry = getEntryNumber()
+  const laterEntryCount = SPARE_ENTRIES - entry
+  const earlierEntryCount = history.length - 1 - laterEntryCount
+  return Math.min(entry, earlierEntryCount)
+}
+
 function addSpareHistoryEntries(): void {
   for (let entry = getEntryNumber() + 1; entry <= SPARE_ENTRIES; entry++) history.pushState(entry, '')
 }
 
-/**
- * Called after each step in the browser's history. The app stays on the last spare entry, so a step to an earlier entry means that the user
- * has pressed the back key.
- */
+/** Called after each step in the browser's history. A step back from the last entry means that the user has pressed the back key. */
 function handleHistoryStep(): void {
   const entry = getEntryNumber()
-  // Return to the last entry first. That is another step, so the browser calls this function again, which then handles the key.
-  const isEarlierEntry = entry > 0 && entry !== SPARE_ENTRIES
-  if (isEarlierEntry) history.go(SPARE_ENTRIES - entry)
-  if (entry === SPARE_ENTRIES) pressBack()
-  // The entry is 0 if the user has typed an address, because `history.state` is then null. Ignore it here: the app opens the address after
-  // the next reload.
+  // the app is closing, or the user has typed an address, which opens after the next reload
+  if (entry === 0) return
+
+  if (entry !== SPARE_ENTRIES) {
+    // return to the last entry: the browser then calls this function again, and the key is handled below
+    history.go(SPARE_ENTRIES - entry)
+    return
+  }
+  pressBack()
 }

@@ -3,40 +3,41 @@ import { overlay } from './overlay'
 /** Matches elements that are blocked by a dialog. Icons are excluded, because they are always hidden from screen readers. */
 const BLOCKED_BY_DIALOG = '[aria-hidden=true]:not(svg)'
 
+/** The field that receives scanned codes, even while a dialog is open. */
+const SCAN_FIELD = '[data-opens-popups]'
+
 /**
- * Marks everything in the container except `field` as hidden, so that keyboards and screen readers can't reach it. A dialog's backdrop only
- * stops taps.
+ * Blocks everything in the container except `field`. Screen readers skip elements with `aria-hidden`, and `stopEventIfBlocked` keeps the
+ * focus away from them.
  */
-function hideContentExcept(container: Element, field: Element | null): void {
+function blockContentExcept(container: Element, field: Element | null): void {
   for (const element of container.children) {
     if (element === field) continue
     // `inert` would be simpler, but Chrome 80 doesn't support it. Newer versions recalculate the styles of the whole screen for it, twice
     // for each line that is entered.
     if (!element.contains(field)) element.setAttribute('aria-hidden', 'true')
-    else hideContentExcept(element, field)
+    else blockContentExcept(element, field)
   }
 }
 
-function unhideElements(screen: Element): void {
+function unblockContent(screen: Element): void {
   for (const part of screen.querySelectorAll(BLOCKED_BY_DIALOG)) part.removeAttribute('aria-hidden')
 }
 
-/**
- * Blocks a screen beneath a dialog, including elements that are added later, until the returned function is called. The field that receives
- * scanned codes isn't blocked.
- */
+/** Blocks a screen beneath a dialog, except the field for scanned codes. Returns a function that unblocks the screen. */
 export function blockScreen(screen: Element): () => void {
-  const hideScreenContent = () => {
-    unhideElements(screen)
-    const scanField = screen.querySelector('[data-opens-popups]')
-    hideContentExcept(screen, scanField)
+  const blockContent = () => {
+    unblockContent(screen)
+    blockContentExcept(screen, screen.querySelector(SCAN_FIELD))
   }
-  const changes = new MutationObserver(hideScreenContent)
+  blockContent()
+
+  // also block elements that are added later
+  const changes = new MutationObserver(blockContent)
   changes.observe(screen, { childList: true, subtree: true })
-  hideScreenContent()
   return () => {
     changes.disconnect()
-    unhideElements(screen)
+    unblockContent(screen)
   }
 }
 

@@ -11,21 +11,21 @@ const cursorEvents = ['selectionchange', 'keydown', 'beforeinput']
 const endingEvents = ['keydown', 'beforeinput', 'pointerdown', 'blur']
 
 /**
- * Calls `correct` whenever the browser moves the cursor, until the user types, taps elsewhere or leaves the field. Ends no later
- * than a second after the last tap on the field.
+ * Calls `correct` whenever the browser moves the cursor, which it may do several times after a tap. Ends when the user types, taps elsewhere
+ * or leaves the field, and at the latest a second after the last tap.
  */
 export function correctCursorAfterTap(field: TextField, correct: () => void): void {
-  let timer = setTimeout(stopCorrectingCursor, TAP_SETTLE_TIME)
+  let timer = setTimeout(stopCorrecting, TAP_SETTLE_TIME)
   for (const name of cursorEvents) document.addEventListener(name, correct, true)
   for (const name of endingEvents) document.addEventListener(name, stopUnlessTappedAgain, true)
 
-  function stopCorrectingCursor(): void {
+  function stopCorrecting(): void {
     clearTimeout(timer)
     for (const name of cursorEvents) document.removeEventListener(name, correct, true)
     for (const name of endingEvents) document.removeEventListener(name, stopUnlessTappedAgain, true)
   }
 
-  /** Stops correcting the cursor when the user types, taps elsewhere or leaves the field. */
+  /** Called when the user types, taps or leaves the field. Only after another tap on the field, the browser may still move the cursor. */
   function stopUnlessTappedAgain(event: Event): void {
     // ignore Shift: scanners press it before a code that starts with a capital letter
     const isShift = (event as KeyboardEvent).key === 'Shift'
@@ -33,12 +33,12 @@ export function correctCursorAfterTap(field: TextField, correct: () => void): vo
 
     const isTappedAgain = event.type === 'pointerdown' && event.target === field
     if (!isTappedAgain) {
-      stopCorrectingCursor()
+      stopCorrecting()
       return
     }
-    // correct the cursor for another second: many users tap again while the phone's keyboard is opening
+    // many users tap again while the phone's keyboard is opening, so wait for another second
     clearTimeout(timer)
-    timer = setTimeout(stopCorrectingCursor, TAP_SETTLE_TIME)
+    timer = setTimeout(stopCorrecting, TAP_SETTLE_TIME)
   }
 }
 

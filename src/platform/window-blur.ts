@@ -1,6 +1,6 @@
 import { correctCursorAfterTap, isTextSelectedByApp, selectText, type TextField } from './select-text'
 
-/** The element that counts as focused, even while the window has lost the focus. */
+/** The element that has the focus, or had it when the window lost the focus, for example during a phone call. */
 let focusedElement: EventTarget | undefined
 
 /** Stops the blur event of the focused field if only the window has lost the focus. */
@@ -13,54 +13,53 @@ function suppressWindowBlur(event: Event): void {
 /** Stops the focus event of a field that gets the focus back together with the window. */
 function suppressWindowFocus(event: Event): void {
   const isWindow = event.target === event.currentTarget
-  if (isWindow) updateFocusedElement()
+  if (isWindow) handleReturnToWindow()
   else if (event.target === focusedElement) event.stopPropagation()
   else focusedElement = event.target!
 }
 
-/**
- * Called when the window gets the focus back. If the focused field has lost the focus in the meantime, the field now gets its blur event,
- * which `suppressWindowBlur` had stopped.
- */
-function updateFocusedElement(): void {
-  const field = focusedElement
-  if (!field) return
-  if (field === document.activeElement) {
-    // the user will tap the field to open the phone's keyboard again
-    correctCursorOnNextTap(field as TextField)
-    return
-  }
+/** Called when the window gets the focus back. */
+function handleReturnToWindow(): void {
+  const element = focusedElement
+  if (!element) return
+  const hasKeptFocus = element === document.activeElement
+  if (hasKeptFocus) correctCursorOnNextTap(element as TextField)
+  else sendDelayedBlur(element)
+}
+
+/** Sends the blur events that `suppressWindowBlur` has stopped, because the element has lost the focus in the meantime. */
+function sendDelayedBlur(element: EventTarget): void {
   focusedElement = undefined
-  field.dispatchEvent(new FocusEvent('blur'))
-  field.dispatchEvent(new FocusEvent('focusout', { bubbles: true }))
+  element.dispatchEvent(new FocusEvent('blur'))
+  element.dispatchEvent(new FocusEvent('focusout', { bubbles: true }))
 }
 
 /**
- * Corrects the cursor at the next tap on the field. After coming back to the app, users only tap to open the phone's keyboard again:
- * - If the tap puts the cursor at the start of the text, the cursor moves to the end.
- * - If `selectText` had selected the text, the text is selected again, so that the next input replaces it.
- * - If the user had selected the text, for example to copy it, it isn't selected again.
+ * Called when the user comes back to the app. To open the phone's keyboard again, they tap the field, but that moves the cursor or removes
+ * the selection. This function corrects both after the tap.
  */
 function correctCursorOnNextTap(field: TextField): void {
   const textBeforeTap = field.value
   const wasSelectedByApp = isTextSelectedByApp(field)
 
-  /** The browser moves the cursor only after this event. So `selectText` and `correctCursorAfterTap` wait for that, and then correct it. */
   const correctCursor = ({ target }: Event) => {
     const isTapOnUnchangedField = target === field && field.value === textBeforeTap
     if (!isTapOnUnchangedField) return
 
-    if (wasSelectedByApp) {
-      selectText(field)
-      return
-    }
-    correctCursorAfterTap(field, () => {
-      // the tap may put the cursor at the start, but the user wants to go on typing at the end
-      const isCursorAtStart = field.selectionEnd === 0
-      if (isCursorAtStart) field.setSelectionRange(textBeforeTap.length, textBeforeTap.length)
-    })
+    // text that the user had selected, for example to copy it, isn't selected again
+    if (wasSelectedByApp) selectText(field)
+    else moveCursorFromStartToEnd(field)
   }
   addEventListener('pointerdown', correctCursor, { capture: true, once: true })
+}
+
+/** If a tap puts the cursor at the start of the text, moves the cursor to the end, where the user wants to go on typing. */
+function moveCursorFromStartToEnd(field: TextField): void {
+  const end = field.value.length
+  correctCursorAfterTap(field, () => {
+    const isCursorAtStart = field.selectionEnd === 0
+    if (isCursorAtStart) field.setSelectionRange(end, end)
+  })
 }
 
 /**
