@@ -72,6 +72,7 @@ export const bluetooth: BluetoothCentral = {
     return navigator.bluetooth.getAvailability()
   },
   async closeBluetooth() {},
+  /** Lets the user choose a device. Returns false, because the search is then over, and the caller doesn't have to stop it. */
   async startDiscovery(services, onFound) {
     if (!navigator.bluetooth) throw new NotAvailableError()
     const device = await navigator.bluetooth.requestDevice({ acceptAllDevices: true, optionalServices: services })
@@ -79,10 +80,7 @@ export const bluetooth: BluetoothCentral = {
     if (isNew) device.addEventListener('gattserverdisconnected', () => reportConnectionChange(device.id, false))
     chosenDevices.set(device.id, device)
     onFound({ deviceId: device.id, name: device.name ?? '' })
-
-    // the search ended when the user chose the device
-    const isStillSearching = false
-    return isStillSearching
+    return false
   },
   async stopDiscovery() {},
   async connect(deviceId) {

@@ -2,11 +2,12 @@
 const OPENING_TIMEOUT = 5000
 
 /**
- * Returns a function that runs transactions on the store `name`, the only store in its database. The database is opened when the returned
- * function is first called. `fill` writes the first entries into a new store.
+ * Returns a function that runs transactions on the store `name`, the only store in its database. If `operation` returns a request, the
+ * caller can read its result after the transaction. `fill` writes the first entries into a new store.
  */
 export function createTransactionRunner(database: string, name: string, fill?: (store: IDBObjectStore) => void) {
   let connection: Promise<IDBDatabase> | undefined
+  // the browser may close the connection, and the next transaction then opens the database again
   const forgetConnection = () => {
     connection = undefined
   }
@@ -16,7 +17,6 @@ export function createTransactionRunner(database: string, name: string, fill?: (
   }
 
   return async <T>(mode: IDBTransactionMode, operation: (store: IDBObjectStore) => T): Promise<T> => {
-    // opened again if the last connection was closed
     connection ??= openDatabase(database, createStore, forgetConnection)
     const openedDatabase = await connection
     // `strict` waits until the data is on the disk, because the battery may run out at any time
@@ -53,13 +53,16 @@ function openDatabase(name: string, createStore: StoreCreator, onClose: () => vo
   }
 
   const connection = openDatabaseFrom(globalThis, name, createStore, handleClose).catch(openFromIframe)
-  const timeout = new Promise<never>((_, reject) => {
-    setTimeout(reject, OPENING_TIMEOUT, new Error('The database does not open'))
-  })
-  const connectionOrTimeout = Promise.race([connection, timeout])
+  const connectionOrTimeout = Promise.race([connection, rejectAfterTimeout()])
+  // neither the page nor the iframe could open the database in time
   connectionOrTimeout.catch(handleClose)
   return connectionOrTimeout
 }
+
+const rejectAfterTimeout = (): Promise<never> =>
+  new Promise((_, reject) => {
+    setTimeout(reject, OPENING_TIMEOUT, new Error('The database does not open'))
+  })
 
 function addHiddenIframe(): HTMLIFrameElement {
   const frame = document.createElement('iframe')

@@ -1,5 +1,5 @@
 import { type Component, type InjectionKey, inject, markRaw, shallowReactive, shallowRef } from 'vue'
-import { currentScreen } from './navigation'
+import { currentScreen, type Screen } from './navigation'
 import QuestionDialog from './QuestionDialog.vue'
 
 /**
@@ -61,11 +61,24 @@ let nextId = 1
 /** Opens a dialog that the caller can also close, such as one that shows the progress of a task. */
 export function openDialogWithHandle<C extends Component>(component: C, props: PropsWithoutEvents<C>) {
   let resolveAnswer!: (answer: AnswerOf<C> | undefined) => void
-  const answer = new Promise<AnswerOf<C> | undefined>(resolve => (resolveAnswer = resolve))
+  const answerPromise = new Promise<AnswerOf<C> | undefined>(resolve => (resolveAnswer = resolve))
 
-  const id = nextId++
   const screen = currentScreen()
-  const hidden = takeHiddenDialog(component)
+  const id = nextId++
+  // new elements take time to create, so reuse those of the last dialog if possible
+  const reusedDialog = takeHiddenDialog(component)
+  const dialog: Dialog = {
+    id,
+    elementsId: reusedDialog?.elementsId ?? id,
+    keypad: reusedDialog?.keypad,
+    component: markRaw(component),
+    props,
+    close(answer) {
+      screen?.onLeave.delete(closeWithScreen)
+      removeFromOpenDialogs(dialog, screen)
+      resolveAnswer(answer as AnswerOf<C> | undefined)
+    },
+  }
 
   // a dialog closes with the screen that it was opened on, and its elements aren't kept for another dialog
   const closeWithScreen = () => {
@@ -74,48 +87,36 @@ export function openDialogWithHandle<C extends Component>(component: C, props: P
   }
   screen?.onLeave.add(closeWithScreen)
 
-  const dialog: Dialog = {
-    id,
-    // new elements take time to create, so use those of the hidden dialog if there is one
-    elementsId: hidden?.elementsId ?? id,
-    keypad: hidden?.keypad,
-    component: markRaw(component),
-    props,
-    close(answer) {
-      screen?.onLeave.delete(closeWithScreen)
-      const index = dialogs.indexOf(dialog)
-      // the dialog may already have been closed
-      const isStillOpen = index >= 0
-      if (isStillOpen) {
-        dialogs.splice(index, 1)
-        hideElementsIfReusable(dialog, screen)
-      }
-      resolveAnswer(answer as AnswerOf<C> | undefined)
-    },
-  }
-
   dialogs.push(dialog)
-  return { answer, close: () => dialog.close() }
+  return { answer: answerPromise, close: () => dialog.close() }
 }
 
-/**
- * Returns the hidden dialog if a new dialog with this component can use its elements. From then on, it no longer counts as hidden. The
- * elements lie beneath all other dialogs, so a dialog that opens over another one needs new ones.
- */
+function removeFromOpenDialogs(dialog: Dialog, screen?: Screen): void {
+  const index = dialogs.indexOf(dialog)
+  const isAlreadyClosed = index < 0
+  if (isAlreadyClosed) return
+  dialogs.splice(index, 1)
+  hideElementsIfReusable(dialog, screen)
+}
+
+/** Returns the hidden dialog if a new dialog with this component can reuse its elements. */
 function takeHiddenDialog(component: Component): Dialog | undefined {
   const hidden = hiddenDialog.value
-  if (dialogs.length > 0 || hidden?.component !== component) return undefined
+  // the hidden elements lie beneath all open dialogs, so a dialog that opens over another one needs new elements
+  const opensOverOtherDialog = dialogs.length > 0
+  if (opensOverOtherDialog || hidden?.component !== component) return undefined
   forgetHiddenDialog()
   return hidden
 }
 
 /**
- * Called when a dialog has closed. Keeps its elements for the next dialog with the same component, if the component has the option `stays`
- * and no other dialog is open. They are removed when the screen closes.
+ * Called when a dialog has closed. If its component has the option `stays`, keeps the elements for the next dialog with this component, until
+ * the screen closes.
  */
-function hideElementsIfReusable(dialog: Dialog, screen: ReturnType<typeof currentScreen>): void {
+function hideElementsIfReusable(dialog: Dialog, screen?: Screen): void {
   const isReusable = 'stays' in dialog.component && dialogs.length === 0
   if (!isReusable) return
+  // `App.vue` still renders this dialog, but hides it
   hiddenDialog.value = dialog
   screen?.onLeave.add(forgetHiddenDialog)
 }

@@ -47,7 +47,10 @@ export async function requestPersistentStorage(): Promise<void> {
 
 const getKeyRange = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`)
 
-/** Changes the store if the condition is met. Checks that in the same transaction, so that no other window can interfere. */
+/**
+ * Changes the store, but with a `condition` only if the text there is still one of the expected ones. Both happen in one transaction, so that
+ * no other window can interfere.
+ */
 async function changeStore(applyChange: (store: IDBObjectStore) => void, condition?: StoreCondition): Promise<boolean> {
   let isConditionMet = true
   await runTransaction('readwrite', store => {
@@ -68,8 +71,9 @@ async function changeStore(applyChange: (store: IDBObjectStore) => void, conditi
 function writeEntries(store: IDBObjectStore, entries: readonly TextEntry[], firstIndex = 0): void {
   const nextIndex = firstIndex + CHUNK_SIZE
   let lastRequest: IDBRequest | undefined
-  for (const { key, text } of entries.slice(firstIndex, nextIndex)) {
-    lastRequest = store.put(typeof text === 'string' ? text : JSON.stringify(text), key)
+  for (const { key, text: textOrObject } of entries.slice(firstIndex, nextIndex)) {
+    const text = typeof textOrObject === 'string' ? textOrObject : JSON.stringify(textOrObject)
+    lastRequest = store.put(text, key)
   }
 
   const hasMore = nextIndex < entries.length
@@ -83,6 +87,7 @@ export const keptTexts: KeptTexts = {
       writeEntries(store, entries)
     }, condition),
 
+  /** Returns all texts whose keys start with one of the prefixes. */
   async read(...keyPrefixes) {
     const requests = await runTransaction('readonly', store =>
       keyPrefixes.map(prefix => {

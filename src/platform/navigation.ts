@@ -28,7 +28,7 @@ let findRoute: (path: string) => Promise<Route | undefined> | Route | undefined 
 let leaveApp: () => void = () => {}
 let nextId = 1
 /** Stops waiting for a screen that is still loading. */
-let cancelScreenLoading = () => {}
+let cancelCurrentLoading = () => {}
 
 export function setUpNavigation(options: { findRoute: typeof findRoute; leaveApp: typeof leaveApp }): void {
   findRoute = options.findRoute
@@ -82,11 +82,12 @@ async function loadScreen(address: string): Promise<Screen | undefined> {
  */
 async function loadScreenWithSpinner(address: string): Promise<Screen | undefined> {
   // if another screen is still loading, the user no longer wants to see it
-  cancelScreenLoading()
+  cancelCurrentLoading()
 
-  const hideSpinner = showSpinner('加载中', () => cancelScreenLoading())
+  const hideSpinner = showSpinner('加载中', () => cancelCurrentLoading())
   const cancellation = new Promise<undefined>(resolve => {
-    cancelScreenLoading = () => {
+    // from now on, this function cancels the loading of the new screen
+    cancelCurrentLoading = () => {
       hideSpinner()
       resolve(undefined)
     }
@@ -138,7 +139,7 @@ export async function relaunch(address: string): Promise<void> {
 
 /** Closes the current screen, or leaves the app if this is the only screen. */
 export function back(): void {
-  cancelScreenLoading()
+  cancelCurrentLoading()
   if (screens.length <= 1) {
     leaveApp()
     return
@@ -151,7 +152,7 @@ export function back(): void {
 export async function returnTo(path: string): Promise<void> {
   const index = screens.map(screen => screen.path).lastIndexOf(path)
   if (index < 0) return redirect(path)
-  cancelScreenLoading()
+  cancelCurrentLoading()
   notifyClosedScreens(screens.splice(index + 1))
   notifyCurrentScreen()
 }

@@ -93,7 +93,7 @@ export function prepareToRepeatSuccessToast(fallback = ''): () => void {
 
 /** Blocks the screen until the returned function is called. With several spinners, the screen stays blocked until all have ended. */
 export function showSpinner(text = '加载中', onCancel?: () => void): () => void {
-  // doesn't remove the spinner: the caller does so when its task has ended
+  // called when the user cancels the wait; the spinner stays until the caller removes it
   const cancelWait = () => {
     spinner.isCancelled = true
     onCancel?.()

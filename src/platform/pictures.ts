@@ -38,7 +38,7 @@ export const pictures = {
     return (await openFileDialog({ capture: 'environment' }))[0]
   },
 
-  /** Saves a picture to the phone's album. Browsers download it instead. Rejects if there is no picture at the address. */
+  /** Downloads a picture. The installed app saves it to the phone's album instead. Rejects if there is no picture at the address. */
   async saveToAlbum(address: string, name: string): Promise<void> {
     const picture = await fetchPicture(address)
     const link = document.createElement('a')

@@ -56,6 +56,7 @@ export const runtime: Runtime = {
   keepAwake(on) {
     if (on) {
       requestWakeLock()
+      // the browser releases the lock when the page is hidden, so request it again when the page is back
       document.addEventListener('visibilitychange', requestWakeLock)
     } else {
       document.removeEventListener('visibilitychange', requestWakeLock)

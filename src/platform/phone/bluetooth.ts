@@ -28,11 +28,8 @@ function ensureBluetoothStarted(): Promise<void> {
 let wasStartedBeforeReload: boolean | undefined
 
 async function startBluetooth(): Promise<void> {
-  // `isEnabled` only works if Bluetooth has been started
-  wasStartedBeforeReload ??= await BleClient.isEnabled().then(
-    () => true,
-    () => false,
-  )
+  // if starting fails, this function runs again later, but the first answer still counts
+  wasStartedBeforeReload ??= await isBluetoothStarted()
 
   // Don't start Bluetooth a second time: an iPhone could then no longer connect to the devices that it has already found. But stop any
   // search that was started before the page was reloaded, because the next search would fail.
@@ -44,6 +41,13 @@ async function startBluetooth(): Promise<void> {
     if (!on) for (const deviceId of [...connectedIds]) handleDisconnection(deviceId)
   })
 }
+
+/** `isEnabled` rejects if Bluetooth hasn't been started. Its result, whether the user has switched Bluetooth on, doesn't matter here. */
+const isBluetoothStarted = (): Promise<boolean> =>
+  BleClient.isEnabled().then(
+    () => true,
+    () => false,
+  )
 
 /** Starts the current search again. Undefined if there is no search. */
 let restartSearch: (() => Promise<void>) | undefined
@@ -72,6 +76,7 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
   async startDiscovery(_services, onFound) {
     await ensureBluetoothStarted()
     clearTimeout(noResultTimer)
+    // up to Android 11, phones find no devices while location services are off
     noResultTimer = setTimeout(warnIfLocationServicesOff, 6000)
 
     // `connect` pauses the search, and resumes it with `restartSearch`
@@ -97,13 +102,14 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
     if (!(await BleClient.isEnabled())) throw new Error('Bluetooth is off')
 
     // pause the search: an iPhone that finds the device again while connecting doesn't notice that the connection is open
-    const pausedSearch = restartSearch
-    if (pausedSearch) await BleClient.stopLEScan()
+    const restartPausedSearch = restartSearch
+    const isSearching = restartPausedSearch !== undefined
+    if (isSearching) await BleClient.stopLEScan()
     try {
       await connectWithoutSearch(deviceId)
     } finally {
       // resume the search, unless it was stopped or replaced in the meantime
-      if (restartSearch === pausedSearch) void pausedSearch?.().catch(() => {})
+      if (restartSearch === restartPausedSearch) void restartPausedSearch?.().catch(() => {})
     }
 
     connectedIds.add(deviceId)

@@ -41,6 +41,16 @@ async function downloadAppUpdate(
   }
 }
 
+/** Writes a part of the update to its file. The first part replaces the file of an earlier update. */
+async function writePart(chunks: Uint8Array<ArrayBuffer>[], isFirstPart: boolean): Promise<void> {
+  const dataUrl = await toDataUrl(new Blob(chunks))
+  // the Base64 text starts after the comma
+  const base64 = dataUrl.split(',')[1] ?? ''
+  const content = { ...UPDATE_FILE, data: base64 }
+  if (isFirstPart) await Filesystem.writeFile(content)
+  else await Filesystem.appendFile(content)
+}
+
 /** Writes downloaded data to the file of the update. Rejects if the size isn't `total` bytes. With 0 as `total`, the size is unknown. */
 async function saveUpdatePartByPart(
   data: ReadableStream<Uint8Array<ArrayBuffer>>,
@@ -50,13 +60,9 @@ async function saveUpdatePartByPart(
   let loadedBytes = 0
   let writtenBytes = 0
   let unwrittenChunks: Uint8Array<ArrayBuffer>[] = []
+  // no further chunks are read until this has ended
   const writeChunks = async () => {
-    const dataUrl = await toDataUrl(new Blob(unwrittenChunks))
-    const content = { ...UPDATE_FILE, data: dataUrl.split(',')[1] ?? '' }
-    const isFirstPart = writtenBytes === 0
-    // the first part replaces the file of an earlier update
-    if (isFirstPart) await Filesystem.writeFile(content)
-    else await Filesystem.appendFile(content)
+    await writePart(unwrittenChunks, writtenBytes === 0)
     writtenBytes = loadedBytes
     unwrittenChunks = []
   }
