@@ -36,7 +36,7 @@ export class AgreedPrices extends ReactiveObject {
     const lines = await loadLines()
     if (!lines) return false
 
-    // `findPrices` prefers earlier lines, so put the loaded ones first: the others may contain prices that the user has changed
+    // `findPrices` prefers earlier lines, so put the document's own lines last: the user may have changed their prices
     this.setSourceLines([...lines, ...this.sourceLines], { hasAllLines: true })
     return true
   }
@@ -57,9 +57,9 @@ export class AgreedPrices extends ReactiveObject {
       const isFreeItem = prices && toNumber(prices.price) === 0
       if (!prices || isFreeItem) continue
 
-      // two orders may contain the same product at different prices, so prefer the line with the same id
-      const isSameLine = id && isSameId(sourceLine.id, id)
-      if (isSameLine) return prices
+      // Two orders may contain the same product at different prices. A line that was copied from one of them still has its id.
+      const isCopyOfSourceLine = id && isSameId(sourceLine.id, id)
+      if (isCopyOfSourceLine) return prices
       firstPrices ??= prices
     }
     return firstPrices

@@ -120,7 +120,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   async apply(choice: DocumentChange): Promise<boolean> {
     const change = this.getChangesToApply(choice)
     // an empty id turns the editor's content into a new document; the saved one stays on the server
-    const startsNewDocument = this.selectId !== '' && change.header?.id === ''
+    const startsNewDocument = !this.isNewDocument && change.header?.id === ''
 
     const question = startsNewDocument
       ? `单据${this.form.no}会保留上次保存的内容，并另建新单据，是否继续?`
@@ -133,7 +133,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     this.fillInChange(change)
     if (startsNewDocument) this.startNewDocument()
 
-    // the settings belong to the screen, not to the document
+    // a choice that only changes settings doesn't edit the document
     const hasChangedDocument = change.header || change.lines
     if (hasChangedDocument) this.markAsEdited()
     return true
@@ -161,6 +161,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     if (!hasLines) return false
     if (startsNewDocument) return this.hasUnsavedChanges
 
+    // some changes lose data although they keep the lines, and say so in `losesData`
     const deletesAllLines = lines?.length === 0
     return losesData ?? deletesAllLines
   }
@@ -229,13 +230,14 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return checks.find(check => !check.isValid(this.form))
   }
 
-  /** Shows the message of a failed check, and scrolls to the header row of its field. */
+  /** Shows the message of a failed check, and the header row that the user has to correct. */
   protected showFailedCheck({ message, field }: Check, milliseconds?: number): void {
     toast(message, milliseconds)
 
     const row = field ? findRowForField(this.headerRows, field) : undefined
     if (!row) return
     this.isHeaderShown = true
+    // the header scrolls to this field
     this.fieldToHighlight = row.field
   }
 
@@ -246,32 +248,38 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   /** Opens the line popup. Products keep the price of the source document: a product that was ordered at 6.00 is also received at 6.00. */
   override async toControl(operation: LineOperation): Promise<void> {
-    const canOpen = !this.mustLoadAgreedPrice(operation) || (await this.loadAgreedPriceOrAsk(operation))
+    const canOpen = !this.needsAgreedPrices(operation) || (await this.loadAgreedPricesOrAsk(operation))
     if (canOpen) await super.toControl(operation)
   }
-  /** Whether the price in the source documents must be known before the line popup opens. */
-  private mustLoadAgreedPrice({ item, index }: LineOperation): boolean {
-    const { agreedPrices, sourceDocumentsRow } = this
-    if (!agreedPrices || !sourceDocumentsRow) return false
+  /** Whether the line popup needs the prices that were agreed in the source documents, such as orders. */
+  private needsAgreedPrices({ item, index }: LineOperation): boolean {
+    const hasSourceDocuments = this.sourceDocumentsRow !== undefined
+    if (!this.agreedPrices || !hasSourceDocuments) return false
 
-    // for a new line, load the price even if another line of the product has one, because the user may have changed it there
     const isNew = index === NEW_LINE
     if (isNew) return true
 
-    const hasAgreedPrice = agreedPrices.findPrices(item) !== undefined
-    return !hasAgreedPrice && this.canEditingChangePrice(item)
+    // an existing line keeps its price, unless the user can change it in the popup
+    return !this.isAgreedPriceKnown(item) && this.canEditingChangePrice(item)
   }
-  /** Loads the agreed prices, or asks whether to add a new product with its current price. Returns whether the line popup can open. */
-  private async loadAgreedPriceOrAsk({ item, index }: LineOperation): Promise<boolean> {
-    const { agreedPrices, sourceDocumentsRow } = this
-    // load the prices even if one is known: it may come from another line, where the user has changed it
-    const hasKnownPrice = agreedPrices?.findPrices(item) !== undefined
-    const isLoaded = await agreedPrices?.loadSourceLinesOnce(async () => sourceDocumentsRow?.loadSourceLines?.(this))
+  private isAgreedPriceKnown(item: GoodsLine): boolean {
+    return this.agreedPrices?.findPrices(item) !== undefined
+  }
+  /** Loads the agreed prices. If that fails, asks whether to add a new product with its current price. Returns whether to continue. */
+  private async loadAgreedPricesOrAsk({ item, index }: LineOperation): Promise<boolean> {
+    // this price may be one that the user has typed in another line, so it only counts if loading fails
+    const hasPriceFromOtherLine = this.isAgreedPriceKnown(item)
+    const areLoaded = await this.loadAgreedPrices()
     if (this.isScreenClosed) return false
 
+    const isPriceKnown = areLoaded || hasPriceFromOtherLine
     const isNew = index === NEW_LINE
-    if (!isNew || isLoaded || hasKnownPrice) return true
+    if (!isNew || isPriceKnown) return true
     return ask('未查询到原单据的价格，是否按当前价格录入?')
+  }
+  /** Loads the agreed prices, unless they are known already. Returns whether they are known now. */
+  private loadAgreedPrices(): Promise<boolean> | undefined {
+    return this.agreedPrices?.loadSourceLinesOnce(async () => this.sourceDocumentsRow?.loadSourceLines?.(this))
   }
   /**
    * Whether editing a saved line can change its price, for example because the user chooses another batch. The line popup then needs the
@@ -358,14 +366,14 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   private getReadOnlyDocumentButtons(): BarButton[] {
     if (this.loading !== 'done' || this.serverTask) return []
 
-    // During a multi-step approval, the approve button stays for every approver. It opens the audit log, which shows the progress.
-    const hasAuditLog = this.isUsersTurnToApprove || this.form.state === 'REVIEW'
-    if (hasAuditLog && this.hasPermissionFor(this.approvalPermission)) {
+    // every approver can see the progress of the approval: the approve button opens the audit log
+    const isApprovalInProgress = this.isUsersTurnToApprove || this.form.state === 'REVIEW'
+    if (isApprovalInProgress && this.hasPermissionFor(this.approvalPermission)) {
       const [, approveLabel] = this.saveAndApproveLabels
       return [{ text: approveLabel, isMain: this.isUsersTurnToApprove, run: () => this.approveOrReject() }]
     }
 
-    const canRecall = this.form.state === 'REJECT' && this.hasPermissionFor('update')
+    const canRecall = this.isRejected && this.hasPermissionFor('update')
     return canRecall ? [{ text: '召回单据', isMain: true, run: () => this.callbackOrder() }] : []
   }
 
@@ -413,7 +421,6 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   /** Checks the header and the lines before a save or an approval. If one of them is invalid, shows the error and returns false. */
   private validateDocumentOrShowError(): boolean {
-    // the button that leads to the lines has already run some of these checks, but users can also get to the lines without tapping it
     const failedCheck = this.findFailedCheck([...this.saveChecks, ...this.headerChecks])
     if (failedCheck) {
       this.showFailedCheck(failedCheck, 3000)
@@ -425,9 +432,9 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       return false
     }
 
-    const invalidLine = this.tableData.findIndex(line => this.findSaveError(line))
-    const hasInvalidLine = invalidLine >= 0
-    if (hasInvalidLine) this.showLineError(invalidLine)
+    const invalidLineIndex = this.tableData.findIndex(line => this.findSaveError(line))
+    const hasInvalidLine = invalidLineIndex >= 0
+    if (hasInvalidLine) this.showLineError(invalidLineIndex)
     return !hasInvalidLine
   }
   protected get needsLines(): boolean {
@@ -523,22 +530,18 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const canContinue = await this.ensureNoNewChangesAfterQuestion()
     if (!canContinue) return
 
-    const removedLines = new Set(zeroLines)
-    const details = body.details.filter(line => !removedLines.has(line))
-    const bodyWithoutZeroLines = { ...body, details }
-
-    // The user has agreed to delete these lines, so a save deletes them even if no others are left. Before an approval, they stay on the
-    // screen until the user has confirmed the approval.
+    // before an approval, the lines stay on the screen, because the user can still cancel
     if (action === SAVE) this.deleteZeroLines()
 
-    if (details.length === 0) {
+    const remainingBody = removeLines(body, zeroLines)
+    if (remainingBody.details.length === 0) {
       toast('清除后商品明细为空')
       return
     }
 
-    // the server approves the version that was saved last, so an approval first saves the document without these lines
-    const beforeApproval = () => this.saveBeforeApproval(bodyWithoutZeroLines)
-    await this.mulitiAudit(bodyWithoutZeroLines, action, beforeApproval)
+    // the server approves the version that was saved last, so save the document without these lines first
+    const beforeApproval = () => this.saveBeforeApproval(remainingBody)
+    await this.mulitiAudit(remainingBody, action, beforeApproval)
   }
   /** Deletes the lines without a quantity from the document. */
   private deleteZeroLines(): void {
@@ -551,11 +554,15 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   /** Returns the request body for a save. */
   protected createSaveBody(): VoucherSaveBody {
-    const voucher: VoucherHeader = { ...this.form }
     const { costList } = this.settingForm
-    if (costList) voucher.costDetails = costList
-    Object.assign(voucher, this.batches?.getBatchSelectionForSave(), { state: 'NOAUDIT' }, this.getExtraHeaderFields())
-
+    const voucher: VoucherHeader = {
+      ...this.form,
+      ...(costList && { costDetails: costList }),
+      ...this.batches?.getBatchSelectionForSave(),
+      state: 'NOAUDIT',
+      // a feature can override all other fields
+      ...this.getExtraHeaderFields(),
+    }
     const details = this.getLinesToSend().map(line => this.convertLineForSave(line))
     return { voucher, details, voucherType: this.voucherType }
   }
@@ -596,16 +603,19 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   restoreDraft(draft: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
     const loadedForm = this.form
     this.form = { ...loadedForm, ...this.addDocumentStateToDraft(draft) }
-    const isNewDocument = !this.selectId
-    if (isNewDocument) this.updateOutdatedDates(loadedForm)
+    // a draft from yesterday has yesterday's date
+    if (this.isNewDocument) this.updateOutdatedDates(loadedForm)
 
     this.tableData = lines
     this.isCreationUnconfirmed = unconfirmed
     this.restoreAgreedPrices(draft, lines, loadedForm)
-
-    const isHeaderIncomplete = this.findFailedCheck(this.headerChecks) !== undefined
-    this.isHeaderShown = lines.length === 0 || isHeaderIncomplete
+    this.showHeaderIfIncomplete()
     this.markAsEdited()
+  }
+  /** Shows the header if the user has to continue there. Otherwise, shows the lines. */
+  private showHeaderIfIncomplete(): void {
+    const isHeaderIncomplete = this.findFailedCheck(this.headerChecks) !== undefined
+    this.isHeaderShown = this.tableData.length === 0 || isHeaderIncomplete
   }
   /** If the draft has other source documents than the loaded document, takes the agreed prices from the draft's lines. */
   private restoreAgreedPrices(draft: VoucherHeader, lines: readonly GoodsLine[], loadedForm: VoucherHeader): void {
@@ -643,7 +653,9 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     this.state = READ_ONLY
     // without this, a later event could make the state editable again
     this.isViewingOnly = true
+    // hides the usual buttons, which would print or approve the server's version
     this.showsReadOnlyDraft = true
+    // without lines, there is only the header to show
     this.isHeaderShown = lines.length === 0
 
     await tellDraftIsReadOnly(`单据${reason}`)
@@ -667,6 +679,10 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   // ---- products that have changed since they were entered ----
 
   readonly exceptions = new ProductExceptions(this)
+  /** Returns the products of the document: normally one list of all lines. If each line is a collection, returns one list for each. */
+  getProductLists(): readonly (readonly GoodsLine[])[] {
+    return [this.tableData]
+  }
   /**
    * Applies `change` to the document's products, and returns the new lines. Normally, each line is a product. If each line is a collection
    * of products, `change` is called once for each collection.
@@ -674,6 +690,11 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   transformProducts(change: (goods: readonly GoodsLine[]) => readonly GoodsLine[]): readonly GoodsLine[] {
     return change(this.tableData)
   }
+}
+
+function removeLines(body: VoucherSaveBody, removedLines: readonly GoodsLine[]): VoucherSaveBody {
+  const removed = new Set(removedLines)
+  return { ...body, details: body.details.filter(line => !removed.has(line)) }
 }
 
 /** Whether a header field refers to source documents. Depending on the field, it contains a text or a list. */

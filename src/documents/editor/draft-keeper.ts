@@ -1,4 +1,4 @@
-import type { CostEntry, GoodsLine, VoucherHeader } from '@/common/voucher'
+import type { CostEntry, GoodsLine, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import { BaseDraftKeeper } from '@/forms/base-draft-keeper'
 import { removePasswords } from '@/forms/form-row'
 import type { Screen } from '@/platform/navigation'
@@ -9,7 +9,8 @@ import { DOCUMENT_CHANGED } from './server-copy'
 interface DraftHeader {
   form: VoucherHeader
   costList?: CostEntry[]
-  supPriceSetting?: unknown
+  /** The price that new lines start with. */
+  supPriceSetting?: VoucherSettings['supPriceSetting']
   /** The checksums of the server's version on which the user's changes are based. */
   base: string
   /**
@@ -39,7 +40,7 @@ export class DraftKeeper extends BaseDraftKeeper<DocumentEditMixin, DraftHeader>
     return this.editor.draftName || (subject && `新单据 ${subject}`)
   }
 
-  /** Returns what the draft contains besides the lines. See `DraftHeader` for the fields. */
+  /** Returns what the draft contains besides the lines. */
   protected getDraftContent(): DraftHeader {
     const { form, headerRows, settingForm, serverCopy, defaultDateSetOn } = this.editor
     const { costList, supPriceSetting } = settingForm
@@ -47,7 +48,9 @@ export class DraftKeeper extends BaseDraftKeeper<DocumentEditMixin, DraftHeader>
       form: removePasswords(form, headerRows),
       costList,
       supPriceSetting,
+      // the server's version on which the changes are based
       base: serverCopy.checksums,
+      // empty if the user has chosen the date
       datedOn: defaultDateSetOn,
     }
   }
@@ -64,16 +67,17 @@ export class DraftKeeper extends BaseDraftKeeper<DocumentEditMixin, DraftHeader>
 
   /** Puts the content of a draft into the editor. */
   protected restoreContent(
-    { form, costList, supPriceSetting, datedOn, unconfirmed }: DraftHeader & { unconfirmed: boolean },
+    { form, costList, supPriceSetting, datedOn: defaultDateSetOn, unconfirmed }: DraftHeader & { unconfirmed: boolean },
     lines: GoodsLine[],
   ) {
     const { editor } = this
-    if (costList) editor.settingForm.costList = costList
-    if (supPriceSetting !== undefined) Object.assign(editor.settingForm, { supPriceSetting })
+    const { settingForm } = editor
+    if (costList) settingForm.costList = costList
+    if (supPriceSetting !== undefined) settingForm.supPriceSetting = supPriceSetting
 
-    // Without `datedOn`, the user may have chosen the date. It must then stay, but `restoreDraft` would replace it with today's.
-    const mayHaveChosenDate = !datedOn
-    if (mayHaveChosenDate) editor.keepChosenDate()
+    // `restoreDraft` updates a default date to today, but a date that the user has chosen must stay
+    const hasDefaultDate = Boolean(defaultDateSetOn)
+    if (!hasDefaultDate) editor.keepChosenDate()
     editor.restoreDraft(form, lines, unconfirmed)
   }
 }

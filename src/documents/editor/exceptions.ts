@@ -1,6 +1,6 @@
 import { idToString } from '@/common/ids'
 import type { ExceptionDetails, ExceptionRow, GoodsLine } from '@/common/voucher'
-import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
+import ChangedProductsDialog from '@/documents/goods/DkCkOdGoods.vue'
 import {
   copyMasterDataToLines,
   findProductExceptions,
@@ -30,7 +30,7 @@ export class ProductExceptions {
     return this.page.changedProductsPolicy === 'ignore' ? undefined : findProductExceptions(details)
   }
 
-  /** Lists the changed products in a dialog. Shows the same products only once, unless the user must correct their lines. */
+  /** Shows the changed products in a dialog. Some are invalid: the user can delete their lines there, and update the others. */
   async showChangedProducts(changeData: ExceptionDetails): Promise<void> {
     const { page } = this
     const mustCorrectLines = page.changedProductsPolicy === 'mustCorrect'
@@ -40,15 +40,14 @@ export class ProductExceptions {
     this.lastShownProducts = products
     if (hasSeenProducts && !mustCorrectLines) return
 
-    // after an approval, the lines may be read-only: the dialog then has no buttons to update or delete them
-    const canCorrectLines = mustCorrectLines && !page.readonly
-    const productsToDelete = await openDialog(DkCkOdGoods, {
+    const invalidProducts = await openDialog(ChangedProductsDialog, {
       changeData,
-      authorityClean: canCorrectLines,
+      // whether the dialog has buttons to update and delete lines
+      authorityClean: mustCorrectLines && !page.readonly,
       apply: rows => this.application(rows),
       confirmRemoval: invalid => this.askToDeleteInvalidProducts(invalid),
     })
-    if (productsToDelete) this.deleteError(productsToDelete)
+    if (invalidProducts) this.deleteError(invalidProducts)
   }
 
   /** Updates the lines with the current master data of their products. */
@@ -59,22 +58,22 @@ export class ProductExceptions {
     toastSuccess('应用成功')
   }
 
-  /** Separates the lines of invalid products from the remaining lines. If each line is a collection, products in it can be invalid, too. */
-  private separateInvalidLines({ goods, groups }: InvalidGoods) {
-    const invalidCollectionIds = new Set(groups.map(idToString))
-    const isInvalidCollection = ({ id }: GoodsLine) => invalidCollectionIds.has(idToString(id))
-    const invalidCollections = this.page.tableData.filter(isInvalidCollection)
+  /** Returns the lines of invalid products. If the lines are collections of products, returns invalid collections and products. */
+  private findInvalidLines({ goods, groups: collectionIds }: InvalidGoods): GoodsLine[] {
+    const { page } = this
+    const invalidCollections = page.tableData.filter(createIdFilter(collectionIds))
+    const invalidProducts = page
+      .getProductLists()
+      .flatMap(products => separateInvalidProducts(products, goods).invalidLines)
+    return [...invalidCollections, ...invalidProducts]
+  }
 
-    const invalidProducts: GoodsLine[] = []
-    const linesWithValidProducts = this.page.transformProducts(products => {
-      // called with all lines or, if each line is a collection, once for the products of each collection
-      const { invalidLines, validLines } = separateInvalidProducts(products, goods)
-      invalidProducts.push(...invalidLines)
-      return validLines
-    })
-
-    const remainingLines = linesWithValidProducts.filter(line => !isInvalidCollection(line))
-    return { remainingLines, invalidLines: [...invalidCollections, ...invalidProducts] }
+  /** Returns the document's lines without those that `findInvalidLines` returns. */
+  private getRemainingLines({ goods, groups: collectionIds }: InvalidGoods): GoodsLine[] {
+    const isInvalidCollection = createIdFilter(collectionIds)
+    return this.page
+      .transformProducts(products => separateInvalidProducts(products, goods).validLines)
+      .filter(line => !isInvalidCollection(line))
   }
 
   /**
@@ -82,23 +81,22 @@ export class ProductExceptions {
    * save button was, so the user may have tapped it by accident.
    */
   private async askToDeleteInvalidProducts(invalid: InvalidGoods): Promise<boolean> {
-    const { invalidLines } = this.separateInvalidLines(invalid)
-    const enteredLines = invalidLines.filter(line => this.shouldAskBeforeDeletion(line))
-    const names = [...new Set(enteredLines.map(({ name }) => name))]
+    const filledInLines = this.findInvalidLines(invalid).filter(line => this.isFilledIn(line))
+    const names = [...new Set(filledInLines.map(({ name }) => name))]
     if (names.length === 0) return true
 
     // the dialog behind the question lists all of them
     const listedNames = names.slice(0, MAX_NAMES).join('、')
-    const totalCount = names.length > MAX_NAMES ? `等${names.length}个商品` : ''
-    return ask(`将删除已录入的明细：${listedNames}${totalCount}，是否继续?`, { isDestructive: true })
+    const totalCountText = names.length > MAX_NAMES ? `等${names.length}个商品` : ''
+    return ask(`将删除已录入的明细：${listedNames}${totalCountText}，是否继续?`, { isDestructive: true })
   }
 
-  /** Whether the user is asked before this line is deleted. They aren't if the line still needs its quantity. */
-  private shouldAskBeforeDeletion(line: GoodsLine): boolean {
+  /** Whether the user would lose something with this line. A line that still needs its quantity can be deleted without a question. */
+  private isFilledIn(line: GoodsLine): boolean {
     const { page } = this
     if (!page.isQuantityRequired) return true
 
-    // a line without the required quantity can still contain free items
+    // free items don't count as the required quantity
     const hasRequiredQuantity = !page.hasZeroQuantity(line)
     return hasRequiredQuantity || hasPaidOrFreeItems(line)
   }
@@ -106,12 +104,18 @@ export class ProductExceptions {
   /** Deletes the lines of invalid products, and shows the remaining lines. */
   private deleteError(invalid: InvalidGoods): void {
     const { page } = this
-    const { remainingLines, invalidLines } = this.separateInvalidLines(invalid)
+    // show the lines instead of the header
     page.isHeaderShown = false
-    if (invalidLines.length === 0) return
+    if (this.findInvalidLines(invalid).length === 0) return
 
-    page.tableData = remainingLines
+    page.tableData = this.getRemainingLines(invalid)
     page.markAsEdited()
     toastSuccess('清除成功')
   }
+}
+
+/** Returns a filter for lines with one of these ids. */
+function createIdFilter(ids: readonly string[]): (line: GoodsLine) => boolean {
+  const idSet = new Set(ids.map(idToString))
+  return ({ id }) => idSet.has(idToString(id))
 }

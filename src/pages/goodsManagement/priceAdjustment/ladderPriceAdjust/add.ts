@@ -200,6 +200,9 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     }
   }
 
+  override getProductLists(): readonly (readonly GoodsLine[])[] {
+    return this.tableData.map(({ details }: LadderGroup) => details ?? [])
+  }
   override transformProducts(change: (goods: readonly GoodsLine[]) => readonly GoodsLine[]): readonly GoodsLine[] {
     return this.tableData.map((group: LadderGroup) => ({ ...group, details: change(group.details ?? []) }))
   }
