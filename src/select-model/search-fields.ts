@@ -40,7 +40,7 @@ interface OrganisationQuery {
   searchable?: RequestData
 }
 /** What pickers send unless they are for a certain type of organisation. Only the server knows what the 2 means. */
-const GENERAL_QUERY: OrganisationQuery = { superiorOrg: 2 }
+export const GENERAL_QUERY: OrganisationQuery = { superiorOrg: 2 }
 
 /** Returns a search field for an organisation. The `query` of its picker can depend on the values of other fields. */
 export function createOrganisationField(

@@ -24,7 +24,7 @@ const sendingWarehouseFields: HeaderFields = [
   'outHasBatch',
   'outWarehouseBatchOutWay',
 ]
-export const schemeFields: HeaderFields = ['schemeId', 'schemeName']
+export const transferSchemeFields: HeaderFields = ['schemeId', 'schemeName']
 const sendingStoreFields: HeaderFields = ['outMerchantId', 'outMerchantName', ...sendingWarehouseFields]
 
 const sendingStoreRole: OrganisationRole = {
@@ -39,13 +39,14 @@ interface TransferScheme {
 }
 
 /** The row for the transfer scheme (调拨分组), an agreement between the two stores. Each time the picker opens, the schemes are loaded. */
-const schemeRow: HeaderRow = {
+const transferSchemeRow: HeaderRow = {
   label: '调拨分组',
   field: 'schemeName',
   must: true,
   isEnabled: ({ form }) => Boolean(form.merchantId),
   async openPicker({ form }) {
     const { merchantId, outMerchantId, schemeName: chosen } = form
+    // without both stores, the user sees an empty list
     const areBothStoresChosen = merchantId && outMerchantId
     const schemes = areBothStoresChosen ? await loadTransferSchemes(merchantId, outMerchantId) : []
     if (!schemes) return undefined
@@ -75,7 +76,7 @@ export const createTransferApplicationHeaderRows = (receivingStoreRow: HeaderRow
   }),
   createOrganisationRow('调出机构', {
     role: sendingStoreRole,
-    fieldsToClear: [...sendingWarehouseFields, ...schemeFields],
+    fieldsToClear: [...sendingWarehouseFields, ...transferSchemeFields],
   }),
   createWarehouseRow('调出仓库', {
     ownerIdField: 'outMerchantId',
@@ -83,7 +84,7 @@ export const createTransferApplicationHeaderRows = (receivingStoreRow: HeaderRow
     whenToDeleteLines: 'never',
     shouldShowLocationKind: false,
   }),
-  schemeRow,
+  transferSchemeRow,
   createEmployeeRow(),
   createReadOnlyRow('处理人', 'confirmName', { isShown: ({ form }) => Boolean(form.confirmName) }),
   createReadOnlyRow('处理日期', 'confirmTime', { isShown: ({ form }) => Boolean(form.confirmTime) }),
@@ -97,7 +98,7 @@ export class TransferApplication extends TransferEdit {
   override readonly quantityWord: string = '申请'
   readonly headerRows = createTransferApplicationHeaderRows(
     createOrganisationRow('调入机构', {
-      fieldsToClear: [...receivingWarehouseFields, ...schemeFields, ...sendingStoreFields],
+      fieldsToClear: [...receivingWarehouseFields, ...transferSchemeFields, ...sendingStoreFields],
     }),
   )
 

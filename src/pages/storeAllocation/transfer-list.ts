@@ -8,8 +8,13 @@ import {
   isApproved,
   type Tone,
 } from '@/lists/card-rows'
-import type { SearchField } from '@/lists/search-form'
-import { createDocumentNumberField, createOrganisationField, createWarehouseField } from '@/select-model/search-fields'
+import type { SearchField, SearchValues } from '@/lists/search-form'
+import {
+  createDocumentNumberField,
+  createOrganisationField,
+  createWarehouseField,
+  GENERAL_QUERY,
+} from '@/select-model/search-fields'
 
 export const transferStates = [unapprovedState, approvedState, voidState]
 
@@ -32,15 +37,15 @@ const createStoreSearchFields = (first: StoreSide, second: StoreSide): SearchFie
   createStoreWarehouseField(second),
 ]
 
-/** Creates the search field for a store that trades with the first one. */
+/** Creates the search field for the second store. It offers the stores that have transfers with the first one. */
 function createTradingPartnerField({ labelPrefix, storeKey }: StoreSide, firstStoreIdKey: string): SearchField {
-  // without `dependsOn`, the choice stays if the user changes the first store later
-  return createOrganisationField(
-    `${labelPrefix}机构`,
-    { keyPrefix: storeKey, isHiddenWhenCollapsed: true, isEnabled: values => Boolean(values[firstStoreIdKey]) },
-    // pickers for all types of organisations send `superiorOrg: 2`; only the server knows what the 2 means
-    values => ({ superiorOrg: 2, searchable: { orgId: values[firstStoreIdKey], hasTransfer: true } }),
-  )
+  const isFirstStoreChosen = (values: SearchValues) => Boolean(values[firstStoreIdKey])
+  const getPartnerQuery = (values: SearchValues) => ({
+    ...GENERAL_QUERY,
+    searchable: { orgId: values[firstStoreIdKey], hasTransfer: true },
+  })
+  const options = { keyPrefix: storeKey, isHiddenWhenCollapsed: true, isEnabled: isFirstStoreChosen }
+  return createOrganisationField(`${labelPrefix}机构`, options, getPartnerQuery)
 }
 
 /** Creates the search field for a store's warehouse. The user chooses the store first. */

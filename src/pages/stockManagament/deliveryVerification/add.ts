@@ -84,17 +84,17 @@ export default class SalePickUp extends DocumentEditMixin {
 
   // ---- looking up the sale ----
 
-  /** Loads a sale into the document. The same code can be looked up again, because colleagues may have handed out products since. */
+  /** Loads the sale for a code, and returns the change that replaces the header and lines. Another code starts a new document. */
   private async loadChangeFromSale(pickUpCode: string): Promise<DocumentChange | undefined> {
     const { merchantId, takeCode: previousCode, remark } = this.form
     const sale = await loadSale(merchantId, pickUpCode)
     if (!sale) return undefined
 
     const header = createHeaderFromSale(sale, pickUpCode)
-    const startsNewDocument = !isSameId(pickUpCode, previousCode)
-    if (startsNewDocument) {
-      // a remark from before the first code is about this sale, too
-      const typedRemark = previousCode ? '' : remark
+    const isOtherSale = !isSameId(pickUpCode, previousCode)
+    if (isOtherSale) {
+      // a remark that was typed before the first code belongs to this sale
+      const typedRemark = previousCode ? undefined : remark
       Object.assign(header, { id: '', no: '', state: 'NOAUDIT', remark: typedRemark || sale.order.remark })
     }
 
@@ -155,6 +155,7 @@ export default class SalePickUp extends DocumentEditMixin {
   }
 }
 
+/** Returns the header fields that a pick-up document copies from its sale. */
 const createHeaderFromSale = ({ order, details }: Sale, pickUpCode: string): Partial<VoucherHeader> => ({
   takeCode: pickUpCode,
   saleVoucherId: order.id,
@@ -177,16 +178,14 @@ const createPickUpLine = (soldProduct: Sale['details'][number]): GoodsLine => ({
 /** Loads the sale for a pick-up code. If there is none or it has no products, the user sees a message, and the result is undefined. */
 async function loadSale(merchantId: string | undefined, pickUpCode: string): Promise<Sale | undefined> {
   const path = 'report/order/queryOrderByTakeCode'
-  const found = await loadContentOrShowError<Partial<Sale>>(
-    path,
-    { merchantId, takeCode: pickUpCode },
-    { successRule: trustSuccessField },
-  )
+  const query = { merchantId, takeCode: pickUpCode }
+  const found = await loadContentOrShowError<Partial<Sale>>(path, query, { successRule: trustSuccessField })
   if (!found) return undefined
 
   const { order, details } = found
   if (order && details?.length) return { order, details }
 
+  // for an unknown code, the list of products is empty, but not missing
   const isResponseIncomplete = !details
   toastFailure(isResponseIncomplete ? '查询失败' : `未查询到商品：${pickUpCode}`)
   return undefined

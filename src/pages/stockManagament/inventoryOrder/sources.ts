@@ -1,6 +1,7 @@
 import { loadContentOrShowError, trustSuccessField } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { type DocumentRow, type GoodsLine, getEnumKey, type VoucherHeader } from '@/common/voucher'
+import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { describeLostLocationsAndBatches, removeLocationsInOldWarehouse } from '@/documents/editor/organisation-rows'
 import {
   createOrganisationSearchFields,
@@ -60,25 +61,31 @@ export const countPlanRow = createSourceDocumentsRow({
       closesOnTap: true,
       isDisabled: row => !canChooseCountPlan(row),
     }),
-  /** Assigns the document to the plan. The lines stay, but lose their locations if the plan is for another warehouse. */
+  /** Returns the plan's header fields, and the document's lines. These lose their locations if the plan is for another warehouse. */
   async loadContentFromSourceDocuments([plan], page) {
-    const { warehouseId = '', warehouseName = '' } = plan
-    const oldWarehouseId = page.form.warehouseId
-    const lines = removeLocationsInOldWarehouse(page, oldWarehouseId, warehouseId)
+    const lines = removeLocationsInOldWarehouse(page, page.form.warehouseId, plan.warehouseId ?? '')
     const lostValues = describeLostLocationsAndBatches(page, lines)
-
-    // ask whether the lines that the user has already entered belong to the plan's warehouse
-    const isOtherWarehouse = Boolean(oldWarehouseId) && !isSameId(oldWarehouseId, warehouseId)
-    const shouldAsk = isOtherWarehouse && lines.length > 0
-    const lossWarning = lostValues && `，已选择的${lostValues}会清除`
     return {
-      question: shouldAsk && `已录入的商品将计入${plan.merchantName}的${warehouseName}${lossWarning}，是否继续?`,
+      question: createWarehouseQuestion(page, plan, lostValues),
       losesData: lostValues !== '',
       header: createHeaderFromCountPlan(plan),
       lines,
     }
   },
 })
+
+/**
+ * Returns the question whether the lines belong to the plan's warehouse, or false if the document has no lines or no other warehouse.
+ * `lostValues` says what the lines would lose, such as 库位 (locations).
+ */
+function createWarehouseQuestion({ form, tableData }: DocumentEditMixin, plan: DocumentRow, lostValues: string) {
+  const { merchantName, warehouseId = '', warehouseName = '' } = plan
+  const isOtherWarehouse = Boolean(form.warehouseId) && !isSameId(form.warehouseId, warehouseId)
+  if (!isOtherWarehouse || tableData.length === 0) return false
+
+  const lossWarning = lostValues && `，已选择的${lostValues}会清除`
+  return `已录入的商品将计入${merchantName}的${warehouseName}${lossWarning}，是否继续?`
+}
 
 /** Returns the header fields that a document gets from its count plan. */
 function createHeaderFromCountPlan(plan: DocumentRow): Partial<VoucherHeader> {
@@ -88,6 +95,7 @@ function createHeaderFromCountPlan(plan: DocumentRow): Partial<VoucherHeader> {
     checkVoucherNo: plan.no,
     merchantId: plan.merchantId,
     merchantName: plan.merchantName,
+    // also adds the texts `planTypeText` and `planRangeText`
     ...flattenEnums({ planType, planRange }),
     ...toWarehouseFields({ id: warehouseId, no: '', name: warehouseName, locationManage, hasBatch, batchOutWay }),
   }

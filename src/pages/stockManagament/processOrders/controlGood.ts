@@ -43,6 +43,8 @@ export class MaterialPopup extends PricedPopup<ProductProcessing> {
     const { merchantId } = this.page.form
     const warehouse = await chooseWarehouse(merchantId)
     if (!warehouse) return
+
+    // choosing the current warehouse again also cancels an earlier choice that is still loading
     this.lastChosenWarehouseId = warehouse.id
     if (isSameId(warehouse.id, this.goodMsg.warehouseId)) return
 
@@ -60,7 +62,8 @@ export class MaterialPopup extends PricedPopup<ProductProcessing> {
 
   private setMaterialWarehouse(warehouse: WarehouseRow, { stockCount, stockCost }: GoodsLine): void {
     this.page.materialWarehouses.set(idToString(warehouse.id), toWarehouseFields(warehouse))
-    Object.assign(this.goodMsg, removeLocationAndBatch(this.goodMsg), {
+    Object.assign(this.goodMsg, {
+      ...removeLocationAndBatch(this.goodMsg),
       warehouseId: warehouse.id,
       warehouseName: warehouse.name,
       warehouseNo: warehouse.no,

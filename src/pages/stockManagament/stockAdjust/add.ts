@@ -80,6 +80,7 @@ export default class StockAdjustment extends DocumentEditMixin {
       field: 'warehouseName',
       must: true,
       async openPicker({ form, tableData }) {
+        // disabled warehouses are listed, but can't be chosen
         const row = await openDialog(SelectWarehouse, { merchantId: form.merchantId, errorState: 'DISABLED' })
         if (!row) return undefined
 
@@ -127,6 +128,7 @@ export default class StockAdjustment extends DocumentEditMixin {
 
   /** Loads the document, and converts the response to the format of the other document types. */
   protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
+    // despite its name, `create` also returns existing documents
     const { content, ...reply } = await $http.get<AdjustReply>(`${this.httpPrefix}/create`, { id: this.selectId })
     if (!content) return reply
 

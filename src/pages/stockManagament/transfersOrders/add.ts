@@ -94,7 +94,7 @@ export default class WarehouseTransfer extends StockOutEdit {
     return { ...super.getProductPickerFilters(), warehouseInId: this.form.transferInId }
   }
 
-  /** Renames the location fields: `locationId` is in the receiving warehouse for a product, but in the sending one for a line. */
+  /** Converts a product to a line. The product's `locationId` is in the receiving warehouse, but the line's is in the sending one. */
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
     const { locationId, locationName, locationNo, outLocationId, outLocationName, outLocationNo } = item
     return {

@@ -59,6 +59,7 @@ export const createWarehouseSearchFields = (labelPrefix: string, getSuffix = get
         toast(`请选择${labelPrefix}机构`)
         return undefined
       }
+      // 1 stands for fixed locations, 2 for dynamic ones
       const row = await openDialog(SelectWarehouse, { searchForm: { orgId, hasLocationManage: '1,2' } })
       return row && { id: row.id, text: row.name + getSuffix(row.locationManage) }
     },

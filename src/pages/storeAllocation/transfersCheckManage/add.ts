@@ -58,6 +58,7 @@ export default class TransferAcceptance extends AcceptanceEdit {
       return {
         ...line,
         confirmCount,
+        // the same quantity in base units, such as bottles instead of boxes
         totalCheckCount: toNumber(line.totalCheckCount) || toBaseUnits(confirmCount, line.ratio),
         confirmAmount: getAcceptedAmount({ ...line, confirmCount }),
       }
@@ -83,20 +84,20 @@ export default class TransferAcceptance extends AcceptanceEdit {
     return distributeExpenses(this.tableData, totalExpenses)
   }
 
-  /** Asks before an approval if some products haven't arrived. If nothing has arrived, the document can't be saved. */
+  /** Asks before an approval if some products haven't been accepted. Without any accepted product, the document can't be saved. */
   protected override async confirmSaveOrApproval({ details }: VoucherSaveBody, action: DocumentAction) {
-    const arrivedLines = details.filter(line => getAcceptedCount(line) > 0)
-    const isAnyMissing = arrivedLines.length < details.length
-    if (action === APPROVE && isAnyMissing) {
+    const acceptedLines = details.filter(line => getAcceptedCount(line) > 0)
+    const areAllAccepted = acceptedLines.length === details.length
+    if (action === APPROVE && !areAllAccepted) {
       // despite the word 过滤 (filter), these lines stay, because they are part of the sender's document
       const isConfirmed = await ask('当前存在验收数量为0的商品,是否确认过滤后审核')
       if (!isConfirmed) return false
     }
 
     // if only zeros were saved, the sent quantities would reappear when the document is opened again
-    const hasAnyArrived = arrivedLines.length > 0
-    if (!hasAnyArrived) toast('当前单据申请数量为0')
-    return hasAnyArrived
+    const isAnyAccepted = acceptedLines.length > 0
+    if (!isAnyAccepted) toast('当前单据申请数量为0')
+    return isAnyAccepted
   }
   protected override async mulitiAudit(body: VoucherSaveBody, action: DocumentAction) {
     const isConfirmed = action === SAVE || (await ask('单据审核后不可编辑，确定审核此单据吗?'))
@@ -162,6 +163,7 @@ class AcceptedQuantityPopup extends AcceptancePopup<TransferAcceptance> {
   getNumberFields() {
     const { branchTransferAcceptUpdateConfirmCount = true } = this.page.settingForm
     const { count, ratio, totalCount } = this.goodMsg
+    // if `totalCount` is missing, the field shows the calculated quantity
     const sentBaseUnits = toNumber(totalCount) || toBaseUnits(count, ratio)
     const readOnly = { isEditable: false }
     return [

@@ -37,6 +37,7 @@ import { createPriceField, createQuantityField, type NumberField } from '@/docum
 import { askToContinueEditing } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
+import { toastFailure } from '@/platform/overlay'
 import { calculateAmount, calculateUnitPrice, exceedsStock, formatStock, getExactPrice, sum } from '@/rules/amounts'
 import {
   calculateAmountForAcceptedCount,
@@ -49,11 +50,10 @@ import {
 } from '../transfer-edit'
 import {
   createTransferApplicationRow,
+  describeExistingDelivery,
   getChangesForTransferApplication,
-  getDeliveryAlreadyExistsMessage,
   type LoadedTransferApplication,
   loadTransferApplication,
-  warnAboutExistingDelivery,
 } from './applications'
 
 /** Formats the sending store's stock of a product for the screen, in the unit of the line. */
@@ -61,11 +61,11 @@ const formatSenderStock = ({ outStockCount, ratio }: GoodsLine) => formatStock(o
 
 /** Returns the price in the transfer application. The line's own price may have changed since, for example to the cost of its batch. */
 function getPriceInTransferApplication({ applyCount: count, applyAmount: amount, price }: GoodsLine): Numeric {
-  const isUnchanged = calculateAmount(count, price) === money(amount)
-  if (isUnchanged) return price
+  const isPriceUnchanged = calculateAmount(count, price) === money(amount)
+  if (isPriceUnchanged) return price
 
+  // a line only contains the quantity and the amount of the application, so calculate the price, with as many decimals as necessary
   const priceWithFourDecimals = calculateUnitPrice(amount, count)
-  // adds more decimals if quantity × price would otherwise differ from the amount
   return getExactPrice({ count, amount, price: priceWithFourDecimals })
 }
 
@@ -121,54 +121,54 @@ export default class TransferDelivery extends TransferEdit {
     return super.draftName || this.form.applyVoucherNo
   }
 
-  /** Loads the delivery, or shows the one for the transfer application that the user has opened. */
+  /** Loads the delivery. If the user has opened a transfer application, fills in a new delivery for it, or opens the existing one. */
   override async init(event?: EditorEvent): Promise<boolean> {
-    const loaded = await super.init(event)
+    const isLoaded = await super.init(event)
+    if (!isLoaded) return false
 
-    const { initialSourceDocumentId } = this
+    const { initialSourceDocumentId: applicationId } = this
     const isEmptyNewDelivery = !this.selectId && !this.form.applyVoucherId && !this.hasDraftToRestore
-    if (!loaded || !isEmptyNewDelivery || !initialSourceDocumentId) return loaded
-
-    return this.fillInOrOpenDelivery({ id: initialSourceDocumentId, no: this.screen.query.applyVoucherNo ?? '' })
+    if (!applicationId || !isEmptyNewDelivery) return true
+    return this.fillInOrOpenDelivery({ id: applicationId, no: this.screen.query.applyVoucherNo ?? '' })
   }
-  /** Fills in the new delivery, or opens the one that already exists. Returns false if the existing delivery can't be loaded. */
-  private async fillInOrOpenDelivery(source: SourceRef): Promise<boolean> {
-    const application = await loadWithSpinner('加载中', () => loadTransferApplication(source))
+  /** Fills in the new delivery, or opens the one that the transfer application already has. Returns whether the editor can be used. */
+  private async fillInOrOpenDelivery(applicationRef: SourceRef): Promise<boolean> {
+    const application = await loadWithSpinner('加载中', () => loadTransferApplication(applicationRef))
     // the user can still choose a transfer application in the header
     if (!application || this.isScreenClosed) return true
 
-    const hasDelivery = warnAboutExistingDelivery(application)
-    if (!hasDelivery) return this.apply(getChangesForTransferApplication(application))
+    const existingDelivery = describeExistingDelivery(application)
+    if (!existingDelivery) return this.apply(getChangesForTransferApplication(application))
 
-    // as if the user had opened the existing delivery from the list
+    // from here on, as if the user had opened the existing delivery from the list
+    toastFailure(existingDelivery, 3000)
     this.selectId = String(application.header.deliverVoucherId)
     return super.init('opened')
   }
 
-  /** Stops the first save if the transfer application already has a delivery, because there can only be one. */
+  /** Stops the first save if the transfer application already has a delivery, unless that delivery may be the user's own. */
   protected override async confirmSaveOrApproval({ voucher }: VoucherSaveBody) {
     const { applyVoucherId, applyVoucherNo } = this.form
     const isFirstSave = !this.selectId
     if (!isFirstSave || !applyVoucherId) return true
 
-    const source = { id: applyVoucherId, no: applyVoucherNo ?? '' }
-    const application = await loadWithSpinner('加载中', () => loadTransferApplication(source))
+    const applicationRef = { id: applyVoucherId, no: applyVoucherNo ?? '' }
+    const application = await loadWithSpinner('加载中', () => loadTransferApplication(applicationRef))
     if (!application || this.isScreenClosed) return false
 
+    const existingDelivery = describeExistingDelivery(application)
+    if (!existingDelivery) return true
     // if the response to an earlier save was lost, the existing delivery can be the user's own
-    if (this.isCreationUnconfirmed) return this.askToUpdateExistingDelivery(application, voucher)
-    const hasDelivery = warnAboutExistingDelivery(application)
-    return !hasDelivery
+    if (this.isCreationUnconfirmed) return this.askToUpdateDelivery(existingDelivery, application, voucher)
+    toastFailure(existingDelivery, 3000)
+    return false
   }
-  /** If there is already a delivery, asks whether to update it. Returns whether to continue with the save. */
-  private async askToUpdateExistingDelivery(application: LoadedTransferApplication, voucher: VoucherHeader) {
-    const message = getDeliveryAlreadyExistsMessage(application)
-    if (!message) return true
-    const isConfirmed = await askToContinueEditing(message)
+  /** Asks whether to update the existing delivery. If so, the editor and the data to send (`voucher`) get its id and number. */
+  private async askToUpdateDelivery(question: string, { header }: LoadedTransferApplication, voucher: VoucherHeader) {
+    const isConfirmed = await askToContinueEditing(question)
     if (!isConfirmed) return false
 
-    // both the editor and the data to send now refer to the existing delivery
-    const { deliverVoucherId: id, deliverVoucherNo: no } = application.header
+    const { deliverVoucherId: id, deliverVoucherNo: no } = header
     this.setIdAndNumber({ id, no })
     Object.assign(voucher, { id, no })
     return true
@@ -311,6 +311,7 @@ class DeliveryReview extends TransferDelivery {
   protected override getLinesToSend() {
     return this.tableData.map(line => ({ ...line, confirmAmount: getAcceptedAmount(line) }))
   }
+  /** Returns additional header fields to send with a save. */
   protected override getExtraHeaderFields() {
     const { state, orderTime } = this.form
     return {

@@ -33,20 +33,14 @@ export async function loadTransferApplication({ id, no }: SourceRef): Promise<Lo
   return found && { id, no, ...found }
 }
 
-/** Returns the message that the transfer application already has a delivery, or undefined if there is none except the user's own. */
-export function getDeliveryAlreadyExistsMessage(
+/** Returns a message if the transfer application already has a delivery other than the one that the user is editing. */
+export function describeExistingDelivery(
   { no, header }: LoadedTransferApplication,
-  ownDeliveryId = '',
+  editedDeliveryId = '',
 ): string | undefined {
   const { deliverVoucherId, deliverVoucherNo } = header
-  const hasOtherDelivery = deliverVoucherId && !isSameId(deliverVoucherId, ownDeliveryId)
+  const hasOtherDelivery = deliverVoucherId && !isSameId(deliverVoucherId, editedDeliveryId)
   return hasOtherDelivery ? `申请单【${no}】已有配送单【${deliverVoucherNo ?? ''}】` : undefined
-}
-/** Returns whether the transfer application already has a delivery that isn't the user's own. If so, the user sees its number. */
-export function warnAboutExistingDelivery(application: LoadedTransferApplication, ownDeliveryId?: string): boolean {
-  const message = getDeliveryAlreadyExistsMessage(application, ownDeliveryId)
-  if (message) toastFailure(message, 3000)
-  return message !== undefined
 }
 
 /** The header fields that a delivery copies from its transfer application. */
@@ -98,13 +92,16 @@ export const createTransferApplicationRow = (isEnabled: HeaderRow['isEnabled']):
     isEnabled,
     getSources: getChosenTransferApplications,
     chooseSourceDocuments: openTransferApplicationPicker,
-    async loadContentFromSourceDocuments([row], { selectId }) {
+    async loadContentFromSourceDocuments([row], { selectId: editedDeliveryId }) {
       const application = await loadTransferApplication(row)
       if (!application) return undefined
-      const hasOtherDelivery = warnAboutExistingDelivery(application, selectId)
-      if (hasOtherDelivery) return undefined
 
-      // the user has already confirmed the choice in the picker
+      const otherDelivery = describeExistingDelivery(application, editedDeliveryId)
+      if (otherDelivery) {
+        toastFailure(otherDelivery, 3000)
+        return undefined
+      }
+      // no question, because the user has already confirmed the choice in the picker
       return { question: false, ...getChangesForTransferApplication(application) }
     },
   }),
@@ -130,7 +127,7 @@ function openTransferApplicationPicker({ form, tableData }: DocumentEditMixin) {
   })
 }
 
-/** Asks whether the chosen transfer application should replace the header and the lines of the delivery. */
+/** Asks whether to replace the delivery's header and lines. Returns true without asking if the choice changes nothing. */
 async function confirmTransferApplication(
   application: DocumentRow | undefined,
   { applyVoucherId }: VoucherHeader,

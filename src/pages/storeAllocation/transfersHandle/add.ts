@@ -5,12 +5,12 @@ import type { StateLabel } from '@/documents/editor/voucher-protocol'
 import {
   createTransferApplicationHeaderRows,
   receivingWarehouseFields,
-  schemeFields,
   TransferApplication,
+  transferSchemeFields,
 } from '../transfer-application'
 
 const [receivingStoreRow] = disablePickersAfterFirstSave([
-  createOrganisationRow('调入机构', { fieldsToClear: [...receivingWarehouseFields, ...schemeFields] }),
+  createOrganisationRow('调入机构', { fieldsToClear: [...receivingWarehouseFields, ...transferSchemeFields] }),
 ])
 
 /** The editor in which the sending store processes another store's transfer application. The sending store can correct the quantities. */
