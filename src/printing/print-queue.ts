@@ -68,7 +68,7 @@ async function processPrintJobs(): Promise<void> {
     jobs.shift()
     job.onEnded()
 
-    // when the connection is lost, the printer is no longer the chosen one. The app may be connecting again, so don't disconnect it
+    // a lost connection removes the chosen printer. The app may already be connecting again, so don't disconnect
     const isConnectionLost = !getChosenPrinter()
     if (!isConnectionLost) void releasePrinter(job.device.deviceId)
   }

@@ -96,7 +96,7 @@ export function createOrderHeader(
 ): TaskHeader {
   const { no, orderTypeText, merchantName = '', userName, userPhone, handleState } = order
   const recipient = [userName, userPhone && `(${userPhone})`].filter(Boolean).join(' ')
-  // the last state, after "PICKING" and "FINISH"
+  // the last of three states, after "PICKING" and "FINISH"
   const isWorkOver = handleState === 'STORE_IN'
   return {
     caption: no ?? '',

@@ -121,6 +121,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
       treatContentAsSuccess($http.get<StoredTemplate>(`${this.recordsPath}/getDefaultTemplate`, query))
     const reply = await loadWithSpinner('加载中', request)
     this.applyTemplate(getContent(reply) ?? {})
+    // also sets `loading` to "done"
     this.rememberLoadedValues()
   }
 

@@ -95,7 +95,7 @@ export default class GoodsCode extends DocumentEditMixin {
     return this.form.expireAt || (this.selectId ? '' : getToday())
   }
 
-  /** Adds the header's values that the server doesn't send in this form: two texts, and the times of day between which the discount applies. */
+  /** Adds what the server doesn't send in this form: two texts, and the times of day between which the discount applies (`foundTime`). */
   protected override initFormTable(): void {
     const { form } = this
     if (form.targetType) form.targetTypeText = discountRangeTexts[form.targetType] ?? ''

@@ -105,6 +105,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
       this.requestNewPromotion(),
     ])
     const content = getContent(reply)
+    // a reply without content counts as an error
     const original = content?.formData
     if (!original) return { ...reply, content: undefined }
     const newRecord = getContent(newPromotionReply)?.formData

@@ -68,20 +68,24 @@ async function loadChangesFromSchedule(
   { id, name }: Schedule,
   chosenOrganisations: readonly unknown[],
 ): Promise<DocumentChange | undefined> {
-  const reply = await loadWithSpinner('加载中', () =>
-    treatContentAsSuccess($http.get<{ formData?: LoadedSchedule }>(`${SCHEDULES_PATH}/${id}/update`)),
-  )
-  const schedule = getContent(reply)?.formData
-  if (!schedule) {
-    showFailure(reply, '加载失败')
-    return undefined
-  }
+  const schedule = await loadScheduleOrShowError(id)
+  if (!schedule) return undefined
 
   const header = { scheduleId: id, scheduleName: name, ...getPromotionValuesFromSchedule(schedule) }
   // a schedule for all organisations (`hasAllMerchant`) replaces the chosen ones
   const removesOrganisations = header.hasAllMerchant && chosenOrganisations.length > 0
   const question = removesOrganisations && `${getAllOrganisationsWarning(chosenOrganisations)}，是否继续?`
   return { question, header }
+}
+
+async function loadScheduleOrShowError(id: string): Promise<LoadedSchedule | undefined> {
+  const path = `${SCHEDULES_PATH}/${id}/update`
+  const reply = await loadWithSpinner('加载中', () =>
+    treatContentAsSuccess($http.get<{ formData?: LoadedSchedule }>(path)),
+  )
+  const schedule = getContent(reply)?.formData
+  if (!schedule) showFailure(reply, '加载失败')
+  return schedule
 }
 
 /** Returns the dates and the organisations that a schedule sets in its promotions. */

@@ -203,6 +203,9 @@ const clearableFields = ['discount', 'vipDiscount', 'maxGiftAmount']
 const replaceClearedNumberWithZero = (name: string, value: unknown) =>
   value === '' && clearableFields.includes(name) ? 0 : value
 
+/** The values that are the same for all promotions. */
+const FIXED_VALUES = { platform: 'XCX', sourceType: 'LS', hasOnline: false, hasPos: true }
+
 /** Converts the editor's header to the body of a save request. */
 export function createPromotionBody(form: VoucherHeader): RequestData {
   const { rules, days = [], weeks = [], times, vipTypeList = [], merchants = [], hasAllMerchant } = form
@@ -218,10 +221,6 @@ export function createPromotionBody(form: VoucherHeader): RequestData {
     // the server expects the chosen organisations in two fields
     merchants: organisations,
     orderInfos: organisations.length > 0 ? organisations.map(({ id, no }) => ({ id, no })) : undefined,
-    // these values are the same for all promotions
-    platform: 'XCX',
-    sourceType: 'LS',
-    hasOnline: false,
-    hasPos: true,
+    ...FIXED_VALUES,
   }
 }

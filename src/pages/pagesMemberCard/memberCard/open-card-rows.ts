@@ -9,43 +9,42 @@ type Row = FormRow<NewCardForm>
 const createReadOnlyRow = (label: string, field: string, options?: Partial<Row>): Row =>
   createTextRow(label, field, { isEnabled: () => false, ...options })
 
+const cardTypeRow: Row = {
+  label: '卡类型',
+  field: 'cardTypeName',
+  must: true,
+  placeholder: '请选择卡类型',
+  async openPicker(page) {
+    await page.chooseCardType()
+  },
+}
+const cardNumber = { label: '卡号', field: 'sn', must: true }
+const stockCardRow: Row = {
+  ...cardNumber,
+  placeholder: '请选择会员卡',
+  async openPicker(page) {
+    await page.chooseCardFromStock()
+  },
+}
+const typedNumberRow: Row = {
+  ...cardNumber,
+  type: 'ipt',
+  isCode: true,
+  placeholder: '输入会员卡号',
+  onLeave: page => page.runFieldCheck(() => page.applyTypedCardNumber()),
+}
+const generatedNumberRow: Row = {
+  ...cardNumber,
+  placeholder: '点击生成卡号',
+  async openPicker(page) {
+    await page.generateCardNumber()
+  },
+}
 /** Returns the rows for the card's type and number. A card from stock already has both, so the user only chooses the card. */
-function createMemberCardRows({ isFrontCreateCard, memberGenNo: numberSource }: NewCardForm): readonly Row[] {
-  const number = { label: '卡号', field: 'sn', must: true }
-  const stockCardRow: Row = {
-    ...number,
-    placeholder: '请选择会员卡',
-    async openPicker(page) {
-      await page.chooseCardFromStock()
-    },
-  }
+function getMemberCardRows({ isFrontCreateCard, memberGenNo: numberSource }: NewCardForm): readonly Row[] {
   const isCardFromStock = !isFrontCreateCard
   if (isCardFromStock) return [stockCardRow]
-
-  const typeRow: Row = {
-    label: '卡类型',
-    field: 'cardTypeName',
-    must: true,
-    placeholder: '请选择卡类型',
-    async openPicker(page) {
-      await page.chooseCardType()
-    },
-  }
-  const typedNumberRow: Row = {
-    ...number,
-    type: 'ipt',
-    isCode: true,
-    placeholder: '输入会员卡号',
-    onLeave: page => page.runFieldCheck(() => page.applyTypedCardNumber()),
-  }
-  const generatedNumberRow: Row = {
-    ...number,
-    placeholder: '点击生成卡号',
-    async openPicker(page) {
-      await page.generateCardNumber()
-    },
-  }
-  return [typeRow, numberSource === 'MANUAL' ? typedNumberRow : generatedNumberRow]
+  return [cardTypeRow, numberSource === 'MANUAL' ? typedNumberRow : generatedNumberRow]
 }
 
 /** Returns the rows of the form for a new card, in three sections: (1) member and card, (2) first recharge, (3) total and payment. */
@@ -80,7 +79,7 @@ export function createNewCardTabs(card: NewCardForm): readonly FormTab<NewCardFo
       openPicker: ({ form }) => chooseBirthday(form.birthday),
     },
     createReadOnlyRow('证件号', 'idCard', { isShown: ({ form }) => Boolean(form.idCard) }),
-    ...createMemberCardRows(card),
+    ...getMemberCardRows(card),
   ]
   const recharge: Row[] = [
     createNumberRow('充值金额', 'amount', {

@@ -227,6 +227,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     const { phone } = this.form
     if (phone.length !== PHONE_LENGTH) return toast('请输入正确手机号')
 
+    // fields that the user changes during the request stay as they are
     const formBeforeRequest = { ...this.form }
     const path = `${this.recordsPath}/fetchByPhone`
     const reply = await fetchMemberCardDataOrShowError<MemberLookupContent>(
@@ -422,19 +423,18 @@ export class NewCardForm extends RecordEdit<NewCard> {
     const rule = await this.loadRuleOrRemoveBonus(runRequest)
     if (!rule) return false
 
-    const newFields = convertRuleToCardFields(rule)
     const hasUserChangedAmount = this.form.amount !== amountBeforeRequest
-    if (!shouldSetMinimumAmount || hasUserChangedAmount) {
-      this.setFields(newFields)
-      return true
-    }
-
-    const { minAmount } = newFields
-    this.setFields({ ...newFields, amount: minAmount })
-    // the server calculates the bonus from the amount
-    const isBonusOutdated = minAmount !== toNumber(amountBeforeRequest)
-    if (isBonusOutdated) return this.loadRechargeRule({ runRequest })
+    if (shouldSetMinimumAmount && !hasUserChangedAmount) return this.applyRuleWithMinimumAmount(rule, runRequest)
+    this.setFields(convertRuleToCardFields(rule))
     return true
+  }
+  /** Puts the rule's values and its minimum amount into the form. If the amount is new, loads the bonus for it. */
+  private async applyRuleWithMinimumAmount(rule: RechargeRule, runRequest: RequestRunner): Promise<boolean> {
+    const ruleFields = convertRuleToCardFields(rule)
+    const { minAmount } = ruleFields
+    const isNewAmount = minAmount !== toNumber(this.form.amount)
+    this.setFields({ ...ruleFields, amount: minAmount })
+    return isNewAmount ? this.loadRechargeRule({ runRequest }) : true
   }
 
   /** Loads the recharge rule for the form's values. After an error, removes the bonus. A response to an outdated request is ignored. */
@@ -458,6 +458,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   /** Runs the check of a field that the user has left, for example by tapping the save button. A save waits for these checks. */
   async runFieldCheck(check: () => Promise<unknown>): Promise<void> {
+    // if the check changes the total, `saveGoods` must show the new one before it saves
     this.totalWhenFieldWasLeft = this.totalToPay
     const thisAndEarlierChecks = Promise.all([this.runningChecks, check()])
     this.runningChecks = thisAndEarlierChecks
@@ -505,7 +506,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     const seenTotal = this.totalToPay
     const isRuleLoaded = await this.loadRechargeRule()
     if (!isRuleLoaded) return false
-    // a form that the user has closed may still be waiting for its response
+    // the user has closed another form before its response arrived, so don't issue a second card yet
     if (isCardBeingIssued) return false
 
     const error = this.findFormError() ?? this.findErrorIfTotalChanged(seenTotal)

@@ -144,7 +144,7 @@ export class MemberCardScreen extends ReactiveObject {
     if (isDone) await this.reloadCardAfterSuccess(cardOperation.card.id)
   }
 
-  /** Creates what the dialog shows, and loads its data. Returns undefined if that fails, or if another card is shown by then. */
+  /** Prepares an operation for its dialog. Returns undefined if its data can't be loaded, or if another card is shown by then. */
   private async prepareOperation(operation: Operation, member: MemberCard): Promise<CardOperation | undefined> {
     const needsReload = this.hasLoadFailed || operation.needsCurrentCard
     const card = needsReload ? await this.getData() : member
