@@ -40,7 +40,7 @@ export class CodeQueue {
     // the queue may belong to a reactive object: without markRaw, Vue would return a proxy that isn't equal to the original scan
     const scan = markRaw(findOrCreateScan(text.trim()))
     scan.state = 'queued'
-    this.listenToScan(scan)
+    this.setCallbacksOfScan(scan)
 
     this.waitingScans.push(scan)
     this.showQueuedCodes()
@@ -50,7 +50,7 @@ export class CodeQueue {
     if (!this.isRunning) await this.processWaitingScans()
   }
 
-  private listenToScan(scan: Scan): void {
+  private setCallbacksOfScan(scan: Scan): void {
     // if the user pulls the trigger twice, the location dialog tries again to look up the code
     scan.onRepeatedScan = () => this.notifyLocationDialog?.()
     // if the user types a quantity after the code, the list of waiting codes also shows the quantity
@@ -65,19 +65,19 @@ export class CodeQueue {
       while (this.waitingScans.length > 0) {
         await this.waitWhileScreenBusy()
         const scan = this.waitingScans.shift()
-        // the queue can be empty by now: its only code may have turned out to be a location and been removed
+        // during the wait, a dialog may have used the last code as a location
         if (!scan) return
 
         this.currentScan = scan
         this.showQueuedCodes()
-        const isAccepted = await this.lookUpCode(scan)
+        const canEnterMore = await this.lookUpCode(scan)
 
         const hasSignInEnded = getSessionId() !== signInId
         if (hasSignInEnded) {
           await this.rejectScansAfterSessionEnd(scan)
           return
         }
-        if (!isAccepted) {
+        if (!canEnterMore) {
           this.rejectScans([scan, ...this.waitingScans], this.getRejectionReason())
           return
         }
@@ -120,11 +120,9 @@ export class CodeQueue {
     }
   }
 
-  /**
-   * Looks up a code and waits until its popup is closed. When the popup opens, it receives the quantity that the user has typed after the
-   * code. Returns false if no more codes can be entered.
-   */
+  /** Looks up a code and waits until its popup is closed. Returns false if no more codes can be entered. */
   private async lookUpCode(scan: Scan): Promise<boolean> {
+    // `scan` stores the quantity that the user types after the code, until the popup opens
     scan.startReceivingKeys()
     const stopWatchingPopups = watch(getKeypadOfTopDialog, () => this.typeQuantityIntoPopup(scan), { flush: 'post' })
     try {
@@ -134,14 +132,15 @@ export class CodeQueue {
     }
   }
 
-  /** Called when a popup opens or closes. Passes the quantity that was typed after the code to the popup of the code. */
+  /** Called when a popup opens or closes. Types the quantity that the user has typed after the code into the first popup that opens. */
   private async typeQuantityIntoPopup(scan: Scan): Promise<void> {
     // the last keys may be the start of the next code and not a quantity: wait until that is known
     await waitForTypingPause(MAX_KEY_PAUSE)
     const popup = getKeypadOfTopDialog()
-    // from the first popup on, the code is no longer "queued"
-    const isWaitingForPopup = scan.state === 'queued'
-    if (!popup || !isWaitingForPopup) return
+    const isFirstPopupOfScan = scan.state === 'queued'
+    if (!popup || !isFirstPopupOfScan) return
+
+    // the code was found this time, even if an earlier scan has failed
 
     removeFromUnknownCodes(scan.code)
     scan.typeStoredNumberIntoPopup(popup)
@@ -159,33 +158,31 @@ export class CodeQueue {
   // ---- locations, which are scanned between products ----
 
   /**
-   * Returns the waiting code that is probably the location for which a dialog asks. Usually, this is the first code.
+   * Returns the waiting code that is probably the location for which a dialog asks. This is the first code or, if that is a product, the
+   * first one that was scanned since the user last looked at the screen.
    *
-   * If the first code is a product, the user hadn't seen the dialog yet. Example: The dialog asks for the location of product A, but the
-   * user has already scanned product B and typed its quantity. Then they notice the dialog, touch the screen and scan the location. So the
-   * location is the first code that was scanned since they last looked at the screen.
+   * Example: The user has scanned the next product and typed its quantity, before they notice that a dialog asks for a location. They touch
+   * the screen and scan the location.
    */
   findPossibleLocationScan(): Scan | undefined {
     // codes that were looked up as locations without a result aren't looked up again
-    const candidates = this.waitingScans.filter(scan => !isUnknownCode(scan))
-    const firstScan = candidates[0]
-    if (firstScan && !firstScan.isProductCode) return firstScan
-
-    const wasScannedAfterLastLook = (scan: Scan) => !scan.hasUserLookedSince
-    const firstScanAfterLook = candidates.find(wasScannedAfterLastLook)
-    return firstScanAfterLook?.isProductCode ? undefined : firstScanAfterLook
+    const scans = this.waitingScans.filter(scan => !isUnknownCode(scan))
+    const firstScanSinceLook = scans.find(scan => !scan.hasUserLookedSince)
+    return [scans[0], firstScanSinceLook].find(scan => scan && !scan.isProductCode)
   }
 
-  /**
-   * Removes a scanned location from the queue. Also removes unknown codes, which were looked up as locations without a result and have no
-   * quantity. They were probably scanned by mistake, so a message lists them.
-   */
+  /** Removes a code from the queue, because it was the location for which a dialog asked. */
   removeLocationFromQueue(locationScan: Scan): void {
-    const unknownScans = this.waitingScans.filter(isUnknownCode)
-    this.waitingScans = this.waitingScans.filter(scan => scan !== locationScan && !unknownScans.includes(scan))
-    for (const { code } of unknownScans) reportUnknownCode('未录入', code)
+    this.removeUnknownCodes()
+    this.waitingScans = this.waitingScans.filter(scan => scan !== locationScan)
     locationScan.markCodeAsLocation()
     this.showQueuedCodes()
+  }
+  /** Removes codes that are neither locations nor products. They were probably scanned by mistake, so a message lists them. */
+  private removeUnknownCodes(): void {
+    const unknownScans = this.waitingScans.filter(isUnknownCode)
+    this.waitingScans = this.waitingScans.filter(scan => !unknownScans.includes(scan))
+    for (const { code } of unknownScans) reportUnknownCode('未录入', code)
   }
 
   // ---- messages ----
@@ -199,9 +196,9 @@ export class CodeQueue {
   private waitingNotice: { text: string } | undefined
   /** Shows the waiting codes, so that the user doesn't scan them again, or type their quantities into the open popup. */
   private showQueuedCodes(): void {
-    const scans = [...this.waitingScans]
-    // the current code is only shown while its quantity waits for the popup
-    if (this.currentScan?.typedNumbersText) scans.unshift(this.currentScan)
+    const { currentScan } = this
+    const isQuantityWaitingForPopup = currentScan !== undefined && currentScan.typedNumbersText !== ''
+    const scans = isQuantityWaitingForPopup ? [currentScan, ...this.waitingScans] : [...this.waitingScans]
     // the latest code comes first, so that the user sees that it was received
     const texts = scans.map(({ code, typedNumbersText }) => `${code} ${typedNumbersText}`.trim()).reverse()
 

@@ -368,6 +368,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
       this.focusInitialField()
     }
   }
+
   /** Called when the user taps the button that calculates the price. Ends the input in the focused field. */
   calculatePriceFromAmount(): void {
     this.resetEmptyFocusedField()
@@ -406,6 +407,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     const { valueIfLeftEmpty } = this
     return !valueIfLeftEmpty && this.focusedField?.isQuantity ? 0 : valueIfLeftEmpty
   }
+
   /** Sets a field as if the user had typed the value, and recalculates the other fields. */
   private setValueAndRecalculate(field: LineField, value: unknown): void {
     Object.assign(this.goodMsg, { [field]: value })

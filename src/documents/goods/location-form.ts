@@ -67,7 +67,7 @@ export class LocationForm extends ReactiveObject {
     })
   }
 
-  get emptyEntry(): LocationEntry | undefined {
+  get firstEmptyEntry(): LocationEntry | undefined {
     return this.entries.find(({ text }) => text.trim() === '')
   }
 
@@ -76,12 +76,7 @@ export class LocationForm extends ReactiveObject {
     return [current, ...this.entries].find(entry => entry && !hasValidLocation(entry))
   }
 
-  /**
-   * Returns the entry that a scanned code is for. This is the first one that is empty, was rejected, or already has this code. Entries that
-   * were filled in this dialog come last, so that the user can scan the same code once for each warehouse.
-   *
-   * If there is no such entry, returns the first one without a valid location, or else the first one.
-   */
+  /** Returns the entry that a scanned code is for, usually the first one that is empty, was rejected, or already has this code. */
   findEntryForCode(code: string): LocationEntry {
     const matches = this.entries.filter(entry => {
       const text = entry.text.trim()
@@ -89,18 +84,19 @@ export class LocationForm extends ReactiveObject {
       const hasThisCode = text === code || isConfirmedBy(entry, code)
       return isEmptyOrRejected || hasThisCode
     })
+    // two warehouses can have a location with the same code: the second scan of the code is for the other warehouse
     const firstNotFilledInDialog = matches.find(({ wasFilledInDialog }) => !wasFilledInDialog)
     return firstNotFilledInDialog ?? matches[0] ?? this.findIncompleteEntry() ?? this.entries[0]!
   }
 
   /**
-   * Called when a scanner has replaced the text of a field with a code. Usually clears the field, because codes are assigned to empty
-   * fields. But if the code confirms the location of the other warehouse, the field gets its text back.
+   * Called when a scanner has typed a code over the text of an entry. If the code confirms the location of another entry, the text is
+   * restored. Otherwise, the entry becomes empty, so that `findEntryForCode` can choose it for the code.
    */
   clearOrRestoreText(entry: LocationEntry, code: string): void {
-    const isForOtherEntry = this.entries.some(
-      other => other !== entry && !other.wasFilledInDialog && isConfirmedBy(other, code),
-    )
+    // locations that were entered in this dialog need no confirmation
+    const unconfirmedEntries = this.entries.filter(other => other !== entry && !other.wasFilledInDialog)
+    const isForOtherEntry = unconfirmedEntries.some(other => isConfirmedBy(other, code))
     entry.text = isForOtherEntry ? (entry.location?.name ?? '') : ''
   }
 
@@ -157,9 +153,9 @@ export class LocationForm extends ReactiveObject {
 
   /** Looks up the typed locations. Returns the line with all its locations, or undefined if one is missing or unknown. */
   async addLocationsToLine(): Promise<GoodsLine | undefined> {
-    const { emptyEntry } = this
-    if (emptyEntry) {
-      toast(`请选择${emptyEntry.warehouse.label || '库位'}`)
+    const { firstEmptyEntry } = this
+    if (firstEmptyEntry) {
+      toast(`请选择${firstEmptyEntry.warehouse.label || '库位'}`)
       return undefined
     }
 
@@ -167,10 +163,11 @@ export class LocationForm extends ReactiveObject {
     for (const entry of this.entries) {
       const isLocationKnown = await this.findAndSetMissingLocation(entry)
       if (!isLocationKnown) return undefined
-      const { fieldPrefix } = entry.warehouse
-      newLine[getLocationFieldName(fieldPrefix, 'locationId')] = entry.location?.id
-      newLine[getLocationFieldName(fieldPrefix, 'locationName')] = entry.location?.name
-      newLine[getLocationFieldName(fieldPrefix, 'locationNo')] = entry.location?.no
+
+      const { location, warehouse } = entry
+      newLine[getLocationFieldName(warehouse.fieldPrefix, 'locationId')] = location?.id
+      newLine[getLocationFieldName(warehouse.fieldPrefix, 'locationName')] = location?.name
+      newLine[getLocationFieldName(warehouse.fieldPrefix, 'locationNo')] = location?.no
     }
     return newLine
   }

@@ -133,6 +133,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     const { goodMsg: line } = this
     return this.shouldCalculateMissingCount && !isEntered(line[countField]) && toNumber(line[priceField]) > 0
   }
+
   /** The line as it was before this popup opened. Empty for a new line, whose values come from the catalogue. */
   protected get originalLine(): GoodsLine {
     return this.isAddingLine ? {} : this.operation.item
@@ -161,6 +162,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
       Object.assign(line, { [priceField]: calculateUnitPrice(line[amountField], line[countField], this.decimals) })
     }
   }
+
   /** Calculates the price from the displayed amount, even if the user hasn't typed that amount. */
   override calculatePriceFromAmount(): void {
     this.resetEmptyFocusedField()
