@@ -83,7 +83,7 @@ let lastReloadDay = new Date().toDateString()
 function reloadOnNewDay(): void {
   const today = new Date().toDateString()
   const isNewDay = today !== lastReloadDay
-  // documents that are being edited have no `onShow` functions; their list reloads when the user returns to it
+  // the user may be editing a document: wait until they are back on a screen that can be reloaded
   const canReload = Boolean(currentScreen()?.onShow.size)
   if (!isNewDay || !canReload) return
 
@@ -100,6 +100,7 @@ async function startApp(): Promise<void> {
   }
 
   void loadBranding()
+  // when the app comes back to the foreground
   runtime.onShow(() => {
     void importAccountAndCheckVersion()
     reloadOnNewDay()

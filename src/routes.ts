@@ -134,7 +134,7 @@ async function loadListScreen(loadList: LazyModule<ListDefinition>): Promise<Com
   return createListScreen(list.default)
 }
 
-/** Loads the screen of an editor, which also needs the settings of its feature's list. */
+/** Loads the screen of an editor, which also needs the `ListKind` of its feature. */
 async function loadEditorScreen(
   loadEditor: LazyModule<EditorClass>,
   loadList: LazyModule<ListDefinition>,
@@ -148,7 +148,10 @@ async function loadEditorScreen(
   return createEditorScreen(editor.default, getListKind(list.default))
 }
 
-/** Loads the component of a screen. If the screen has none of its own, creates one that shows its list or editor. */
+/**
+ * Loads the component of a screen. If the screen has none of its own, creates one that shows its list or editor: for
+ * "/pages/delivery/directBack/add", the editor in `add.ts` and the list in `index.ts` of that folder.
+ */
 async function loadScreenComponent(path: string): Promise<Component> {
   const loadCustomScreen = customScreens[`.${path}.vue`]
   if (loadCustomScreen) return (await loadCustomScreen()).default

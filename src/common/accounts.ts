@@ -100,7 +100,7 @@ export function setSignedInAccount(account: Account, shouldRemember: boolean): v
 
   const { password, ...accountWithoutPassword } = account
   saveRememberedAccounts(getRememberedAccounts().set(account.username, accountWithoutPassword))
+  // these two store the password in the protected storage: for the sign-in form, and for switching to this account
   void savePrefilledAccount(account)
-  // the password for switching to this account
   void credentials.set(getCredentialKey(account.username), password)
 }

@@ -61,25 +61,21 @@ function createSessionHeaders() {
   }
 }
 
-/** Ends the expired session of `token`, and opens the sign-in screen. Its message replaces the caller's message about the failure. */
+/** Signs the user out, because the server has rejected a request: the session of `token` has expired. */
 function endExpiredSession(token: string): void {
-  const isSignInScreenOpen = currentScreen()?.path === SIGN_IN_PATH
-  // without a token, there was no session: the server has rejected the sign-in itself
-  if (isSignInScreenOpen && token === '') return
+  const isSigningIn = currentScreen()?.path === SIGN_IN_PATH
+  // without a token, the server has rejected the sign-in itself
+  if (isSigningIn && token === '') return
 
-  // the user already knows that the session has ended
   const hasAlreadyEnded = storage.get('token') !== token
-  if (hasAlreadyEnded) {
-    suppressToasts()
-    return
+  if (!hasAlreadyEnded) {
+    clearSession()
+    // the caller shows why the sign-in failed, and what the user has typed stays on the screen
+    if (isSigningIn) return
+    void relaunch(SIGN_IN_PATH)
+    toast('登录已失效，请重新登录', 3000)
   }
-
-  clearSession()
-  // Opening the sign-in screen again would delete what the user has typed there. The caller shows why the sign-in failed.
-  if (isSignInScreenOpen) return
-
-  void relaunch(SIGN_IN_PATH)
-  toast('登录已失效，请重新登录', 3000)
+  // the user knows that the session has ended, so the caller needn't report its failed request
   suppressToasts()
 }
 
@@ -104,15 +100,15 @@ const pendingAddresses = new Set<string>()
 
 /** Sends a request and returns the text of the response. Rejects if no response arrives in time. */
 async function fetchText(address: string, init: RequestInit): Promise<string> {
-  // with the cache, the browser could make this request wait for the pending one
-  const isSameRequestPending = pendingAddresses.has(address)
-  const cache = isSameRequestPending ? 'no-store' : 'default'
+  const isFirstRequest = !pendingAddresses.has(address)
+  // with the cache, the browser could make a second request wait for the first one
+  const cache = isFirstRequest ? 'default' : 'no-store'
 
   pendingAddresses.add(address)
   try {
     return await runWithTimeout(async signal => (await fetch(address, { ...init, cache, signal })).text())
   } finally {
-    if (!isSameRequestPending) pendingAddresses.delete(address)
+    if (isFirstRequest) pendingAddresses.delete(address)
   }
 }
 
@@ -124,7 +120,7 @@ export const HttpClient = {
     return HttpClient.sendRequest(address, { method, body, headers: { 'content-Type': type } })
   },
 
-  /** Sends a request. Without a response, tells the user, unless they have cancelled the wait, and throws a `NoResponseError`. */
+  /** Sends a request. If no response arrives, or the user has cancelled the wait, throws a `NoResponseError`. */
   async sendRequest<T>(address: string, init: RequestInit): Promise<ResponseEnvelope<T>> {
     if (!ensureSessionIsCurrent()) throw new NoResponseError()
     const spinner = getCurrentSpinner()
@@ -137,14 +133,14 @@ export const HttpClient = {
     })
 
     const reply = parseJson<ResponseEnvelope<T>>(text)
-    if (!isServerResponse(reply)) {
-      if (spinner?.isCancelled) throw new NoResponseError()
-      // the caller shows this message
-      return { message: '请求失败' }
+    if (isServerResponse(reply)) {
+      if (Number(reply.status) === SESSION_EXPIRED) endExpiredSession(token)
+      return reply
     }
 
-    if (Number(reply.status) === SESSION_EXPIRED) endExpiredSession(token)
-    return reply
+    // a gateway has answered instead of the server: let the caller show this message
+    if (spinner?.isCancelled) throw new NoResponseError()
+    return { message: '请求失败' }
   },
 
   get<T = unknown>(path: string, data: RequestData = {}) {
@@ -256,9 +252,10 @@ export function showWhyChangeFailed(
   // without a response, the user has already seen a message
   if (!reply) return
 
-  if (isFailure(reply)) showFailure(reply, fallbackText, milliseconds)
   // the server may have made the change all the same, so only say that the request failed
-  else toastFailure('请求失败', milliseconds)
+  const isOutcomeUnknown = !isFailure(reply)
+  if (isOutcomeUnknown) toastFailure('请求失败', milliseconds)
+  else showFailure(reply, fallbackText, milliseconds)
 }
 
 /** Sends a change, and blocks the screen until the response arrives. Returns undefined if there is none. */
@@ -291,6 +288,7 @@ export async function loadContentOrShowError<T>(
   query?: RequestData,
   { successRule: applySuccessRule = standardSuccessRule, defaultContent }: ContentOptions<T> = {},
 ): Promise<T | undefined> {
+  // the caller may show a spinner that the user can cancel
   const spinner = getCurrentSpinner()
   const reply = await catchNoResponseError(applySuccessRule($http.get<T>(path, query)))
   if (spinner?.isCancelled) return undefined

@@ -69,8 +69,11 @@ export function cleanDecimal(text: string, decimals = 2): string {
     .replace(/。/g, '.')
     .replace(/[^\d.]/g, '')
     .replace(/\.{2,}/g, '.')
-  // .5 becomes 0.5, and 0012.3 becomes 12.3
-  const number = digitsAndPoints.replace(/^0*(?=\.)/, '0').replace(/^0+(?=[1-9])/, '')
+  const number = digitsAndPoints
+    // .5 becomes 0.5
+    .replace(/^0*(?=\.)/, '0')
+    // 0012.3 becomes 12.3
+    .replace(/^0+(?=[1-9])/, '')
 
   // only the first decimal point counts: 1.2.3 becomes 1.2
   const [integer = '', fraction] = number.split('.')

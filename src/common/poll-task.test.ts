@@ -13,7 +13,7 @@ const done = told(2)
 /** Polls a task that sends these responses, the last one repeatedly. Returns its outcome and the number of polls. */
 async function follow(...answers: (() => Promise<ResponseEnvelope<Progress>>)[]) {
   const requestProgress = vi.fn(() => (answers.length > 1 ? answers.shift()! : answers[0]!)())
-  const end = pollTask({ requestProgress, hasEnded: ({ code }) => code !== 1, beforePoll: () => true })
+  const end = pollTask({ requestProgress, hasEnded: ({ code }) => code !== 1, shouldContinue: () => true })
   await vi.advanceTimersByTimeAsync(60_000)
   return [await end, requestProgress.mock.calls.length]
 }

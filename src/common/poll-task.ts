@@ -6,21 +6,23 @@ const MAX_RESPONSES_WITHOUT_PROGRESS = 10
 
 interface PollOptions<T> {
   requestProgress: () => Promise<ResponseEnvelope<T>>
+  onProgress?: (progress: T) => void
   hasEnded: (progress: T) => boolean
-  /** Called before each poll. Returns false to stop polling. */
-  beforePoll: () => boolean
+  /** Called before each request. Returns false to stop polling. */
+  shouldContinue: () => boolean
 }
 
-/** Polls a task until it ends, and returns its last progress. Undefined if `beforePoll` stops the polling, or no more progress arrives. */
+/** Polls a task every second until it ends, and returns its last progress. Undefined if polling stops before that. */
 export async function pollTask<T extends { code?: number }>({
   requestProgress,
+  onProgress,
   hasEnded,
-  beforePoll,
+  shouldContinue,
 }: PollOptions<T>): Promise<T | undefined> {
   let responsesWithoutProgress = 0
   while (responsesWithoutProgress < MAX_RESPONSES_WITHOUT_PROGRESS) {
     await new Promise(resolve => setTimeout(resolve, 1000))
-    if (!beforePoll()) return undefined
+    if (!shouldContinue()) return undefined
 
     const reply = await catchNoResponseError(requestProgress())
     // after a lost response, the task may still be running
@@ -36,6 +38,7 @@ export async function pollTask<T extends { code?: number }>({
 
     // some servers send the code as a string
     const progress = { ...content, code: toNumber(content.code) }
+    onProgress?.(progress)
     if (hasEnded(progress)) return progress
   }
   return undefined

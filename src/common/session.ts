@@ -20,7 +20,7 @@ interface UserInfo {
   [field: string]: unknown
 }
 
-/** Incremented whenever the user's data and permissions are saved, so that Vue updates everything that depends on them. */
+/** How many times the user's data and permissions were saved. Vue updates everything that depends on this number. */
 const userUpdateCount = shallowRef(0)
 export function saveUserAndPermissions(user: UserInfo, permissionCodes: readonly string[]): void {
   storage.setJson('info', user)
@@ -30,17 +30,13 @@ export function saveUserAndPermissions(user: UserInfo, permissionCodes: readonly
 
 /** Creates a function that reads a stored JSON value. It runs for every number on the screen, so it only parses changed values. */
 function createCachedReader<T>(key: string, convert: (value: unknown) => T): () => T {
-  let text: string | undefined
-  let value: T
+  let cached: { text: string; value: T } | undefined
   return () => {
-    // reading the counter lets Vue notice later changes
+    // by reading this, the caller is updated when another user signs in
     void userUpdateCount.value
-    const stored = storage.get(key)
-    if (stored !== text) {
-      text = stored
-      value = convert(parseJson(stored))
-    }
-    return value
+    const text = storage.get(key)
+    if (cached?.text !== text) cached = { text, value: convert(parseJson(text)) }
+    return cached.value
   }
 }
 

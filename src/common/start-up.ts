@@ -28,7 +28,7 @@ export async function loadBranding(): Promise<void> {
  */
 export async function importAccountAndCheckVersion(): Promise<void> {
   await importAccountFromOtherApp(runtime.takeReferrer())
-  // store the newest and the installed version, which the sign-in screen compares
+  // The first call stores the newest version of the app, the second one the installed version. The sign-in screen compares them.
   void getVersion()
   void AndroidCheckUpdate()
 }
@@ -36,7 +36,8 @@ export async function importAccountAndCheckVersion(): Promise<void> {
 /** Saves the account that another app has handed over. Ignores apps that aren't in `settings.trustedAppIds`. */
 async function importAccountFromOtherApp(referrer: Referrer | undefined): Promise<void> {
   if (!referrer || !settings.trustedAppIds.includes(referrer.appId)) return
-  const { merchantNo, username, password, lastTime, hasSkip } = Object(referrer.extraData)
+  const data = (referrer.extraData ?? {}) as Record<string, unknown>
+  const { merchantNo, username, password, lastTime, hasSkip } = data
   if (!username || !password) return
 
   const account: Account = {

@@ -30,7 +30,7 @@ export class ServerTask extends ReactiveObject {
   async waitForOutcome(shouldContinue: () => boolean): Promise<TaskProgress | undefined> {
     const progress = await pollTask<TaskProgress>({
       // called once a second, so the dialog shows how long the task has been running
-      beforePoll: () => {
+      shouldContinue: () => {
         this.time++
         return shouldContinue()
       },

@@ -141,7 +141,6 @@ export class CodeQueue {
     if (!popup || !isFirstPopupOfScan) return
 
     // the code was found this time, even if an earlier scan has failed
-
     removeFromUnknownCodes(scan.code)
     scan.typeStoredNumberIntoPopup(popup)
     this.showQueuedCodes()

@@ -31,12 +31,12 @@ export async function confirmLocation(
   }
 }
 
-/** Returns the first of the `warehouses` in which another product already has the line's location, if there is one. */
+/** If another product already has the line's location in one of the warehouses, returns that warehouse, the product and the location's name. */
 function findLocationConflict(lines: readonly GoodsLine[], line: GoodsLine, warehouses: readonly LocationWarehouse[]) {
   for (const warehouse of warehouses) {
-    const product = findOtherProductAtLocation(lines, line, warehouse.fieldPrefix)
-    if (product)
-      return { warehouse, product, locationName: line[getLocationFieldName(warehouse.fieldPrefix, 'locationName')] }
+    const { fieldPrefix } = warehouse
+    const product = findOtherProductAtLocation(lines, line, fieldPrefix)
+    if (product) return { warehouse, product, locationName: line[getLocationFieldName(fieldPrefix, 'locationName')] }
   }
   return undefined
 }

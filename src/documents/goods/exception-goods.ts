@@ -48,17 +48,20 @@ function findLinesOfReportedProduct(lines: readonly GoodsLine[], id: string): re
   return []
 }
 
-/** Updates number, barcode, name, specification and unit of products that have changed in the catalogue. Returns the new lines. */
-export function copyMasterDataToLines(lines: readonly GoodsLine[], rows: readonly ExceptionRow[]): GoodsLine[] {
-  const rowsByLine = new Map<GoodsLine, ExceptionRow>()
-  for (const row of rows) {
-    for (const line of findLinesOfReportedProduct(lines, row.id)) rowsByLine.set(line, row)
+/** Returns the lines with the new number, barcode, name, specification and unit of products that have changed in the catalogue. */
+export function copyMasterDataToLines(
+  lines: readonly GoodsLine[],
+  changedProducts: readonly ExceptionRow[],
+): GoodsLine[] {
+  const productsByLine = new Map<GoodsLine, ExceptionRow>()
+  for (const product of changedProducts) {
+    for (const line of findLinesOfReportedProduct(lines, product.id)) productsByLine.set(line, product)
   }
 
   return lines.map(line => {
-    const row = rowsByLine.get(line)
-    if (!row) return line
-    const { no, code, name, goodsSpec, unit } = row
+    const product = productsByLine.get(line)
+    if (!product) return line
+    const { no, code, name, goodsSpec, unit } = product
     return { ...line, no, code, name, goodsSpec, unit }
   })
 }

@@ -71,7 +71,6 @@ export const createPriceField = (
   label,
   isEditable: true,
   priceKind: 'line',
-
   format: formatWithPriceDecimals,
   ...options,
 })
@@ -85,7 +84,6 @@ export const createAmountField = (
   label,
   isEditable: false,
   priceKind: 'line',
-
   format: value => money(value),
   ...options,
 })

@@ -12,10 +12,7 @@ export const toWarehouseFields = (row: WarehouseRow): WarehouseFields => ({
   warehouseBatchOutWay: getEnumKey(row.batchOutWay),
 })
 
-/**
- * Loads the warehouse of a document or line. If the server's list doesn't contain the warehouse, the result has the values from `source`.
- * If the request fails, the result is undefined.
- */
+/** Loads the warehouse of a document or line. If the server's list doesn't contain it, returns the values from `source`. */
 export async function loadWarehouse(
   source: Pick<DocumentRow, 'merchantId' | 'batchOutWay'> & WarehouseFields,
 ): Promise<WarehouseFields | undefined> {
@@ -28,6 +25,8 @@ export async function loadWarehouse(
 
   const row = page.content?.find(row => isSameId(row.id, warehouseId))
   if (row) return toWarehouseFields(row)
+
+  // if the warehouse's method is unknown, use the one that applied to the document
   const batchSelectionMethod = source.warehouseBatchOutWay ?? source.batchOutWay
   return {
     warehouseId,

@@ -115,20 +115,22 @@ export class DocumentListMixin extends ReactiveObject {
   private async getData(page: number, size: number, usesLastSearch = false): Promise<PageReply<DocumentRow>> {
     if (this.isWaitingForSearch) return { rows: this.list.rows, isLast: true }
 
+    const isFirstPage = page === 1
     // after midnight, "今天" (today) is another day
-    if (page === 1 && !usesLastSearch) this.form.refreshPresetDateRange()
-    const query = this.createQuery()
-
-    const { defUrl = VOUCHERS, fetchPage } = this.kind
-    const request = fetchPage
-      ? fetchPage(page, size, query)
-      : requestPage<DocumentRow>(defUrl, { 'page.pn': page, 'page.size': size, ...query })
-    if (page === 1) void this.loadOptions()
+    if (isFirstPage && !usesLastSearch) this.form.refreshPresetDateRange()
+    const request = this.requestRows(page, size)
+    if (isFirstPage) void this.loadSearchFieldOptions()
     return request
   }
   /** Whether the list sends no request yet, because it shows its `rowsBeforeSearch` until the user searches. */
   private get isWaitingForSearch(): boolean {
     return this.kind.rowsBeforeSearch !== undefined && !this.hasSearched
+  }
+  private requestRows(page: number, size: number): Promise<PageReply<DocumentRow>> {
+    const { defUrl = VOUCHERS, fetchPage } = this.kind
+    const query = this.createQuery()
+    if (fetchPage) return fetchPage(page, size, query)
+    return requestPage<DocumentRow>(defUrl, { 'page.pn': page, 'page.size': size, ...query })
   }
   private createQuery(): RequestData {
     const { values, range } = this.form.appliedSearch
@@ -141,8 +143,8 @@ export class DocumentListMixin extends ReactiveObject {
   }
 
   private hasRequestedOptions = false
-  /** Loads the options of the search fields, at the same time as the first page. If that fails, the next reload tries again. */
-  private async loadOptions(): Promise<void> {
+  /** Loads the options of the search fields once. If that fails, the next reload of the list tries again. */
+  private async loadSearchFieldOptions(): Promise<void> {
     const {
       optionLists,
       optionUrl = 'voucher/vouchers/optionData',
@@ -153,7 +155,8 @@ export class DocumentListMixin extends ReactiveObject {
     // set this before the request, so that a reload in the meantime doesn't send a second one
     this.hasRequestedOptions = true
     const request = $http.get<object>(optionUrl, { voucherType: this.kind.voucherType })
-    const content = getContent(await catchNoResponseError(optionSuccessRule(request)))
+    const reply = await catchNoResponseError(optionSuccessRule(request))
+    const content = getContent(reply)
     const newLists = content && this.getOptionLists(content)
     if (newLists) fillOptionLists(optionLists, newLists)
     else this.hasRequestedOptions = false
@@ -180,6 +183,7 @@ export class DocumentListMixin extends ReactiveObject {
     if (hasNoStates) return []
 
     const rowState = getEnumKey(row[stateKey])
+    // documents have a number by the time they are approved
     const wasNeverApproved = !row.no
     const badges = states.filter(({ value }) => value === rowState || (value === 'NOAUDIT' && wasNeverApproved))
     if (badges.length > 0) return badges
@@ -193,7 +197,7 @@ export class DocumentListMixin extends ReactiveObject {
     return buttons.filter(button => (button.isShown?.(row) ?? true) && this.hasPermission(button.permission))
   }
 
-  /** Returns whether a row still has an action's button. If the response was lost, a missing button shows that the action has succeeded. */
+  /** Returns whether a row still has an action's button. Without it, an action whose response was lost has succeeded. */
   isActionStillAvailable(id: string, buttonText: string): boolean {
     const row = this.list.rows.find(row => isSameId(row.id, id))
     if (row) return this.getRowButtons(row).some(({ text }) => text === buttonText)
@@ -227,6 +231,7 @@ export class DocumentListMixin extends ReactiveObject {
 
     const sumOfLoadedRows = sum(rows, row => toNumber(getRowValue ? getRowValue(row) : row[key]))
     const text = total.format(sumOfLoadedRows, priceKind)
+    // for example, "12.00+" if there are more rows to load
     return text === HIDDEN_PRICE ? text : text + this.moreRowsSuffix
   }
   /** The end of a total that only covers the loaded rows: "+" while there are more rows to load, otherwise empty. */
@@ -260,31 +265,31 @@ export class DocumentListMixin extends ReactiveObject {
 
   /** Returns whether the user may continue a draft. If they have lost the permission, the draft is kept, but can't be opened. */
   private canResumeDraft(draft: Draft): boolean {
-    const draftEditor = Object.entries(this.kind.draftEditors ?? {}).find(([path]) =>
-      isDraftOfEditor(draft, this.resolveScreenPath(path)),
-    )
-
-    // `draftEditors` can also contain the editor that this list opens
-    const isFromOwnEditor = !draftEditor || draft.path === this.editorPath
+    const permission = this.findDraftEditorPermission(draft)
+    // if the list's own editor is also one of the `draftEditors`, either permission is enough
+    const isFromOwnEditor = permission === undefined || draft.path === this.editorPath
     if (isFromOwnEditor && this.canResumeDraftInOwnEditor(draft)) return true
-
-    if (!draftEditor) return false
-    const [, permission] = draftEditor
-    return hasPermission(permission)
+    return permission !== undefined && hasPermission(permission)
+  }
+  /** Returns the permission for a draft from one of the `draftEditors`. Undefined if the draft is from another editor. */
+  private findDraftEditorPermission(draft: Draft): string | undefined {
+    const { draftEditors = {} } = this.kind
+    const path = Object.keys(draftEditors).find(path => isDraftOfEditor(draft, this.resolveScreenPath(path)))
+    return path === undefined ? undefined : draftEditors[path]
   }
   /** Returns whether the user may continue a draft from the editor that this list opens. */
-  private canResumeDraftInOwnEditor(draft: Draft): boolean {
-    const { createPermission, buttons = [editButton] } = this.kind
-    const isNewDocument = !draft.documentId
-    if (isNewDocument) return createPermission === null || this.canCreate
+  private canResumeDraftInOwnEditor({ documentId, made: wasDocumentCreatedFromDraft }: Draft): boolean {
+    const isNewDocument = !documentId
+    if (isNewDocument) return this.canCreate || this.kind.createPermission === null
 
     // users who may create documents can also finish them after the first save, even without the permission to edit documents
-    const wasCreatedFromDraft = draft.made
-    if (wasCreatedFromDraft && this.canCreate) return true
-
-    // the other drafts need the permission of a button that opens the editor, if the list has such a button
-    const opensEditor = ({ run }: RowButton) => run === editButton.run
-    const editButtons = buttons.filter(opensEditor)
+    if (wasDocumentCreatedFromDraft && this.canCreate) return true
+    return this.canEdit
+  }
+  /** Whether the user has the permission of a button that opens the editor. Also true if the list has no such button. */
+  private get canEdit(): boolean {
+    const { buttons = [editButton] } = this.kind
+    const editButtons = buttons.filter(({ run }) => run === editButton.run)
     return editButtons.length === 0 || editButtons.some(({ permission }) => this.hasPermission(permission))
   }
   resumeDraft(draft: Draft): void {
@@ -322,6 +327,7 @@ export class DocumentListMixin extends ReactiveObject {
       onSuccess: ({ message }) => {
         // remove the row here as well, because the reload that follows can fail
         this.list.rows = this.list.rows.filter(({ id }) => !isSameId(id, row.id))
+        // with `deleteRow`, the user sees the server's message instead of the standard one
         const serverMessage = deleteRow ? message : undefined
         toastSuccess(serverMessage || '删除成功')
       },
@@ -344,7 +350,7 @@ export class DocumentListMixin extends ReactiveObject {
   /** Reloads the list and returns whether a row is still as the user saw it. If not, or if the reload fails, shows an error. */
   private async reloadAndEnsureRowUnchanged(seenRow: DocumentRow): Promise<boolean> {
     const { list } = this
-    // after midnight, a new search for "今天" (today) would find other rows
+    // use the dates of the last search: after midnight, "今天" (today) would find other rows
     await list.reload({ keepsScrollPosition: true, usesLastSearch: true })
     if (list.status === 'failed') {
       toastFailure(list.errorMessage, 3000)

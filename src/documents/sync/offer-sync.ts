@@ -26,6 +26,7 @@ export async function sendPricesToStoreDevices(voucherId: string, mode: SyncMode
   const deviceCounts = [info.elecTagCount, info.elecScaleCount, info.scaleGroupCount]
   const hasAffectedDevices = deviceCounts.some(count => toNumber(count) > 0)
   if (hasAffectedDevices) await openDialog(SyncForm, { voucherId, info, mode })
+  // right after an approval, the user hasn't asked for this, so there is nothing to say
   else if (mode === 'chooseDevices') toast('暂无可同步商品')
 }
 

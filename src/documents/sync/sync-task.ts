@@ -101,10 +101,11 @@ export class SyncTask extends ReactiveObject {
     if (this.hasDevices(kind)) this.selectedKinds[kind] = !this.selectedKinds[kind]
   }
 
-  /** Sends the prices, waits until the server's task has ended, and tells the user the outcome. `stopPolling` ends this early. */
+  /** Sends the prices to the stores' devices, waits until the server has finished, and tells the user the outcome. */
   async sendPrices(): Promise<void> {
     this.isRunning = true
     const reply = await this.startPriceSync()
+    // `stopPolling` was called, because the user has closed the dialog
     if (!this.isRunning) return
 
     const taskId = getContent(reply)
@@ -156,12 +157,10 @@ export class SyncTask extends ReactiveObject {
   private pollProgress(taskId: string): Promise<SyncProgress | undefined> {
     const path = 'voucher/goodsAdjustPriceVouchers/fetchOrderProcess'
     return pollTask<SyncProgress>({
-      beforePoll: () => this.isRunning,
+      shouldContinue: () => this.isRunning,
       requestProgress: () => treatContentAsSuccess($http.get<SyncProgress>(path, { taskId })),
-      hasEnded: progress => {
-        this.showProgress(progress)
-        return hasTaskEnded(progress)
-      },
+      onProgress: progress => this.showProgress(progress),
+      hasEnded: hasTaskEnded,
     })
   }
 
@@ -177,11 +176,12 @@ export class SyncTask extends ReactiveObject {
     this.isRunning = false
   }
 
-  /** Shows the progress that the server has reported. */
+  /** Shows the progress that the server has reported: the state of the shelf labels (`dzjqState`), scales (`dzcState`) and tills. */
   private showProgress(progress: SyncProgress): void {
     // with code 0, the server only reports that the task is done, so the previous progress stays on the screen
     if (toNumber(progress.code) === 0) return
 
+    // shown in the dialog's title
     this.progressCount++
     this.labelState = progress.dzjqState ?? this.labelState
     this.scaleState = progress.dzcState ?? this.scaleState

@@ -120,7 +120,7 @@ export class WorkState implements StateButton {
 
     this.isChanging = true
     try {
-      const reply = await loadWithSpinner('加载中', () => this.sendWorkStart())
+      const reply = await loadWithSpinner('加载中', () => this.sendWorkStartAndUpdateState())
       // without a reply, don't reload the task: if that failed, too, an error message would replace the lines
       const isRejected = reply !== undefined && !isSuccess(reply)
       if (isRejected && !this.task.isScreenClosed) await showErrorAndReload(this.task, reply)
@@ -130,7 +130,7 @@ export class WorkState implements StateButton {
   }
 
   /** Sends the start of the work, and makes the lines editable after the response, even if the user has dismissed the loading message. */
-  private async sendWorkStart() {
+  private async sendWorkStartAndUpdateState() {
     const response = await this.reportProgress(this.work.requestNames.start)
     if (isSuccess(response) && this.isNotStarted) this.setTaskState(IN_PROGRESS)
     return response
@@ -142,7 +142,7 @@ export class WorkState implements StateButton {
     await chooseOption({
       title: `${this.work.workName}状态`,
       valueList: [IN_PROGRESS, FINISHED].map(key => ({ key, text: this.getStateText(key) })),
-      chosen: this.label,
+      chosen: this.getStateText(this.taskState),
       submitChoice: ({ key }) => this.changeTaskState(key as ChosenState),
     })
   }
@@ -153,21 +153,24 @@ export class WorkState implements StateButton {
 
     this.isChanging = true
     try {
-      const isConfirmed = await this.askToChangeTaskState(state)
-      if (!isConfirmed) return false
-
-      if (state === FINISHED) {
-        const canFinish = (await this.task.prepareToFinish?.()) ?? true
-        // the user must look at the lines behind the picker first
-        if (!canFinish) return true
-      }
-
-      await this.sendTaskState(state)
-      // after a failure, the picker stays open, unless the reloaded task already has the new state
-      return this.taskState === state
+      return await this.confirmAndSendTaskState(state)
     } finally {
       this.isChanging = false
     }
+  }
+  private async confirmAndSendTaskState(state: ChosenState): Promise<boolean> {
+    const isConfirmed = await this.askToChangeTaskState(state)
+    if (!isConfirmed) return false
+
+    if (state === FINISHED) {
+      const canFinish = (await this.task.prepareToFinish?.()) ?? true
+      // close the picker, because the user must look at the lines behind it first
+      if (!canFinish) return true
+    }
+
+    await this.sendTaskState(state)
+    // after a failure, the picker stays open, unless the reloaded task already has the new state
+    return this.taskState === state
   }
   private askToChangeTaskState(state: ChosenState): Promise<boolean> {
     const { workName } = this.work
@@ -180,7 +183,7 @@ export class WorkState implements StateButton {
     const reply = await sendWithSpinner('加载中...', () => this.reportProgress(requestName))
     if (isSuccess(reply)) {
       this.setTaskState(state)
-      toastSuccess(this.label)
+      toastSuccess(this.getStateText(state))
     } else {
       await showErrorAndReload(this.task, reply)
     }
