@@ -138,8 +138,9 @@ export const HttpClient = {
       return reply
     }
 
-    // a gateway has answered instead of the server: let the caller show this message
+    // a gateway has answered instead of the server
     if (spinner?.isCancelled) throw new NoResponseError()
+    // the caller shows this message
     return { message: '请求失败' }
   },
 

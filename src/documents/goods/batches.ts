@@ -116,14 +116,14 @@ export class Batches {
     if (chosenMethod !== FOLLOW_WAREHOUSE) return {}
     return { [this.warehouseMethodField]: form[this.savedMethodField] }
   }
-  /** If users have picked the batches although the warehouse has another method, that was chosen for the document. */
+  /** Infers the method that was chosen for the document, unless it is known. */
   private inferChosenMethod(): Partial<VoucherHeader> {
     const { form } = this.owner
-    if (form[this.chosenMethodField]) return {}
-
-    const haveUsersPickedBatches = form[this.savedMethodField] === USER_PICKS_BATCHES
-    const isWarehouseMethod = form[this.warehouseMethodField] === USER_PICKS_BATCHES
-    return haveUsersPickedBatches && !isWarehouseMethod ? this.getBatchSelectionFields(USER_PICKS_BATCHES) : {}
+    const isKnown = Boolean(form[this.chosenMethodField])
+    // users have picked the batches although the warehouse has another method, so this must have been chosen for the document
+    const differsFromWarehouse =
+      form[this.savedMethodField] === USER_PICKS_BATCHES && form[this.warehouseMethodField] !== USER_PICKS_BATCHES
+    return !isKnown && differsFromWarehouse ? this.getBatchSelectionFields(USER_PICKS_BATCHES) : {}
   }
 
   // ---- in the header ----
@@ -144,7 +144,7 @@ export class Batches {
    * request for the warehouse's method fails.
    */
   async prepareBatchSelectionMethodChange(newMethod: string, lines: readonly GoodsLine[]) {
-    // the new method can be `FOLLOW_WAREHOUSE`
+    // `FOLLOW_WAREHOUSE` stands for the method set for the warehouse, which may not be loaded yet
     const isWarehouseMethodKnown = await this.loadMissingBatchSelectionMethod(newMethod)
     if (!isWarehouseMethodKnown) return undefined
 
@@ -156,8 +156,8 @@ export class Batches {
   /** Removes the line's batch if the server chooses the batches from now on. Restores it if the user can choose them again. */
   private removeOrRestoreBatch(line: GoodsLine, newMethod: string): GoodsLine {
     if (this.canUserChooseBatch(line, newMethod)) {
-      const lineWithBatch = linesBeforeBatchRemoval.get(line)
-      return lineWithBatch ?? line
+      // an earlier change of the method may have removed the batch
+      return linesBeforeBatchRemoval.get(line) ?? line
     }
     if (!this.hasBatch(line)) return line
 
@@ -174,8 +174,8 @@ export class Batches {
 
     // lines from the server don't contain their earlier price, so they get the price of a new line
     const earlierPrice = oldLine.ownPrice ?? this.owner.calculateInitialPrice?.(newLine)
-    const shouldChangePrice = toNumber(earlierPrice) !== 0 && earlierPrice !== newLine.price
-    if (!shouldChangePrice) return newLine
+    const isPriceKnown = toNumber(earlierPrice) !== 0
+    if (!isPriceKnown || earlierPrice === newLine.price) return newLine
     return { ...newLine, price: earlierPrice, amount: calculateAmount(newLine.count, earlierPrice) }
   }
 
@@ -290,7 +290,7 @@ export class Batches {
       line.price = batchCost || earlierPrice
       onPriceChange()
     }
-    // this comes last, because `onPriceChange` sets `ownPrice` as if the user had typed the price
+    // Remember the earlier price. This comes last, because `onPriceChange` sets `ownPrice` as if the user had typed the new price.
     line.ownPrice = batchCost ? (earlierPrice ?? undefined) : PRICE_NOT_FROM_BATCH
   }
   private getPriceWithoutBatch(line: GoodsLine): Numeric {

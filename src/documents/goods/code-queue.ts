@@ -132,7 +132,7 @@ export class CodeQueue {
     }
   }
 
-  /** Called when a popup opens or closes. Types the quantity that the user has typed after the code into the first popup that opens. */
+  /** Called when a popup opens or closes. The first popup that opens receives the quantity that the user has typed after the code. */
   private async typeQuantityIntoPopup(scan: Scan): Promise<void> {
     // the last keys may be the start of the next code and not a quantity: wait until that is known
     await waitForTypingPause(MAX_KEY_PAUSE)

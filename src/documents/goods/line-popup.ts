@@ -395,7 +395,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     const isOldValue = (value || 0) === (this.lineBeforeInput[focusKey] || 0)
 
     this.restoreLineBeforeInput()
-    // the restored line already fits its old value, so nothing needs to be recalculated
+    // the other fields already match the old value, so they needn't be recalculated
     if (isOldValue) Object.assign(this.goodMsg, { [focusKey]: value })
     else this.setValueAndRecalculate(focusKey, value)
     this.rememberChangedFields()

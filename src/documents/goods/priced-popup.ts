@@ -90,11 +90,11 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     else line[baseUnitField] = toBaseUnits(line.count, line.ratio)
   }
   /**
-   * If the price is the cost of the line's batch, removes its rounding. In older documents, a batch that costs 1.2346 has a price of 1.2333
-   * if the line has 3 pieces, because these cost 3.70. With another quantity, that price would be wrong.
+   * Replaces a rounded batch price with the exact one. Older documents contain prices that only fit the old quantity: 3 pieces at 1.2346
+   * cost 3.70, so their price was rounded to 1.2333.
    */
   private restoreExactBatchPrice(): void {
-    // the old quantity is needed to recognize a rounded price
+    // use the line before the input, because the price is recognized as that of the batch by the quantity for which it was rounded
     const exactPrice = this.page.batches?.findBatchPrice(this.lineBeforeInput)
     if (exactPrice !== undefined) this.goodMsg.price = exactPrice
   }

@@ -25,9 +25,13 @@ export async function sendPricesToStoreDevices(voucherId: string, mode: SyncMode
   const info = reply?.content ?? {}
   const deviceCounts = [info.elecTagCount, info.elecScaleCount, info.scaleGroupCount]
   const hasAffectedDevices = deviceCounts.some(count => toNumber(count) > 0)
-  if (hasAffectedDevices) await openDialog(SyncForm, { voucherId, info, mode })
-  // right after an approval, the user hasn't asked for this, so there is nothing to say
-  else if (mode === 'chooseDevices') toast('暂无可同步商品')
+  if (hasAffectedDevices) {
+    await openDialog(SyncForm, { voucherId, info, mode })
+    return
+  }
+  // after an approval, the app has offered this by itself, so there is nothing to say
+  const hasUserAsked = mode === 'chooseDevices'
+  if (hasUserAsked) toast('暂无可同步商品')
 }
 
 /** Tells the user that the app couldn't look up the devices. */

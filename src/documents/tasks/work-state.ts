@@ -158,6 +158,7 @@ export class WorkState implements StateButton {
       this.isChanging = false
     }
   }
+  /** Asks the user, and reports the new state to the server. Returns whether the picker can close. */
   private async confirmAndSendTaskState(state: ChosenState): Promise<boolean> {
     const isConfirmed = await this.askToChangeTaskState(state)
     if (!isConfirmed) return false
