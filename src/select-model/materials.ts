@@ -34,6 +34,7 @@ const ALL_GROUPS: PictureGroup = { id: '', name: '全部' }
 /** Lets the user choose a group of pictures, or all of them. */
 async function openGroupPicker(): Promise<PictureGroup | undefined> {
   const reply = await loadWithSpinner('加载中', () =>
+    // the response contains the tree of all groups in `parentIds`
     $http.get<{ parentIds?: CategoryNode[] }>('system/sourceMaterialGroup/optionsData'),
   )
   if (!isSuccess(reply)) {
@@ -41,12 +42,21 @@ async function openGroupPicker(): Promise<PictureGroup | undefined> {
     return undefined
   }
 
-  // here, `parentIds` is the tree of all groups
   const groups = reply?.content?.parentIds ?? []
-  const root = { ...ALL_GROUPS, no: '', parentId: '', parentIds: '', level: 0, hasChildren: true, children: groups }
   // the tree is complete, so `noneSync` keeps the picker from loading subgroups
-  return openDialog(SelectCategory, { categorys: [root], noneSync: true })
+  return openDialog(SelectCategory, { categorys: [createRootGroup(groups)], noneSync: true })
 }
+
+/** Returns the group that stands for all pictures, and contains the others. */
+const createRootGroup = (groups: CategoryNode[]) => ({
+  ...ALL_GROUPS,
+  no: '',
+  parentId: '',
+  parentIds: '',
+  level: 0,
+  hasChildren: true,
+  children: groups,
+})
 
 interface PictureSearch {
   keyword: string
@@ -111,7 +121,7 @@ export class MaterialUpload extends ReactiveObject {
   selImgs = shallowField<readonly { file: File; address: string }[]>([])
   private isSaving = false
   /** Whether the server may have saved pictures without confirming it. If so, the next upload asks first. */
-  private isUnconfirmed = false
+  private mayAlreadyBeSaved = false
 
   async choosePictureGroup(): Promise<void> {
     this.group = (await openGroupPicker()) ?? this.group
@@ -140,7 +150,7 @@ export class MaterialUpload extends ReactiveObject {
   clearPictures(): void {
     for (const { address } of this.selImgs) URL.revokeObjectURL(address)
     this.selImgs = []
-    this.isUnconfirmed = false
+    this.mayAlreadyBeSaved = false
   }
 
   /** Uploads the pictures one by one, and then adds the uploaded ones to the library. Returns true if all pictures were added. */
@@ -159,22 +169,22 @@ export class MaterialUpload extends ReactiveObject {
    * Returns whether to continue. If an earlier upload may have succeeded, the user decides, because another one could create duplicates.
    */
   private async askAboutPossibleDuplicates(): Promise<boolean> {
-    if (!this.isUnconfirmed) return true
+    if (!this.mayAlreadyBeSaved) return true
     return ask(`上次${UNKNOWN_RESULT}。是否再次保存?`, { isDestructive: true })
   }
 
   private async uploadPictures(): Promise<boolean> {
-    const uploads = await this.uploadFiles()
-    if (uploads.length === 0) {
+    const successfulUploads = await this.uploadFiles()
+    if (successfulUploads.length === 0) {
       toastFailure('上传失败', 3000)
       return false
     }
 
-    const areSaved = await this.addToLibrary(uploads.map(({ picture }) => picture))
+    const areSaved = await this.addToLibrary(successfulUploads.map(({ picture }) => picture))
     if (!areSaved) return false
 
     // pictures that couldn't be uploaded stay on the screen
-    const uploadedFiles = uploads.map(({ file }) => file)
+    const uploadedFiles = successfulUploads.map(({ file }) => file)
     this.selImgs = this.selImgs.filter(({ file }) => !uploadedFiles.includes(file))
     const failedCount = this.selImgs.length
     if (failedCount > 0) toastFailure(`${failedCount}张图片上传失败`, 3000)
@@ -198,13 +208,16 @@ export class MaterialUpload extends ReactiveObject {
     const body = { groupId: this.group.id, paths: pictures }
     const reply = await catchNoResponseError($http.postJSON('system/sourceMaterials/batchSaveSourceMaterial', body))
     if (isSuccess(reply)) {
-      this.isUnconfirmed = false
+      this.mayAlreadyBeSaved = false
       return true
     }
 
-    const isUnknown = !isFailure(reply)
-    this.isUnconfirmed ||= isUnknown
-    toastFailure(isUnknown ? UNKNOWN_RESULT : '上传失败', 3000)
+    if (isFailure(reply)) {
+      toastFailure('上传失败', 3000)
+    } else {
+      this.mayAlreadyBeSaved = true
+      toastFailure(UNKNOWN_RESULT, 3000)
+    }
     return false
   }
 }

@@ -72,6 +72,7 @@ export const splitStates = (states = ''): string[] => states.split(',')
 
 /** Creates the component of a picker. It emits `success` with the row that the user taps. */
 export function definePicker<Props extends object, Row>(getOptions: (props: Props) => PickerOptions<Row>) {
+  // these validators accept everything: they only declare the types of the events
   const emits = { success: (_row: Row) => true, close: () => true }
   return defineComponent<Props, typeof emits>(
     (_, { attrs, emit }) => {

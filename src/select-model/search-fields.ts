@@ -5,6 +5,7 @@ import {
   ALL_SUPPLIER_TYPES,
   chooseOption,
   DISTRIBUTION_CENTRE,
+  enabledRecordsOnly,
   type Option,
   purchaseSupplierOptions,
   SelectCategory,
@@ -28,8 +29,8 @@ interface FieldOptions {
   keyPrefix?: string
   isHiddenWhenCollapsed?: boolean
   isEnabled?: SearchField['isEnabled']
-  /** With "DISABLED", disabled records can't be chosen. */
-  errorState?: string
+  /** Whether disabled records can't be chosen. */
+  enabledOnly?: boolean
 }
 
 interface OrganisationQuery {
@@ -48,7 +49,7 @@ export function createOrganisationField(
   options: FieldOptions = {},
   query: OrganisationQuery | ((values: SearchValues) => OrganisationQuery) = GENERAL_QUERY,
 ): SearchField {
-  const { title = label, keyPrefix = 'org', errorState } = options
+  const { title = label, keyPrefix = 'org', enabledOnly } = options
   return {
     textKey: `${keyPrefix}Name`,
     idKey: `${keyPrefix}Id`,
@@ -58,7 +59,7 @@ export function createOrganisationField(
     isEnabled: options.isEnabled,
     async openPicker(values) {
       const pickerQuery = typeof query === 'function' ? query(values) : query
-      const row = await openDialog(SelectMerchant, { title, errorState, ...pickerQuery })
+      const row = await openDialog(SelectMerchant, { title, ...(enabledOnly && enabledRecordsOnly), ...pickerQuery })
       return row ? { id: row.id, text: row.name } : undefined
     },
   }
@@ -71,7 +72,7 @@ interface WarehouseFieldOptions extends FieldOptions {
 
 /** Returns a search field for a warehouse. */
 export function createWarehouseField(label: string, options: WarehouseFieldOptions = {}): SearchField {
-  const { title, keyPrefix = 'warehouse', errorState, organisationKey = 'orgId' } = options
+  const { title, keyPrefix = 'warehouse', enabledOnly, organisationKey = 'orgId' } = options
   return {
     textKey: `${keyPrefix}Name`,
     idKey: `${keyPrefix}Id`,
@@ -81,28 +82,35 @@ export function createWarehouseField(label: string, options: WarehouseFieldOptio
     dependsOn: organisationKey,
     isEnabled: values => Boolean(values[organisationKey]) && (options.isEnabled?.(values) ?? true),
     async openPicker(values) {
-      const row = await openDialog(SelectWarehouse, { title, errorState, merchantId: values[organisationKey] })
+      const row = await openDialog(SelectWarehouse, {
+        title,
+        merchantId: values[organisationKey],
+        ...(enabledOnly && enabledRecordsOnly),
+      })
       return row ? { id: row.id, text: row.name } : undefined
     },
   }
 }
 
-/** The search field for a distribution centre. The field for a store is disabled until the user has chosen a centre. */
+/** The search field for a distribution centre. */
 export const centreField = createOrganisationField(
   '配送中心',
   { keyPrefix: 'centre' },
   { orgType: DISTRIBUTION_CENTRE },
 )
 
-/** Returns a search field for the stores of the chosen distribution centre. With `offersAllStores`, it also offers all others. */
+/**
+ * Returns a search field for a store, which is disabled until the user has chosen a distribution centre. It offers the stores of this
+ * centre, or with `offersAllStores` those of all centres.
+ */
 export function createStoreField(
   label: string,
-  { offersAllStores = false, errorState }: { offersAllStores?: boolean; errorState?: string } = {},
+  { offersAllStores = false, enabledOnly }: { offersAllStores?: boolean; enabledOnly?: boolean } = {},
 ): SearchField {
   const options: FieldOptions = {
     isHiddenWhenCollapsed: true,
     isEnabled: values => Boolean(values.centreId),
-    errorState,
+    enabledOnly,
   }
   if (offersAllStores) return createOrganisationField(label, options, { orgType: STORE })
 
@@ -111,22 +119,22 @@ export function createStoreField(
 }
 
 /** Options for search fields in which disabled organisations and warehouses can't be chosen. */
-export const enabledOnlyOptions: FieldOptions = { title: '配送机构', errorState: 'DISABLED' }
+export const enabledOnlyOptions: FieldOptions = { title: '配送机构', enabledOnly: true }
 
 /** Returns the search fields for documents between a distribution centre and its stores. `labelPrefix` is, for example, "要货". */
 export function createDeliverySearchFields(
   labelPrefix: string,
-  { title, errorState }: FieldOptions = {},
+  { title, enabledOnly }: FieldOptions = {},
 ): SearchField[] {
-  const centreOptions: FieldOptions = { title, keyPrefix: 'centre', isHiddenWhenCollapsed: true, errorState }
+  const centreOptions: FieldOptions = { title, keyPrefix: 'centre', isHiddenWhenCollapsed: true, enabledOnly }
   const deliveringCentreField = createOrganisationField('配送中心', centreOptions, { orgType: DISTRIBUTION_CENTRE })
   return [
     createDocumentNumberField(),
     // these searches send the name of the centre as `centerName`, but its id as `centreId`
     { ...deliveringCentreField, textKey: 'centerName' },
-    createWarehouseField('配送仓库', { keyPrefix: 'centreWarehouse', organisationKey: 'centreId', errorState }),
-    createStoreField(`${labelPrefix}门店`, { errorState }),
-    createWarehouseField(`${labelPrefix}仓库`, { errorState }),
+    createWarehouseField('配送仓库', { keyPrefix: 'centreWarehouse', organisationKey: 'centreId', enabledOnly }),
+    createStoreField(`${labelPrefix}门店`, { enabledOnly }),
+    createWarehouseField(`${labelPrefix}仓库`, { enabledOnly }),
   ]
 }
 
@@ -141,13 +149,15 @@ export const categoryField: SearchField = {
   },
 }
 
-/** Returns a search field for a supplier. `types` are the types of supplier to choose from, separated by commas. */
+/** Returns a search field for a supplier. */
 export function createSupplierField({
   types = purchaseSupplierOptions.types,
   errorState,
   isHiddenWhenCollapsed = true,
 }: {
+  /** The types of supplier to choose from, separated by commas. */
   types?: string
+  /** Suppliers in this state can't be chosen, for example "DJ_BUSINESS" (business frozen). */
   errorState?: string
   isHiddenWhenCollapsed?: boolean
 } = {}): SearchField {
@@ -164,7 +174,7 @@ export function createSupplierField({
   }
 }
 
-/** Returns a search field for one of a few options. `valueList` can be filled later. */
+/** Returns a search field for one of a few options. The caller can add options to the `valueList` array until the user opens the picker. */
 export function createOptionField(
   title: string,
   valueList: readonly Option[],
@@ -186,11 +196,11 @@ export function createOptionField(
   }
 }
 
-/** Returns the search fields of a picker for documents. `searchKey` lists the fields to show, such as "showInput,showTime". */
+/** Returns the search fields of a picker for documents: all of them, or those in `searchKey`, such as "showInput,showTime". */
 export function orderSearch(searchKey = ''): { fields: SearchField[]; noDates: boolean } {
   const numberField = { textKey: 'keyword', placeholder: '请输入单据号' }
-  // enabled without an organisation, because this panel has no field for it
-  const warehouseField = { ...createWarehouseField('仓库', { isHiddenWhenCollapsed: false }), isEnabled: undefined }
+  // usually, the user must choose an organisation first, but this panel has no field for it
+  const warehouseField = { ...createWarehouseField('仓库', { isHiddenWhenCollapsed: false }), isEnabled: () => true }
   const supplierField = createSupplierField({ types: ALL_SUPPLIER_TYPES, isHiddenWhenCollapsed: false })
 
   const isShown = (name: string) => !searchKey || searchKey.split(',').includes(name)

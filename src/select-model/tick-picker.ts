@@ -81,8 +81,9 @@ export class TickPicker<Row> extends ReactiveObject {
     const search = this.form.appliedSearch
     const reply = await this.requestRows(page, size)
 
-    // A search only returns some of the rows, so it can't tell which ones no longer exist. Every search has a new `appliedSearch`.
+    // every search creates a new `appliedSearch`
     const hasSearched = search !== this.initialSearch
+    // a search only returns some of the rows, so it can't tell which ones no longer exist
     const canUntick = this.options.listsAllChoices && !hasSearched
     const isLastPage = 'rows' in reply && reply.rows.length < size
     if (canUntick && isLastPage) {
@@ -99,13 +100,8 @@ export class TickPicker<Row> extends ReactiveObject {
   }
 
   private requestRows(page: number, size: number): Promise<PageReply<Row>> {
-    const {
-      rows,
-      url = '',
-      successRule = treatContentAsSuccess,
-      pageParameters = DEFAULT_PAGE_PARAMETERS,
-    } = this.options
-    if (rows) return Promise.resolve({ rows, isLast: true, total: rows.length })
+    const { rows: fixedRows, url = '', pageParameters = DEFAULT_PAGE_PARAMETERS } = this.options
+    if (fixedRows) return Promise.resolve({ rows: fixedRows, isLast: true, total: fixedRows.length })
 
     const query: RequestData = { [pageParameters.page]: page, [pageParameters.size]: size }
     const { values, range } = this.form.appliedSearch
@@ -113,32 +109,30 @@ export class TickPicker<Row> extends ReactiveObject {
       query.startTime = this.options.needsTimes ? `${range.start} 00:00:00` : range.start
       query.endTime = this.options.needsTimes ? `${range.end} 23:59:59` : range.end
     }
+    const { successRule = treatContentAsSuccess } = this.options
     return requestPage<Row>(url, { ...query, ...this.options.query, ...values }, { successRule })
   }
 
-  /** Returns the rows to show. Before a search, these include the earlier choices, so that the user can untick them. */
+  /** Returns the rows to show. Unless the user searches for others, these include all earlier choices, so that the user can untick them. */
   getVisibleRows(): readonly Row[] {
-    const { rows, hasSearchResult: hasLoaded } = this.list
-    if (!hasLoaded) return rows
+    const { rows, hasSearchResult } = this.list
+    const isOtherSearch = JSON.stringify(this.form.appliedSearch) !== JSON.stringify(this.initialSearch)
+    if (!hasSearchResult || isOtherSearch) return rows
 
-    // an earlier choice that isn't in a complete list can't be chosen any more
-    const isListComplete = this.options.listsAllChoices
-    if (isListComplete) return rows
-
-    const hasSearched = JSON.stringify(this.form.appliedSearch) !== JSON.stringify(this.initialSearch)
-    return hasSearched ? rows : this.addEarlierChoices(rows)
+    // a list of all choices already contains the earlier ones, except those that can't be chosen any more
+    return this.options.listsAllChoices ? rows : this.addEarlierChoices(rows)
   }
 
-  /** Returns the rows, preceded by the earlier choices that aren't on the first page. */
+  /** Returns the rows, preceded by the earlier choices that aren't on the first page, because the user would have to look for these. */
   private addEarlierChoices(rows: readonly Row[]): readonly Row[] {
     // rows that don't come from the server are all on the first page
-    const firstPage = rows.slice(0, this.options.rows?.length ?? PAGE_SIZE)
-    const firstPageKeys = new Set(firstPage.map(row => this.getRowKey(row)))
-    const choicesAtTop = [...this.earlierChoices].filter(([key]) => !firstPageKeys.has(key))
+    const firstPageLength = this.options.rows?.length ?? PAGE_SIZE
+    const shownRows = new Map(this.earlierChoices)
+    for (const row of rows.slice(0, firstPageLength)) shownRows.delete(this.getRowKey(row))
 
-    // A choice that is also on a later page stays at the top, with its current data: a Map keeps a key's first place and last value.
-    const rowsByKey = new Map([...choicesAtTop, ...rows.map(row => [this.getRowKey(row), row] as const)])
-    return [...rowsByKey.values()]
+    // an earlier choice from a later page keeps its place at the top, but gets its current data
+    for (const row of rows) shownRows.set(this.getRowKey(row), row)
+    return [...shownRows.values()]
   }
 
   isTicked(row: Row): boolean {
@@ -180,23 +174,29 @@ export class TickPicker<Row> extends ReactiveObject {
   }
 }
 
+interface NumberedRow {
+  name?: string
+  no?: string
+}
+/** Returns the text of a row, for example "1.总店 (001)". */
+function getNumberedRowText({ row, index }: { row: NumberedRow; index: number }): string {
+  const number = row.no ? ` (${row.no})` : ''
+  return `${index + 1}.${row.name ?? ''}${number}`
+}
+
 /** Creates the component of a picker that shows the name and number of each row. It emits `success` with the ticked rows. */
-export function definePickerWithCheckboxes<Props extends object, Row extends { name?: string; no?: string }>(
+export function definePickerWithCheckboxes<Props extends object, Row extends NumberedRow>(
   getOptions: (props: Props) => TickPickerOptions<Row>,
 ) {
+  // these validators accept everything: they only declare the types of the events
   const emits = { success: (_rows: Row[]) => true, close: () => true }
-  // for example "1.总店 (001)"
-  const renderRow = ({ row, index }: { row: Row; index: number }) => {
-    const number = row.no ? ` (${row.no})` : ''
-    return `${index + 1}.${row.name ?? ''}${number}`
-  }
   return defineComponent<Props, typeof emits>(
     (_, { attrs, emit }) => {
       // each picker has different props, so none are declared, and Vue passes all of them in `attrs`
       const picker = new TickPicker(getOptions(attrs as Props))
       const onSuccess = (rows: Row[]) => emit('success', rows)
       const onClose = () => emit('close')
-      return () => h(TickSheet<Row>, { picker, onSuccess, onClose }, { default: renderRow })
+      return () => h(TickSheet<Row>, { picker, onSuccess, onClose }, { default: getNumberedRowText })
     },
     { inheritAttrs: false, emits },
   )

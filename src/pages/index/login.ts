@@ -33,6 +33,14 @@ function replaceSession(accessToken: string): void {
   storage.set('background', '#52b381')
 }
 
+type PasswordInputEvent = Pick<InputEvent, 'inputType' | 'data' | 'isTrusted'>
+
+/**
+ * Whether a password manager has filled in the field. Such an event has no `inputType`. Those that Vue creates at the end of an IME
+ * composition have none either, but they aren't trusted.
+ */
+const isFromPasswordManager = ({ inputType, isTrusted }: PasswordInputEvent) => isTrusted && !inputType
+
 export class Login extends ReactiveObject {
   tab: LoginTab = USER_TAB
   merchantNo = ''
@@ -56,6 +64,7 @@ export class Login extends ReactiveObject {
     this.tab = account.merchantNo ? USER_TAB : ADMINISTRATOR_TAB
     this.merchantNo = account.merchantNo
     this.username = account.username
+    // this account has signed in before, and accepted the terms then
     this.agreed = true
 
     const password = await getPrefilledPassword()
@@ -97,19 +106,18 @@ export class Login extends ReactiveObject {
     this.hasStoredPassword = password !== ''
   }
 
-  /** Updates `hasStoredPassword`, also if a password manager or an undo has put the stored password into the field. */
-  handlePasswordInput({ inputType, data, isTrusted }: Pick<InputEvent, 'inputType' | 'data' | 'isTrusted'>): void {
-    // events that Vue creates at the end of an IME composition have no `inputType` either, but they aren't trusted
-    const isFromPasswordManager = isTrusted && !inputType
-    const isUndo = inputType === 'historyUndo'
-    if (isFromPasswordManager || isUndo) {
+  /** Updates `hasStoredPassword` after a change in the password field, so that a stored password can't be made visible. */
+  handlePasswordInput(event: PasswordInputEvent): void {
+    // an undo may have restored the stored password
+    const isUndo = event.inputType === 'historyUndo'
+    if (isUndo || isFromPasswordManager(event)) {
       this.hasStoredPassword = this.password !== ''
       return
     }
 
-    // if the field only contains what the user has just typed, the stored password is gone
-    const typedText = data ?? ''
-    if (this.password === typedText) this.hasStoredPassword = false
+    const typedText = event.data ?? ''
+    const hasReplacedWholePassword = this.password === typedText
+    if (hasReplacedWholePassword) this.hasStoredPassword = false
   }
 
   private findValidationError(): string | undefined {
@@ -129,16 +137,17 @@ export class Login extends ReactiveObject {
     isSigningIn = true
     this.loading = true
     try {
-      const isSignedIn = await this.signIn()
-      this.loading = false
+      const isSignedIn = await this.signIn().finally(() => {
+        this.loading = false
+      })
       if (isSignedIn) await redirect('/pages/menu/menu')
     } finally {
-      this.loading = false
       isSigningIn = false
     }
   }
   /** Sends the account to the server, and begins the user's session. Returns false if that fails, or if the user cancels the request. */
   private async signIn(): Promise<boolean> {
+    // administrators sign in without a merchant number
     const merchantNo = this.tab === USER_TAB ? this.merchantNo : ''
     const { username, password, remember } = this
     const reply = await loadWithSpinner('登录中', () =>

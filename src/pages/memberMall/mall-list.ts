@@ -62,7 +62,7 @@ export const createMallOrderListDefinition = (
     optionUrl: 'wxmall/wxOrders/optionData',
     fields: [
       createDocumentNumberField(numberParameter),
-      createOrganisationField('下单机构', { title: '组织机构', errorState: 'DISABLED' }, { orgType: STORE }),
+      createOrganisationField('下单机构', { title: '组织机构', enabledOnly: true }, { orgType: STORE }),
       createOptionField('支付状态', payStates, { keyPrefix: 'payState' }),
       createOptionField('配送方式', orderTypes, { keyPrefix: 'orderType' }),
       createOptionField('单据状态', orderStates),

@@ -25,7 +25,8 @@ export async function openScreenByAddress(address: string): Promise<void> {
   // an editor needs the id of its document
   if (path.endsWith('/add') && !id) return
 
-  const hasPermission = !requiredPrefix || [...getPermissions()].some(code => code.startsWith(requiredPrefix))
+  const isOpenToAll = requiredPrefix === ''
+  const hasPermission = isOpenToAll || [...getPermissions()].some(code => code.startsWith(requiredPrefix))
   if (!hasPermission) return push('/pages/explain/explain?type=rule')
   await push(id ? `${path}?id=${encodeURIComponent(id)}` : path)
 }

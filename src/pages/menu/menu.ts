@@ -12,7 +12,7 @@ import { storage } from '@/platform/storage'
 import { openScreenByAddress } from './by-address'
 
 interface Authorization {
-  user?: Record<string, unknown>
+  user: Record<string, unknown>
   permissions?: { code: string }[]
 }
 
@@ -27,28 +27,38 @@ export class Menu extends ReactiveObject {
   /** Whether the user's permissions are available: from the server, or from the phone's storage. Without them, the menu would be empty. */
   hasLoadedPermissions = storage.get('permissions') !== ''
 
-  /** Loads the user's data and permissions. Called each time the menu appears. */
+  /** Loads the user's data and permissions, and then shows the menu. Called each time the user comes back to it. */
   async getAuthorization(): Promise<void> {
     // load the drafts now: if they arrived after a list has opened, its rows would move under the user's finger
     void reloadDrafts()
 
-    const session = getSessionId()
-    const reply = await loadWithSpinner('加载中', () =>
-      trustSuccessField($http.get<Authorization>('authorizationInfo')),
-    )
-    this.hasFinishedLoading = true
-    const hasUserChanged = getSessionId() !== session
-    if (!reply || hasUserChanged) return
+    const authorization = await this.loadAuthorizationOrShowError()
+    // the stored data and permissions stay
+    if (!authorization) return
 
-    const { permissions, user } = getContent(reply) ?? {}
-    // without user data, keep the stored data, which contains the permissions and the kinds of prices that are hidden
-    if (!user) return showFailure(reply, '请求失败')
-
-    saveUserAndPermissions(user, permissions?.map(({ code }) => code) ?? [])
+    const permissionCodes = authorization.permissions?.map(({ code }) => code) ?? []
+    saveUserAndPermissions(authorization.user, permissionCodes)
     this.hasLoadedPermissions = true
+    // a tab that the user has selected stays
     this.current ||= 'menu'
     await this.openStartScreen()
   }
+  /** Returns undefined if loading fails, or if another user has signed in before the response arrives. */
+  private async loadAuthorizationOrShowError(): Promise<Authorization | undefined> {
+    const session = getSessionId()
+    const reply = await loadWithSpinner('加载中', () =>
+      trustSuccessField($http.get<Partial<Authorization>>('authorizationInfo')),
+    )
+    this.hasFinishedLoading = true
+    const hasUserChanged = getSessionId() !== session
+    if (hasUserChanged) return undefined
+
+    const { user, permissions } = getContent(reply) ?? {}
+    if (user) return { user, permissions }
+    showFailure(reply, '请求失败')
+    return undefined
+  }
+  /** Opens the screen in `startAddress`, but only once. */
   private async openStartScreen(): Promise<void> {
     const { startAddress } = this
     this.startAddress = ''

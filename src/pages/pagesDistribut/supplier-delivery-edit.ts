@@ -68,10 +68,11 @@ export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
     return this.hasSourceDocument ? compareWithOrderedQuantity(line) : ''
   }
 
-  /** Creates a line when the user adds all of the supplier's products. It has the server's price, whatever the price setting. */
+  /** Creates the line for a product when the user adds all of the supplier's products at once. */
   protected override createLineForFetchedProduct(goods: GoodsLine) {
     return {
       ...super.createLineForFetchedProduct(goods),
+      // unlike in other new lines, the settings don't decide which price is used
       price: findNonZeroPrice(goods.price, getPurchasePrice(goods)),
       // the line has no quantity yet
       deliveryAmount: 0,
@@ -142,6 +143,7 @@ export const chooseSupplierDocument = (
       state: 'AUDIT',
       supplierId: header.supplierId,
       warehouseId: header.warehouseId,
+      // this parameter has different names for receipts and orders
       [storeParameter]: header.merchantId,
     },
     // the picker may no longer list the chosen documents, so fill in their missing fields from the header

@@ -3,7 +3,7 @@ import { money, type Numeric, toNumber } from '@/common/number-format'
 import { createAmountField, type LineField, LinePopup, type NumberField } from '@/documents/goods/line-popup'
 import { calculateEditedAmount, isMissing, isSameNumber } from '@/rules/amounts'
 
-const createCountField = (label: string, key: LineField, { isEditable = true } = {}): NumberField => ({
+const createCountField = (label: string, key: LineField, { isEditable }: { isEditable: boolean }): NumberField => ({
   key,
   label,
   isEditable,
@@ -22,7 +22,7 @@ export class MallOrderLinePopup extends LinePopup {
 
   protected getNumberFields() {
     return [
-      createCountField('SPU数量', 'count'),
+      createCountField('SPU数量', 'count', { isEditable: true }),
       createCountField('商品数量', 'totalCount', { isEditable: false }),
       createAmountField('应收金额', 'shouldAmount'),
       createAmountField('优惠金额', 'giftAmount'),
@@ -44,28 +44,34 @@ export class MallOrderLinePopup extends LinePopup {
     return divide(multiply(orderedPieces, packCount), orderedPacks)
   }
 
-  /** Recalculates the other fields after a change, without rounding. A typed amount stays until the user types a price. */
+  /** Recalculates the other fields after a change, without rounding. */
   protected override recalculateFields(changed: LineField) {
     const line = this.goodMsg
+    // a typed amount stays until the user types a price, even if that is the same as before
     if (changed === 'avgPrice') this.unmarkFieldAsTyped('realAmount')
     const isUnchanged = isSameNumber(line[changed], this.lineBeforeInput[changed])
     if (isUnchanged) return
 
     if (changed === 'count') line.totalCount = this.convertPacksToPieces(line.count)
-    this.recalculateAmountOrPrice()
-    // without the full amount, which the mall calculates, the discount is unknown
-    const { shouldAmount: fullAmount, realAmount: chargedAmount } = line
-    const isFullAmountKnown = toNumber(fullAmount) !== 0
-    line.giftAmount = isFullAmountKnown ? subtract(fullAmount, chargedAmount) : 0
+    this.recalculateChargedAmountOrPrice()
+    this.recalculateDiscount()
   }
 
-  /** Calculates the price from the amount that the user has typed, or else the amount from the price. */
-  private recalculateAmountOrPrice() {
-    const line = this.goodMsg
+  /** Calculates the price from the charged amount that the user has typed, or else the charged amount from the price. */
+  private recalculateChargedAmountOrPrice() {
+    const { goodMsg: line, operation } = this
     const typedAmount = this.typedValues.realAmount
-    line.realAmount = typedAmount ?? calculateEditedAmount(line, this.operation.item, chargedAmountFields)
+    line.realAmount = typedAmount ?? calculateEditedAmount(line, operation.item, chargedAmountFields)
 
     const hasCount = toNumber(line.count) !== 0
     if (!isMissing(typedAmount) && hasCount) line.avgPrice = divide(typedAmount, line.count)
+  }
+
+  /** Calculates the discount: the full amount minus the charged amount. */
+  private recalculateDiscount() {
+    const { shouldAmount: fullAmount, realAmount: chargedAmount } = this.goodMsg
+    // the mall calculates the full amount; without it, the discount is unknown
+    const isFullAmountKnown = toNumber(fullAmount) !== 0
+    this.goodMsg.giftAmount = isFullAmountKnown ? subtract(fullAmount, chargedAmount) : 0
   }
 }

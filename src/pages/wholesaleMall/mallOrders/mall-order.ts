@@ -36,6 +36,8 @@ import { MallOrderLinePopup } from './controlGood'
 
 const FOLDER = '/pages/wholesaleMall/mallOrders'
 
+const removeTrailingZeros = (count: unknown): string => toComparableString(count)
+
 /** Whether a line isn't prepared for the customer yet. A line without this information counts as prepared. */
 const isLineUnprepared = ({ hasStockUp }: GoodsLine) => hasStockUp != null && !Number(hasStockUp)
 
@@ -46,6 +48,7 @@ const createOrderLine = (product: GoodsLine): GoodsLine => ({
   avgPrice: product.price,
   count: 1,
   realAmount: product.price,
+  // the server needs these two values in added lines
   hasUpdate: true,
   hasRefund: false,
   // otherwise, the server would mark the line as not prepared, and the user couldn't change that here
@@ -145,7 +148,7 @@ export class MallOrderTask extends DocumentTask {
       openDialog(AskReason, { title: '退货原因', submitReason: reason => this.returnAllProducts(reason) }),
     )
   }
-  /** Tells the server that the customer returns the whole order. Returns false if the dialog should stay open for another attempt. */
+  /** Tells the server that the customer returns the whole order. Returns whether the dialog should close: not if the user can try again. */
   private async returnAllProducts(reason: string): Promise<boolean> {
     const reply = await sendWithSpinner('加载中...', () =>
       $http.postJSON('wsmall/wxOrders/refundGoodsOrder', { orderId: this.selectId, reason, hasAllRefund: true }),
@@ -158,7 +161,8 @@ export class MallOrderTask extends DocumentTask {
 
     await showErrorAndReload(this, reply)
     const canTryAgain = this.loading === 'done' && !this.isClosed(this.form)
-    return !canTryAgain
+    const shouldCloseDialog = !canTryAgain
+    return shouldCloseDialog
   }
 
   // ---- menu and buttons ----
@@ -229,8 +233,8 @@ export class MallOrderTask extends DocumentTask {
       name: line.spuName || line.name || '',
       note: formatProductNumberAndSize(line),
       values: [
-        { label: 'SPU数量', text: toComparableString(count) },
-        { label: '商品数量', text: toComparableString(totalCount) || '--' },
+        { label: 'SPU数量', text: removeTrailingZeros(count) },
+        { label: '商品数量', text: removeTrailingZeros(totalCount) || '--' },
         { label: '应收金额', text: money(fullAmount) },
         { label: '优惠金额', text: money(discount) },
         { label: '实收金额', text: money(chargedAmount), colour: 'var(--background-deep)' },

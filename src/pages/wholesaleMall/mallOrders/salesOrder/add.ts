@@ -121,7 +121,8 @@ export default class MallSale extends WholesaleEdit {
     const { content, ...reply } = await fetchMallOrder(this.selectId)
     if (!content?.order) return reply
     const order = flattenEnums({ ...content.order })
-    const voucher = standardiseHeaderState({ ...order, state: getDocumentState(order) })
+    const sale = { ...order, state: getDocumentState(order) }
+    const voucher = standardiseHeaderState(sale)
     const details = content.details?.map(createSaleLine)
     return { ...reply, content: { voucher, details, orderPrefix: PLACEHOLDER_NUMBER_PREFIX } }
   }
@@ -134,11 +135,13 @@ export default class MallSale extends WholesaleEdit {
     // set this before the request: if the response gets lost, the next save checks whether the server has created the sale
     this.isCreationUnconfirmed = true
 
+    // this screen was opened with the id of the mall order
+    const orderId = this.selectId
     const path = 'wsmall/wxOrders/saveWholesaleVoucher'
-    const body = { orderId: this.selectId, ...pickFields(voucher, sentHeaderFields) }
+    const body = { orderId, ...pickFields(voucher, sentHeaderFields) }
     const reply = await $http.postJSON<{ voucher?: { no?: string } }>(path, body)
 
-    // only return the sale's number: with the sale's id, the screen would lose the id of the order
+    // only return the sale's number: its id would replace the order's id in `selectId`
     const saleNumber = reply.content?.voucher?.no
     return { ...reply, content: { voucher: { no: saleNumber } } }
   }
