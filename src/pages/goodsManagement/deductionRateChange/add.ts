@@ -73,7 +73,7 @@ export default class DeductionRateChange extends PriceAdjustment {
       },
     ]
   }
-  /** Lets the user choose the supplier. Another supplier removes the lines with the old one's products, once the user has confirmed. */
+  /** Lets the user choose the supplier. Another supplier removes all lines, so the change contains a question. */
   private async pickSupplier(): Promise<DocumentChange | undefined> {
     const { form, tableData } = this
     const supplier = await openDialog(SelectSupplier, { types: ALL_SUPPLIER_TYPES })

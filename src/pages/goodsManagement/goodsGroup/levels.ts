@@ -79,10 +79,11 @@ function findSequenceErrors(
   const errors: TierError[] = []
   for (const [index, tier] of enabledTiers.entries()) {
     const field = `${valueName}${tier}` as const
+    const value = getValue(tier)
     const previousTier = enabledTiers[index - 1]
-    if (getValue(tier) === 0) {
+    if (value === 0) {
       errors.push({ field, message: `${caption}${tier}不能为0` })
-    } else if (previousTier && !isInSequence(getValue(tier), getValue(previousTier))) {
+    } else if (previousTier && !isInSequence(value, getValue(previousTier))) {
       errors.push({ field, message: `${caption}${tier}要${comparisonText}${caption}${previousTier}` })
     }
   }

@@ -69,7 +69,11 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
       phone: application.supplierPhone,
       address: application.supplierAddress,
     })
-
+    this.addOptionTexts(form)
+    return form
+  }
+  /** For each chosen option, such as the supplier's type, adds the text that the form shows. */
+  private addOptionTexts(form: SupplierRecord): void {
     // despite their names, these fields say which price applies, such as that of the last purchase
     for (const field of ['purchasePrice', 'storeInPrice', 'storeOutPrice']) {
       form[`${field}Text`] = getOptionText(priceBases, form[field])
@@ -78,7 +82,6 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
     form.balanceModeName = getOptionText(settleTypes, form.balanceMode)
     form.typeText = getOptionText(types, form.type)
     form.stateText = getOptionText(states, form.state)
-    return form
   }
 
   /** Also stores the values on the phone, so that the user can continue with them even if the app is closed. */
@@ -141,10 +144,10 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
     if (!suppliers) return false
 
     const [existingSupplier] = suppliers
-    const hasNameChanged = name !== lastSentName
-    // after a change of the name, the user may want another supplier
-    const isExistingOneWanted = existingSupplier && (!hasNameChanged || (await askToUseExistingSupplier(lastSentName)))
-    if (isExistingOneWanted) {
+    // if the user has changed the name since, they may want another supplier
+    const isNameUnchanged = name === lastSentName
+    const shouldUseExisting = existingSupplier && (isNameUnchanged || (await askToUseExistingSupplier(lastSentName)))
+    if (shouldUseExisting) {
       this.closeWithSupplier(toChosenSupplier(existingSupplier))
       return false
     }

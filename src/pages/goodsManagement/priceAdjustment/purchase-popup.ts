@@ -103,7 +103,7 @@ export class PurchasePopup extends PricePopup {
     const supplier = await this.openPickerForProductSuppliers()
     if (!supplier) return
 
-    // a typed price that is too high must not return later, when the user chooses a supplier without a price
+    // otherwise, a typed price that is too high would return with a supplier who has no price
     const priceError = this.restoreOldPriceIfRaisedTooFar()
     const hasSupplierPrice = toNumber(supplier.purchasePrice) !== 0
     if (priceError && !hasSupplierPrice) toast(priceError)
@@ -119,12 +119,13 @@ export class PurchasePopup extends PricePopup {
       orgId: hasAll ? '' : merchants.map(({ merchantId }) => merchantId).join(','),
     })
   }
-  /** Stores the supplier and their price in the line. With a supplier who has no price, the price from before the first choice returns. */
+  /** Stores the supplier and their price in the line. If the supplier has none, the line gets back its `ownPrice`. */
   private setSupplier(supplier: SupplierRow, supplierPrice: Numeric): void {
     const { goodMsg: line } = this
-    const priceBeforeFirstChoice = line.ownPrice ?? line.purchasePrice ?? 0
-    const newPrice = supplierPrice ?? priceBeforeFirstChoice
-    Object.assign(line, getSupplierFields(supplier), { purchasePrice: newPrice, ownPrice: priceBeforeFirstChoice })
+    // `ownPrice` is the last price that didn't come from a supplier
+    const ownPrice = line.ownPrice ?? line.purchasePrice ?? 0
+    const newPrice = supplierPrice ?? ownPrice
+    Object.assign(line, getSupplierFields(supplier), { purchasePrice: newPrice, ownPrice })
     // the user hasn't typed this price, so it may be above the allowed increase
     this.lastPriceSetByApp = newPrice
   }

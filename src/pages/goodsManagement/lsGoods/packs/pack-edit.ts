@@ -307,7 +307,7 @@ export class PackageEdit extends PackEdit {
     if (product) await this.confirmBind(product.id)
   }
 
-  /** Asks the server whether an existing product can become a package. If it only has some stock, the user decides. */
+  /** Asks the server whether an existing product can become a package. If the only obstacle is its stock, the user decides. */
   private async ensureCanBecomePackage(goodsId: string): Promise<boolean> {
     const query = { goodsId, smallGoodsId: this.baseProductId }
     const reply = await loadWithSpinner('加载中', () =>

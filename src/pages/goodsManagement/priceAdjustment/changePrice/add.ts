@@ -78,7 +78,7 @@ export default class ChangePrice extends PriceAdjustment {
     return [
       {
         label: '调价范围',
-        // the row changes all `priceGroupFields`; this one stands for them where a row needs a single field
+        // the row changes all `priceGroupFields`, and is identified by this one
         field: 'havePurchasePrice',
         otherChangedFields: priceGroupFields,
         must: true,

@@ -88,6 +88,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
         label: '集合类型',
         field: 'ladderGroupTypeText',
         otherChangedFields: ['ladderGroupType'],
+        // tells whether the user has chosen the same type again
         idField: 'ladderGroupType',
         must: true,
         openPicker: () => this.pickCollectionType(),
@@ -174,7 +175,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     return '是否确定要删除当前商品集合?'
   }
 
-  /** Lets the user tick product collections for the document. The user must confirm before the line of an unticked one is deleted. */
+  /** Lets the user tick the product collections that the document contains. */
   override async selectGoods(): Promise<void> {
     if (!this.ensureLinesEditable()) return
     const tickedCollections = await openDialog(SelectCollections, {
@@ -184,15 +185,18 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     })
     // while the dialog was open, the document may have become read-only
     if (!tickedCollections || !this.ensureLinesEditable()) return
-
-    // add the collections that the user has ticked
+    await this.addMissingCollections(tickedCollections)
+    await this.askToRemoveOtherCollections(tickedCollections)
+  }
+  private async addMissingCollections(tickedCollections: readonly LadderGroup[]): Promise<void> {
     const existingIds = getIds(this.tableData)
     const newCollections = tickedCollections.filter(({ id }) => !existingIds.has(idToString(id)))
     if (newCollections.length > 0) {
       await this.apply({ lines: [...this.tableData, ...newCollections.map(createCollectionLine)] })
     }
-
-    // remove those that the user has unticked
+  }
+  /** Removes the collections that the user has unticked, once they have confirmed. */
+  private async askToRemoveOtherCollections(tickedCollections: readonly LadderGroup[]): Promise<void> {
     const tickedIds = getIds(tickedCollections)
     const remainingLines = this.tableData.filter(({ id }) => tickedIds.has(idToString(id)))
     if (remainingLines.length < this.tableData.length) {
