@@ -62,8 +62,8 @@ export function listenForBackKey(): void {
 const getEntryNumber = (): number => history.state ?? 0
 
 /**
- * Goes back to the first entry in the browser's history. When the browser restores a window, the app starts on the last spare entry, and
- * each step back would load the app again.
+ * Goes back to the first entry in the browser's history. When the browser restores a window, the app starts on the last of the
+ * entries that it had added to catch the back key. Each step back would then load the app again.
  */
 function goToFirstHistoryEntry(): void {
   const stepsBack = countStepsToFirstEntry()

@@ -50,12 +50,14 @@ export function stopEventsOnBlockedElements(): void {
   for (const name of ['click', 'focus', 'blur']) addEventListener(name, stopEventIfBlocked, true)
 }
 
+/** Stops an event on an element beneath a dialog, and a click beneath a spinner. */
 function stopEventIfBlocked(event: Event): void {
   const target = event.target as Element
   // the target of a focus event may be the window, which has no `closest`
   const isBlockedByDialog = target.closest?.(BLOCKED_BY_DIALOG)
-  const isBlocked = isBlockedByDialog || (event.type === 'click' && isBlockedBySpinner(target))
-  if (!isBlocked) return
+  // a spinner leaves the focus in the scan field, because a scanner may send the next code in the meantime
+  const isClickBlocked = event.type === 'click' && isBlockedBySpinner(target)
+  if (!isBlockedByDialog && !isClickBlocked) return
 
   event.preventDefault()
   event.stopPropagation()

@@ -48,8 +48,8 @@ export async function requestPersistentStorage(): Promise<void> {
 const getKeyRange = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`)
 
 /**
- * Changes the store, but with a `condition` only if the text there is still one of the expected ones. Both happen in one transaction, so that
- * no other window can interfere.
+ * Changes the store. With a `condition`, first checks whether the stored text is still one of the expected ones. Both happen in one
+ * transaction, so that no other window can interfere.
  */
 async function changeStore(applyChange: (store: IDBObjectStore) => void, condition?: StoreCondition): Promise<boolean> {
   let isConditionMet = true

@@ -111,22 +111,26 @@ function insertText(field: Field, text: string): void {
 
 /** Handles a typed or scanned key. Keys count as a typed number until their speed or length shows that they are a scanned code. */
 function handleTypedText(text: string, time: number, field?: Field): KeyResult {
-  // after a long pause, a new number or code starts
-  if (!incomingKeys.isKeyPartOfRun(time)) incomingKeys = new IncomingKeys()
-
   const isForField = acceptsTypedText(field)
-  incomingKeys.updateField(isForField ? field : undefined)
-
-  const wasCode = incomingKeys.isCode
-  incomingKeys.addTypedCharacters(text, time)
-  const isCodeRecognized = incomingKeys.isCode && !wasCode
-  // until now, the digits looked like a typed number, so a popup may have received them
-  if (isCodeRecognized) incomingKeys.takeBackDigitsFromPopupOrScan()
-
+  addToIncomingKeys(text, time, isForField ? field : undefined)
   if (incomingKeys.isCode) return writeCodeIntoField(field)
+
   if (isForField) return 'leaveToBrowser'
   incomingKeys.sendDigitsToPopupOrScan(text)
   return 'handled'
+}
+
+/** Adds a key to the number or code that is arriving. `receivingField` is undefined if typed numbers currently go to a popup. */
+function addToIncomingKeys(text: string, time: number, receivingField?: Field): void {
+  // after a long pause, a new number or code starts
+  if (!incomingKeys.isKeyPartOfRun(time)) incomingKeys = new IncomingKeys()
+  incomingKeys.updateField(receivingField)
+
+  const wasCode = incomingKeys.isCode
+  incomingKeys.addTypedCharacters(text, time)
+  // the first keys of the code looked like a typed number, so a popup may have received them
+  const isCodeRecognized = incomingKeys.isCode && !wasCode
+  if (isCodeRecognized) incomingKeys.takeBackDigitsFromPopupOrScan()
 }
 
 /** Called for each key of a scanned code. Makes the field contain all characters of the code that have arrived. */

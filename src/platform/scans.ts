@@ -240,6 +240,7 @@ export class Scan implements Keypad {
 
   /** Called when the code has been processed. Tells the user which typed numbers weren't entered, once they have finished typing. */
   finishAndReportNumbers(): void {
+    // the code wasn't found, and the user may still type its quantity
     if (this.isWaitingForFirstNumber) return
 
     const isStillTyping = activeScan === this && this.unconfirmedNumber !== ''
@@ -249,7 +250,7 @@ export class Scan implements Keypad {
     this.state = isStillTyping ? 'awaitingNumber' : 'finished'
   }
 
-  /** Whether the code wasn't found, and the user may still type its quantity, because they haven't seen that yet. */
+  /** Whether the user may still type a quantity after a code that wasn't found, because they haven't seen that yet. */
   private get isWaitingForFirstNumber(): boolean {
     const hasSeenResult = !this.isScanned || this.hasUserLookedSince
     return this.state === 'awaitingNumber' && !this.hasTypedNumbers && !hasSeenResult

@@ -25,7 +25,7 @@ export function correctCursorAfterTap(field: TextField, correct: () => void): vo
     for (const name of endingEvents) document.removeEventListener(name, stopUnlessTappedAgain, true)
   }
 
-  /** Called when the user types, taps or leaves the field. Only after another tap on the field, the browser may still move the cursor. */
+  /** Called when the user types, taps or leaves the field. Stops correcting the cursor, except after another tap on the field. */
   function stopUnlessTappedAgain(event: Event): void {
     // ignore Shift: scanners press it before a code that starts with a capital letter
     const isShift = (event as KeyboardEvent).key === 'Shift'
