@@ -422,6 +422,7 @@ export function moveTypedNumberToPopup(fieldText: string): string {
   // an older number isn't meant for this popup
   const isJustTyped = performance.now() - incomingKeys.lastKeyAt < MAX_PAUSE_IN_CODE
   if (isJustTyped) incomingKeys.sendDigitsToPopupOrScan(fieldText)
+  // otherwise, the next code would be appended to the old text
   return ''
 }
 

@@ -30,8 +30,8 @@ export const scanHandlers = {
 }
 
 /**
- * Tells the user that a code wasn't entered, and that they have to tap a field first. The code also appears in the list of unknown codes,
- * unless `isListed` is false: pasted text and incomplete codes don't belong there.
+ * Tells the user that a code wasn't entered, and that they have to tap a field first. Otherwise, they might think that the product is
+ * unknown. The code also appears in the list of unknown codes, unless `isListed` is false, for example because the text was pasted.
  */
 export function tellUserToTapFieldFirst(code: string, { isListed = true } = {}): void {
   // the text may be a password that the user typed without tapping the password field, so it must not appear on the screen
