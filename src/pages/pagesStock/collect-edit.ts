@@ -243,7 +243,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   }
   private getInitialCentrePrice(): GoodsLine {
     const { deliveryPrice } = this.goodMsg
-    return { price: toNumber(deliveryPrice) ? deliveryPrice : this.priceWithoutOffer }
+    return { price: toNumber(deliveryPrice) ? deliveryPrice : this.fallbackPrice }
   }
   /** Returns an empty supplier. Until the user chooses one, the old price stays, unless the user may not see all kinds of prices. */
   private getEmptySupplier(): GoodsLine {
@@ -255,10 +255,10 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   // ---- distribution centre or supplier ----
 
   /**
-   * The price that the line gets if the chosen distribution centre or supplier has no price for the product. While `price` is an offered
-   * price, `ownPrice` contains this one. When the user types a price, `ownPrice` is emptied.
+   * The price that the line gets if the chosen distribution centre or supplier offers none. While `price` is an offered price, `ownPrice`
+   * contains this one. Once the user has typed a price, `ownPrice` is empty, and the typed price is the fallback.
    */
-  private get priceWithoutOffer(): Numeric {
+  private get fallbackPrice(): Numeric {
     const { ownPrice, price } = this.goodMsg
     return ownPrice ?? price
   }
@@ -307,32 +307,32 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     if (!row) return
 
     const isFirstSupplier = !this.goodMsg.supplierName
-    if (isFirstSupplier) this.preparePriceWithoutOffer()
+    if (isFirstSupplier) this.setPurchasePriceAsFallback()
 
     const { supplierId, supplierName, purchasePrice: offeredPrice } = row
     Object.assign(this.goodMsg, { supplierId, supplierName })
     this.setOfferedPrice(offeredPrice)
   }
   /** Makes the purchase price the `priceWithoutOffer`, because the line may have a distribution centre's price. A typed price stays. */
-  private preparePriceWithoutOffer(): void {
+  private setPurchasePriceAsFallback(): void {
     const { price, amount } = this.typedValues
     const hasTypedPrice = !isMissing(price ?? amount)
     if (!hasTypedPrice) this.goodMsg.ownPrice = getPurchasePrice(this.goodMsg)
   }
 
-  /** Sets the price that the chosen distribution centre or supplier offers. Without an offer, the line gets its `priceWithoutOffer`. */
+  /** Sets the price that the chosen distribution centre or supplier offers, or the `fallbackPrice` if it offers none. */
   private setOfferedPrice(offeredPrice: Numeric): void {
     const { goodMsg: line } = this
+    const fallbackPrice = this.fallbackPrice ?? 0
     const hasOffer = toNumber(offeredPrice) !== 0
-    const priceWithoutOffer = this.priceWithoutOffer ?? 0
     // setting the same price again would replace an amount that the user has typed
-    const staysSame = !hasOffer && toNumber(line.price) === toNumber(priceWithoutOffer)
-    if (staysSame) return
+    const hasFallbackPrice = toNumber(line.price) === toNumber(fallbackPrice)
+    if (!hasOffer && hasFallbackPrice) return
 
-    line.price = hasOffer ? offeredPrice : priceWithoutOffer
+    line.price = hasOffer ? offeredPrice : fallbackPrice
     if (isForCentre(line)) line.deliveryPrice = line.price
-    // remember this price, because the next centre or supplier may offer none
-    line.ownPrice = priceWithoutOffer
+    // keep the fallback, because the next centre or supplier may offer no price
+    line.ownPrice = fallbackPrice
     this.recalculatePriceOrAmount(LINE_AMOUNT_FIELDS, 'price')
   }
 }

@@ -80,6 +80,14 @@ function loadBoughtLines(tasks: readonly SourceRef[], orgId?: string): Promise<G
   return loadContentOrShowError<GoodsLine[]>(path, query, { successRule: treatContentAsSuccess })
 }
 
+const organisationAndWarehouseFields = [
+  'merchantId',
+  'merchantName',
+  'warehouseId',
+  'warehouseName',
+  'locationManage',
+] as const
+
 const tasksRow = createSourceDocumentsRow({
   label: '采购任务单',
   field: 'purchaseTaskVouchers',
@@ -97,18 +105,15 @@ const tasksRow = createSourceDocumentsRow({
     const hasLoadingFailed = !Array.isArray(lines)
     if (hasLoadingFailed) return undefined
 
-    const fieldsOfAllTasks = pickFields(firstTask, [
-      'merchantId',
-      'merchantName',
-      'warehouseId',
-      'warehouseName',
-      'locationManage',
-    ])
     const hasLinesToLose = tableData.some(hasAcceptedQuantity)
     return {
       question: hasLinesToLose && '切换采购任务单会清空单据明细，是否确认切换？',
-      // the warehouse may have changed since the task was created
-      header: { ...fieldsOfAllTasks, ...loadedWarehouse, purchaseTaskVouchers: stringifySourceDocuments(tasks) },
+      header: {
+        ...pickFields(firstTask, organisationAndWarehouseFields),
+        // the warehouse may have changed since the task was created
+        ...loadedWarehouse,
+        purchaseTaskVouchers: stringifySourceDocuments(tasks),
+      },
       lines: lines.map(createAcceptanceLine),
     }
   },

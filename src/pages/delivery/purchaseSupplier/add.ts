@@ -74,8 +74,10 @@ function replaceLinePrice(line: GoodsLine, priceBasis: string): GoodsLine {
   const newLine: GoodsLine = { ...line, price, priceType: priceBasisNumbers[priceBasis] }
 
   const hasQuantity = toNumber(line.count) !== 0
-  if (hasQuantity) Object.assign(newLine, { amount: calculateAmount(line.count, price) }, getCentreCharge(newLine))
-  return newLine
+  if (!hasQuantity) return newLine
+  newLine.amount = calculateAmount(line.count, price)
+  // the distribution centre charges the store its own price
+  return { ...newLine, ...getCentreCharge(newLine) }
 }
 
 const usualPriceBasisRow = createPriceSettingRow('订货单价')

@@ -295,10 +295,11 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   async confirmEdit(entered: PickLine, previousIndex: number): Promise<boolean> {
     const picked = { ...this.removeBatchIfServerChooses(entered), ...this.chosenLocation }
 
-    // after a lost response, the user may be saving the same pick again (the reload below resets `mayBeOutdated`)
+    // After a lost response, the user may be saving the same pick again. The reload resets `mayBeOutdated`, so read it first.
     const mayBeRetry = this.task.mayBeOutdated
     const current = await this.findCurrentLineOrShowError(picked, previousIndex)
     if (!current) return false
+
     const isAlreadySaved = mayBeRetry && isSamePick(current.line, picked)
     if (isAlreadySaved) return true
 

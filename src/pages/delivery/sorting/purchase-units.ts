@@ -94,8 +94,8 @@ export class PurchaseUnits extends ReactiveObject {
     }
 
     showWhyChangeFailed(reply, '保存失败')
-    const wasResponseLost = !isFailure(reply)
-    if (wasResponseLost) this.unconfirmedUnits = [...this.unconfirmedUnits, unit]
+    // without a clear response, the unit may have been saved: if the user adds it again, `getUnitsToKeep` leaves out the first one
+    if (!isFailure(reply)) this.unconfirmedUnits = [...this.unconfirmedUnits, unit]
     return false
   }
   /**

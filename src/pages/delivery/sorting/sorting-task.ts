@@ -157,7 +157,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
   /** Whether the screen may be out of date, because the response to a change was lost. */
   mayBeOutdated = false
 
-  /** Reloads the rows, perhaps by another method, and the state of the work. Returns false if that fails. */
+  /** Loads the state of the work, and the rows for this method, which then becomes the current one. Returns false if that fails. */
   private async reloadRows(summaryMethod = this.summaryMethod): Promise<boolean> {
     const reply = await this.loadSortingTask(summaryMethod)
     this.mayBeOutdated = !reply

@@ -75,8 +75,8 @@ export const countPlanRow = createSourceDocumentsRow({
 })
 
 /**
- * Returns the question whether the lines belong to the plan's warehouse, or false if the document has no lines or no other warehouse.
- * `lostValues` says what the lines would lose, such as 库位 (locations).
+ * If the document has lines for another warehouse, returns the question whether they belong to the plan's warehouse. `lostValues` says what
+ * the lines would lose, such as 库位 (locations).
  */
 function createWarehouseQuestion({ form, tableData }: DocumentEditMixin, plan: DocumentRow, lostValues: string) {
   const { merchantName, warehouseId = '', warehouseName = '' } = plan

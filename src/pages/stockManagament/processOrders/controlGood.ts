@@ -40,24 +40,25 @@ export class MaterialPopup extends PricedPopup<ProductProcessing> {
 
   /** Lets the user choose the warehouse of the material. The line only changes once the stock and cost in that warehouse are loaded. */
   private async chooseMaterialWarehouse(): Promise<void> {
-    const { merchantId } = this.page.form
-    const warehouse = await chooseWarehouse(merchantId)
+    const warehouse = await chooseWarehouse(this.page.form.merchantId)
     if (!warehouse) return
 
     // choosing the current warehouse again also cancels an earlier choice that is still loading
     this.lastChosenWarehouseId = warehouse.id
     if (isSameId(warehouse.id, this.goodMsg.warehouseId)) return
 
-    const query = { orgId: merchantId, warehouseId: warehouse.id, goodsIdStr: this.goodMsg.goodsId }
-    const products = await loadWithSpinner('加载中', () =>
-      loadContentOrShowError<GoodsLine[]>('goods/goods/selectGoods', query, { successRule: trustSuccessField }),
-    )
+    const products = await loadWithSpinner('加载中', () => this.loadProductInWarehouse(warehouse.id))
     const hasChosenAnother = !isSameId(this.lastChosenWarehouseId, warehouse.id)
     if (!products || hasChosenAnother) return
 
     const [productInWarehouse] = products
     if (productInWarehouse) this.setMaterialWarehouse(warehouse, productInWarehouse)
     else toastFailure('查询失败')
+  }
+  /** Loads the material with its stock and cost in this warehouse. The server returns a list with one product. */
+  private loadProductInWarehouse(warehouseId: WarehouseRow['id']): Promise<GoodsLine[] | undefined> {
+    const query = { orgId: this.page.form.merchantId, warehouseId, goodsIdStr: this.goodMsg.goodsId }
+    return loadContentOrShowError('goods/goods/selectGoods', query, { successRule: trustSuccessField })
   }
 
   private setMaterialWarehouse(warehouse: WarehouseRow, { stockCount, stockCost }: GoodsLine): void {
