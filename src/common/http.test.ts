@@ -8,13 +8,13 @@ import {
   createServerUrl,
   isFailure,
   isSuccess,
+  judgeBySuccessField,
   loadContentOrShowError,
   loadWithSpinner,
   NoResponseError,
   showFailure,
   treatContentAsSuccess,
   treatStatus200AsSuccess,
-  trustSuccessField,
 } from './http'
 
 const server = vi.fn<typeof fetch>()
@@ -244,10 +244,10 @@ test.each([
 test.each([
   { reply: { status: 200, success: true }, judged: treatStatus200AsSuccess, done: true },
   { reply: { status: 2000, success: true }, judged: treatStatus200AsSuccess, done: true },
-  { reply: { status: 200, success: true }, judged: trustSuccessField, done: true },
-  { reply: { status: 2000 }, judged: trustSuccessField, done: true },
-  { reply: { status: 2000, success: false, content: 'A1' }, judged: trustSuccessField, done: false },
-  { reply: { status: 500, content: 'A1' }, judged: trustSuccessField, done: false },
+  { reply: { status: 200, success: true }, judged: judgeBySuccessField, done: true },
+  { reply: { status: 2000 }, judged: judgeBySuccessField, done: true },
+  { reply: { status: 2000, success: false, content: 'A1' }, judged: judgeBySuccessField, done: false },
+  { reply: { status: 500, content: 'A1' }, judged: judgeBySuccessField, done: false },
   { reply: { status: 500, content: 'A1' }, judged: treatContentAsSuccess, done: true },
   { reply: { status: 2000, success: false, content: 'A1' }, judged: treatContentAsSuccess, done: false },
   { reply: { status: 500, success: true }, judged: treatContentAsSuccess, done: false },

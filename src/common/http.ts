@@ -214,7 +214,7 @@ export const treatStatus200AsSuccess: SuccessRule = async request => {
   return Number(reply.status) === 200 ? { ...reply, status: SUCCESS } : reply
 }
 /** For requests that are successful whenever `success` is true, whatever the status. */
-export const trustSuccessField: SuccessRule = async request => {
+export const judgeBySuccessField: SuccessRule = async request => {
   const reply = await request
   return reply.success ? { ...reply, status: undefined } : reply
 }

@@ -3,10 +3,10 @@ import {
   catchNoResponseError,
   getContent,
   isSuccess,
+  judgeBySuccessField,
   loadWithSpinner,
   type RequestData,
   type SuccessRule,
-  trustSuccessField,
 } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { countFormat, formatAmount, type Numeric, priceFormat, toNumber } from '@/common/number-format'
@@ -230,7 +230,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   /** The server path for looking up a code. */
   readonly goodsUrl: string = 'goods/goods/selectGoods'
-  protected readonly lookupSuccessRule: SuccessRule = trustSuccessField
+  protected readonly lookupSuccessRule: SuccessRule = judgeBySuccessField
   protected getProductLookupQuery(code: string): RequestData {
     return { word: code, keyword: code, 'page.pn': 1, ...this.getProductLookupFilters() }
   }

@@ -1,4 +1,4 @@
-import { $http, getContent, loadWithSpinner, type RequestData, showFailure, trustSuccessField } from '@/common/http'
+import { $http, getContent, judgeBySuccessField, loadWithSpinner, type RequestData, showFailure } from '@/common/http'
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
@@ -80,7 +80,7 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
       'page.size': 10_000,
     }
     const fetchProducts = () =>
-      trustSuccessField($http.get<{ content?: GoodsLine[] }>('goods/goods/selectGoods', query))
+      judgeBySuccessField($http.get<{ content?: GoodsLine[] }>('goods/goods/selectGoods', query))
     const reply = await loadWithSpinner('加载中', fetchProducts)
     const found = getContent(reply)
     if (found) return found.content ?? []

@@ -1,4 +1,4 @@
-import { loadContentIfAllowed, loadContentOrShowError, treatContentAsSuccess, trustSuccessField } from '@/common/http'
+import { judgeBySuccessField, loadContentIfAllowed, loadContentOrShowError, treatContentAsSuccess } from '@/common/http'
 import { isIdSet } from '@/common/ids'
 import type { DocumentRow, GoodsLine, VoucherHeader, WarehouseFields } from '@/common/voucher'
 import { loadWarehouse } from '@/documents/goods/warehouses'
@@ -103,7 +103,7 @@ export async function loadReturnContentFromReceipt(
   terms: SupplierTerms,
   getExtraFields: (line: GoodsLine) => Partial<GoodsLine>,
 ): Promise<DocumentChange | undefined> {
-  const receipt = await loadSourceDocument(id, { voucherType }, trustSuccessField)
+  const receipt = await loadSourceDocument(id, { voucherType }, judgeBySuccessField)
   if (!receipt) return undefined
 
   const change = await loadHeaderFromSourceDocument(receipt.header, terms)

@@ -2,10 +2,10 @@ import {
   $http,
   getContent,
   isSuccess,
+  judgeBySuccessField,
   loadWithSpinner,
   type PagedContent,
   showFailure,
-  trustSuccessField,
 } from '@/common/http'
 import { ReactiveObject } from '@/common/reactive-object'
 import type { FieldPrefix, GoodsLine, LocationWarehouse } from '@/common/voucher'
@@ -141,7 +141,9 @@ export class LocationForm extends ReactiveObject {
     const address = 'base/warehouseStorageSpaces/getGoodsStorageSpaces'
     const { goodsId } = this.line
     const query = { code, keyword: code, 'page.size': 100, warehouseId, goodsId, 'page.pn': page }
-    return loadWithSpinner('加载中', () => trustSuccessField($http.get<PagedContent<StorageLocation>>(address, query)))
+    return loadWithSpinner('加载中', () =>
+      judgeBySuccessField($http.get<PagedContent<StorageLocation>>(address, query)),
+    )
   }
 
   /** Looks up the text of an entry, unless the entry already has a valid location. Returns whether it has one now. */

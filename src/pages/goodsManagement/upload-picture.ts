@@ -1,4 +1,4 @@
-import { $http, getContent, sendWithSpinner, trustSuccessField } from '@/common/http'
+import { $http, getContent, judgeBySuccessField, sendWithSpinner } from '@/common/http'
 import { getErrorMessage } from '@/platform/not-available'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
 import { choosePicture } from '@/platform/pictures'
@@ -17,7 +17,7 @@ export async function chooseAndUploadPicture<T>(path: string, maxBytes: number):
   }
 
   const reply = await sendWithSpinner('上传中...', () =>
-    trustSuccessField($http.uploadFile<T>(path, picture, picture.name)),
+    judgeBySuccessField($http.uploadFile<T>(path, picture, picture.name)),
   )
   // without a response, the user has already seen a message
   if (!reply) return undefined

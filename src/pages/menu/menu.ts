@@ -1,5 +1,5 @@
 import { getSignedInAccount } from '@/common/accounts'
-import { $http, getContent, loadWithSpinner, showFailure, trustSuccessField } from '@/common/http'
+import { $http, getContent, judgeBySuccessField, loadWithSpinner, showFailure } from '@/common/http'
 import { ReactiveObject } from '@/common/reactive-object'
 import { getSessionId, saveUserAndPermissions } from '@/common/session'
 import { settings } from '@/common/settings'
@@ -47,7 +47,7 @@ export class Menu extends ReactiveObject {
   private async loadAuthorizationOrShowError(): Promise<Authorization | undefined> {
     const session = getSessionId()
     const reply = await loadWithSpinner('加载中', () =>
-      trustSuccessField($http.get<Partial<Authorization>>('authorizationInfo')),
+      judgeBySuccessField($http.get<Partial<Authorization>>('authorizationInfo')),
     )
     this.hasFinishedLoading = true
     const hasUserChanged = getSessionId() !== session

@@ -1,4 +1,4 @@
-import { loadContentOrShowError, loadWithSpinner, type RequestData, trustSuccessField } from '@/common/http'
+import { judgeBySuccessField, loadContentOrShowError, loadWithSpinner, type RequestData } from '@/common/http'
 import { idToString, isIdSet, isSameId } from '@/common/ids'
 import { formatAmount, HIDDEN_PRICE, money, toNumber } from '@/common/number-format'
 import { isPriceHidden } from '@/common/session'
@@ -327,7 +327,7 @@ async function loadStoreRequestLines(
   const lines = await loadContentOrShowError<GoodsLine[]>(
     'voucher/branchApplyVouchers/getSummaryGoodsByRequireIds',
     { centreId, merchantId, centreWarehouseId, warehouseId, voucherIds: requests.map(({ id }) => id).join(',') },
-    { successRule: trustSuccessField },
+    { successRule: judgeBySuccessField },
   )
   return lines?.map(line => ({ ...line, amount: getAmountOfLoadedLine(line) }))
 }

@@ -1,4 +1,4 @@
-import { $http, type RequestData, type ResponseEnvelope, trustSuccessField } from '@/common/http'
+import { $http, judgeBySuccessField, type RequestData, type ResponseEnvelope } from '@/common/http'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { getEnumKey } from '@/common/voucher'
 import { createTextRow, type FormRow, type RowOption } from '@/forms/form-row'
@@ -77,7 +77,7 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
   }
 
   protected override sendRecord(body: RequestData): Promise<ResponseEnvelope> {
-    return trustSuccessField(this.isNew ? $http.post(this.requestPath, body) : $http.put(this.requestPath, body))
+    return judgeBySuccessField(this.isNew ? $http.post(this.requestPath, body) : $http.put(this.requestPath, body))
   }
 
   protected override async finishSuccessfulSave({ message }: ResponseEnvelope): Promise<void> {

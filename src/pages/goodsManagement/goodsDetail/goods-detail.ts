@@ -2,11 +2,11 @@ import {
   $http,
   catchNoResponseError,
   isSuccess,
+  judgeBySuccessField,
   loadWithSpinner,
   type PagedContent,
   type ResponseEnvelope,
   showFailure,
-  trustSuccessField,
 } from '@/common/http'
 import { ReactiveObject } from '@/common/reactive-object'
 import { PagedList, type PageReply } from '@/lists/paged-list'
@@ -174,7 +174,7 @@ export class GoodsDetail extends ReactiveObject {
 async function requestProductWithCode(code: string): Promise<ResponseEnvelope<GoodsRow>> {
   // the server expects the code in both parameters
   const query = { word: code, keyword: code }
-  const reply = await trustSuccessField($http.get<PagedContent<GoodsRow>>('goods/goods/selectGoods', query))
+  const reply = await judgeBySuccessField($http.get<PagedContent<GoodsRow>>('goods/goods/selectGoods', query))
   const products = reply.content?.content ?? []
   const bestMatch = products[findBestMatchIndex(products, code)]
   // without a match, show the server's first result

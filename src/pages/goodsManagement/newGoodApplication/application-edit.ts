@@ -1,4 +1,4 @@
-import { createServerUrl, type RequestData, type ResponseEnvelope, trustSuccessField } from '@/common/http'
+import { createServerUrl, judgeBySuccessField, type RequestData, type ResponseEnvelope } from '@/common/http'
 import { getEnumKey } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
 import { ask, openDialog } from '@/platform/dialogs'
@@ -83,7 +83,7 @@ export class ApplicationEdit extends RecordEdit<GoodsApplication> {
   }
 
   protected override sendRecord(body: RequestData): Promise<ResponseEnvelope> {
-    return trustSuccessField(super.sendRecord(body))
+    return judgeBySuccessField(super.sendRecord(body))
   }
   protected override async finishSuccessfulSave({ message }: ResponseEnvelope): Promise<void> {
     toastSuccess(message || '保存成功', 3000)

@@ -2,10 +2,10 @@ import {
   $http,
   catchNoResponseError,
   isSuccess,
+  judgeBySuccessField,
   type RequestData,
   type ResponseEnvelope,
   showFailure,
-  trustSuccessField,
 } from '@/common/http'
 import { isIdSet } from '@/common/ids'
 import { getEnumKey } from '@/common/voucher'
@@ -60,7 +60,7 @@ export class ApplicationGoods extends GoodsEdit {
     this.lastSeenValues = this.application.asked ?? {}
     // The store may have changed its product application since the draft was stored.
     if (this.hasDraftToRestore) await this.reloadApplication()
-    return trustSuccessField(super.fetchRecord())
+    return judgeBySuccessField(super.fetchRecord())
   }
   /** Loads the store's current values into `application`. */
   private async reloadApplication(): Promise<void> {

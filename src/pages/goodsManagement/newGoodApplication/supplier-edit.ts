@@ -1,4 +1,4 @@
-import { $http, type RequestData, type ResponseEnvelope, trustSuccessField } from '@/common/http'
+import { $http, judgeBySuccessField, type RequestData, type ResponseEnvelope } from '@/common/http'
 import { getEnumKey } from '@/common/voucher'
 import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import { toastSuccess } from '@/platform/overlay'
@@ -158,7 +158,7 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
   }
 
   protected override sendRecord(body: RequestData): Promise<ResponseEnvelope> {
-    return trustSuccessField($http.post(this.requestPath, body))
+    return judgeBySuccessField($http.post(this.requestPath, body))
   }
 
   protected override async finishSuccessfulSave({ message, content }: ResponseEnvelope): Promise<void> {

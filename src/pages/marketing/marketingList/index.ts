@@ -1,4 +1,4 @@
-import { $http, getContent, loadWithSpinner, showFailure, trustSuccessField } from '@/common/http'
+import { $http, getContent, judgeBySuccessField, loadWithSpinner, showFailure } from '@/common/http'
 import { type DocumentRow, type EnumValue, getEnumKey } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import type { ListKind, ListState, RowButton } from '@/documents/list/list-kind'
@@ -97,7 +97,7 @@ const organisationsRow: DocumentCardRow = {
 /** Shows the names of the organisations that take part in a promotion. Loads them first, because the list's rows don't contain them. */
 async function showParticipatingOrganisations(id: string): Promise<void> {
   const reply = await loadWithSpinner('加载中', () =>
-    trustSuccessField($http.get<{ formData?: { merchants?: OrganisationRow[] } }>(`${PROMOTIONS_PATH}/${id}/update`)),
+    judgeBySuccessField($http.get<{ formData?: { merchants?: OrganisationRow[] } }>(`${PROMOTIONS_PATH}/${id}/update`)),
   )
   const promotion = getContent(reply)
   if (!promotion) return showFailure(reply, '加载失败')

@@ -1,5 +1,5 @@
 import { DateHelper, getToday } from '@/common/date-helper'
-import { $http, getContent, type RequestData, type ResponseEnvelope, trustSuccessField } from '@/common/http'
+import { $http, getContent, judgeBySuccessField, type RequestData, type ResponseEnvelope } from '@/common/http'
 import { isIdSet } from '@/common/ids'
 import { hasAccessToAllOrganisations } from '@/common/session'
 import {
@@ -211,7 +211,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
     { voucher, details }: VoucherSaveBody,
   ): Promise<SaveReply> {
     const body = { ...createPromotionBody(voucher), type: this.type, details }
-    return trustSuccessField($http.postJSON(`${this.httpPrefix}/create`, body))
+    return judgeBySuccessField($http.postJSON(`${this.httpPrefix}/create`, body))
   }
   /** Accepts every successful response to a save, because these responses don't contain the promotion. */
   protected override isSaveConfirmedByServer(): boolean {

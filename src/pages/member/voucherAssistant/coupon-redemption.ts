@@ -3,11 +3,11 @@ import {
   getContent,
   isFailure,
   isSuccess,
+  judgeBySuccessField,
   loadWithSpinner,
   type ResponseEnvelope,
   sendWithSpinner,
   showFailure,
-  trustSuccessField,
 } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { ReactiveObject } from '@/common/reactive-object'
@@ -105,7 +105,7 @@ export class CouponRedemption extends ReactiveObject {
 
     const query = { no: this.code }
     const reply = await loadWithSpinner('加载中...', () =>
-      trustSuccessField($http.get<Coupon>(`${COUPONS_PATH}/getScanCouponRecord`, query)),
+      judgeBySuccessField($http.get<Coupon>(`${COUPONS_PATH}/getScanCouponRecord`, query)),
     )
     const isLatestRequest = requestNumber === this.requestCount
     if (isLatestRequest) this.showCouponOrError(reply)
@@ -198,7 +198,7 @@ export class CouponRedemption extends ReactiveObject {
     const purchase = { orderNo, orderAmount, goodsNo }
     const body = { dynamicCode, id, orgId, ...purchase }
     const reply = await sendWithSpinner('加载中...', () =>
-      trustSuccessField($http.postJSON(`${COUPONS_PATH}/writeOffCoupon`, body)),
+      judgeBySuccessField($http.postJSON(`${COUPONS_PATH}/writeOffCoupon`, body)),
     )
 
     if (isSuccess(reply)) this.clearPurchaseFields(purchase)
@@ -211,7 +211,7 @@ export class CouponRedemption extends ReactiveObject {
 /** Lets the server create the one-time code for a redemption. If that fails, an error message appears and the result is undefined. */
 async function createDynamicCode(): Promise<string | undefined> {
   const reply = await loadWithSpinner('加载中...', () =>
-    trustSuccessField($http.post<string>(`${COUPONS_PATH}/getDynamicCode`)),
+    judgeBySuccessField($http.post<string>(`${COUPONS_PATH}/getDynamicCode`)),
   )
   const dynamicCode = getContent(reply)
   if (!dynamicCode) showFailure(reply, '操作失败')

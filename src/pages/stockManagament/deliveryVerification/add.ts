@@ -1,5 +1,5 @@
 import { DateHelper, type DateValue } from '@/common/date-helper'
-import { loadContentOrShowError, loadWithSpinner, trustSuccessField } from '@/common/http'
+import { judgeBySuccessField, loadContentOrShowError, loadWithSpinner } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { countFormat, toNumber } from '@/common/number-format'
 import { type EnumValue, type GoodsLine, getEnumKey, type LineOperation, type VoucherHeader } from '@/common/voucher'
@@ -179,7 +179,7 @@ const createPickUpLine = (soldProduct: Sale['details'][number]): GoodsLine => ({
 async function loadSale(merchantId: string | undefined, pickUpCode: string): Promise<Sale | undefined> {
   const path = 'report/order/queryOrderByTakeCode'
   const query = { merchantId, takeCode: pickUpCode }
-  const found = await loadContentOrShowError<Partial<Sale>>(path, query, { successRule: trustSuccessField })
+  const found = await loadContentOrShowError<Partial<Sale>>(path, query, { successRule: judgeBySuccessField })
   if (!found) return undefined
 
   const { order, details } = found

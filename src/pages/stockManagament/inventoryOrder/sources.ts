@@ -1,4 +1,4 @@
-import { loadContentOrShowError, trustSuccessField } from '@/common/http'
+import { judgeBySuccessField, loadContentOrShowError } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { type DocumentRow, type GoodsLine, getEnumKey, type VoucherHeader } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -55,7 +55,7 @@ export const countPlanRow = createSourceDocumentsRow({
       title: '请选择盘点批号',
       voucherType: 'SL_CHECK_PLAN',
       priceKind: null,
-      successRule: trustSuccessField,
+      successRule: judgeBySuccessField,
       ...createCountPlanSearchOptions(form),
       rows: [...commonCardRows, { label: '盘点类型', text: ({ planType }) => (planType as { text?: string })?.text }],
       closesOnTap: true,
@@ -111,7 +111,7 @@ export const preCountsRow = createSourceDocumentsRow({
       title: '点击选择预盘单',
       voucherType: 'SL_CHECK_PRE',
       priceKind: null,
-      successRule: trustSuccessField,
+      successRule: judgeBySuccessField,
       query: { noCheckVoucher: true, checkVoucherId: form.checkVoucherId, state: 'AUDIT' },
       ...createCountPlanSearchOptions(form, { isWarehouseFixed: true }),
       // no search by date: a plan has only a few pre-counts, and older ones are still relevant

@@ -1,4 +1,4 @@
-import { loadContentOrShowError, loadWithSpinner, trustSuccessField } from '@/common/http'
+import { judgeBySuccessField, loadContentOrShowError, loadWithSpinner } from '@/common/http'
 import { idToString, isSameId } from '@/common/ids'
 import type { GoodsLine } from '@/common/voucher'
 import { chooseWarehouse } from '@/documents/editor/organisation-rows'
@@ -58,7 +58,7 @@ export class MaterialPopup extends PricedPopup<ProductProcessing> {
   /** Loads the material with its stock and cost in this warehouse. The server returns a list with one product. */
   private loadProductInWarehouse(warehouseId: WarehouseRow['id']): Promise<GoodsLine[] | undefined> {
     const query = { orgId: this.page.form.merchantId, warehouseId, goodsIdStr: this.goodMsg.goodsId }
-    return loadContentOrShowError('goods/goods/selectGoods', query, { successRule: trustSuccessField })
+    return loadContentOrShowError('goods/goods/selectGoods', query, { successRule: judgeBySuccessField })
   }
 
   private setMaterialWarehouse(warehouse: WarehouseRow, { stockCount, stockCost }: GoodsLine): void {

@@ -2,12 +2,12 @@ import {
   $http,
   getContent,
   isSuccess,
+  judgeBySuccessField,
   loadWithSpinner,
   type RequestData,
   type ResponseEnvelope,
   showFailure,
   treatStatus200AsSuccess,
-  trustSuccessField,
 } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
@@ -83,7 +83,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     if (!baseProductId) return { message: '未查询到商品' }
 
     const [baseProductReply, productReply] = await Promise.all([
-      trustSuccessField($http.get<RecordReply<GoodsRecord>>(this.getProductRequestPath(baseProductId))),
+      judgeBySuccessField($http.get<RecordReply<GoodsRecord>>(this.getProductRequestPath(baseProductId))),
       isNew ? undefined : this.fetchPackageOrGrade(),
     ])
     const { formData: baseProduct, settings } = baseProductReply.content ?? {}
@@ -311,7 +311,7 @@ export class PackageEdit extends PackEdit {
   private async ensureCanBecomePackage(goodsId: string): Promise<boolean> {
     const query = { goodsId, smallGoodsId: this.baseProductId }
     const reply = await loadWithSpinner('加载中', () =>
-      trustSuccessField($http.get<BindCheckReply>('goods/goods/bindGoodsValid', query)),
+      judgeBySuccessField($http.get<BindCheckReply>('goods/goods/bindGoodsValid', query)),
     )
     if (!isSuccess(reply)) {
       showFailure(reply, '操作失败', 3000)

@@ -1,4 +1,4 @@
-import { $http, getContent, loadWithSpinner, trustSuccessField } from '@/common/http'
+import { $http, getContent, judgeBySuccessField, loadWithSpinner } from '@/common/http'
 import { formatExactPrice } from '@/common/number-format'
 import type { PriceKind } from '@/common/session'
 import type { DocumentRow } from '@/common/voucher'
@@ -111,7 +111,9 @@ export class PackList extends DocumentListMixin {
   private async initData(): Promise<void> {
     if (!this.baseProductId || this.goods) return
     const address = `goods/goods/${encodeURIComponent(this.baseProductId)}/update`
-    const reply = await loadWithSpinner('加载中', () => trustSuccessField($http.get<RecordReply<GoodsRecord>>(address)))
+    const reply = await loadWithSpinner('加载中', () =>
+      judgeBySuccessField($http.get<RecordReply<GoodsRecord>>(address)),
+    )
     this.goods = getContent(reply)?.formData
   }
 
