@@ -61,7 +61,7 @@ test('batches come from the sending warehouse and are stored in the line fields 
   const line: GoodsLine = { name: '饼干', goodsItemId: '1041', count: '5', price: 1 }
   expect(batches.findBatchErrorInPopup(line)).toBe('请选择批次号')
   const pick = (batchNo: string, price: number) => {
-    const choice = batches.getLineTexts(line, () => {}).at(-1)
+    const choice = batches.createBatchFields(line, () => {}).at(-1)
     return Promise.all([answerDialog(SelectBatch, { id: '7', batchNo, count: 4, price }), choice?.openPicker?.()])
   }
   await pick('PC6', 2.2)
@@ -82,7 +82,7 @@ test('batches come from the sending warehouse and are stored in the line fields 
 test('the displayed stock of a batch can be typed as the quantity to take all of it', () => {
   const batches = new Batches(holder('BO'), { stockLimit: { popupError: '多了', saveError: '' } })
   const line = { batchNo: 'PC7', batchStockCount: 12.345 }
-  const count = batches.getLineTexts(line, () => {})[0]?.text
+  const count = batches.createBatchFields(line, () => {})[0]?.text
   expect([count, batches.findBatchErrorInPopup({ ...line, count })]).toEqual(['12.345', undefined])
 })
 

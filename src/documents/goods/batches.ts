@@ -265,7 +265,7 @@ export class Batches {
   }
 
   /** Returns the popup's fields for the batch: its stock, and its number, with which the user can choose another batch. */
-  getLineTexts(line: GoodsLine, onPriceChange: () => void): LineText[] {
+  createBatchFields(line: GoodsLine, onPriceChange: () => void): LineText[] {
     if (!this.canUserChooseBatch(line)) return []
     return [
       { label: '批次库存', text: formatIfKnown(this.getBatchValue(line, 'batchStockCount'), formatTwoToFourDecimals) },

@@ -223,7 +223,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
 
   /** Returns the text fields of the popup. By default, these are only the fields for the batch, if the user can choose one. */
   getLineTexts(): LineText[] {
-    return this.page.batches?.getLineTexts(this.goodMsg, () => this.recalculateFields('price')) ?? []
+    return this.page.batches?.createBatchFields(this.goodMsg, () => this.recalculateFields('price')) ?? []
   }
 
   /** Whether the user must enter the production date. False while the line still needs a batch, because the batch may set the date. */
