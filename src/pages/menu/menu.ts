@@ -33,7 +33,7 @@ export class Menu extends ReactiveObject {
     void reloadDrafts()
 
     const authorization = await this.loadAuthorizationOrShowError()
-    // the stored data and permissions stay
+    // the data and permissions that are stored on the phone still apply
     if (!authorization) return
 
     const permissionCodes = authorization.permissions?.map(({ code }) => code) ?? []
@@ -43,7 +43,7 @@ export class Menu extends ReactiveObject {
     this.current ||= 'menu'
     await this.openStartScreen()
   }
-  /** Returns undefined if loading fails, or if another user has signed in before the response arrives. */
+  /** Loads the user's data and permissions. Returns undefined if that fails, or if another user has signed in in the meantime. */
   private async loadAuthorizationOrShowError(): Promise<Authorization | undefined> {
     const session = getSessionId()
     const reply = await loadWithSpinner('加载中', () =>

@@ -446,6 +446,7 @@ const centreWarehouseRow: HeaderRow = {
     const lines = await loadLinesForNewWarehouse({ ...page.form, ...change.header }, page)
     if (!lines) return undefined
     const question = page.wouldReloadLoseChanges && '切换仓库会重新获取获取,并清除已选择库位,是否确认切换？'
+    // `losesData` makes the question's confirm button red
     return { ...change, lines, question, losesData: true }
   },
 }

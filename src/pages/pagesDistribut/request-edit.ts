@@ -34,6 +34,8 @@ interface DeliveryScheme {
   canExceedLimit?: boolean
 }
 
+type SchemeRequest = ReturnType<typeof fetchCanExceedLimit>
+
 /** Base class of the editors in which a store asks its distribution centre to deliver products or to take them back. */
 export abstract class RequestEdit extends DocumentEditMixin {
   /** The word for what the store requests: "要货" (a delivery) or "退货" (a return). */
@@ -70,24 +72,26 @@ export abstract class RequestEdit extends DocumentEditMixin {
 
   private deliveryScheme: DeliveryScheme = {}
   /** The request that is loading `deliveryScheme`. Undefined if there is none, or if the user has cancelled it. */
-  private schemeRequest: Promise<void> | undefined
+  private schemeRequest: SchemeRequest | undefined
 
-  /** Starts to load the scheme for the current centre and store. `waitForDeliveryScheme` waits for the response. */
+  /** Starts to load the scheme, which says whether the store can exceed the limit. `waitForDeliveryScheme` waits for the response. */
   private startLoadingDeliveryScheme(): void {
     this.forgetSchemeOfOtherParties()
     this.schemeRequest = undefined
     const { centreId, merchantId } = this.form
     if (!centreId || !merchantId) return
 
-    const query = { voucherType: this.voucherType, centreId, merchantId }
-    const request = fetchCanExceedLimit(query).then(canExceedLimit => {
-      const isCancelledOrReplaced = this.schemeRequest !== request
-      if (isCancelledOrReplaced) return
-      this.schemeRequest = undefined
-      // after a failed request, the earlier answer still applies
-      this.deliveryScheme.canExceedLimit = canExceedLimit ?? this.deliveryScheme.canExceedLimit
-    })
+    const request = fetchCanExceedLimit({ voucherType: this.voucherType, centreId, merchantId })
     this.schemeRequest = request
+    void request.then(canExceedLimit => {
+      const isCancelledOrReplaced = this.schemeRequest !== request
+      if (!isCancelledOrReplaced) this.storeSchemeResponse(canExceedLimit)
+    })
+  }
+  private storeSchemeResponse(canExceedLimit: boolean | undefined): void {
+    this.schemeRequest = undefined
+    // after a failed request, the earlier answer still applies
+    if (canExceedLimit !== undefined) this.deliveryScheme.canExceedLimit = canExceedLimit
   }
   /** Removes the scheme that was loaded for another centre or store. */
   private forgetSchemeOfOtherParties(): void {
@@ -112,7 +116,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
   }
 
   /** Makes the app ignore the response to a request. A newer request continues. */
-  private ignoreSchemeResponse(request: Promise<void>): void {
+  private ignoreSchemeResponse(request: SchemeRequest): void {
     if (this.schemeRequest === request) this.schemeRequest = undefined
   }
 

@@ -43,6 +43,7 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
   }
 
   getNumberFields(): NumberField[] {
+    // for example, "订货" (order)
     const { quantityWord: word } = this.page
     return [
       createQuantityField(`${word}数量`),
@@ -86,6 +87,7 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
 
   /** Recalculates price, amount and discount for the new quantity, because the price plan can have quantity tiers. */
   private recalculateAfterQuantityChange() {
+    // the first quantity that the user types always counts, even if the popup has already calculated the same one from the amount
     const isSameQuantity = this.hasEarlierQuantity && isSameNumber(this.goodMsg.count, this.lineBeforeInput.count)
     if (isSameQuantity) return
 
@@ -102,7 +104,7 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     else this.unmarkFieldAsTyped('discount')
   }
 
-  /** Recalculates the other fields after the user has typed a price, a discount or an amount. */
+  /** Recalculates the other fields after the user has typed a price, a discount or an amount. Only the one that was typed last counts. */
   private recalculateAfterPricingChange(changed: PricingField) {
     this.forgetTypedPricingFieldsExcept(changed)
     this.markAsPricedForCurrentCustomer()
