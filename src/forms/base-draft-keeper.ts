@@ -44,7 +44,7 @@ interface DraftUpdate {
   changedTexts: TextEntry[]
   /** The database keys of lines that are no longer in the document. */
   deletedKeys: string[]
-  /** The whole draft as one text, without what is new in each write. */
+  /** The whole draft as one text. If nothing has changed, it is the same as in the last write. */
   version: string
 }
 
@@ -219,9 +219,9 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     this.hasDraft = true
 
     const update = this.prepareUpdate(content)
-    // another window may have changed or deleted the draft, so don't write the same version again
-    const isAlreadyWritten = update.version === this.lastVersion && !(await this.wasDatabaseEmptied())
-    if (isAlreadyWritten) return
+    // writing the same version again could bring back a draft that another window has deleted
+    const isUnchanged = update.version === this.lastVersion
+    if (isUnchanged && !(await this.wasDatabaseEmptied())) return
 
     const isSaved = await this.saveUnlessChangedElsewhere(update)
     if (!isSaved) {
@@ -253,17 +253,19 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
       entry: { ...description, at: this.getDraftTime(), stamp: createId() },
       changedTexts: [...newLines, { key: `${this.id}/`, text: contentJson }],
       deletedKeys,
+      // without `at` and `stamp`, which differ even if nothing has changed
       version: JSON.stringify(description) + this.editor.sentAt + contentJson,
     }
   }
 
-  /** Gives each new line a database key. Returns these lines. A changed line is a new object, so it counts as a new line. */
+  /** Gives each new line a database key, and returns what to store. A changed line is a new object, so it counts as a new line. */
   private addKeysForNewLines(): TextEntry[] {
     const newLines: TextEntry[] = []
     for (const line of this.lines ?? []) {
       if (this.lineKeys.has(line)) continue
       const key = this.nextLineKey++
       this.lineKeys.set(line, key)
+      // `keptTexts` converts the line to a text
       newLines.push({ key: `${this.id}/${key}`, text: line })
     }
     return newLines
@@ -272,8 +274,9 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
   /** Forgets the lines that are no longer in the document. Returns their database keys. */
   private removeKeysOfDeletedLines(): string[] {
     const { lines = [], lineKeys } = this
-    // all current lines have a key by now, so with the same number of keys, there are no others
-    if (lineKeys.size === lines.length) return []
+    // each current line has a key by now, so any further keys belong to deleted lines
+    const hasDeletedLines = lineKeys.size !== lines.length
+    if (!hasDeletedLines) return []
 
     const currentLines = new Set(lines)
     const deletedEntries = [...lineKeys].filter(([line]) => !currentLines.has(line))
@@ -299,8 +302,8 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
   }
 
   /**
-   * Returns the draft's entry in the list of drafts, without the fields that are new in each write. Entries on users' phones contain the
-   * names of these fields, so they must stay as they are.
+   * Returns the draft's entry in the list of drafts, without `at` and `stamp`, which differ in each write. Entries on users' phones contain
+   * the names of these fields, so they must stay as they are.
    */
   private describeDraft(): Omit<Draft, 'at' | 'stamp'> {
     const { editor, id, owner, path } = this
@@ -319,13 +322,14 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
 
   /** Saves an update of the draft. Returns false without saving if another window has changed the draft, or the browser has deleted it. */
   private async saveUnlessChangedElsewhere({ entry, version, ...changes }: DraftUpdate): Promise<boolean> {
-    const entryJson = JSON.stringify(entry)
-    // even if this write fails, the new entry may have been stored, so the next write must accept it
-    this.expectedEntries.push(entryJson)
+    // even if this write fails, the new entry may have been stored, so the condition must accept it next time
+    this.expectedEntries.push(JSON.stringify(entry))
+    const condition = this.unchangedDraftCondition
     try {
-      const isSaved = await saveDraft(entry, { ...changes, condition: this.unchangedDraftCondition })
+      const isSaved = await saveDraft(entry, { ...changes, condition })
       if (isSaved) {
-        this.expectedEntries = [entryJson]
+        // the new entry has replaced the earlier ones
+        this.expectedEntries = this.expectedEntries.slice(-1)
         this.lastVersion = version
       }
       return isSaved
@@ -355,7 +359,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
   private async restoreDraft(id: string): Promise<void> {
     const texts = await this.readStoredTexts(id)
     if (this.editor.isScreenClosed) return
-    // the document is being loaded again after a server task, and this method is called again after that
+    // the document is being loaded again after a server task; this method is called again when that is done
     if (!this.canRestoreDraft) return
     // another call has restored the draft in the meantime
     if (!this.isRestorePending) return
@@ -386,6 +390,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
 
     const lineKeys = content.order ?? []
     const linesWithKeys = lineKeys.map(key => ({ key, line: parseJson<object>(texts.get(`${id}/${key}`)) }))
+    // if the phone has lost some of the lines, restore the others
     const lines = linesWithKeys.map(({ line }) => line).filter(line => line !== undefined)
     const entryJson = texts.get(getDraftEntryKey(id))
     return { id, entryJson, content, linesWithKeys, lines }
@@ -396,7 +401,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     const conflict = this.findConflict(draft.content)
     const shouldRestore = !conflict || (await askToContinueEditing(conflict))
     if (!shouldRestore) {
-      // the end of a session closes the question and the screen, without an answer from the user
+      // when the session ends, the question and the screen close without an answer from the user
       const hasUserDeclined = !this.editor.isScreenClosed
       if (hasUserDeclined) await this.stopOfferingDraftInEditor(draft.id, draft.entryJson)
       return
@@ -413,11 +418,15 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     this.expectedEntries = [entryJson]
     this.hasDraft = true
     this.rememberStoredLines(linesWithKeys)
+    this.restoreSaveState(id)
+  }
 
-    const listEntry = getEditorDrafts(this.screen.path).find(draft => draft.id === id)
-    this.editor.wasCreatedInEditor = listEntry?.made ?? false
-    // `sentAt` is only used if the first save got no response, and `at` is then the time when that save was sent
-    this.editor.sentAt = listEntry?.at ?? ''
+  /** Restores what the editor knew about the first save, from the draft's entry in the list of drafts. */
+  private restoreSaveState(id: string): void {
+    const entry = getEditorDrafts(this.screen.path).find(draft => draft.id === id)
+    this.editor.wasCreatedInEditor = entry?.made ?? false
+    // if the first save got no response, `at` is the time when it was sent; otherwise, `sentAt` isn't used
+    this.editor.sentAt = entry?.at ?? ''
   }
 
   /** Remembers the database keys of a restored draft's lines, so that unchanged lines aren't written again. */

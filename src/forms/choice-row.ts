@@ -24,6 +24,7 @@ export function createChoiceRow<Page extends { form: object }>(
     label,
     field: textField,
     idField,
+    /** Returns the fields of the form to change, or undefined if the user cancels. */
     async openPicker(page) {
       const options = getOptions(page)
       // records have an id and a name, other options a key and a text

@@ -46,6 +46,7 @@ const getDraftsExcept = (id: string) => allDrafts.value.filter(draft => draft.id
  * usually still has room for a few bytes.
  */
 const getDraftIdsToDelete = (): readonly string[] => storage.getJson<string[]>('leftovers') ?? []
+const setDraftIdsToDelete = (ids: readonly string[]) => storage.setJson('leftovers', ids)
 
 export const getCurrentUserKey = (): string => {
   const { merchantId, id, username, employeeId } = getUserInfo()
@@ -129,12 +130,15 @@ export async function deleteDraft(id: string, condition?: StoreCondition): Promi
 
   // `reloadDrafts` repeats failed deletions
   const otherIdsToDelete = getDraftIdsToDelete().filter(otherId => otherId !== id)
-  storage.setJson('leftovers', hasFailed ? [...otherIdsToDelete, id] : otherIdsToDelete)
+  setDraftIdsToDelete(hasFailed ? [...otherIdsToDelete, id] : otherIdsToDelete)
 
   // the list contains the draft again if it was reloaded during the deletion
   allDrafts.value = getDraftsExcept(id)
 }
-/** Removes a draft's entry and content from the database, if `condition` is met. Returns false if the database isn't available. */
+/**
+ * Removes a draft's entry and content from the database, but only if `condition` is met. Returns false after an error, such as a full disk.
+ * If the condition isn't met, that is no error.
+ */
 async function removeFromDatabase(id: string, condition?: StoreCondition): Promise<boolean> {
   try {
     await keptTexts.remove(`${id}/`, getDraftEntryKey(id), condition)

@@ -93,7 +93,10 @@ export abstract class BaseEditor extends ReactiveObject {
     return this.isViewingOnly || this.loading !== 'done' || this.serverTask !== undefined
   }
 
-  /** Loads the document or record. If that fails or the response is incomplete, the user sees a message, and the result is undefined. */
+  /**
+   * Loads the document or record. The caller sets `loading` to "done" when it has filled the form. If the load fails or the response is
+   * incomplete, the user sees a message, and the result is undefined.
+   */
   protected async loadContent<T>(
     request: () => Promise<ResponseEnvelope<T>>,
     isComplete: (content: T) => boolean,
@@ -126,8 +129,8 @@ export abstract class BaseEditor extends ReactiveObject {
   }
 
   /**
-   * Runs a save or an approval, unless another one is running or the load isn't done. While the server is still processing an earlier one,
-   * shows its progress instead.
+   * Runs a save or an approval, unless another one is being sent or the load isn't done. If the server still processes an earlier one in
+   * the background, shows its progress instead.
    */
   protected async submitIfReady(send: () => Promise<unknown>): Promise<void> {
     if (this.serverTask) {
@@ -166,7 +169,7 @@ export abstract class BaseEditor extends ReactiveObject {
     const { isCreationUnconfirmed, wasCreatedInEditor, sentAt } = this
     const previousState: Partial<BaseEditor> = { isCreationUnconfirmed, wasCreatedInEditor, sentAt }
 
-    // If the app is closed before the response arrives, the draft must contain this state, so change it before sending.
+    // if the app is closed before the response arrives, the draft must say that the record may already exist, so set this before sending
     const isFirstSave = this.selectId === ''
     this.isCreationUnconfirmed = isFirstSave
     if (isFirstSave) this.wasCreatedInEditor = true
@@ -205,7 +208,7 @@ export abstract class BaseEditor extends ReactiveObject {
     if (!question) return true
     // editors of documents ask even if there are no unsaved changes
     const isConfirmed = await ask(question, { isDestructive: this.hasUnsavedChanges })
-    // this discards the changes: when the screen closes, the draft is deleted
+    // this discards the changes: without `hasUnsavedChanges`, the draft is deleted when the screen closes
     if (isConfirmed) this.hasUnsavedChanges = false
     return isConfirmed
   }

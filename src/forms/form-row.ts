@@ -67,7 +67,7 @@ export interface FormRow<Page, Chosen = unknown> {
   idField?: string
 }
 
-/** Whether the user has chosen the same option again. `newValues` are those of the fields that depend on the choice. */
+/** Whether the user has chosen the same option again. `newValues` are the form fields that the choice sets, including `idField`. */
 export function isSameOptionChosen(
   { idField }: Pick<FormRow<never>, 'idField'>,
   form: object,

@@ -29,7 +29,7 @@ export class ServerTask extends ReactiveObject {
   /** Returns the outcome of the task when it has ended, and shows the server's message. Undefined if the outcome stays unknown. */
   async waitForOutcome(shouldContinue: () => boolean): Promise<TaskProgress | undefined> {
     const progress = await pollTask<TaskProgress>({
-      // called once a second, so the dialog shows how long the task has been running
+      // called once a second, so `time` counts the seconds
       shouldContinue: () => {
         this.time++
         return shouldContinue()

@@ -130,8 +130,8 @@ export const hasDeliveryOrReturn = ({ deliveryState, deliveryVouchers }: Partial
   getEnumKey(deliveryState) === 'DELIVERY' || Boolean(deliveryVouchers)
 
 /**
- * Returns a line that says whether an approved order has been used for a receipt, or has expired. `expiredOrderTone` is no warning colour
- * for orders that cover many deliveries, because these normally expire.
+ * Returns a line that says whether an approved order has been used for a receipt, or has expired. Orders that cover many deliveries
+ * normally expire, so for these, don't pass a warning colour as `expiredOrderTone`.
  */
 export const createReceiptStateCardRow = (expiredOrderTone: Tone): DocumentCardRow => ({
   label: '验收状态',

@@ -39,10 +39,10 @@ export async function requestPage<Row, Content = Page<Row>>(
   query: RequestData,
   options: PageOptions<Row, Content> = {},
 ): Promise<PageReply<Row>> {
-  const { getPage = content => content as Page<Row>, successRule = standardSuccessRule } = options
+  const { getPage = content => content as Page<Row>, successRule: applySuccessRule = standardSuccessRule } = options
   // any list can report success with status 200, and some have a further rule
-  const request = successRule(treatStatus200AsSuccess($http.get<Content>(path, query)))
-  const reply = await catchNoResponseError(request)
+  const request = treatStatus200AsSuccess($http.get<Content>(path, query))
+  const reply = await catchNoResponseError(applySuccessRule(request))
 
   if (!isSuccess(reply)) return { errorMessage: reply?.message || '请求失败' }
   if (reply?.content == null) return { rows: [] }
@@ -129,16 +129,16 @@ export class PagedList<Row> extends ReactiveObject {
   async reload({ keepsScrollPosition = false, usesLastSearch = false }: ReloadOptions = {}): Promise<void> {
     this.keepsScrollPosition = keepsScrollPosition
     const reloadId = ++this.reloadId
+    // After a save, an error toast would replace the success message. So show that message again; the list itself shows the error, too.
     const repeatSuccessToast = prepareToRepeatSuccessToast()
 
+    // if the user cancels, `loadWithSpinner` returns undefined
     const hasCompleted = await loadWithSpinner(this.spinnerText, async () => {
       await this.reloadFromFirstPage(usesLastSearch)
       return true
     })
-    const hasUserCancelled = !hasCompleted
-    if (hasUserCancelled) this.stopCancelledReload(reloadId)
+    if (!hasCompleted) this.stopCancelledReload(reloadId)
 
-    // if the user has just saved something, the error toast has replaced the success message; the list also shows the error
     if (keepsScrollPosition && this.status === 'failed') repeatSuccessToast()
   }
 
@@ -179,7 +179,7 @@ export class PagedList<Row> extends ReactiveObject {
     this.status = reply.isLast ? 'nomore' : 'loadmore'
   }
 
-  /** Reloads the pages around the scroll position, and then all pages in the background, so that the user needn't wait for them. */
+  /** Reloads the five pages around the scroll position, and then all pages in the background, so that the user needn't wait for them. */
   private async reloadVisiblePagesFirst(pageCount: number, usesLastSearch: boolean): Promise<void> {
     const { reloadId, pageSize } = this
     this.status = 'loading'
@@ -224,6 +224,7 @@ export class PagedList<Row> extends ReactiveObject {
     const page = this.lastLoadedPage + 1
     this.status = 'loading'
     const nextPage = await this.fetchPages(page, 1)
+    // after deletions, some of the rows that come next are on earlier pages
     const reply = await this.addRowsThatHaveMoved(nextPage, page)
     if (this.isReloadOutdated(reloadId)) return
 
@@ -239,10 +240,11 @@ export class PagedList<Row> extends ReactiveObject {
     this.serverSums = serverSums ?? this.serverSums
     this.total = total || this.total
 
+    // if the last page is full, the list only ends when the page after it is requested
     const hasNewRows = this.rows.length > earlierRows.length
-    const doesPageExist = hasNewRows || !this.isPageAfterLast(page)
-    if (doesPageExist) this.lastLoadedPage = page
-    this.status = doesPageExist && !isLast ? 'loadmore' : 'nomore'
+    const isPageMissing = !hasNewRows && this.isPageAfterLast(page)
+    if (!isPageMissing) this.lastLoadedPage = page
+    this.status = isPageMissing || isLast ? 'nomore' : 'loadmore'
   }
 
   /**
@@ -254,8 +256,8 @@ export class PagedList<Row> extends ReactiveObject {
   }
 
   /**
-   * Adds rows that have moved to earlier pages since these were loaded. For example, after three deletions, the first three rows of page 5
-   * are on page 4.
+   * Adds rows that the list would miss, because deletions have moved them to earlier pages. For example, after three deletions, the first
+   * three rows of page 5 are on page 4.
    */
   private async addRowsThatHaveMoved(nextPage: PageReply<Row>, page: number): Promise<PageReply<Row>> {
     if ('errorMessage' in nextPage) return nextPage
@@ -314,6 +316,7 @@ export class PagedList<Row> extends ReactiveObject {
     const { reloadId } = this
     const pages: LoadedPage<Row>[] = []
     let isLast = false
+    // each round fetches up to five pages
     while (pages.length < pageCount && !isLast && !this.isReloadOutdated(reloadId)) {
       const replies = await this.fetchPagesInParallel(
         firstPage + pages.length,

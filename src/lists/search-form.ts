@@ -122,6 +122,7 @@ export class SearchForm extends ReactiveObject {
   private createSearchSnapshot(onlyField?: SearchField): AppliedSearch {
     const values: SearchValues = {}
     for (const [key, value] of Object.entries(this.values)) {
+      // `onlyField` contains a scanned code, so it has a text, but no id
       if (onlyField && key !== onlyField.textKey) continue
       const searchValue = typeof value === 'string' ? normaliseSearchText(value.trim()) : value
       if (searchValue !== '') values[key] = searchValue

@@ -53,8 +53,9 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
     const { form: formChanges, own } = editor.userChanges as { form: Fields; own: Fields }
     const form = removePasswords(formChanges, editor.rows)
     const changedFields = Object.keys({ ...form, ...own })
-    // for example, if the user has only typed a password
-    if (!editor.isCreationUnconfirmed && changedFields.length === 0) return undefined
+    // Without changes, for example if the user has only typed a password, nothing is worth storing. But after a first save without a
+    // response, the draft must say that the record may already exist.
+    if (changedFields.length === 0 && !editor.isCreationUnconfirmed) return undefined
 
     return {
       form,
@@ -90,29 +91,34 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
   }
 
   /** Returns a warning if a colleague has changed one of the draft's fields, or has rejected the record. */
-  protected findConflict({ form, own, before: knownVersions }: DraftContent): string | undefined {
+  protected findConflict({ form, own, before }: DraftContent): string | undefined {
     const { editor } = this
     if (editor.isNew) return undefined
 
     // the editor has just loaded the record
     const serverVersion = editor.valuesAsTexts
     const fieldsToCompare = [...Object.keys({ ...form, ...own }), ...editor.getFilledRejectionFields(serverVersion)]
-    // earlier app versions stored a single object, which never matches the record, so the user gets the warning
-    const hasConflict = hasColleagueChange(fieldsToCompare, serverVersion, [knownVersions].flat())
+    // Earlier app versions stored a single object instead of a list. It never matches the record, so the user gets the warning.
+    const knownVersions = [before].flat()
+    const hasConflict = hasColleagueChange(fieldsToCompare, serverVersion, knownVersions)
     return hasConflict ? RECORD_CHANGED : undefined
   }
 
   /** Shows the draft's content in the editor, and takes the user back to the field in which they were typing. */
   protected restoreContent(content: DraftContent & { unconfirmed: boolean }): void {
     const { editor } = this
-    Object.assign(editor, content.own)
-    editor.isCreationUnconfirmed = content.unconfirmed
+    const { form, own: valuesOutsideForm, unconfirmed } = content
+    Object.assign(editor, valuesOutsideForm)
+    editor.isCreationUnconfirmed = unconfirmed
     this.restoreTypingState(content)
-    editor.setFields(content.form)
+    editor.setFields(form)
     this.returnToLastField()
   }
 
-  /** Restores which fields the user still has to fill in or leave. Drafts of earlier app versions lack some of this. */
+  /**
+   * Restores which passwords the user must retype, which field they were typing in, and which prefilled fields they haven't visited. Drafts
+   * of earlier app versions lack some of this.
+   */
   private restoreTypingState({ forgotten = [], typing = '', typedOver = '', given = [] }: DraftContent): void {
     const { editor } = this
     editor.missingPasswordFields = forgotten

@@ -106,7 +106,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     if (!content) return
 
     this.fillForm({ ...content, formData: content.formData ?? ({} as Form) })
-    // the user hasn't seen the defaults of a new record yet, so these fields are checked even if nothing changes
+    // the user hasn't seen the defaults of a new record yet, so these are checked when the user leaves their fields, even without a change
     if (this.isNew) this.rememberPrefilledFields()
     this.rememberLoadedValues()
   }
@@ -233,6 +233,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
       }
 
       if (!(await this.askAboutPasswordMissingInDraft())) return
+      // further checks, such as a question about an unusual barcode
       if (!(await this.ensureReadyToSave())) return
       await this.confirmSave()
     })
@@ -272,7 +273,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     if (!isConfirmed) this.askForMissingPassword()
     return isConfirmed
   }
-  /** Once the record is valid, asks for any confirmation that is needed before the save. Returns false if the save must not continue. */
+  /** Runs further checks of a valid record: those that need a request or the user's answer. Returns false if the save must not continue. */
   protected async ensureReadyToSave(): Promise<boolean> {
     return true
   }
@@ -282,9 +283,11 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     if (!(await this.mergeChangesAndAskAboutDuplicate())) return
 
     const reply = await this.sendChange(this.sendingText, () => this.sendRecord(this.createRequestBody()))
+    // if the server has saved this version, it mustn't look like a colleague's change later
+    const mayBeSaved = !isFailure(reply)
+    if (mayBeSaved) this.knownVersions = [...this.knownVersions, this.valuesAsTexts]
+
     const hasSucceeded = isSuccess(reply)
-    // even without a response, the server may have saved this version, which mustn't look like a colleague's change later
-    if (!isFailure(reply)) this.knownVersions = [...this.knownVersions, this.valuesAsTexts]
     if (hasSucceeded) this.isCreationUnconfirmed = false
     if (this.isScreenClosed) return
 
@@ -306,7 +309,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
       // says that the record may exist, because saving it again could create a duplicate
       toastFailure(this.unknownOutcomeMessage, 3000)
     } else if (reply) {
-      // without any response, the user has already seen a connection error
+      // the response doesn't say whether the save has succeeded; without any response, the user has already seen a connection error
       toastFailure('未收到保存结果', 3000)
     }
   }
@@ -335,6 +338,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     const hasFailed = progress?.code === TASK_FAILED
     if (hasSucceeded || hasFailed) this.isCreationUnconfirmed = false
     if (hasSucceeded) toastSuccess(successMessage ?? (progress.msg || '保存成功'))
+    // with `isClose`, the server asks the app to close the form, whatever the outcome
     if (hasSucceeded || progress?.isClose) this.closeAndDeleteDraft()
   }
 
@@ -363,7 +367,10 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     return isConfirmed
   }
 
-  /** Returns colleagues' changes since the user last saw the record. If it can't be loaded, shows a message and returns undefined. */
+  /**
+   * Returns colleagues' changes since the user last saw the record: whether to ask the user about them, and how to add them to the form. If
+   * the record can't be loaded, shows a message and returns undefined.
+   */
   protected async loadColleagueChanges(): Promise<ColleagueChanges | undefined> {
     if (this.isNew) return NO_CHANGES
 
@@ -377,24 +384,29 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     const allFields = Object.keys({ ...this.valuesAsTexts, ...serverVersion })
     if (!hasChangeIn(allFields)) return NO_CHANGES
 
-    // ask about fields that users fill in, and about a rejection; changes of other fields, such as the stock, are merged without a question
-    const fieldsToAskAbout = [...this.getEditableFields(allFields), ...this.getFilledRejectionFields(serverVersion)]
-    const needsQuestion = hasChangeIn(fieldsToAskAbout)
+    const needsQuestion = hasChangeIn(this.getFieldsToAskAbout(allFields, serverVersion))
     return { needsQuestion, applyToForm: () => this.mergeChangesIntoRecord(content, serverVersion) }
+  }
+  /**
+   * Returns the fields whose changes need a question: those that users can fill in, and those that say why a colleague has rejected the
+   * record. Changes of other fields, such as the stock, are merged without a question.
+   */
+  private getFieldsToAskAbout(allFields: readonly string[], serverVersion: FieldTexts): string[] {
+    return [...this.getEditableFields(allFields), ...this.getFilledRejectionFields(serverVersion)]
   }
   /** Loads the record again without changing the form. If that fails, the save fails, too: shows a message and returns undefined. */
   private async loadCurrentRecord(): Promise<{ content: RecordReply<Form>; serverVersion: FieldTexts } | undefined> {
-    // The form adds and converts some values. Fill a copy of it, so that these don't look like a colleague's changes.
-    const copy = this.createHiddenCopy()
-    const reply = await loadWithSpinner('加载中', () => copy.fetchRecord())
+    // The form adds and converts some values. So fill a copy of the editor, and compare that, or these would look like colleagues' changes.
+    const hiddenEditor = this.createHiddenCopy()
+    const reply = await loadWithSpinner('加载中', () => hiddenEditor.fetchRecord())
     const content = getContent(reply)
     if (!content?.formData) {
       if (!this.isScreenClosed) showFailure(reply, '保存失败', 3000)
       return undefined
     }
 
-    copy.fillForm(content)
-    return { content, serverVersion: copy.valuesAsTexts }
+    hiddenEditor.fillForm(content)
+    return { content, serverVersion: hiddenEditor.valuesAsTexts }
   }
   /** Returns an object that inherits everything from this one. Values that are assigned to it don't change this object. */
   private createHiddenCopy(): this {
@@ -416,11 +428,11 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     const fieldsOfRows = enabledRows.map(({ field }) => field.split('.')[0]!)
 
     // a user who chooses a `supplierName` also changes the `supplierId`, so compare the names without such suffixes
-    const editableFields = new Set([...fieldsOfRows, ...this.fieldsOutsideRows].map(removeFieldSuffix))
+    const editableFields = new Set([...fieldsOfRows, ...this.editableFieldsOutsideRows].map(removeFieldSuffix))
     return fields.filter(field => editableFields.has(removeFieldSuffix(field)))
   }
   /** Fields that users fill in elsewhere on the screen, such as the barcodes of a product. */
-  private get fieldsOutsideRows(): string[] {
+  private get editableFieldsOutsideRows(): string[] {
     return [...this.tabs.flatMap(tab => tab.fields ?? []), ...Object.keys(this.valuesOutsideForm)]
   }
   /**

@@ -69,7 +69,7 @@ export function getExactPrice(line: GoodsLine, fields: AmountFields = LINE_AMOUN
   const isStoredPriceExact = calculateAmount(count, price) === money(amount)
   if (isStoredPriceExact) return price
 
-  // the amount can belong to another quantity: 240 pieces at 7.7083 can't cost 3700.00
+  // if the quantity has changed, the amount may be that of the old one: 240 pieces at 7.7083 can't cost 3700.00
   const isAmountForThisQuantity = toNumber(count) > 0 && isSameNumber(calculateUnitPrice(amount, count, 4), price)
   return isAmountForThisQuantity ? calculateUnitPrice(amount, count, 8) : price
 }
@@ -89,12 +89,13 @@ export function calculateEditedAmount(
   // an original amount of 0 hasn't been calculated yet
   if (isUnchanged && originalAmount !== 0) return originalAmount
 
+  // the price in the line may be rounded
   return multiply(count, getExactEditedPrice(line, originalLine, fields))
 }
 
 /**
  * Returns the price of an edited line without the server's rounding. A user who keeps or types the displayed price means the exact one: if
- * 480 pieces at 7.7083 cost 3700.00, 240 cost 1850.00.
+ * 480 pieces at 7.7083 cost 3700.00, 240 cost 1850.00, not 1849.99.
  */
 function getExactEditedPrice(line: GoodsLine, originalLine: GoodsLine, fields: AmountFields): Numeric {
   const price = line[fields.priceField] as Numeric
@@ -128,8 +129,8 @@ export const exceedsStock = (count: unknown, ratio: unknown, stock: unknown): bo
   toNumber(count) > 0 && !isMissing(stock) && toNumber(count) > toNumber(toProductUnits(stock, ratio))
 
 /**
- * Returns a line's quantity in base units. Base units that the user has entered stay if they match `count`, the rounded quantity in product
- * units: 10 pieces are 0.8333 dozen, but 0.8333 dozen are only 9.9996 pieces.
+ * Returns a line's quantity in base units, such as pieces, for a `count` in dozens. If the user has entered the pieces, they stay, because
+ * `count` is rounded: 10 pieces are 0.8333 dozen, but 0.8333 dozen are only 9.9996 pieces.
  */
 export function keepOrCalculateBaseUnits(enteredBaseUnits: unknown, count: unknown, ratio: unknown): string {
   const matchesCount = toNumber(toProductUnits(enteredBaseUnits, ratio)) === toNumber(count)
@@ -138,8 +139,8 @@ export function keepOrCalculateBaseUnits(enteredBaseUnits: unknown, count: unkno
 }
 
 /**
- * Returns the fields to change in a confirmed line, so that quantity × price is the amount. Usually, this is the price. Prices and
- * quantities get `decimals`.
+ * Returns the fields to change so that quantity × price is the amount: the price if there is an amount, otherwise the amount. With
+ * `shouldCalculateMissingCount`, a missing quantity is calculated from both. Prices and quantities get this number of `decimals`.
  */
 export function reconcilePriceWithAmount(
   line: GoodsLine,
@@ -155,9 +156,9 @@ export function reconcilePriceWithAmount(
   const calculatedAmount = calculateAmount(count, price)
   if (isMissing(amount)) return { amount: calculatedAmount }
 
-  // an amount of 0 that the user has typed makes the product free, unless the price is so low that the amount is 0 anyway
-  const mustRemovePrice = isEntered(amount) && toNumber(calculatedAmount) > 0
-  return mustRemovePrice ? { price: 0 } : {}
+  // An amount of 0 that the user has typed makes the product free. Only a price such as 0.001 stays, because its amount is 0.00 anyway.
+  const isMadeFree = isEntered(amount) && toNumber(calculatedAmount) > 0
+  return isMadeFree ? { price: 0 } : {}
 }
 
 /** Returns the quantity as amount ÷ price. Nothing changes if one of them is missing. */
@@ -224,15 +225,17 @@ function addExactly({ total, roundingError }: ExactSum, next: number): ExactSum 
  */
 export function createRunningSum<T>(getValue: (item: T) => number): (items: readonly T[]) => number {
   let previousItems: readonly T[] = []
-  // the sums of the first 0, 1, 2 … items; those after the unchanged items are outdated until they are replaced
+  // the sums of the first 0, 1, 2 … items
   const sums = [EMPTY_SUM]
 
   return items => {
     const unchangedCount = countEqualItemsAtStart(items, previousItems)
+    // remove the sums that include changed items
+    sums.length = unchangedCount + 1
     let currentSum = sums[unchangedCount] ?? EMPTY_SUM
     for (let index = unchangedCount; index < items.length; index++) {
       currentSum = addExactly(currentSum, getValue(items[index] as T))
-      sums[index + 1] = currentSum
+      sums.push(currentSum)
     }
 
     previousItems = items

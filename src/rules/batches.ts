@@ -64,10 +64,11 @@ export function removeBatch(line: GoodsLine, fieldPrefix?: FieldPrefix): GoodsLi
   const changedLine = { ...line }
   const hasBatch = Boolean(line[getBatchFieldName(fieldPrefix, 'batchNo')])
   if (hasBatch) {
-    // Without a batch, the user may have entered these two, so they stay. They have no prefix, even if the line has two warehouses.
+    // these two came with the batch; in a line without one, they come from the user, so they stay
     changedLine.productTime = ''
     changedLine.ownPrice = undefined
   }
+  // unlike the two fields above, these have a prefix if the line has two warehouses
   for (const field of batchFields) changedLine[getBatchFieldName(fieldPrefix, field)] = ''
   return changedLine
 }
@@ -85,7 +86,7 @@ export function isPriceFromBatch(line: GoodsLine, fieldPrefix?: FieldPrefix): bo
   if (isMissing(batchCost)) return false
   if (toNumber(price) === toNumber(batchCost)) return true
 
-  // for example, 3 pieces at 1.2346 cost 3.70, so the adjusted price is 1.2333
+  // 3 pieces at 1.2346 cost 3.70, because amounts are in whole cents, so the line's price becomes 1.2333
   const roundedAmount = calculateAmount(count, batchCost)
   const adjustedCost = reconcilePriceWithAmount({ count, price: batchCost, amount: roundedAmount }).price
   return !isMissing(adjustedCost) && toNumber(price) === toNumber(adjustedCost)

@@ -80,7 +80,10 @@ export function fillInPrices<Goods extends ProductPrices>(goods: Goods, rules: P
   return filled
 }
 
-/** Creates the rules that fill in the prices of a new product. `fillWithoutMarkup` also fills in kinds of prices that have no markup. */
+/**
+ * Creates the rules that fill in the prices of a new product. They apply in this order, and only to prices that are still missing.
+ * `fillWithoutMarkup` also fills in kinds of prices that have no markup.
+ */
 export function createPriceRules(settings: MarkupSettings, fillWithoutMarkup: boolean): PriceRules {
   const rules: PriceRule[] = []
   for (const { fields, markupSetting } of priceKinds) {

@@ -11,8 +11,8 @@ const isBaseUnitQuantityKnown = ({ count, totalCount }: GoodsLine): boolean =>
   toNumber(totalCount) !== 0 || toNumber(count) === 0
 
 /**
- * Merges lines with the same key into the first one. If `isSeparate` is true for a line, it isn't merged, but later lines with its key are
- * merged into it.
+ * Merges lines with the same key into the first one. Lines for which `isSeparate` is true, such as those from a receipt, aren't merged with
+ * each other, but later lines are merged into them.
  */
 export function mergeLines(
   lines: readonly GoodsLine[],
@@ -42,7 +42,7 @@ function addToLine(target: GoodsLine, line: GoodsLine): void {
   for (const field of summedFields) {
     if (line[field] !== undefined) totals[field] = add(target[field], line[field])
   }
-  // `totalCount` is in base units, and unknown if either part is
+  // the loop has also added up `totalCount`, but that sum is wrong if one of the lines has an unknown quantity in base units
   const areBaseUnitsKnown = isBaseUnitQuantityKnown(target) && isBaseUnitQuantityKnown(line)
   if (!areBaseUnitsKnown) totals.totalCount = undefined
 

@@ -30,7 +30,10 @@ export const findNonZeroPrice = (...prices: Numeric[]): Numeric => prices.find(p
 export const getPurchasePrice = ({ purchasePrice, newPurchasePrice, price }: GoodsLine): Numeric =>
   findNonZeroPrice(purchasePrice, newPurchasePrice, price)
 
-/** Returns the price for one of the `priceBases`, or else the agreed price. Without a basis, returns the catalogue price. */
+/**
+ * Returns the price for one of the `priceBases`, or else the agreed price. Without a basis, returns the catalogue price. The result is 0 if
+ * there is none.
+ */
 export function getBasisPrice(goods: GoodsLine, basis: string, stockCostSource: StockCostSource = 'cost'): Numeric {
   const { purchasePrice: agreedPrice } = goods
   switch (basis) {
