@@ -59,7 +59,7 @@ const lineChanges = {
     if (line) await Promise.race([page.deleteOne(line), answerQuestion(true).then(() => vi.waitUntil(isGone))])
   },
   'the batch method was changed': async (page: DocumentEditMixin) => {
-    const change = await page.batches?.prepareBatchSelectionMethodChange('BO', page.tableData)
+    const change = await page.batches?.createBatchSelectionMethodChange('BO', page.tableData)
     if (change) await page.apply(change)
   },
 }

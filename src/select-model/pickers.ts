@@ -199,8 +199,11 @@ const supplierTypeTexts: Record<string, string> = {
 
 /** The value of the option `types` of `SelectSupplier` that lists suppliers of all types. */
 export const ALL_SUPPLIER_TYPES = ''
+/** Options of `SelectSupplier` that prevent the choice of suppliers whose business is frozen. */
+export const activeSuppliersOnly = { errorState: 'DJ_BUSINESS' }
+
 /** Options of `SelectSupplier` for purchasing. They leave out joint-venture partners and tenants. */
-export const purchaseSupplierOptions = { types: 'NORMAL,CONSIGNMENT,CONSIGNMENT_POINT', errorState: 'DJ_BUSINESS' }
+export const purchaseSupplierOptions = { types: 'NORMAL,CONSIGNMENT,CONSIGNMENT_POINT', ...activeSuppliersOnly }
 
 const getFrozenStates = (errorState?: string) =>
   splitStates(errorState).filter(state => state === 'DJ_BUSINESS' || state === 'DJ_ACCOUNTS')

@@ -77,6 +77,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const isLoaded = await super.init(event)
     if (!isLoaded) return false
 
+    // until the source documents are loaded, the document's own lines tell the agreed prices
     this.agreedPrices?.setInitialLines(this.tableData)
     if (!this.readonly) await this.batches?.loadMissingBatchSelectionMethod()
     return true
@@ -110,7 +111,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return this.isLookupLimitedToLines
   }
   /** Whether the scan field is hidden. If so, the buttons for the camera and the product picker are hidden, too. */
-  get isScannerHidden(): boolean {
+  get isScanFieldHidden(): boolean {
     return this.hasFixedLines
   }
   /**
@@ -139,20 +140,28 @@ export abstract class GoodsEntry extends VoucherProtocol {
   async selectGoods(): Promise<void> {
     if (!this.ensureLinesEditable()) return
 
-    const { merchantId, supplierId, supplierName } = this.form
-    const supplierFilters = { orderSupplierId: supplierId, orderSupplierName: supplierName }
     const linesWithNumber = this.tableData.filter(line => line.no)
     const item = await openDialog(SelectGoods, {
       formType: this.pickerDocumentType,
-      merchantId,
+      merchantId: this.form.merchantId,
       // the picker marks the products that are already in the document
       tableMap: Object.fromEntries(linesWithNumber.map(line => [line.no, line.name])),
-      searchForm: { ...supplierFilters, ...this.getProductPickerFilters(), ...this.searchForm },
+      searchForm: this.createPickerSearchForm(),
+      // if this returns false, the picker stays open
       submitChoice: row => this.confirmAddingFromPicker(row),
       stockField: this.getWarehouse().fieldPrefix === 'centre' ? 'centreStockCount' : 'stockCount',
       ...this.getProductPickerProps(),
     })
     if (item) await this.toControl(this.createOperationForChosenProduct(item))
+  }
+  private createPickerSearchForm(): RequestData {
+    const { supplierId, supplierName } = this.form
+    return {
+      orderSupplierId: supplierId,
+      orderSupplierName: supplierName,
+      ...this.getProductPickerFilters(),
+      ...this.searchForm,
+    }
   }
 
   /** The document type that the product picker sends. Empty if the server offers the same products for all types. */
@@ -212,20 +221,18 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   /** Looks up a code in the catalogue, and opens the line popup for the product. */
   private async openProductFromCatalogue(code: string): Promise<void> {
-    // `result` is only undefined if the user has cancelled the lookup. Without a response, `reply` is undefined.
-    const result = await loadWithSpinner('加载中', async () => ({ reply: await this.requestProducts(code) }))
-    if (!result || this.isScreenClosed) return
+    const result = await loadWithSpinner('加载中', () => this.lookUpProducts(code))
+    const hasUserCancelled = result === undefined
+    if (hasUserCancelled || this.isScreenClosed) return
 
-    if (!isSuccess(result.reply)) {
-      await this.reportFailedLookup(code)
-      return
-    }
-    const products = getContent(result.reply)?.content ?? []
-    await this.openFoundProduct(chooseProductForCode(products, code), code)
+    if (result.hasFailed) await this.reportFailedLookup(code)
+    else await this.openFoundProduct(chooseProductForCode(result.products, code), code)
   }
-  private requestProducts(code: string) {
+  private async lookUpProducts(code: string): Promise<{ hasFailed: boolean; products: readonly GoodsLine[] }> {
     const query = { ...this.getProductLookupQuery(code), ...this.searchForm }
-    return catchNoResponseError(this.lookupSuccessRule($http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query)))
+    const request = this.lookupSuccessRule($http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query))
+    const reply = await catchNoResponseError(request)
+    return { hasFailed: !isSuccess(reply), products: getContent(reply)?.content ?? [] }
   }
 
   /** The server path for looking up a code. */
@@ -249,14 +256,17 @@ export abstract class GoodsEntry extends VoucherProtocol {
     if (!item) return this.codeQueue.reportFailure('未查询到商品', code)
 
     const operation = this.createAddOrEditOperation(item)
-    const isNew = operation.index === NEW_LINE
-    if (isNew) {
+    const isNewLine = operation.index === NEW_LINE
+    if (isNewLine) {
+      // asks if the document already has another line for this product
       const isConfirmed = await this.confirmAddingProductAgain(item, { isScanned: true })
       if (isConfirmed) await this.toControl(operation)
       return
     }
 
-    const isRescan = !this.isMissingQuantity(operation.item) && this.codeQueue.isCurrentCodeScanned
+    // after a rescan, the popup doesn't focus the quantity, so that the user can't replace it unnoticed
+    const hasQuantity = !this.isMissingQuantity(operation.item)
+    const isRescan = hasQuantity && this.codeQueue.isCurrentCodeScanned
     await this.toControl({ ...operation, isRescan })
   }
 
@@ -266,6 +276,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const bestMatch = this.tableData[bestIndex]
     if (!bestMatch) return false
 
+    // if the user has typed only a part of the code, `hasCode` finds no line of the product
     const matchesCode = (line: GoodsLine) => hasCode(line, code) || isSameProduct(line, bestMatch)
     const incompleteIndex = this.tableData.findIndex(line => this.isMissingQuantity(line) && matchesCode(line))
     const index = incompleteIndex >= 0 ? incompleteIndex : bestIndex
@@ -362,16 +373,20 @@ export abstract class GoodsEntry extends VoucherProtocol {
       return false
     }
 
-    const warehouses = this.getWarehousesRequiringLocation(line)
-    // lines without a quantity don't occupy their location yet
-    const storedLines = this.tableData.filter(other => this.getLineQuantity(other))
-    // a scanned location may already be waiting in the queue
-    const codeQueue = this.isScannerHidden ? undefined : this.codeQueue
-    const lineWithLocation = await confirmLocation(storedLines, line, warehouses, codeQueue)
+    const lineWithLocation = await this.askForLocation(line)
     if (!lineWithLocation) return false
 
     this.editGood(index, lineWithLocation)
     return true
+  }
+  /** Asks where the product is stored, if the warehouse requires a location. Returns undefined if the user cancels. */
+  private askForLocation(line: GoodsLine): Promise<GoodsLine | undefined> {
+    const warehouses = this.getWarehousesRequiringLocation(line)
+    // two products can't have the same location, but lines without a quantity don't occupy theirs yet
+    const linesWithQuantity = this.tableData.filter(other => this.getLineQuantity(other))
+    // a scanned location may already be waiting in the queue
+    const codeQueue = this.isScanFieldHidden ? undefined : this.codeQueue
+    return confirmLocation(linesWithQuantity, line, warehouses, codeQueue)
   }
   /** Returns the validation error of a line that the user has confirmed in its popup, if there is one. */
   protected validateLine(_line: GoodsLine): string | undefined {
@@ -454,15 +469,12 @@ export abstract class GoodsEntry extends VoucherProtocol {
     if (this.batches?.isBatchShown(line)) rows.push(this.batches.getBatchNotes(line))
     return rows.filter(row => row.length > 0)
   }
-  /** Returns the line's chosen or else suggested location in each warehouse that requires one, and its production date. */
+  /** Returns the line's location in each warehouse that requires one. Beside a location, there is space for the production date. */
   private getLocationNotes(line: GoodsLine): LabelledText[] {
-    const notes = this.getWarehousesRequiringLocation(line).map(
-      ({ label, fieldPrefix, suggestedFieldPrefix = fieldPrefix }) => {
-        const chosenLocation = line[getLocationFieldName(fieldPrefix, 'locationName')]
-        const suggestedLocation = line[getLocationFieldName(suggestedFieldPrefix, 'locationName')]
-        return { label: label || '库位', text: chosenLocation || suggestedLocation || '--' }
-      },
-    )
+    const notes = this.getWarehousesRequiringLocation(line).map(warehouse => ({
+      label: warehouse.label || '库位',
+      text: getLocationName(line, warehouse) || '--',
+    }))
 
     const hasShelfLife = toNumber(line.qualityPeriod) > 0
     if (notes.length > 0 && this.showsProductionDate && hasShelfLife) {
@@ -511,9 +523,15 @@ export abstract class GoodsEntry extends VoucherProtocol {
   }
 }
 
-/** Returns the product that a scanned or typed code stands for. If none has this code, the server's first result counts. */
+/** Returns the name of the location that the user has chosen for a line, or else of the suggested one. */
+function getLocationName(line: GoodsLine, { fieldPrefix, suggestedFieldPrefix = fieldPrefix }: LocationWarehouse) {
+  const chosenLocation = line[getLocationFieldName(fieldPrefix, 'locationName')]
+  return chosenLocation || line[getLocationFieldName(suggestedFieldPrefix, 'locationName')]
+}
+
+/** Returns the product that a scanned or typed code stands for: the best match, or else the server's first result. */
 function chooseProductForCode(products: readonly GoodsLine[], code: string): GoodsLine | undefined {
-  // a short number may be the quantity that was typed after an unknown code, so accept only a product with exactly this code
+  // A number such as 12 is probably a quantity that the user has typed after an unknown code. So only accept it if it is a complete code.
   const isShort = /^\d{1,2}$/.test(code)
   if (isShort) return products.find(product => hasCode(product, code))
 

@@ -10,6 +10,7 @@ import { getPaymentDate } from '@/rules/pay-date'
 import { getPriceBasisText, getPurchasePriceBasis, priceBases } from '@/rules/price-basis'
 import {
   chooseOption,
+  enabledRecordsOnly,
   type Option,
   purchaseSupplierOptions,
   SelectPurchase,
@@ -32,7 +33,7 @@ export interface HeaderRow extends FormRow<Page, DocumentChange> {
   otherChangedFields?: readonly Field[]
   /** Returns the source documents, such as orders, that the user has chosen in this row. */
   getSources?: (header: VoucherHeader) => readonly SourceRef[]
-  /** Loads the lines of these source documents. Returns undefined if that fails. */
+  /** Loads the lines of these source documents, for the prices that were agreed there. Returns undefined if that fails. */
   loadSourceLines?: (page: Page) => Promise<readonly GoodsLine[] | undefined>
 }
 /** The options for a header row, besides its label and field. */
@@ -64,7 +65,7 @@ export function createEmployeeRow({
     must: true,
     async openPicker({ form }) {
       const merchantId = ownStaffOnly ? form.merchantId : undefined
-      const employee = await openDialog(SelectPurchase, { ...staffFilters, merchantId, errorState: 'DISABLED' })
+      const employee = await openDialog(SelectPurchase, { ...staffFilters, merchantId, ...enabledRecordsOnly })
       if (!employee) return undefined
       return { header: { purchaseId: employee.id, purchaseName: employee.name } }
     },
@@ -78,7 +79,7 @@ interface OptionRowOptions extends Omit<HeaderRowOptions, 'getValue'> {
   valueField?: Field
 }
 
-/** Creates a row for choosing one of a few options. */
+/** Creates a row for choosing one of a few options. Stores the option's text and, if there is a `valueField`, its value. */
 export const createOptionRow = (
   label: string,
   valueList: readonly Option[],
@@ -112,7 +113,7 @@ export const batchSelectionMethodRow: HeaderRow = {
       chosen: page.batches?.batchSelectionMethodName,
     })
     if (!option) return undefined
-    return page.batches?.prepareBatchSelectionMethodChange(String(option.value), page.tableData)
+    return page.batches?.createBatchSelectionMethodChange(String(option.value), page.tableData)
   },
 }
 
@@ -122,7 +123,7 @@ export const calculateOrderExpiryDate = (days?: unknown): string =>
 
 export interface SupplierTerms {
   /** Which of the supplier's settings decides the price of new lines: the one for receipts, for returns or for orders. */
-  priceField?: 'storeInPrice' | 'storeOutPrice' | 'purchasePrice'
+  priceSettingField?: 'storeInPrice' | 'storeOutPrice' | 'purchasePrice'
   /**
    * The payment date if the supplier is paid on a fixed day of the month:
    * - "thisMonthOrLater": the next such day, which can be in this month
@@ -138,7 +139,11 @@ export interface SupplierTerms {
 /** Returns what changes in the document when the user chooses this supplier. */
 export function getDocumentChangeForSupplier(
   row: Omit<SupplierRow, 'state'>,
-  { priceField = 'storeInPrice', paymentRule = 'thisMonthOrLater', hasExpiryDate }: SupplierTerms = {},
+  {
+    priceSettingField: priceField = 'storeInPrice',
+    paymentRule = 'thisMonthOrLater',
+    hasExpiryDate,
+  }: SupplierTerms = {},
 ): DocumentChange {
   const header: Partial<VoucherHeader> = { supplierId: row.id, supplierName: row.name, supplierNo: row.no }
   if (paymentRule !== 'never') {
@@ -161,21 +166,24 @@ interface SupplierRowOptions extends SupplierTerms {
   question?: string
   /** The types of supplier that the picker offers. An empty string stands for all types. */
   types?: string
+  /** The states of suppliers that can't be chosen. */
   errorState?: string
-  /** Returns whether the lines stay. The links to source documents, such as orders to the old supplier, are removed all the same. */
-  shouldKeepLines?: () => boolean
-  /** Whether the links to source documents stay, too. Only matters if the lines stay. */
-  keepsSourceLinks?: boolean
+  /**
+   * Returns what another supplier does to the lines.
+   * - "delete": They are deleted, after a question. This is the default.
+   * - "unlink": They stay, but lose their links to source documents, such as orders to the old supplier.
+   * - "keep": They stay as they are.
+   */
+  getEffectOnLines?: () => 'delete' | 'unlink' | 'keep'
 }
 
-/** Creates the row for the document's supplier. By default, choosing another supplier deletes the lines, but the user is asked first. */
+/** Creates the row for the document's supplier, whose `supplierTerms` decide the payment date and the prices of new lines. */
 export function createSupplierRow({
   question = '切换供应商会清空单据明细，是否确认切换?',
-  shouldKeepLines = () => false,
-  keepsSourceLinks = false,
+  getEffectOnLines = () => 'delete',
   types = purchaseSupplierOptions.types,
   errorState = purchaseSupplierOptions.errorState,
-  ...terms
+  ...supplierTerms
 }: SupplierRowOptions = {}): HeaderRow {
   return {
     label: '供应商',
@@ -186,11 +194,10 @@ export function createSupplierRow({
       const supplier = await openDialog(SelectSupplier, { types, errorState })
       if (!supplier) return undefined
 
-      const change = getDocumentChangeForSupplier(supplier, terms)
-      if (shouldKeepLines()) {
-        if (keepsSourceLinks) return change
-        return addRemovalOfSourceLinks(page, change)
-      }
+      const change = getDocumentChangeForSupplier(supplier, supplierTerms)
+      const effectOnLines = getEffectOnLines()
+      if (effectOnLines === 'keep') return change
+      if (effectOnLines === 'unlink') return addRemovalOfSourceLinks(page, change)
 
       const hasLines = page.tableData.length > 0
       return { ...change, question: hasLines && question, lines: [] }
@@ -200,19 +207,16 @@ export function createSupplierRow({
 
 /** Lets a change of supplier also remove the links to source documents, such as orders to the old supplier. Asks first if there are any. */
 function addRemovalOfSourceLinks(page: Page, { header, settings }: DocumentChange): DocumentChange {
-  const change: DocumentChange = { header: { ...page.createEmptySourceDocumentFields(), ...header }, settings }
+  const headerWithoutLinks = { ...page.createEmptySourceDocumentFields(), ...header }
 
   const { sourceDocumentsRow } = page
   const sources = sourceDocumentsRow?.getSources?.(page.form) ?? []
   const numbers = sources.map(({ no }) => no).filter(Boolean)
-  const hasLinkedLines = page.tableData.length > 0 && numbers.length > 0
-  if (!hasLinkedLines) return change
+  const wouldLoseLinks = page.tableData.length > 0 && numbers.length > 0
+  if (!wouldLoseLinks) return { header: headerWithoutLinks, settings }
 
-  return {
-    ...change,
-    question: getUnlinkSourceDocumentsQuestion(sourceDocumentsRow?.label ?? '', numbers),
-    losesData: true,
-  }
+  const question = getUnlinkSourceDocumentsQuestion(sourceDocumentsRow?.label ?? '', numbers)
+  return { header: headerWithoutLinks, settings, question, losesData: true }
 }
 
 /** Returns the price bases to choose from. Prices that are based on the stock's cost would reveal it to users who may not see it. */
@@ -222,7 +226,7 @@ const getAllowedPriceBases = () => priceBases.filter(({ key }) => key !== 'STOCK
 export function createPriceSettingRow(label: string, title = '采购单价'): HeaderRow {
   return {
     label,
-    // Each row needs a header field, but this choice is stored in the settings. So use the supplier's field: `getValue` replaces its value.
+    // only a placeholder, because each row needs a header field: the row shows the result of `getValue`
     field: 'supplierName',
     getValue: page => getPriceBasisText(getPurchasePriceBasis(page.settingForm)),
     isShown: page => Boolean(page.form.supplierId),

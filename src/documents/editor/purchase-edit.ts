@@ -8,7 +8,7 @@ import {
   SAVE,
   type VoucherSaveBody,
 } from '@/common/voucher'
-import SupNoEqGoods from '@/documents/goods/SupNoEqGoods.vue'
+import ConfirmProductsDialog from '@/documents/goods/SupNoEqGoods.vue'
 import { openDialog } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { hasPaidOrFreeItems } from '@/rules/amounts'
@@ -86,7 +86,7 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
    */
   private readonly confirmedActions = new Set<DocumentAction>()
 
-  /** Asks the user about products that they may not want to buy from this supplier. Returns whether to continue. */
+  /** Asks about products that the supplier doesn't sell, or that are still due from earlier orders. Returns whether to continue. */
   protected override async confirmSaveOrApproval(
     { details }: VoucherSaveBody,
     action: DocumentAction,
@@ -99,11 +99,11 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
       [APPROVE]: '本单存在于供应商不匹配的商品，是否确认审核',
       [SAVE]: '下列商品存在未到货记录，您是否确认继续向此供应商订货',
     }
-    const isConfirmed = await openDialog(SupNoEqGoods, { title: titles[action], tableData })
+    const isConfirmed = await openDialog(ConfirmProductsDialog, { title: titles[action], tableData })
     if (isConfirmed) this.confirmedActions.add(action)
     return Boolean(isConfirmed)
   }
-  /** Returns the products to ask about: those that the supplier doesn't sell, or, before a save, those still due from earlier orders. */
+  /** Returns the products to ask about: before an approval, those that the supplier doesn't sell; before a save, those still due. */
   private findLinesToConfirm(lines: readonly GoodsLine[], action: DocumentAction): GoodsLine[] {
     const { supplierId = '' } = this.form
     // only ask about lines with a quantity: after the user has fetched all products of the supplier, most lines have none

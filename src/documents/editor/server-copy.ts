@@ -11,8 +11,10 @@ import type { VoucherProtocol } from './voucher-protocol'
  */
 export const DOCUMENT_CHANGED = '单据在上次保存后有变动'
 
-/** This text differs from all checksums, so the user must confirm the next save: it might overwrite changes that they haven't seen. */
-const UNKNOWN_VERSION = 'unread'
+/** The `checksums` while no version is known. The server's version then counts as unchanged, so the user can save without a question. */
+const ACCEPT_ANY_VERSION = ''
+/** The `checksums` after a failed load. They differ from those of all versions, so the user must confirm the next save. */
+const ACCEPT_NO_VERSION = 'unread'
 
 type ComparedFields = Pick<VoucherProtocol, 'headerRows' | 'editableLineFields'>
 
@@ -21,10 +23,10 @@ type ComparedFields = Pick<VoucherProtocol, 'headerRows' | 'editableLineFields'>
  * version, so that nobody overwrites or approves changes that they haven't seen.
  */
 export class ServerCopy {
-  /** The checksums of all fields that users can change, as JSON. Empty if the version isn't known. */
-  checksums = ''
+  /** The checksums of all fields that users can change, as JSON. Also `ACCEPT_ANY_VERSION` or `ACCEPT_NO_VERSION`. */
+  checksums = ACCEPT_ANY_VERSION
   /** Increases whenever the remembered version changes. So a response that arrives too late can be recognised. */
-  private versionCount = 0
+  private versionNumber = 0
 
   constructor(
     private readonly page: ComparedFields,
@@ -33,27 +35,27 @@ export class ServerCopy {
 
   /** Remembers a loaded version, which the user has now seen. */
   rememberVersion(content: VoucherLoadReply): void {
-    this.versionCount++
+    this.versionNumber++
     this.checksums = calculateDocumentChecksums(content, this.page)
   }
 
   /** Loads the server's version and remembers it. Runs after a save if the editor doesn't reload the document. */
   async fetchAndRememberDocument(): Promise<void> {
-    // until the response arrives, no version is known, and a save isn't compared with any
-    this.checksums = ''
-    const versionNumber = ++this.versionCount
+    this.checksums = ACCEPT_ANY_VERSION
+    const requestedVersion = ++this.versionNumber
     const content = getContent(await catchNoResponseError(this.fetchDocument()))
 
-    const hasLoadedOrSavedAgain = versionNumber !== this.versionCount
+    const hasLoadedOrSavedAgain = requestedVersion !== this.versionNumber
     if (hasLoadedOrSavedAgain) return
 
     if (content) this.rememberVersion(content)
-    else this.checksums = UNKNOWN_VERSION
+    else this.checksums = ACCEPT_NO_VERSION
   }
 
   /** Whether a loaded version is the same as the remembered one. Also true if no version is known. */
   isRememberedVersion(content: VoucherLoadReply): boolean {
-    return !this.checksums || this.hasSameChecksums(calculateDocumentChecksums(content, this.page))
+    if (this.checksums === ACCEPT_ANY_VERSION) return true
+    return this.hasSameChecksums(calculateDocumentChecksums(content, this.page))
   }
 
   /**
@@ -63,6 +65,7 @@ export class ServerCopy {
   hasSameChecksums(checksums: string): boolean {
     const remembered = parseJson<Record<string, number>>(this.checksums)
     const compared = parseJson<Record<string, number>>(checksums)
+    // at least one version isn't known, so there are no fields to compare
     if (!remembered || !compared) return this.checksums === checksums
     return Object.entries(remembered).every(([field, sum]) => compared[field] === undefined || compared[field] === sum)
   }
@@ -95,11 +98,11 @@ function calculateFieldChecksum(field: string, records: readonly object[]): numb
   const addToChecksum = (code: number) => {
     sum = (Math.imul(sum, CHECKSUM_FACTOR) + code) | 0
   }
-  records.forEach((record, at) => {
+  records.forEach((record, position) => {
     const text = toComparableString(record[field as keyof typeof record])
     if (!text) return
-    // add the record's position as a negative number (0 becomes -1), so that it can't be mistaken for a character code
-    addToChecksum(~at)
+    // a negative number can't be mistaken for a character code
+    addToChecksum(-1 - position)
     for (let index = 0; index < text.length; index++) addToChecksum(text.charCodeAt(index))
   })
   return sum
@@ -127,6 +130,7 @@ function calculateDocumentChecksums(
   const headerFields = ['state', 'confirmState', ...headerRows.flatMap(getFieldsOfHeaderRow)]
   for (const field of headerFields) checksums[field] = calculateFieldChecksum(field, [header])
 
+  // a line can be a collection of products
   const lines = (details ?? []).flatMap(getLineWithItsProducts)
   const lineFields = ['id', 'goodsItemId', ...editableLineFields]
   for (const field of lineFields) checksums[`lines.${field}`] = calculateFieldChecksum(field, lines)

@@ -15,7 +15,7 @@ import { openDialog } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import { getAmountOfLoadedLine, hasPaidOrFreeItems } from '@/rules/amounts'
-import { SelectDocuments } from '@/select-model'
+import { activeSuppliersOnly, SelectDocuments } from '@/select-model'
 import {
   createDocumentNumberField,
   createOrganisationField,
@@ -88,7 +88,8 @@ async function loadLinesOfCurrentSources(
   page: DocumentEditMixin,
   { getSources, loadContentFromSourceDocuments }: SourceDocumentsRowOptions,
 ): Promise<readonly GoodsLine[] | undefined> {
-  const sources = getSources(page.form).map(ref => createDocumentRow(page.form, ref))
+  // the loader expects rows like those that the user chooses in the picker
+  const sources = getSources(page.form).map(source => createDocumentRow(page.form, source))
   if (!isNotEmpty(sources)) return []
 
   const change = await loadWithSpinner('加载中', () => loadContentFromSourceDocuments(sources, page))
@@ -100,23 +101,34 @@ async function loadLinesOfCurrentSources(
  * Returns a source document with all fields that a request for its lines needs, such as the organisation. The new document's header
  * contains these fields, because they were copied from the source documents.
  */
-const createDocumentRow = (header: VoucherHeader, ref: SourceRef) => ({ ...header, ...ref }) as DocumentRow
+const createDocumentRow = (header: VoucherHeader, source: SourceRef) => ({ ...header, ...source }) as DocumentRow
 
 /** Lets the user choose the source documents. Returns the change to apply, or undefined if the document stays as it is. */
 async function chooseSourcesAndLoadContent(
   page: DocumentEditMixin,
-  { label, getSources, chooseSourceDocuments, loadContentFromSourceDocuments }: SourceDocumentsRowOptions,
+  options: SourceDocumentsRowOptions,
 ): Promise<DocumentChange | undefined> {
-  const chosen = await chooseSourceDocuments(page)
+  const chosen = await options.chooseSourceDocuments(page)
   if (!chosen) return undefined
 
-  const currentSources = getSources(page.form)
-  const hasDeselectedAll = !isNotEmpty(chosen)
-  if (hasDeselectedAll) return createUnlinkChange(page, label, currentSources)
+  const currentSources = options.getSources(page.form)
+  if (!isNotEmpty(chosen)) return createUnlinkChange(page, options.label, currentSources)
 
+  // if the user has deleted all lines, choosing the same documents again restores them
   const isSameChoice = joinSortedIds(chosen) === joinSortedIds(currentSources)
   if (isSameChoice && page.tableData.length > 0) return undefined
 
+  const change = await loadContentOfSources(page, chosen, options)
+  if (!change || !isSameChoice) return change
+  return { ...change, header: keepIdAndState(page.form, change.header) }
+}
+
+/** Loads the chosen source documents. Returns the change to apply, or undefined if loading fails or finds no lines. */
+async function loadContentOfSources(
+  page: DocumentEditMixin,
+  chosen: NonEmptyList<DocumentRow>,
+  { label, loadContentFromSourceDocuments }: SourceDocumentsRowOptions,
+): Promise<DocumentChange | undefined> {
   const content = await loadWithSpinner('加载中', () => loadContentFromSourceDocuments(chosen, page))
   if (!content) return undefined
 
@@ -124,10 +136,9 @@ async function chooseSourcesAndLoadContent(
   const replacesLines = lines && page.tableData.length > 0
   if (replacesLines && !ensureLinesFound(lines, formatSourceNumbers(chosen))) return undefined
 
-  // with the same choice, the user restores lines that they have deleted
-  const header = isSameChoice ? keepIdAndState(page.form, content.header) : content.header
-  const usualQuestion = getReplaceLinesQuestion(page, label)
-  return { question: usualQuestion, losesData: true, ...content, header }
+  // some documents bring a question of their own
+  const { question = getReplaceLinesQuestion(page, label), losesData = true } = content
+  return { ...content, question, losesData }
 }
 
 /** Returns the new header fields, but with the document's current id, number and state, which they may reset to start a new document. */
@@ -143,7 +154,7 @@ const isNotEmpty = <Item>(list: readonly Item[]): list is NonEmptyList<Item> => 
 
 const joinSortedIds = (refs: readonly SourceRef[]): string => String(refs.map(({ id }) => idToString(id)).sort())
 
-/** Returns the change for a user who has deselected all source documents, or undefined if there were none. The lines stay. */
+/** Returns the change that removes the links to all source documents, after a question. Returns undefined if there are none. */
 function createUnlinkChange(
   page: DocumentEditMixin,
   label: string,
@@ -152,7 +163,7 @@ function createUnlinkChange(
   if (sources.length === 0) return undefined
   const numbers = sources.map(({ no }) => no)
   return {
-    // Perhaps the picker has deselected the documents, because a colleague has used them. Their products could then be processed twice.
+    // The picker deselects documents that a colleague has used. If their lines stay here, the products could be processed twice.
     question: getUnlinkSourceDocumentsQuestion(label, numbers),
     losesData: true,
     header: page.createEmptySourceDocumentFields(),
@@ -171,6 +182,7 @@ export async function describeUsedSourceDocuments(
   const headers = await loadWithSpinner('加载中', () =>
     Promise.all(refs.map(ref => loadHeaderIfReadable(ref, voucherType))),
   )
+  // a document that the user can't read has an empty header, but undefined means that the request has failed
   const hasFailed = !headers || headers.includes(undefined)
   if (hasFailed) return undefined
 
@@ -208,28 +220,31 @@ interface SourcePickerOptions {
   mismatchMessage?: string
 }
 
-/** Returns the search fields for organisation and warehouse. An organisation from the header can't be changed. */
+/**
+ * Returns the search fields for organisation and warehouse, with the values from the header. The user can't change an organisation from the
+ * header, nor, with `isWarehouseFixed`, a warehouse.
+ */
 export function createOrganisationSearchFields(
   header: VoucherHeader,
   options: Pick<SourcePickerOptions, 'labelPrefix' | 'parameterPrefix'> & { isWarehouseFixed?: boolean },
 ) {
   const { labelPrefix, parameterPrefix, isWarehouseFixed = false } = options
   const { merchantId, warehouseId } = header
-  const canChooseOrganisation = !merchantId
-  const canChooseWarehouse = !isWarehouseFixed || !warehouseId
+  const isOrganisationGiven = Boolean(merchantId)
+  const isWarehouseGiven = isWarehouseFixed && Boolean(warehouseId)
 
   const organisationField = createOrganisationField(`${labelPrefix}机构`, {
     keyPrefix: parameterPrefix,
-    isEnabled: () => canChooseOrganisation,
+    isEnabled: () => !isOrganisationGiven,
   })
   const warehouseField = createWarehouseField(`${labelPrefix}仓库`, {
     organisationKey: `${parameterPrefix}Id`,
-    isEnabled: () => canChooseWarehouse,
+    isEnabled: () => !isWarehouseGiven,
   })
   return { fields: [organisationField, warehouseField], values: getOrganisationSearchValues(header, parameterPrefix) }
 }
 
-/** Returns the header's organisation and warehouse as the initial values of a search. */
+/** Returns the header's organisation and warehouse as search values. With the prefix "org", the organisation's id becomes `orgId`. */
 export function getOrganisationSearchValues(
   { merchantId = '', merchantName = '', warehouseId = '', warehouseName = '' }: VoucherHeader,
   parameterPrefix: SourcePickerOptions['parameterPrefix'],
@@ -251,7 +266,7 @@ export function openSourceDocumentPicker(
   return openDialog(SelectDocuments, {
     ...pickerProps,
     query: { state: 'AUDIT' },
-    fields: [createDocumentNumberField(), createSupplierField({ errorState: 'DJ_BUSINESS' }), ...search.fields],
+    fields: [createDocumentNumberField(), createSupplierField(activeSuppliersOnly), ...search.fields],
     values: { ...search.values, ...extraSearchValues },
     rows: [supplierRow, createOrganisationCardRow(`${labelPrefix}机构`), ...extraCardRows, creationAndApprovalRow],
   })

@@ -4,7 +4,10 @@ import { flattenEnums } from '@/forms/reply-fields'
 import { toastSuccess } from '@/platform/overlay'
 import type { SaveReply, VoucherProtocol } from './voucher-protocol'
 
-/** Saves a store's acceptance of a delivery, or the sender's review of it. With the action `APPROVE`, completes this step. */
+/**
+ * Saves a store's acceptance of a delivery, or the sender's review of it. The action `APPROVE` completes it instead. If the response to a
+ * save doesn't contain the document's id, the editor must override `isSaveConfirmedByServer`.
+ */
 export function submitAcceptanceOrReview(
   { httpPrefix, selectId: id, voucherType }: VoucherProtocol,
   addresses: Readonly<Record<DocumentAction, string>>,
@@ -12,9 +15,9 @@ export function submitAcceptanceOrReview(
   body: VoucherSaveBody,
 ): Promise<SaveReply> {
   const address = `${httpPrefix}/${addresses[action]}`
-  if (action === APPROVE) return $http.post(address, { id, voucherType, status: action })
-  // If the response to a save doesn't contain the document's id, the editor must override `isSaveConfirmedByServer`.
-  return $http.postJSON(address, { ...body })
+  if (action === SAVE) return $http.postJSON(address, { ...body })
+  // the lines have already been saved
+  return $http.post(address, { id, voucherType, status: action })
 }
 
 /** Saves an acceptance or review, or completes it if the action is `APPROVE`. */
@@ -23,7 +26,7 @@ export async function submitActionAfterSavingChanges(
   action: DocumentAction,
   send: (action: DocumentAction) => Promise<boolean>,
 ): Promise<boolean> {
-  // the request that completes it contains no lines
+  // the request that completes an acceptance or review contains no lines
   const mustSaveFirst = action === APPROVE && hasUnsavedChanges
   if (mustSaveFirst && !(await send(SAVE))) return false
   return send(action)
@@ -34,7 +37,7 @@ export function showAcceptanceOrReviewResult(
   page: VoucherProtocol,
   { content, message }: SaveReply,
   action: DocumentAction,
-  successMessage?: string,
+  completionMessage?: string,
 ): void {
   const isCompleted = action === APPROVE
   if (isCompleted) {
@@ -46,6 +49,5 @@ export function showAcceptanceOrReviewResult(
   }
   page.updateEditorState('saved')
 
-  const completionMessage = isCompleted ? successMessage : undefined
-  toastSuccess(completionMessage || message || '保存成功')
+  toastSuccess((isCompleted && completionMessage) || message || '保存成功')
 }

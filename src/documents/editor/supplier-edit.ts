@@ -50,7 +50,7 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
     return { ...goods, count: 0, amount: 0 }
   }
 
-  /** Fetches all products of the supplier, and replaces the document's lines with them. */
+  /** Replaces the document's lines with all products of its supplier. */
   async addTestData(): Promise<void> {
     const { supplierId, supplierName = '', warehouseId } = this.form
     if (!supplierId || !warehouseId) {

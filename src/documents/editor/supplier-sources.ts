@@ -12,26 +12,29 @@ type Source = Pick<VoucherHeader, 'merchantId' | 'merchantName' | 'centreId' | '
   Pick<VoucherHeader, 'supplierId' | 'supplierName' | 'supplierNo' | keyof WarehouseFields>
 
 /** Returns the supplier, payment date and price setting for the new document, or undefined if there is no response. */
-async function loadSourceDocumentSupplier(source: Source, terms: SupplierTerms): Promise<DocumentChange | undefined> {
-  const { supplierId = '', supplierName, supplierNo = '' } = source
-
+async function loadSupplierChange(source: Source, terms: SupplierTerms): Promise<DocumentChange | undefined> {
+  const { supplierId = '' } = source
   const address = `base/suppliers/${supplierId}/update`
-  const content = await loadContentIfAllowed<{ formData: SupplierRow }>(address, {})
+  const content = await loadContentIfAllowed<{ formData?: SupplierRow }>(address, {})
   if (!content) return undefined
 
+  // without permission for the supplier's record, the content is empty
   const supplier = content.formData
-  if (supplier) return getDocumentChangeForSupplier(supplier, terms)
+  return supplier ? getDocumentChangeForSupplier(supplier, terms) : createChangeForUnreadableSupplier(source, terms)
+}
 
-  // the user may not see the supplier's record, and fills in the payment date and price setting
+/** Returns the supplier, but empties the payment date and the price setting, so that the user fills them in. */
+function createChangeForUnreadableSupplier(source: Source, { paymentRule }: SupplierTerms): DocumentChange {
+  const { supplierId = '', supplierName, supplierNo = '' } = source
   const header: Partial<VoucherHeader> = { supplierId, supplierName, supplierNo }
-  if (terms.paymentRule !== 'never') header.paymentTime = ''
+  if (paymentRule !== 'never') header.paymentTime = ''
   return { header, settings: { supPriceSetting: '' } }
 }
 
-/** Returns the organisations, warehouse and supplier for a new document, or undefined if loading one of them has failed. */
-async function loadHeaderFromSourceDocument(source: Source, terms: SupplierTerms): Promise<DocumentChange | undefined> {
+/** Returns the organisations, warehouse and supplier for a new document, and the supplier's settings. Returns undefined if loading fails. */
+async function loadHeaderChange(source: Source, terms: SupplierTerms): Promise<DocumentChange | undefined> {
   const [supplierChange, warehouseFields] = await Promise.all([
-    loadSourceDocumentSupplier(source, terms),
+    loadSupplierChange(source, terms),
     loadWarehouse(source),
   ])
   if (!supplierChange || !warehouseFields) return undefined
@@ -43,8 +46,8 @@ async function loadHeaderFromSourceDocument(source: Source, terms: SupplierTerms
 }
 
 /**
- * Replaces a line's rounded prices with exact ones, which are calculated from its amounts. If only a part of the quantity arrives or is
- * returned, this part then costs exactly its share of the source document's amount.
+ * Replaces a line's rounded prices with exact ones. If 480 pieces cost 3700.00, the price 7.7083 becomes 7.70833333, so that 240 of them
+ * cost 1850.00, and not 1849.99.
  */
 const calculateExactPrices = (line: GoodsLine): GoodsLine => ({
   ...line,
@@ -69,18 +72,18 @@ export async function loadReceiptContentFromOrders(
   terms: SupplierTerms,
   getExtraFields: (line: GoodsLine) => Partial<GoodsLine>,
 ): Promise<DocumentChange | undefined> {
-  const [orderLines, change] = await Promise.all([
+  const [orderLines, headerChange] = await Promise.all([
     loadOrderLines(orders),
-    loadHeaderFromSourceDocument(orders[0] as Source, terms),
+    loadHeaderChange(orders[0] as Source, terms),
   ])
-  if (!orderLines || !change) return undefined
+  if (!orderLines || !headerChange) return undefined
 
   const lines = orderLines
     .map(calculateExactPrices)
     .map(line => ({ ...createReceiptLine(line), ...getExtraFields(line) }))
   // `orderId` and `orderNo` only have room for one order, so empty them
   const sourceFields = { orderInfos: stringifySourceDocuments(orders), orderId: '', orderNo: '' }
-  return { ...change, header: { ...change.header, ...sourceFields }, lines }
+  return { ...headerChange, header: { ...headerChange.header, ...sourceFields }, lines }
 }
 
 /** Loads the lines of all these orders, which have the same supplier, organisation and warehouse. */
@@ -106,10 +109,10 @@ export async function loadReturnContentFromReceipt(
   const receipt = await loadSourceDocument(id, { voucherType }, judgeBySuccessField)
   if (!receipt) return undefined
 
-  const change = await loadHeaderFromSourceDocument(receipt.header, terms)
-  if (!change) return undefined
+  const headerChange = await loadHeaderChange(receipt.header, terms)
+  if (!headerChange) return undefined
 
   const lines = receipt.lines.map(calculateExactPrices).map(line => ({ ...line, ...getExtraFields(line) }))
   const sourceFields = { storeInVoucherId: id, storeInVoucherNo: no }
-  return { ...change, header: { ...change.header, ...sourceFields }, lines }
+  return { ...headerChange, header: { ...headerChange.header, ...sourceFields }, lines }
 }

@@ -216,7 +216,7 @@ test('a line that loses its batch also loses the production date and the price o
     { productTime: '', price: '5', amount: '50.00' },
     { productTime: '', price: 4 },
   ]
-  expect((await page.batches!.prepareBatchSelectionMethodChange('CK', page.tableData))?.lines).toMatchObject(left)
+  expect((await page.batches!.createBatchSelectionMethodChange('CK', page.tableData))?.lines).toMatchObject(left)
   expect(removeLocationsInOldWarehouse(page, '1113', '1111')).toMatchObject(left)
 
   // a new quantity is multiplied by the exact cost of the batch

@@ -143,7 +143,7 @@ export class Batches {
    * Returns the header fields for a new batch selection method, and all lines if the method changes any of them. Returns undefined if the
    * request for the warehouse's method fails.
    */
-  async prepareBatchSelectionMethodChange(newMethod: string, lines: readonly GoodsLine[]) {
+  async createBatchSelectionMethodChange(newMethod: string, lines: readonly GoodsLine[]) {
     // `FOLLOW_WAREHOUSE` stands for the method set for the warehouse, which may not be loaded yet
     const isWarehouseMethodKnown = await this.loadMissingBatchSelectionMethod(newMethod)
     if (!isWarehouseMethodKnown) return undefined

@@ -124,7 +124,7 @@ export default class SupplierOrder extends SupplierDocumentEdit {
       shouldResetStock: true,
     }),
     createSupplierRow({
-      priceField: 'purchasePrice',
+      priceSettingField: 'purchasePrice',
       paymentRule: 'never',
       hasExpiryDate: true,
       types: ALL_SUPPLIER_TYPES,

@@ -42,7 +42,7 @@ const receiptRow = createSourceDocumentsRow({
     loadReturnContentFromReceipt(
       receipt,
       'SL_SUPPLIER_DELIVERY_IN',
-      { priceField: 'storeOutPrice', paymentRule: form.paymentTime ? 'never' : 'thisMonthOrLater' },
+      { priceSettingField: 'storeOutPrice', paymentRule: form.paymentTime ? 'never' : 'thisMonthOrLater' },
       getFieldsForReturnLine,
     ),
 })
@@ -78,10 +78,9 @@ export default class RefundSupplier extends SupplierDeliveryEdit {
     receiptRow,
     createOrganisationRow('配送中心', { role: centreRole, whenToClear: 'never' }),
     createSupplierRow({
-      priceField: 'storeOutPrice',
+      priceSettingField: 'storeOutPrice',
       question: '切换供应商会清空单据明细，是否确认切换？',
-      keepsSourceLinks: true,
-      shouldKeepLines: () => !this.settingForm.storeoutLockSupplierGoods,
+      getEffectOnLines: () => (this.settingForm.storeoutLockSupplierGoods ? 'delete' : 'keep'),
     }),
     createOrganisationRow('退货机构', {
       role: createStoreRoleInDocument('退货机构'),

@@ -44,9 +44,9 @@ export default class StockOutOrder extends PurchaseEdit {
     createWarehouseRow('退货仓库'),
     batchSelectionMethodRow,
     createSupplierRow({
-      priceField: 'storeOutPrice',
+      priceSettingField: 'storeOutPrice',
       question: '切换供应商会清空单据明细，是否确认切换？',
-      shouldKeepLines: () => !this.isLockedToSupplier,
+      getEffectOnLines: () => (this.isLockedToSupplier ? 'delete' : 'unlink'),
     }),
     createDateHeaderRow('退货日期', 'orderTime', { must: true }),
     createDateHeaderRow('退款日期', 'paymentTime', { must: true }),

@@ -29,7 +29,7 @@ interface Sale {
 /** The editor for the pick-up of sold products. The customer shows a code that identifies the sale. */
 export default class SalePickUp extends DocumentEditMixin {
   override readonly titleList = ['商品', '销售数量', '提货数量'] as const
-  override get isScannerHidden() {
+  override get isScanFieldHidden() {
     return true
   }
   override readonly changedProductsPolicy = 'ignore'

@@ -62,7 +62,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   override readonly titleList = ['商品集合', '原', '现'] as const
   override readonly lineWord = '集合'
   override readonly shouldReturnToHeader = true
-  override get isScannerHidden() {
+  override get isScanFieldHidden() {
     return true
   }
   override get pickerButtonText() {
