@@ -313,7 +313,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     Object.assign(this.goodMsg, { supplierId, supplierName })
     this.setOfferedPrice(offeredPrice)
   }
-  /** Makes the purchase price the `priceWithoutOffer`, because the line may have a distribution centre's price. A typed price stays. */
+  /** Makes the purchase price the fallback, because the current price may be a distribution centre's. A typed price stays. */
   private setPurchasePriceAsFallback(): void {
     const { price, amount } = this.typedValues
     const hasTypedPrice = !isMissing(price ?? amount)

@@ -31,6 +31,13 @@ const createUnroundedField = (label: string, key: LineField, { isEditable = true
   isEditable,
 })
 
+/** Creates the fields for the weights of one crate. Its net weight is stored in `purchaseRatio`. */
+const createCrateFields = (purchaseUnit: string | undefined): NumberField[] => [
+  createUnroundedField(`每（${purchaseUnit}）毛重`, 'grossWeight'),
+  createUnroundedField(`每（${purchaseUnit}）皮重`, 'tareWeight'),
+  createUnroundedField(`每（${purchaseUnit}）净重`, 'purchaseRatio', { isEditable: false }),
+]
+
 /** The popup in which the user enters how much of a product they have picked for a store or customer. */
 export class PickPopup extends LinePopup<PickList> {
   override readonly title = '拣货'
@@ -45,24 +52,16 @@ export class PickPopup extends LinePopup<PickList> {
     this.recalculateTotals()
   }
 
-  /** Returns the number fields. `purchaseRatio` is the content of a package or, for a weighed product, the net weight of a crate. */
   protected getNumberFields(): NumberField[] {
     const { purchaseUnit, unit } = this.line
     // 重量 (weight) or 数量 (quantity)
     const quantityWord = isWeighed(this.line) ? getQuantityLabel(purchaseUnit) : '数量'
-    const fields = [createQuantityField(`分拣${quantityWord}`, 'unitCount', { note: purchaseUnit })]
+    const quantityField = createQuantityField(`分拣${quantityWord}`, 'unitCount', { note: purchaseUnit })
+    if (isWeighedInCrates(this.line)) return [quantityField, ...createCrateFields(purchaseUnit)]
 
     const isPickedInPackages = !isWeighed(this.line) && purchaseUnit !== unit
-    if (isPickedInPackages) fields.push(createUnroundedField(`每(${purchaseUnit})含(${unit})的数量`, 'purchaseRatio'))
-
-    if (isWeighedInCrates(this.line)) {
-      fields.push(
-        createUnroundedField(`每（${purchaseUnit}）毛重`, 'grossWeight'),
-        createUnroundedField(`每（${purchaseUnit}）皮重`, 'tareWeight'),
-        createUnroundedField(`每（${purchaseUnit}）净重`, 'purchaseRatio', { isEditable: false }),
-      )
-    }
-    return fields
+    if (!isPickedInPackages) return [quantityField]
+    return [quantityField, createUnroundedField(`每(${purchaseUnit})含(${unit})的数量`, 'purchaseRatio')]
   }
 
   override getLineTexts(): LineText[] {

@@ -85,8 +85,7 @@ export class PurchaseUnits extends ReactiveObject {
     const currentUnits = await this.loadUnits()
     if (!currentUnits) return false
 
-    const body = { goodsId: this.goods.goodsId, unitList: [...this.getUnitsToKeep(currentUnits, unit), unit] }
-    const reply = await sendWithSpinner('加载中', () => $http.postJSON(`${PATH}/create`, body))
+    const reply = await this.sendUnits([...this.getUnitsToKeep(currentUnits, unit), unit])
     if (isSuccess(reply)) {
       toastSuccess('保存成功')
       this.unconfirmedUnits = this.unconfirmedUnits.filter(({ purchaseUnit }) => purchaseUnit !== unit.purchaseUnit)
@@ -97,6 +96,10 @@ export class PurchaseUnits extends ReactiveObject {
     // without a clear response, the unit may have been saved: if the user adds it again, `getUnitsToKeep` leaves out the first one
     if (!isFailure(reply)) this.unconfirmedUnits = [...this.unconfirmedUnits, unit]
     return false
+  }
+  private sendUnits(unitList: readonly PurchaseUnit[]) {
+    const body = { goodsId: this.goods.goodsId, unitList }
+    return sendWithSpinner('加载中', () => $http.postJSON(`${PATH}/create`, body))
   }
   /**
    * Returns the saved units that stay when `newUnit` is added: all except the product's own unit, which is never saved, and an earlier

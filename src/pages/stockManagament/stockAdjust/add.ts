@@ -62,6 +62,22 @@ const convertToServerLine = ({ price, amount, ...line }: GoodsLine): AdjustLine 
   amountYuan: amount,
 })
 
+/** Converts a loaded document to the format of the other document types. */
+function convertLoadedContent(content: AdjustReply): VoucherLoadReply {
+  const { storeOutInOrder: header = {}, storeOrderTypes } = content
+  const adjustType = storeOrderTypes?.find(({ type }) => type === header.type)
+  const orderTime = header.orderTime && new DateHelper(String(header.orderTime)).format()
+  return {
+    voucher: { ...header, typeName: adjustType?.text, orderTime },
+    details: content.detailList?.map(convertFromServerLine),
+    optionData: { storeOrderTypes },
+    orderPrefix: content.orderPrefix,
+    // products that have changed in the catalogue
+    exceptionDetails: content.changeData,
+    taskId: content.taskId,
+  }
+}
+
 /** The adjustment types that reduce the stock. Their quantities can't exceed the stock. */
 const STOCK_REDUCING_TYPES = ['YICHUOUT', 'LINGYONGOUT', 'MINUSSTORE', 'GIFTOUT']
 
@@ -130,23 +146,7 @@ export default class StockAdjustment extends DocumentEditMixin {
   protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
     // despite its name, `create` also returns existing documents
     const { content, ...reply } = await $http.get<AdjustReply>(`${this.httpPrefix}/create`, { id: this.selectId })
-    if (!content) return reply
-
-    const { storeOutInOrder: header = {}, storeOrderTypes } = content
-    const adjustType = storeOrderTypes?.find(({ type }) => type === header.type)
-    const orderTime = header.orderTime && new DateHelper(String(header.orderTime)).format()
-    return {
-      ...reply,
-      content: {
-        voucher: { ...header, typeName: adjustType?.text, orderTime },
-        details: content.detailList?.map(convertFromServerLine),
-        optionData: { storeOrderTypes },
-        orderPrefix: content.orderPrefix,
-        // products that have changed in the catalogue
-        exceptionDetails: content.changeData,
-        taskId: content.taskId,
-      },
-    }
+    return content ? { ...reply, content: convertLoadedContent(content) } : reply
   }
 
   /** Saves the document, or approves it after asking the user. */

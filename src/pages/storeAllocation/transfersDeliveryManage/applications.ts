@@ -92,21 +92,24 @@ export const createTransferApplicationRow = (isEnabled: HeaderRow['isEnabled']):
     isEnabled,
     getSources: getChosenTransferApplications,
     chooseSourceDocuments: openTransferApplicationPicker,
-    async loadContentFromSourceDocuments([row], { selectId: editedDeliveryId }) {
-      const application = await loadTransferApplication(row)
-      if (!application) return undefined
-
-      const otherDelivery = describeExistingDelivery(application, editedDeliveryId)
-      if (otherDelivery) {
-        toastFailure(otherDelivery, 3000)
-        return undefined
-      }
-      // no question, because the user has already confirmed the choice in the picker
-      return { question: false, ...getChangesForTransferApplication(application) }
-    },
+    loadContentFromSourceDocuments: ([row], { selectId }) => loadContentForDelivery(row, selectId),
   }),
   placeholder: '点击选择调拨申请单',
 })
+
+/** Loads what a delivery gets from a transfer application. If that already has another delivery, the user sees a message instead. */
+async function loadContentForDelivery(row: SourceRef, editedDeliveryId: string): Promise<DocumentChange | undefined> {
+  const application = await loadTransferApplication(row)
+  if (!application) return undefined
+
+  const otherDelivery = describeExistingDelivery(application, editedDeliveryId)
+  if (otherDelivery) {
+    toastFailure(otherDelivery, 3000)
+    return undefined
+  }
+  // no question, because the user has already confirmed the choice in the picker
+  return { question: false, ...getChangesForTransferApplication(application) }
+}
 
 function openTransferApplicationPicker({ form, tableData }: DocumentEditMixin) {
   const hasLines = tableData.length > 0
