@@ -58,7 +58,7 @@ const FOLLOW_WAREHOUSE = 'CK'
  * Maps lines without a batch to the original lines. If a change of the batch selection method has removed the batches, and the user changes
  * the method back, the original lines are restored.
  */
-const linesBeforeBatchRemoval = new WeakMap<GoodsLine, GoodsLine>()
+const originalsOfLinesWithoutBatch = new WeakMap<GoodsLine, GoodsLine>()
 
 /**
  * Handles the batches of a document's lines. A batch is a part of a product's stock with its own cost and production date.
@@ -107,17 +107,17 @@ export class Batches {
    */
   inferMissingBatchSelectionFields(): Partial<VoucherHeader> {
     const hasWarehouseMethod = Boolean(this.owner.form[this.warehouseMethodField])
-    return hasWarehouseMethod ? this.inferChosenMethod() : this.inferWarehouseMethod()
+    return hasWarehouseMethod ? this.inferChosenMethodFields() : this.inferWarehouseMethodField()
   }
   /** If the document follows its warehouse, the saved method is the warehouse's. */
-  private inferWarehouseMethod(): Partial<VoucherHeader> {
+  private inferWarehouseMethodField(): Partial<VoucherHeader> {
     const { form } = this.owner
     const chosenMethod = form[this.chosenMethodField] || this.configuredBatchSelectionMethod
     if (chosenMethod !== FOLLOW_WAREHOUSE) return {}
     return { [this.warehouseMethodField]: form[this.savedMethodField] }
   }
   /** Infers the method that was chosen for the document, unless it is known. */
-  private inferChosenMethod(): Partial<VoucherHeader> {
+  private inferChosenMethodFields(): Partial<VoucherHeader> {
     const { form } = this.owner
     const isKnown = Boolean(form[this.chosenMethodField])
     // users have picked the batches although the warehouse has another method, so this must have been chosen for the document
@@ -157,14 +157,14 @@ export class Batches {
   private removeOrRestoreBatch(line: GoodsLine, newMethod: string): GoodsLine {
     if (this.canUserChooseBatch(line, newMethod)) {
       // an earlier change of the method may have removed the batch
-      return linesBeforeBatchRemoval.get(line) ?? line
+      return originalsOfLinesWithoutBatch.get(line) ?? line
     }
     if (!this.hasBatch(line)) return line
 
     // the server would still use the user's batch, but the user can no longer see it
     const lineWithoutBatch = removeBatch(line, this.owner.getWarehouse(line).fieldPrefix)
     const newLine = this.restorePriceAfterBatchRemoval(lineWithoutBatch, line)
-    linesBeforeBatchRemoval.set(newLine, line)
+    originalsOfLinesWithoutBatch.set(newLine, line)
     return newLine
   }
   /** If a line has lost its batch, and its price was the batch's cost, returns the line with its earlier price. */

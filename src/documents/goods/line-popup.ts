@@ -164,10 +164,10 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   /** The values that the user had typed before the focused field got the focus. */
   protected earlierTypedValues: Readonly<GoodsLine> = {}
   /**
-   * Whether the user has typed while no field had the focus, so that the text was lost. Enter is then ignored, because it would submit the
-   * old value.
+   * Whether the user must tap a field, because they have typed while no field had the focus, and the text was lost. Until then, Enter is
+   * ignored: it would submit the old value.
    */
-  hasTypedWithoutFocus = false
+  mustTapField = false
 
   constructor(
     protected readonly page: Page,
@@ -292,12 +292,12 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
   private moveFocusTo(key: LineField | ''): void {
     this.focusKey = key
-    this.hasTypedWithoutFocus = false
-    this.beginInputInFocusedField()
+    this.mustTapField = false
+    this.startInputFromCurrentLine()
   }
 
   /** Starts a new input. From now on, the other fields are recalculated from the current values. */
-  private beginInputInFocusedField(): void {
+  private startInputFromCurrentLine(): void {
     this.lineBeforeInput = { ...this.goodMsg }
     this.fieldsChangedByKey = []
     this.earlierTypedValues = this.typedValues
@@ -336,7 +336,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     this.willNextKeyReplaceValue = false
     const { focusKey } = this
     // if all fields are read-only, the user can't have meant any of them
-    if (!focusKey) this.hasTypedWithoutFocus = this.hasEditableField
+    if (!focusKey) this.mustTapField = this.hasEditableField
     else if (text) this.writeFocusedField(focusKey, text)
     else this.clearFocusedField(focusKey)
     return undefined
@@ -358,7 +358,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     this.commitFieldInput()
     await field.openPicker?.()
     // otherwise, the next key would restore the values from before the input, such as a price that the picker has changed
-    this.beginInputInFocusedField()
+    this.startInputFromCurrentLine()
 
     const hasFieldBecomeReadOnly = this.focusKey !== '' && !this.isEditable(this.focusKey)
     if (hasFieldBecomeReadOnly) {
@@ -371,7 +371,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   calculatePriceFromAmount(): void {
     this.resetEmptyFocusedField()
     this.correctInconsistentValues()
-    this.beginInputInFocusedField()
+    this.startInputFromCurrentLine()
   }
 
   // ---- changing the line ----
@@ -460,7 +460,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     try {
       // if the last keys belong to a scanned code, they are removed from the line first
       await waitForTypingPause()
-      if (!this.hasTypedWithoutFocus) submittedLine = await this.submitLineOrShowError()
+      if (!this.mustTapField) submittedLine = await this.submitLineOrShowError()
     } finally {
       // if the line wasn't accepted, the user can correct it and try again
       this.isLocked = submittedLine !== undefined
@@ -505,7 +505,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     const hasReplacements = Object.keys(replacements).length > 0
     if (hasReplacements) {
       // from now on, the other fields are recalculated from the replacements
-      this.beginInputInFocusedField()
+      this.startInputFromCurrentLine()
       // ignores the second half of a double tap, which would submit a replacement before the user has seen it
       ignoreStaleTaps()
     }

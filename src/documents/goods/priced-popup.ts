@@ -139,11 +139,11 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     return this.isAddingLine ? {} : this.operation.item
   }
   /** Returns the amount for the line's current quantity and price, rounded to cents. */
-  protected calculateAmount(fields = this.quantityPriceAmountFields[0]): string {
+  protected calculateAmountFromPrice(fields = this.quantityPriceAmountFields[0]): string {
     return roundToCents(calculateEditedAmount(this.goodMsg, this.originalLine, fields))
   }
   private setAmountFromPrice(fields: AmountFields): void {
-    Object.assign(this.goodMsg, { [fields.amountField]: this.calculateAmount(fields) })
+    Object.assign(this.goodMsg, { [fields.amountField]: this.calculateAmountFromPrice(fields) })
   }
 
   /** Calculates the price from the amount. An amount of 0 makes the price 0, even without a quantity. */
@@ -157,7 +157,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     if (toNumber(line[countField]) <= 0) return
 
     // if the price already matches the amount, it stays, because the calculated one could be less exact
-    const isPriceOutdated = money(line[amountField]) !== this.calculateAmount(fields)
+    const isPriceOutdated = money(line[amountField]) !== this.calculateAmountFromPrice(fields)
     if (isPriceOutdated) {
       Object.assign(line, { [priceField]: calculateUnitPrice(line[amountField], line[countField], this.decimals) })
     }

@@ -268,7 +268,7 @@ export class DocumentListMixin extends ReactiveObject {
     const permission = this.findDraftEditorPermission(draft)
     // if the list's own editor is also one of the `draftEditors`, either permission is enough
     const isFromOwnEditor = permission === undefined || draft.path === this.editorPath
-    if (isFromOwnEditor && this.canResumeDraftInOwnEditor(draft)) return true
+    if (isFromOwnEditor && this.canResumeDraftInEditorOfList(draft)) return true
     return permission !== undefined && hasPermission(permission)
   }
   /** Returns the permission for a draft from one of the `draftEditors`. Undefined if the draft is from another editor. */
@@ -278,7 +278,7 @@ export class DocumentListMixin extends ReactiveObject {
     return path === undefined ? undefined : draftEditors[path]
   }
   /** Returns whether the user may continue a draft from the editor that this list opens. */
-  private canResumeDraftInOwnEditor({ documentId, made: wasDocumentCreatedFromDraft }: Draft): boolean {
+  private canResumeDraftInEditorOfList({ documentId, made: wasDocumentCreatedFromDraft }: Draft): boolean {
     const isNewDocument = !documentId
     if (isNewDocument) return this.canCreate || this.kind.createPermission === null
 

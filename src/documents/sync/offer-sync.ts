@@ -12,8 +12,8 @@ import { SYNC_AGAIN_HINT, type SyncInfo } from './sync-task'
  */
 type SyncMode = 'chooseDevices' | 'startAtOnce'
 
-/** Sends a document's new prices to the stores' devices, if any shelf labels or scales show the changed products. */
-export async function sendPricesToStoreDevices(voucherId: string, mode: SyncMode): Promise<void> {
+/** Opens the dialog that sends a document's new prices to the stores' devices, if any shelf labels or scales show the changed products. */
+export async function openPriceSync(voucherId: string, mode: SyncMode): Promise<void> {
   const reply = await loadWithSpinner('加载中', () =>
     $http.get<SyncInfo>('voucher/goodsAdjustPriceVouchers/getSyncDatas', { voucherId }),
   )

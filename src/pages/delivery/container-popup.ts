@@ -180,7 +180,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
 
     const containerPrice = multiply(this.expectedPurchasePrice, quantityPerContainer)
     this.setRoundedValue('containerPrice', containerPrice, this.decimals)
-    this.setFieldValue('amount', this.calculateAmount())
+    this.setFieldValue('amount', this.calculateAmountFromPrice())
   }
 
   protected calculateTotalWeights(): void {

@@ -66,7 +66,7 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
 
   /** Calculates the amount if there is none yet, for example because the line is new. */
   override setInitialValues() {
-    this.goodMsg.amount ??= this.calculateAmount()
+    this.goodMsg.amount ??= this.calculateAmountFromPrice()
   }
 
   /**

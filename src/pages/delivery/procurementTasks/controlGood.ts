@@ -84,7 +84,7 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     if (hasFixedAmount) return
 
     line.unitPrice = 0
-    line.amount = this.calculateAmount()
+    line.amount = this.calculateAmountFromPrice()
   }
   /** Remembers a typed price until the container is weighed. Without one, an amount that was already paid counts as typed, so it stays. */
   private keepTypedPriceOrPaidAmount(): void {

@@ -126,7 +126,7 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     const hasAcceptedQuantity = toNumber(item.confirmUnitCount) !== 0
     return hasAcceptedQuantity ? item : { ...item, confirmUnitCount: item.unitCount, confirmAmount: item.amount }
   }
-  protected override calculateAmount(fields = this.quantityPriceAmountFields[0]): string {
+  protected override calculateAmountFromPrice(fields = this.quantityPriceAmountFields[0]): string {
     const line = this.restoreExactPaidPrice(this.goodMsg)
     const originalLine = this.restoreExactPaidPrice(this.originalLine)
     return roundToCents(calculateEditedAmount(line, originalLine, fields))

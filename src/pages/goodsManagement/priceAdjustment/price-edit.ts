@@ -16,7 +16,7 @@ import type { DocumentChange } from '@/documents/editor/document-edit'
 import type { ColumnTexts } from '@/documents/editor/goods-entry'
 import { createDateHeaderRow, createOptionRow, type HeaderRow, remarkRow } from '@/documents/editor/header-rows'
 import { TermsEdit } from '@/documents/editor/terms-edit'
-import { sendPricesToStoreDevices } from '@/documents/sync/offer-sync'
+import { openPriceSync } from '@/documents/sync/offer-sync'
 import { formatNumberedList, getAllOrganisationsWarning, yesNoOptions } from '@/forms/form-row'
 import { ask, openDialog } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
@@ -399,7 +399,7 @@ export abstract class PriceAdjustment extends TermsEdit {
   protected override auditConfirm(): void {
     const { adjustPriceAuditSyncElecBalance, adjustPriceAuditSyncElecGoods } = this.settingForm
     const isUpdateEnabled = adjustPriceAuditSyncElecBalance || adjustPriceAuditSyncElecGoods
-    if (this.updatesDevicesOnApproval && isUpdateEnabled) void sendPricesToStoreDevices(this.selectId, 'startAtOnce')
+    if (this.updatesDevicesOnApproval && isUpdateEnabled) void openPriceSync(this.selectId, 'startAtOnce')
   }
 
   // ---- line popup ----

@@ -8,7 +8,7 @@ import {
   unapprovedState,
   viewButton,
 } from '@/documents/list/list-kind'
-import { sendPricesToStoreDevices } from '@/documents/sync/offer-sync'
+import { openPriceSync } from '@/documents/sync/offer-sync'
 import { createTextCardRow } from '@/lists/card-rows'
 import { createDocumentNumberField, createOptionField, createOrganisationField } from '@/select-model/search-fields'
 import { CHOSEN_ORGANISATIONS, effectiveModes } from './adjustable-fields'
@@ -58,7 +58,7 @@ export const syncButtonOptions: Partial<ListKind> = {
       text: '同步',
       permission: 'sync',
       isShown: row => getEnumKey(row.state) === 'AUDIT',
-      run: (_, row) => sendPricesToStoreDevices(row.id, 'chooseDevices'),
+      run: (_, row) => openPriceSync(row.id, 'chooseDevices'),
     },
     deleteButton,
   ],
