@@ -32,6 +32,7 @@ export async function chooseAndUploadPicture<T>(path: string, maxBytes: number):
 async function choosePictureOrShowError(): Promise<File | undefined> {
   let errorMessage = '选择图片失败'
   try {
+    // undefined if the user cancels; the error message appears then, too
     const file = await choosePicture()
     // a file of an unknown type may be a picture
     const isPicture = file && (!file.type || file.type.startsWith('image/'))

@@ -73,7 +73,7 @@ export default class DeductionRateChange extends PriceAdjustment {
       },
     ]
   }
-  /** Lets the user choose the supplier. Another supplier removes all lines, so the change contains a question. */
+  /** Lets the user choose the supplier. If there are lines, another supplier removes them, but the user has to agree first. */
   private async pickSupplier(): Promise<DocumentChange | undefined> {
     const { form, tableData } = this
     const supplier = await openDialog(SelectSupplier, { types: ALL_SUPPLIER_TYPES })
@@ -83,6 +83,7 @@ export default class DeductionRateChange extends PriceAdjustment {
     const hadSupplier = Boolean(form.supplierId)
     if (!hadSupplier) return { header }
     const hasLines = tableData.length > 0
+    // if the user has chosen the same supplier again, `apply` ignores the question and keeps the lines
     return { header, question: hasLines && '切换供应商会清空单据明细，是否确认切换?', lines: [] }
   }
 

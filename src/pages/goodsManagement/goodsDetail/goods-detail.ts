@@ -128,7 +128,7 @@ export class GoodsDetail extends ReactiveObject {
     firstTabList.rows = firstTabRows
     firstTabList.status = 'nomore'
 
-    // `firstTabRows` only contains the rows of the first tab, and those of all organisations
+    // `firstTabRows` are the rows of the first tab, not filtered by organisation
     const isOtherTabOpen = this.tabIndex !== 0
     const isSearchingOrganisation = Boolean(this.searchForm.values.orgId)
     const needsOtherRows = isOtherTabOpen || isSearchingOrganisation

@@ -203,7 +203,10 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
       merchantId: this.form.merchantId,
       // the picker marks these products, because they are already in the collection
       tableMap: namesByProductNumber,
-      submitChoice: chosen => this.findIndexOfProduct(chosen) === NEW_LINE || ask('当前商品已存在,您确定要添加吗?'),
+      submitChoice: chosen => {
+        const isInCollection = this.findIndexOfProduct(chosen) !== NEW_LINE
+        return !isInCollection || ask('当前商品已存在,您确定要添加吗?')
+      },
     })
     if (!product) return
     if (this.hasPricePerProduct) await this.openControl(product, NEW_LINE)
@@ -227,11 +230,12 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
   async confirmEdit(line: GoodsLine, index: number): Promise<boolean> {
     // a product can only have one set of own prices, so adding it again replaces its line
     const mayReplaceLine = index === NEW_LINE && this.hasPricePerProduct
-    const replacedIndex = mayReplaceLine ? this.findIndexOfProduct(line) : index
+    // still `NEW_LINE` if the product isn't in the collection yet
+    const indexToFill = mayReplaceLine ? this.findIndexOfProduct(line) : index
 
     const lines = [...this.tableData]
-    if (replacedIndex === NEW_LINE) lines.push(line)
-    else lines[replacedIndex] = line
+    if (indexToFill === NEW_LINE) lines.push(line)
+    else lines[indexToFill] = line
     this.tableData = lines
     this.hasUnsavedChanges = true
     return true
@@ -247,6 +251,7 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
 
   protected override findFormError(): ValidationError | undefined {
     const { form, isNew } = this
+    // until now, the form has only shown the errors of fields that the user has left
     this.showAllTierErrors()
     const [tierError] = this.tierErrors
     if (tierError) return tierError

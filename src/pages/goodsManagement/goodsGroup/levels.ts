@@ -61,7 +61,7 @@ export function findTierErrors(values: TierValues, tiers: readonly TierNumber[],
   return errors
 }
 
-/** From tier to tier, the minimum quantities must rise, and the prices must fall. */
+/** How the values of a tier must compare with those of the previous one. */
 const tierSequences = {
   ladderCount: { comparisonText: '大于', isInSequence: (value: number, previous: number) => value > previous },
   ladderPrice: { comparisonText: '小于', isInSequence: (value: number, previous: number) => value < previous },
@@ -74,6 +74,7 @@ function findSequenceErrors(
   valueName: 'ladderCount' | 'ladderPrice',
   caption: string,
 ): TierError[] {
+  // minimum quantities must rise from tier to tier, prices must fall
   const { comparisonText, isInSequence } = tierSequences[valueName]
   const getValue = (tier: TierNumber) => toNumber(values[`${valueName}${tier}`])
   const errors: TierError[] = []

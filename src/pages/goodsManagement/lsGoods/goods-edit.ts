@@ -212,11 +212,14 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   private async waitForRunningChecks(): Promise<boolean> {
     const barcodesBefore = this.codeList
     const numberBefore = this.form.no
+    // undefined if the user cancels the wait
     const areChecksDone = await loadWithSpinner('加载中', () => this.runningChecks.then(() => true))
+    if (!areChecksDone) return false
+
     // a check that removes a barcode creates a new list
     const isBarcodeRemoved = this.codeList !== barcodesBefore
     const isNumberRemoved = this.form.no !== numberBefore
-    return areChecksDone === true && !isBarcodeRemoved && !isNumberRemoved
+    return !isBarcodeRemoved && !isNumberRemoved
   }
 
   /** Asks the server whether a number (编号) or barcode (条码) belongs to a deleted product. A save waits for the response. */
@@ -310,12 +313,13 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   // ---- name, type, supplier ----
 
-  /** Whether the name has changed and its pinyin isn't up to date yet. */
+  /** Whether the name has changed and its pinyin isn't up to date yet. The next save then updates the pinyin first. */
   private isPinyinOutdated = false
 
   /** Sets the pinyin of the name, and its initials as the short code (`spell`). Users can search for both. */
   async changePy(): Promise<void> {
     const { name = '' } = this.form
+    // if the import fails, the next save tries again
     this.isPinyinOutdated = true
 
     const { pinyin } = await import('pinyin-pro').catch(() => ({ pinyin: undefined }))
@@ -387,26 +391,38 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
    * purchase price 0. With the next supplier, the original price returns.
    */
   goodsTypeChange(choice: Partial<GoodsRecord>): Partial<GoodsRecord> {
-    const { formWithoutOverrides: oldForm } = this
+    const oldForm = this.formWithoutOverrides
     const newForm: GoodsRecord = { ...oldForm, ...choice }
     const areTypesUnchanged = newForm.goodsType === oldForm.goodsType && newForm.sellWay === oldForm.sellWay
     // keep the form's supplier type (`sellWay`), because the product type may have overridden the supplier's
     if (areTypesUnchanged) return { ...choice, sellWay: this.form.sellWay }
-
-    const originalValues = this.valuesToRestore
+    return { ...choice, ...this.replaceOverrides(newForm) }
+  }
+  /** Undoes the overrides of the previous types, and returns them together with the overrides of the types in `newForm`. */
+  private replaceOverrides(newForm: GoodsRecord): GoodsRecord {
+    // in `newForm`, the fields that the previous types have overridden already have their original values
+    const restoredValues = pickFields(
+      newForm,
+      this.covered.map(([field]) => field),
+    )
     const overrides = this.getOverrides(newForm)
     this.rememberValuesToRestore(newForm, Object.keys(overrides))
-    return { ...originalValues, ...choice, ...overrides }
+    return { ...restoredValues, ...overrides }
   }
-  /** Returns new values for those fields in `form` that its product type or supplier type overrides. */
+  /** Returns the prescribed values that differ from those in `form`. What the user has entered for the same product type stays. */
   private getOverrides(form: GoodsRecord): GoodsRecord {
-    const prescribedValues = getValuesForProductType(form, this.oldGoods)
-    const { no: numberFromServer } = this.oldGoods
-    if (!this.shouldKeepTypedProductNumber(form.goodsType)) prescribedValues.no = numberFromServer
-
-    const isOverridden = (field: string) =>
-      prescribedValues[field] !== form[field] && !this.isEnteredValueKept(field, form)
-    return pickFields(prescribedValues, Object.keys(prescribedValues).filter(isOverridden))
+    const prescribedValues = this.getPrescribedValues(form)
+    const overriddenFields = Object.keys(prescribedValues).filter(
+      field => prescribedValues[field] !== form[field] && !this.isEnteredValueKept(field, form),
+    )
+    return pickFields(prescribedValues, overriddenFields)
+  }
+  /** Returns the values that a product must have because of its types, such as no stock for a leased product. */
+  private getPrescribedValues(form: GoodsRecord): GoodsRecord {
+    const values = getValuesForProductType(form, this.oldGoods)
+    // a number that the user has typed for another product type may not be allowed for this one
+    if (!this.shouldKeepTypedProductNumber(form.goodsType)) values.no = this.oldGoods.no
+    return values
   }
   /** Remembers the values that these fields have in `form`, to restore them when a type changes. */
   private rememberValuesToRestore(form: GoodsRecord, fields: readonly string[]): void {
@@ -579,9 +595,9 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     // without other suppliers, the user can still save the product, which then has none
     if (otherSuppliers.length === 0) return ask('当前供应商为此商品最后供应商，您确定删除吗?')
 
-    const chosen = await openDialog(DelSupplier, { supplier: otherSuppliers })
-    if (!chosen) return false
-    this.selectDefSupplier(chosen)
+    const newSupplier = await openDialog(DelSupplier, { supplier: otherSuppliers })
+    if (!newSupplier) return false
+    this.selectDefSupplier(newSupplier)
     return true
   }
   private selectDefSupplier({ id, supplierName, type }: OtherSupplier): void {
@@ -608,7 +624,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
 
   protected override async finishSuccessfulSave(reply: ResponseEnvelope): Promise<void> {
-    // the server returns the saved product, or the id of the task in which it is still saving the product
+    // `content` is the saved product, or the id of the task in which the server is still saving it
     const { content } = reply
     const isTaskId = content && typeof content !== 'object'
     if (isTaskId) {
@@ -616,6 +632,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
       return
     }
 
+    // the product is certainly saved now, so its values can also complete the cloud catalogue
     this.updateCloud()
     await super.finishSuccessfulSave(reply)
   }

@@ -97,14 +97,10 @@ export function getProductNumberFieldRules(
 ) {
   const lengths = getProductNumberLengths(numberSettings, goodsType)
   const mode = getNumberingMode(numberSettings)
+  const isModeKnown = Object.values(numberingModes).includes(mode)
   const isSetByUser = isNumberSetByUser(mode, goodsType)
-  const isReadOnly = mode === numberingModes.byUser && mustKeepLoadedNumber(loadedProduct, numberSettings, lengths)
-  return {
-    isShown: Object.values(numberingModes).includes(mode),
-    isValidated: isSetByUser,
-    isEditable: isSetByUser && !isReadOnly,
-    ...lengths,
-  }
+  const isLocked = isLoadedNumberLocked(loadedProduct, numberSettings, lengths)
+  return { isShown: isModeKnown, isValidated: isSetByUser, isEditable: isSetByUser && !isLocked, ...lengths }
 }
 
 type NumberSettings = NonNullable<GoodsSettings['goodsNo']>
@@ -130,20 +126,22 @@ function getProductNumberLengths({ len, weight }: NumberSettings, goodsType: str
   return { minLength: 1, maxLength: toNumber(len) || MAX_NUMBER_LENGTH }
 }
 
-/** Whether the user must keep the number that the server has sent: that of a stored product, or a valid suggestion for a new one. */
-function mustKeepLoadedNumber(
+/** Whether the user can't change the number that the server has sent: that of a stored product, or its suggestion for a new one. */
+function isLoadedNumberLocked(
   { id, no }: GoodsRecord,
-  { auto }: NumberSettings,
+  settings: NumberSettings,
   { minLength, maxLength }: NumberLengths,
 ): boolean {
+  // in the mode `byUserIfWeighedOrCounted`, users can always change the numbers that they set
+  if (getNumberingMode(settings) !== numberingModes.byUser) return false
+
   const { length } = String(no ?? '')
   const isStoredProduct = Boolean(id)
   if (isStoredProduct) return length > 0
 
-  const hasAllowedLength = length >= minLength && length <= maxLength
-  // if the server sends `auto` as "1" or true instead, the user can change its suggestion
-  const mustKeepSuggestion = auto === 1
-  return mustKeepSuggestion && hasAllowedLength
+  // the server sends 1 if its suggestion is final, and "1" or true if the user can change it
+  const isSuggestionFinal = settings.auto === 1
+  return isSuggestionFinal && length >= minLength && length <= maxLength
 }
 
 /** Whether the product can have a stock, judging by its type and its supplier's type (`sellWay`). */

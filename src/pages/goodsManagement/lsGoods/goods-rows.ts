@@ -311,7 +311,7 @@ export function createGoodsTabs(page: GoodsEdit): readonly FormTab<GoodsEdit>[] 
   if (page.canSearchCloudCatalogue) basicSections.unshift(cloudSearchSection)
   const quantityTierSections = createQuantityTierSections(settings.goodsLadderLevel)
 
-  // `GoodsForm.vue` contains the tabs without sections
+  // `GoodsForm.vue` contains the tabs without sections; `fields` tells which fields the user fills in there
   const tabs: FormTab<GoodsEdit>[] = [
     { text: '基本信息', sections: basicSections },
     { text: '价格管理', sections: [priceLevelSection, ...quantityTierSections, exchangePointsSection] },

@@ -27,7 +27,7 @@ export class ApplicationEdit extends RecordEdit<GoodsApplication> {
   }
   /** Splits choices, such as the product type, into a field for the key and one for the text. The form's options provide the texts. */
   private convertRecordToForm(record: GoodsApplication | undefined): GoodsApplication {
-    // leave out `checkStateText`, which the form doesn't need
+    // `flattenEnums` adds the server's texts, such as `goodsTypeText`; the form doesn't need `checkStateText`
     const { goodsTypeText, checkStateText, ...form } = flattenEnums({ ...record }) as GoodsApplication
     const { goodsTypes, supplierType: supplierTypes } = this.options
     form.goodTypeName = getOptionText(goodsTypes, form.goodsType) || goodsTypeText

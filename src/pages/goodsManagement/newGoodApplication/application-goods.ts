@@ -29,7 +29,7 @@ import {
   loadProductApplication,
   warnIfProductApplicationProcessed,
 } from './applications'
-import { getOptionText, requestedSuppliers } from './suppliers'
+import { type ChosenSupplier, getOptionText, requestedSuppliers } from './suppliers'
 
 /** The largest size that rounds to 500 KB. */
 const MAX_BYTES = 500 * 1024 + 511
@@ -69,9 +69,11 @@ export class ApplicationGoods extends GoodsEdit {
     if (!currentApplication) return
     this.lastSeenValues = getValuesRequestedByStore(currentApplication)
 
-    const { id } = application
-    const supplierFields = getSupplierFieldsAfterReload(application, currentApplication)
-    Object.assign(application, currentApplication, { id, ...supplierFields })
+    // the server doesn't store which supplier was created for the application
+    const createdSupplier = getCreatedSupplierIfStillRequested(application, currentApplication)
+    // set this id even if it is missing, because the previous supplier's must not stay
+    const { supplierId } = currentApplication
+    Object.assign(application, { ...currentApplication, id: application.id, supplierId, ...createdSupplier })
   }
 
   /** Fills in the form for a new product with the values that the store has requested. */
@@ -96,7 +98,7 @@ export class ApplicationGoods extends GoodsEdit {
       form.goodsType = goodsType
       form.goodTypeName = getOptionText(this.options.goodsType, goodsType)
     }
-    // make the requested type the original one, so that switching to another type and back changes no other field
+    // Type changes are compared with `oldGoods`. With the requested type there, switching to another type and back changes nothing else.
     this.oldGoods.goodsType = form.goodsType
   }
   /** Sets the fields that depend on the supplier's type. The user can't always do this: for some types, the stock switch is disabled. */
@@ -168,7 +170,7 @@ export class ApplicationGoods extends GoodsEdit {
 
     if (this.settings.goodsCodeValid) await this.correctUnusedBarcode(index, code)
   }
-  /** Offers to correct the last digit of a barcode. Then removes the barcode if it belongs to a deleted product. */
+  /** Checks a barcode that no other product uses: offers to correct its last digit, and removes it if a deleted product has it. */
   private async correctUnusedBarcode(index: number, code: string): Promise<void> {
     const hasRightLength = /^\d{13}$/.test(code)
     if (!hasRightLength) {
@@ -206,7 +208,7 @@ export class ApplicationGoods extends GoodsEdit {
     const wasReloaded = currentApplication !== this.application
     if (!wasReloaded) return NO_CHANGES
 
-    // a successful save would have approved the application, so no earlier save has created the product
+    // The application is still open. A successful save would have approved it, so no earlier save has created the product.
     this.isCreationUnconfirmed = false
     return this.compareRequestedValues(currentApplication)
   }
@@ -236,16 +238,15 @@ export class ApplicationGoods extends GoodsEdit {
   }
 }
 
-/** Returns the supplier's fields for a reloaded application. A supplier that was created for it stays, unless the store wants another. */
-function getSupplierFieldsAfterReload(
-  { supplierId, supplierName, supplierType, askedSupplier: previouslyRequestedName }: GoodsApplication,
-  currentApplication: GoodsApplication,
-): Partial<GoodsApplication> {
-  const isSameSupplierRequested =
-    isNewSupplierRequested(currentApplication) && !isOtherSupplierRequested(previouslyRequestedName, currentApplication)
-  if (isSameSupplierRequested) return { supplierId, supplierName, supplierType }
-  // an undefined id is needed, too: it replaces that of the previous supplier
-  return { supplierId: currentApplication.supplierId }
+/** Returns the supplier that was created for the known application. Returns undefined if the store now wants another one. */
+function getCreatedSupplierIfStillRequested(
+  known: GoodsApplication,
+  current: GoodsApplication,
+): ChosenSupplier | undefined {
+  const isStillRequested = isNewSupplierRequested(current) && !isOtherSupplierRequested(known.askedSupplier, current)
+  if (!isStillRequested) return undefined
+  const { supplierId, supplierName, supplierType } = known
+  return { supplierId, supplierName, supplierType }
 }
 
 /** Returns the fields that describe the requested product itself, except its type. */

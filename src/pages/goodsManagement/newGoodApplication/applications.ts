@@ -78,7 +78,7 @@ export async function loadProductApplication(
   const currentApplication = getContent(reply)?.formData
   if (currentApplication) return currentApplication
 
-  // users without this permission can still approve and reject product applications
+  // without this permission, the server refuses the request, but users can still approve and reject product applications
   const mayOpenApplications = hasPermission('newGoodApplication:update')
   if (isFailure(reply) && !mayOpenApplications) return knownApplication
 

@@ -25,6 +25,7 @@ import {
 
 /** Returns the new supplier that a store has requested. If the supplier doesn't exist yet, the user creates it in a form. */
 async function findOrCreateSupplier(application: GoodsApplication): Promise<ChosenSupplier | undefined> {
+  // the user may have created the supplier before, perhaps under another name
   const { id: createdId, name: createdName } = await requestedSuppliers.loadStoredSupplier(application)
   const name = createdName ?? application.supplierName
   const suppliersWithName = name ? await findSuppliersWithNameOrShowError(name) : []
@@ -50,8 +51,8 @@ export async function openFormForRequestedProduct(page: DocumentListMixin, row: 
 
   const application: GoodsApplication = { ...row, ...currentApplication, id: row.id }
   const newSupplier = isNewSupplierRequested(application) ? await findOrCreateSupplier(application) : {}
-  const isSupplierMissing = newSupplier === undefined
-  if (isSupplierMissing) return
+  // the user has closed the supplier's form, or a request has failed
+  if (!newSupplier) return
 
   const formData: GoodsApplication = {
     ...application,
@@ -79,7 +80,8 @@ export async function rejectOrder(page: DocumentListMixin, { id }: DocumentRow):
       })
       // without a response, the list shows whether the server has rejected the application
       const isRejectedInList = !page.isActionStillAvailable(id, '驳回')
-      return isRejected || isRejectedInList
+      const shouldCloseDialog = isRejected || isRejectedInList
+      return shouldCloseDialog
     },
   })
 }

@@ -46,18 +46,18 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
     return createSupplierTabs(this)
   }
 
-  /** Fills in the form with what the store has requested, and with what the user has typed before the app was closed. */
+  /** Fills in the form with the server's defaults, the store's request, and what the user has typed before the app was closed. */
   protected fillForm({ formData, optionData }: RecordReply<SupplierRecord>): void {
     // besides the options of the form's rows, `optionData` contains the setting `autoSupplierNo`
     this.options = parseSettings(optionData)
-    this.form = this.createForm({ ...formData })
+    this.form = this.createFormFromRequest({ ...formData })
 
     const { typed: typedValues } = requestedSuppliers.getStoredSupplier(this.application)
     // unlike `this.setFields`, this doesn't store the values on the phone again
     if (typedValues) super.setFields(typedValues)
   }
   /** Returns the server's defaults for a new supplier, combined with what the store has requested. */
-  private createForm(defaults: SupplierRecord): SupplierRecord {
+  private createFormFromRequest(defaults: SupplierRecord): SupplierRecord {
     const { application } = this
     const form = flattenEnums(defaults) as SupplierRecord
     Object.assign(form, {
@@ -131,6 +131,8 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
     if (this.isCreationUnconfirmed) {
       const shouldContinue = await this.ensureNoDuplicateSupplier(name)
       if (!shouldContinue) return
+      // there is no such supplier, or the user wants another one
+      this.isCreationUnconfirmed = false
     }
 
     // if this save gets no clear response, the next one looks for a supplier with this name
@@ -144,17 +146,14 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
     if (!suppliers) return false
 
     const [existingSupplier] = suppliers
-    // if the user has changed the name since, they may want another supplier
-    const isNameUnchanged = name === lastSentName
-    const shouldUseExisting = existingSupplier && (isNameUnchanged || (await askToUseExistingSupplier(lastSentName)))
-    if (shouldUseExisting) {
-      this.closeWithSupplier(toChosenSupplier(existingSupplier))
-      return false
-    }
+    if (!existingSupplier) return true
 
-    // no earlier save has created the supplier
-    this.isCreationUnconfirmed = false
-    return true
+    // if the user has changed the name since, they may want another supplier
+    const hasNameChanged = name !== lastSentName
+    if (hasNameChanged && !(await askToUseExistingSupplier(lastSentName))) return true
+
+    this.closeWithSupplier(toChosenSupplier(existingSupplier))
+    return false
   }
 
   protected override sendRecord(body: RequestData): Promise<ResponseEnvelope> {

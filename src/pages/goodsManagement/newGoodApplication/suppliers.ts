@@ -91,6 +91,7 @@ export const requestedSuppliers = {
   /** Loads what the phone remembers about the supplier for a product application. Must run before the other methods. */
   async loadStoredSupplier(application: GoodsApplication): Promise<RequestedSupplier> {
     const storedSupplier = await readSupplierFromPhone(application)
+    // the other methods are synchronous, so they read this copy
     if (storedSupplier) loadedSuppliers.set(getStorageKey(application), storedSupplier)
 
     // forget the supplier if the store requests another one by now

@@ -34,7 +34,7 @@ import { type AdjustableField, calculateProfitPercent } from './adjustable-field
 import { priceGroups, SelectPriceGroups } from './changePrice/price-groups'
 import { type LadderGroup, SelectCollections } from './ladder-groups'
 import type LadderPriceAdjust from './ladderPriceAdjust/add'
-import CollectionProducts from './ladderPriceAdjust/CollectionProducts.vue'
+import CollectionProducts from './ladderPriceAdjust/SortIndex.vue'
 import type { PriceAdjustment } from './price-edit'
 import type { PricePopup } from './price-popup'
 import { getExceededPriceIncreaseLimit } from './purchase-popup'

@@ -103,6 +103,10 @@ const checkTexts = [missingPurchasePriceCheck, missingRetailPriceCheck, lowRetai
 /** Matches the warnings that an earlier save has put before the remark, but not similar text that the user typed, such as "零售价为0.5元". */
 const savedWarningsPattern = new RegExp(`^(第[\\d、]+行商品(${checkTexts})(?!\\.\\d|元)[\\s，,。；;、]*)+`)
 
+/** Whether the line has no new value in this field, so that the old one stays. */
+const isUnchanged = (line: GoodsLine, field: AdjustableField): boolean =>
+  isMissing(line[field]) || isSameNumber(line[field], line[getOldField(field)])
+
 const isTodayOrLater = (day?: string) => Boolean(day) && !new DateHelper(day).isBefore(getToday())
 
 /** Puts the warnings before the remark that the user has typed. Removes the warnings of an earlier save. */
@@ -282,18 +286,19 @@ export abstract class PriceAdjustment extends TermsEdit {
     const newIds = this.getOrganisationIds({ ...this.form, ...header })
     const haveOrganisationsChanged = newIds.join() !== currentIds.join()
 
-    // a price is looked up for one organisation, so it may be wrong as soon as the document applies to any other
+    // a price is looked up for one organisation (or '' for all), so it may be wrong as soon as the document applies to any other
     const isPricedForOther = (line: GoodsLine) => newIds.some(id => id !== line.pricedFor)
     return haveOrganisationsChanged && lines.some(line => isPricedForOther(line) && this.hasLookedUpPriceOrRate(line))
   }
   /** Whether the line still has a price or deduction rate that was looked up, because the user hasn't changed it. */
   private hasLookedUpPriceOrRate(line: GoodsLine): boolean {
-    return (this.editableLineFields as readonly AdjustableField[]).some(field => {
-      // ignore deduction rates that the product doesn't have
-      const isRate = this.cappedRates.includes(field)
-      if (isRate && !(hasDeductionRate(line) && toNumber(line[field]))) return false
-      return isMissing(line[field]) || isSameNumber(line[field], line[getOldField(field)])
-    })
+    const fields = this.editableLineFields as readonly AdjustableField[]
+    return fields.some(field => this.hasPriceOrRate(line, field) && isUnchanged(line, field))
+  }
+  /** Whether this price or deduction rate exists for the product. All products have prices, but only some have deduction rates. */
+  private hasPriceOrRate(line: GoodsLine, field: AdjustableField): boolean {
+    const isRate = this.cappedRates.includes(field)
+    return !isRate || (hasDeductionRate(line) && toNumber(line[field]) !== 0)
   }
   protected override createOperationForChosenProduct(item: GoodsLine): LineOperation {
     return super.createOperationForChosenProduct({
@@ -329,10 +334,10 @@ export abstract class PriceAdjustment extends TermsEdit {
     form.hasAll = Number(form.orgRange) === ALL_ORGANISATIONS
     // don't preselect "all organisations" for users who may not choose it
     if (isNew && !this.canChooseAllOrganisations) form.hasAll = false
-    this.selectOnlyKindOfPrice()
+    this.selectKindOfPriceIfOnlyOne()
   }
   /** If the document can only change one kind of price, says so in the header. */
-  private selectOnlyKindOfPrice(): void {
+  private selectKindOfPriceIfOnlyOne(): void {
     const { form, priceKindField } = this
     if (!priceKindField) return
     form.havePurchasePrice = false

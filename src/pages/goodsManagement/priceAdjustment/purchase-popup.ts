@@ -54,6 +54,7 @@ export function definePurchasePriceField(options: PurchasePriceFieldOptions = {}
   const { hasPurchasePrice = () => true, priceKind = null } = options
   return ({ goodMsg: line, settings }) => {
     const field = { key: 'purchasePrice', format: formatTwoToFourDecimals, priceKind } as const
+    // the settings decide whether users can type purchase prices
     const { isTypingAllowed } = getPurchasePriceRule(line, settings)
     const isEditable = isTypingAllowed && hasPurchasePrice(line) && !isPriceHidden(priceKind)
     if (!isEditable) return { ...field, label: '现进货价', isEditable }
@@ -103,16 +104,18 @@ export class PurchasePopup extends PricePopup {
     const supplier = await this.openPickerForProductSuppliers()
     if (!supplier) return
 
-    // otherwise, a typed price that is too high would return with a supplier who has no price
+    // `setSupplier` remembers the line's price for suppliers without one, so first replace a typed price that is too high
     const priceError = this.restoreOldPriceIfRaisedTooFar()
     const hasSupplierPrice = toNumber(supplier.purchasePrice) !== 0
+    // a supplier's price replaces the typed one anyway, so its error doesn't matter then
     if (priceError && !hasSupplierPrice) toast(priceError)
     this.setSupplier(supplier, hasSupplierPrice ? supplier.purchasePrice : undefined)
   }
-  /** Lists only the suppliers of this product, with their purchase prices. */
+  /** Lets the user choose one of the product's suppliers. The list also shows their purchase prices. */
   private openPickerForProductSuppliers(): Promise<SupplierRow | undefined> {
     const { hasAll, merchants = [] } = this.page.form
     return openDialog(SelectSupplier, {
+      // lists the suppliers of one product
       type: 'tiaojia',
       goodId: this.goodMsg.goodsId,
       orgRange: hasAll ? ALL_ORGANISATIONS : CHOSEN_ORGANISATIONS,
@@ -122,7 +125,7 @@ export class PurchasePopup extends PricePopup {
   /** Stores the supplier and their price in the line. If the supplier has none, the line gets back its `ownPrice`. */
   private setSupplier(supplier: SupplierRow, supplierPrice: Numeric): void {
     const { goodMsg: line } = this
-    // `ownPrice` is the last price that didn't come from a supplier
+    // `ownPrice` is the last price that didn't come from a supplier. It is removed when the user types another price.
     const ownPrice = line.ownPrice ?? line.purchasePrice ?? 0
     const newPrice = supplierPrice ?? ownPrice
     Object.assign(line, getSupplierFields(supplier), { purchasePrice: newPrice, ownPrice })

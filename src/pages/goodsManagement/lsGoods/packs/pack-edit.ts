@@ -52,6 +52,8 @@ import {
   parsePackageOrGrade,
 } from './packs'
 
+const NOT_FOUND = '未查询到商品'
+
 /** Base class of the editors for packages, such as a box of 24 bottles, and for grades, such as second-class apples. */
 export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
   protected readonly recordsPath = 'goods/goods'
@@ -77,30 +79,32 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     return `${this.recordsPath}/${encodeURIComponent(id)}/update`
   }
 
-  /** Loads the base product, the settings, and the package or grade to edit, unless it is new. */
+  /** Loads the base product with the settings, and the package or grade to edit, unless it is new. */
   protected override async fetchRecord(): Promise<ResponseEnvelope<RecordReply<BigPackGoods>>> {
-    const { baseProductId, isNew } = this
-    if (!baseProductId) return { message: '未查询到商品' }
+    const { baseProductId, isNew, kind } = this
+    if (!baseProductId) return { message: NOT_FOUND }
 
-    const [baseProductReply, productReply] = await Promise.all([
+    const [baseProductReply, listReply] = await Promise.all([
       judgeBySuccessField($http.get<RecordReply<GoodsRecord>>(this.getProductRequestPath(baseProductId))),
-      isNew ? undefined : this.fetchPackageOrGrade(),
+      isNew ? { rows: [] } : fetchPackagesOrGrades(kind, baseProductId),
     ])
     const { formData: baseProduct, settings } = baseProductReply.content ?? {}
+    // leave out the content, which is the base product, not the record to edit
     if (!isSuccess(baseProductReply) || !baseProduct) return { ...baseProductReply, content: undefined }
+    if ('errorMessage' in listReply) return { message: listReply.errorMessage }
+
     this.baseProduct = convertTypesToKeys(baseProduct)
-
-    if (productReply && !isSuccess(productReply)) return { ...productReply, content: undefined }
-    return { success: true, content: { formData: productReply?.content, settings } }
+    return this.createRecordReply(listReply.rows, settings)
   }
-  /** Fetches the package or grade to edit. The server only sends all of the base product's packages or grades. */
-  private async fetchPackageOrGrade(): Promise<ResponseEnvelope<BigPackGoods>> {
-    const reply = await fetchPackagesOrGrades(this.kind, this.baseProductId)
-    if ('errorMessage' in reply) return { message: reply.errorMessage }
-
-    const product = reply.rows.find(({ id }) => isSameId(id, this.selectId))
-    // `success: false` says that the product no longer exists, so the user can still view its draft
-    return product ? { success: true, content: product } : { success: false, message: '未查询到商品' }
+  /** Finds the package or grade to edit among all those of the base product. */
+  private createRecordReply(
+    packagesOrGrades: readonly BigPackGoods[],
+    settings: RequestData | undefined,
+  ): ResponseEnvelope<RecordReply<BigPackGoods>> {
+    const formData = packagesOrGrades.find(({ id }) => isSameId(id, this.selectId))
+    const isDeleted = !this.isNew && !formData
+    // with `success: false`, unlike after a lost connection, the user can still view a draft
+    return isDeleted ? { success: false, message: NOT_FOUND } : { success: true, content: { formData, settings } }
   }
 
   protected fillForm({ formData, settings }: RecordReply<BigPackGoods>): void {
@@ -259,19 +263,20 @@ export class PackageEdit extends PackEdit {
     const missingPrices = pickFieldsMissingInForm(form, this.calculatePricesFromBaseProduct(form.ratio))
     return super.fillInMissingPrices({ ...form, ...missingPrices })
   }
-  /** Recalculates the prices: the base product's prices × the number of units. */
+  /** Replaces the prices with the base product's prices × the number of units. */
   async initBigPice(): Promise<void> {
     const { id, ratio: unitCount } = this.form
     if (toNumber(unitCount) <= 0) return
 
-    const prices = this.calculatePricesFromBaseProduct(unitCount)
     const isExistingProduct = Boolean(id)
-    if (isExistingProduct) await this.askAndReplacePrices(prices)
-    else this.clearAndCalculateWhenNeeded(Object.keys(prices))
+    if (isExistingProduct) await this.askAndReplacePrices(this.calculatePricesFromBaseProduct(unitCount))
+    else this.clearPricesToCalculate()
   }
-  /** Clears these prices of a new package. They are calculated whenever they are shown or saved, because the number of units may change. */
-  private clearAndCalculateWhenNeeded(fields: readonly string[]): void {
+  /** Clears the prices of a new package, so that they are calculated again whenever they are shown or saved. */
+  private clearPricesToCalculate(): void {
     this.arePricesCalculated = true
+    // prices that the base product doesn't have can't be calculated, so they stay
+    const fields = calculatedPriceFields.filter(field => toNumber(this.baseProduct[field]) !== 0)
     this.setFields(Object.fromEntries(fields.map(field => [field, ''])))
   }
   /** Replaces the prices of an existing product. Asks first, because the user can't type the old ones again: these prices are read-only. */
@@ -341,7 +346,8 @@ export class PackageEdit extends PackEdit {
       return undefined
     }
 
-    const { bigCodes: barcodes = [], ...product } = parsePackageOrGrade(flattenEnums(record) as Record<string, unknown>)
+    const flatRecord = flattenEnums(record) as Record<string, unknown>
+    const { bigCodes: barcodes = [], ...product } = parsePackageOrGrade(flatRecord)
     return { ...product, codeList: barcodes.map(({ code }) => code) }
   }
 
@@ -351,7 +357,7 @@ export class PackageEdit extends PackEdit {
     if (!loadedProduct) return
 
     const { ratio: enteredRatio, hasSale: enteredHasSale } = this.form
-    // other values that the user has entered must not overwrite those of the existing product
+    // remove all other values that the user has entered, even where the existing product has none
     this.form = {} as typeof this.form
 
     const { codeList, ...product } = loadedProduct
@@ -380,8 +386,10 @@ export class PackageEdit extends PackEdit {
     const currentValues = convertFieldsToTexts(currentProduct)
     const loadedValues = convertFieldsToTexts(loadedProduct)
     const fieldsChangedByUser = fields.filter(field => formValues[field] !== loadedValues[field])
+    // a value that the user has loaded or entered isn't a colleague's change
+    const knownVersions = [loadedValues, formValues]
     return {
-      needsQuestion: hasColleagueChange(this.getEditableFields(fields), currentValues, [loadedValues, formValues]),
+      needsQuestion: hasColleagueChange(this.getEditableFields(fields), currentValues, knownVersions),
       applyToForm: () => this.updateFromExistingProduct(currentProduct, fieldsChangedByUser),
     }
   }
@@ -407,7 +415,7 @@ export class PackageEdit extends PackEdit {
     if (!(await this.askToSaveInvalidBarcodes())) return false
     return super.ensureReadyToSave()
   }
-  /** Also sends the calculated delivery prices of a new package in duplicate fields, such as `deliveryPrice1` in `deliveryBigPrice1`. */
+  /** Adds duplicates of a new package's delivery prices, such as `deliveryBigPrice1`, if `initBigPice` has recalculated the prices. */
   protected override createRequestBody(): RequestData {
     const body = super.createRequestBody()
     const isExistingProduct = Boolean(this.form.id)

@@ -78,7 +78,7 @@ export default class ChangePrice extends PriceAdjustment {
     return [
       {
         label: '调价范围',
-        // the row changes all `priceGroupFields`, and is identified by this one
+        // the row changes all `priceGroupFields`; like every row, it needs one field as its id
         field: 'havePurchasePrice',
         otherChangedFields: priceGroupFields,
         must: true,

@@ -23,7 +23,7 @@ import {
   type PriceFieldDefinition,
   PricePopup,
 } from '../price-popup'
-import CollectionProducts from './CollectionProducts.vue'
+import CollectionProducts from './SortIndex.vue'
 
 const ladderFields: readonly AdjustableField[] = [
   ...getLevelFields('ladderPrice', 3),
@@ -88,7 +88,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
         label: '集合类型',
         field: 'ladderGroupTypeText',
         otherChangedFields: ['ladderGroupType'],
-        // tells whether the user has chosen the same type again
+        // if the user chooses the same type again, the lines stay
         idField: 'ladderGroupType',
         must: true,
         openPicker: () => this.pickCollectionType(),
@@ -115,7 +115,10 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   get popupFields(): readonly PriceFieldDefinition[] {
     return this.availableTiers.flatMap(tier => this.createTierFields(tier))
   }
-  /** Returns the popup's fields for a tier. If each product has its own prices, the tier only has a minimum quantity. */
+  /**
+   * Returns the popup's fields for a tier. The old value replaces `{old}` in their labels. If each product has its own prices, the tier only
+   * has a minimum quantity.
+   */
   private createTierFields(tier: TierNumber): PriceFieldDefinition[] {
     const { thresholdLabel, benefit } = this.productCollectionType
     const thresholdField = defineTierThresholdField(`现${thresholdLabel}${tier}（{old}）`, `ladderCount${tier}`)
@@ -229,8 +232,8 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   protected override async openFoundProduct(found: GoodsLine | undefined, code: string): Promise<void> {
     if (!found) return this.codeQueue.reportFailure('未查询到商品', code)
 
-    const containsProduct = ({ details = [] }: LadderGroup) =>
-      details.some(({ goodsItemId }) => isSameId(goodsItemId, found.goodsItemId))
+    const containsProduct = ({ details: products = [] }: LadderGroup) =>
+      products.some(({ goodsItemId }) => isSameId(goodsItemId, found.goodsItemId))
     const index = this.tableData.findIndex(containsProduct)
     const collection = this.tableData[index]
     if (collection) await this.operateGoods({ item: collection, type: 'edit', index })

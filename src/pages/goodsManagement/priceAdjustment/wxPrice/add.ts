@@ -15,9 +15,9 @@ import {
  */
 const defineJointVentureRateField =
   (key: 'oldPointVal' | 'pointVal', label: string): PriceFieldDefinition =>
-  ({ goodMsg }) => {
-    const isPackageOrGrade = toNumber(goodMsg.smallGoodsId) !== 0
-    const hasRate = !isPackageOrGrade && getEnumKey(goodMsg.sellWay) === 'JOINT_VENTURE'
+  ({ goodMsg: line }) => {
+    const isPackageOrGrade = toNumber(line.smallGoodsId) !== 0
+    const hasRate = !isPackageOrGrade && getEnumKey(line.sellWay) === 'JOINT_VENTURE'
     return { key, label, format: rate => (hasRate ? `${rate || 0}%` : '--') }
   }
 
