@@ -35,11 +35,13 @@ function replaceSession(accessToken: string): void {
 
 type PasswordInputEvent = Pick<InputEvent, 'inputType' | 'data' | 'isTrusted'>
 
-/**
- * Whether a password manager has filled in the field. Such an event has no `inputType`. Those that Vue creates at the end of an IME
- * composition have none either, but they aren't trusted.
- */
-const isFromPasswordManager = ({ inputType, isTrusted }: PasswordInputEvent) => isTrusted && !inputType
+/** Whether an input may have put a stored password into the field: an undo restores it, and a password manager fills it in. */
+function mayInsertStoredPassword({ inputType, isTrusted }: PasswordInputEvent): boolean {
+  const isUndo = inputType === 'historyUndo'
+  // events that Vue creates at the end of an IME composition have no `inputType` either, but they aren't trusted
+  const isFromPasswordManager = isTrusted && !inputType
+  return isUndo || isFromPasswordManager
+}
 
 export class Login extends ReactiveObject {
   tab: LoginTab = USER_TAB
@@ -106,18 +108,17 @@ export class Login extends ReactiveObject {
     this.hasStoredPassword = password !== ''
   }
 
-  /** Updates `hasStoredPassword` after a change in the password field, so that a stored password can't be made visible. */
+  /** Updates `hasStoredPassword` after an input. A stored password counts as stored until the user has deleted or replaced all of it. */
   handlePasswordInput(event: PasswordInputEvent): void {
-    // an undo may have restored the stored password
-    const isUndo = event.inputType === 'historyUndo'
-    if (isUndo || isFromPasswordManager(event)) {
+    if (mayInsertStoredPassword(event)) {
       this.hasStoredPassword = this.password !== ''
       return
     }
 
+    // empty if the user has deleted something
     const typedText = event.data ?? ''
-    const hasReplacedWholePassword = this.password === typedText
-    if (hasReplacedWholePassword) this.hasStoredPassword = false
+    const isOldPasswordGone = this.password === typedText
+    if (isOldPasswordGone) this.hasStoredPassword = false
   }
 
   private findValidationError(): string | undefined {
@@ -134,6 +135,7 @@ export class Login extends ReactiveObject {
     const error = this.findValidationError()
     if (error) return toast(error)
 
+    // also blocks further taps while the menu opens, when `loading` is already false
     isSigningIn = true
     this.loading = true
     try {

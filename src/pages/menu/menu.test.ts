@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { nextTick, watchEffect } from 'vue'
 import { setSignedInAccount } from '@/common/accounts'
 import { $http } from '@/common/http'
 import { beginSession, clearSession } from '@/common/session'
@@ -30,6 +31,18 @@ test("each load stores the user's data and permissions, and keeps the selected t
   reply.mockResolvedValue({ success: true, content: { user: {} } })
   await menu.getAuthorization()
   expect([menu.current, ...stored()]).toEqual(['my', '[]', '{}'])
+})
+
+test('after the first load, the menu appears at once, and not the button that loads it again', async () => {
+  const menu = new Menu()
+  const shown: string[] = []
+  watchEffect(() => {
+    if (menu.current === 'menu' && menu.hasLoadedPermissions) shown.push('menu')
+    else if (menu.hasFinishedLoading) shown.push('button')
+  })
+  await menu.getAuthorization()
+  await nextTick()
+  expect(shown).toEqual(['menu'])
 })
 
 test('nothing is stored after a failed request, or if the response belongs to the previous user', async () => {

@@ -27,12 +27,14 @@ export class Menu extends ReactiveObject {
   /** Whether the user's permissions are available: from the server, or from the phone's storage. Without them, the menu would be empty. */
   hasLoadedPermissions = storage.get('permissions') !== ''
 
-  /** Loads the user's data and permissions, and then shows the menu. Called each time the user comes back to it. */
+  /** Loads the user's data and permissions, then shows the menu and, once, the `startAddress`. Called each time the menu appears. */
   async getAuthorization(): Promise<void> {
     // load the drafts now: if they arrived after a list has opened, its rows would move under the user's finger
     void reloadDrafts()
 
     const authorization = await this.loadAuthorizationOrShowError()
+    // not before `loadAuthorizationOrShowError` returns: Vue would first build the screen for failed loads, and then the menu
+    this.hasFinishedLoading = true
     // the data and permissions that are stored on the phone still apply
     if (!authorization) return
 
@@ -49,7 +51,6 @@ export class Menu extends ReactiveObject {
     const reply = await loadWithSpinner('加载中', () =>
       judgeBySuccessField($http.get<Partial<Authorization>>('authorizationInfo')),
     )
-    this.hasFinishedLoading = true
     const hasUserChanged = getSessionId() !== session
     if (hasUserChanged) return undefined
 

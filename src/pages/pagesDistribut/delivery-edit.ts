@@ -26,7 +26,7 @@ import {
   createOrganisationRow,
   createStoreRoleInDocument,
   createWarehouseRow,
-  warehouseFields,
+  warehouseFields as storeWarehouseFields,
 } from '@/documents/editor/organisation-rows'
 import {
   createSourceDocumentsRow,
@@ -79,8 +79,8 @@ interface StoreRequestKind {
 }
 
 export interface RequestedLineOptions {
-  /** Whether the user can delete the line. Only matters in returns: from a delivery, users can delete every line. */
-  canBeDeleted: boolean
+  /** Whether the user can delete requested lines. Only matters in returns: from a delivery, users can delete every line. */
+  canDeleteLines: boolean
 }
 
 /**
@@ -135,8 +135,10 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     const { openedRequest, requestKind } = this
     if (!openedRequest?.centreId || !openedRequest.merchantId) return
 
+    // the user can't delete lines of a request that they have opened in the list
+    const lineOptions = { canDeleteLines: false }
     const change = await loadWithSpinner('加载中', () =>
-      createChangeFromStoreRequests(this, [openedRequest], requestKind, { canBeDeleted: false }),
+      createChangeFromStoreRequests(this, [openedRequest], requestKind, lineOptions),
     )
     if (!change) return
 
@@ -181,7 +183,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     if (this.isScreenClosed) return
     if (!requestedLine) return super.toControl(operation)
 
-    const requestedFields = this.requestKind.getLineFields(requestedLine, { canBeDeleted: true })
+    const requestedFields = this.requestKind.getLineFields(requestedLine, { canDeleteLines: true })
     await super.toControl({ ...operation, item: { ...product, ...requestedFields } })
   }
 
@@ -221,8 +223,8 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
   }
 
   /**
-   * Returns whether to save. Asks the user before the first save if colleagues have already processed a request, because its products could
-   * be delivered twice.
+   * Returns whether to save. Before the first save, warns the user if colleagues have already processed a request, because its products
+   * could be delivered twice.
    */
   protected override async askAboutPossibleDuplicate() {
     const isFirstSave = !this.selectId
@@ -233,7 +235,9 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     if (hasFailed || this.isScreenClosed) return false
     if (processedRequests.length === 0) return super.askAboutPossibleDuplicate()
 
-    return askToContinueEditing(this.requestKind.label + processedRequests.join('、'))
+    const warning = this.requestKind.label + processedRequests.join('、')
+    const shouldSaveAnyway = await askToContinueEditing(warning)
+    return shouldSaveAnyway
   }
 
   /** Returns the number and status of each request that colleagues have processed since the user chose it. Undefined if loading fails. */
@@ -241,7 +245,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     return describeUsedSourceDocuments(
       this.chosenRequests,
       this.requestKind.voucherType,
-      (currentHeader, chosenRequest) => this.describeProcessingSinceChoice(currentHeader, chosenRequest.id),
+      (currentHeader, chosenRequest) => this.describeProcessingSinceChoice(chosenRequest, currentHeader),
     )
   }
 
@@ -256,13 +260,13 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     }
   }
   /** Returns what has happened to a request since the user chose it, such as "已汇总", or an empty string if nothing has. */
-  private describeProcessingSinceChoice(request: Partial<DocumentRow>, requestId: string): string {
+  private describeProcessingSinceChoice({ id }: SourceRef, currentHeader: Partial<DocumentRow>): string {
     // this can be the user's own delivery, if the response to an earlier save was lost, so the text names no colleague
-    if (hasDeliveryOrReturn(request)) return `已有${this.title}`
+    if (hasDeliveryOrReturn(currentHeader)) return `已有${this.title}`
 
-    const status = getProcessingStatus(request)
-    const statusWhenChosen = this.processingStatusWhenChosen.get(idToString(requestId))
-    return status === statusWhenChosen ? '' : status
+    const statusWhenChosen = this.processingStatusWhenChosen.get(idToString(id))
+    const currentStatus = getProcessingStatus(currentHeader)
+    return currentStatus === statusWhenChosen ? '' : currentStatus
   }
 }
 
@@ -272,7 +276,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
  */
 const listsWithoutUserChanges = new WeakSet<readonly GoodsLine[]>()
 
-/** Creates the document's lines from the lines of its requests, and marks the list as unchanged by the user. */
+/** Creates the document's lines from those of its requests. Until the user changes them, they can be reloaded without a question. */
 function createLinesFromRequests(
   requestLines: readonly GoodsLine[],
   { getLineFields }: StoreRequestKind,
@@ -291,20 +295,18 @@ async function createChangeFromStoreRequests(
   lineOptions: RequestedLineOptions,
 ): Promise<DocumentChange | undefined> {
   const [firstRequest] = requests
-  const header = createHeaderFromStoreRequest(firstRequest, page.form)
-  header.applyVouchers = stringifySourceDocuments(requests)
-
-  const requestLines = await loadStoreRequestLines({ ...page.form, ...header }, requests)
+  const parties = createHeaderFromStoreRequest(firstRequest, page.form)
+  const requestLines = await loadStoreRequestLines({ ...page.form, ...parties }, requests)
   if (!requestLines) return undefined
 
   const { loadStoreWarehouse } = requestKind
-  if (loadStoreWarehouse) {
-    const storeWarehouse = await loadStoreWarehouse(firstRequest)
-    if (!storeWarehouse) return undefined
-    Object.assign(header, storeWarehouse)
-  }
+  const storeWarehouse = loadStoreWarehouse ? await loadStoreWarehouse(firstRequest) : {}
+  if (!storeWarehouse) return undefined
 
-  return { header, lines: createLinesFromRequests(requestLines, requestKind, lineOptions) }
+  return {
+    header: { ...parties, ...storeWarehouse, applyVouchers: stringifySourceDocuments(requests) },
+    lines: createLinesFromRequests(requestLines, requestKind, lineOptions),
+  }
 }
 
 /** The header fields for the centre, the store and the store's warehouse. A delivery takes them over from its requests. */
@@ -346,7 +348,7 @@ export const createStoreRequestsRow = (requestKind: StoreRequestKind): HeaderRow
       return requests
     },
     loadContentFromSourceDocuments: (chosen, page) =>
-      createChangeFromStoreRequests(page, chosen, requestKind, { canBeDeleted: true }),
+      createChangeFromStoreRequests(page, chosen, requestKind, { canDeleteLines: true }),
   })
 
 /**
@@ -403,7 +405,6 @@ function openStoreRequestPicker(form: VoucherHeader, requestKind: StoreRequestKi
 /** Creates the first rows of the header: the requests, centre and store with their warehouses, and the employee in charge. */
 export function createDeliveryHeaderRows(labelPrefix: string, requestsRow: HeaderRow, storeWarehouseRow: HeaderRow) {
   const getResetQuestion = (label: string) => `切换${label}后会重新初始化单据，是否确认切换？`
-  const storeWarehouseFields = warehouseFields
   return [
     requestsRow,
     createOrganisationRow('配送中心', {
@@ -435,20 +436,32 @@ const plainWarehouseRow = createWarehouseRow('配送仓库', {
   fields: centreWarehouseFields,
   whenToDeleteLines: 'never',
 })
-/** The row for the centre's warehouse. Another warehouse has other stock, so the lines are loaded again from the requests. */
+/** The row for the centre's warehouse. */
 const centreWarehouseRow: HeaderRow = {
   ...plainWarehouseRow,
+  /** Lets the user choose the warehouse. If the document has requests, loads their lines again, because these contain the stock. */
   async openPicker(page) {
     const change = await plainWarehouseRow.openPicker?.(page)
-    const hasRequests = parseSourceDocuments(page.form.applyVouchers).length > 0
-    if (!change || !hasRequests || !(page instanceof DeliveryEdit)) return change
+    if (!change) return undefined
 
-    const lines = await loadLinesForNewWarehouse({ ...page.form, ...change.header }, page)
-    if (!lines) return undefined
-    const question = page.wouldReloadLoseChanges && '切换仓库会重新获取获取,并清除已选择库位,是否确认切换？'
-    // `losesData` makes the question's confirm button red
-    return { ...change, lines, question, losesData: true }
+    const hasRequests = parseSourceDocuments(page.form.applyVouchers).length > 0
+    // only for the type check: this header row only exists in a `DeliveryEdit`
+    const isDelivery = page instanceof DeliveryEdit
+    return hasRequests && isDelivery ? addLinesForNewWarehouse(page, change) : change
   },
+}
+
+/** Adds the requested lines, with the stock of the chosen warehouse, to the change. Returns undefined if loading fails. */
+async function addLinesForNewWarehouse(
+  page: DeliveryEdit,
+  change: DocumentChange,
+): Promise<DocumentChange | undefined> {
+  const lines = await loadLinesForNewWarehouse({ ...page.form, ...change.header }, page)
+  if (!lines) return undefined
+
+  const question = page.wouldReloadLoseChanges ? '切换仓库会重新获取获取,并清除已选择库位,是否确认切换？' : undefined
+  // `losesData` makes the question's confirm button red
+  return { ...change, lines, question, losesData: true }
 }
 
 /** Returns the requested lines with the stock of the warehouse in `newHeader`, or undefined if loading fails. */
@@ -464,7 +477,7 @@ async function loadLinesForNewWarehouse(
   const hasLines = page.tableData.length > 0
   if (hasLines && !ensureLinesFound(requestLines, formatSourceNumbers(requests))) return undefined
 
-  return createLinesFromRequests(requestLines, page.requestKind, { canBeDeleted: canDeleteRequestedLines(page) })
+  return createLinesFromRequests(requestLines, page.requestKind, { canDeleteLines: canDeleteRequestedLines(page) })
 }
 
 /** Whether the user can delete the requested lines of a return. If not, `getLineFields` has set their `applyCount`. */

@@ -76,7 +76,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
 
   /** Starts to load the scheme, which says whether the store can exceed the limit. `waitForDeliveryScheme` waits for the response. */
   private startLoadingDeliveryScheme(): void {
-    this.forgetSchemeOfOtherParties()
+    this.forgetSchemeOfOtherCentreOrStore()
     this.schemeRequest = undefined
     const { centreId, merchantId } = this.form
     if (!centreId || !merchantId) return
@@ -94,10 +94,11 @@ export abstract class RequestEdit extends DocumentEditMixin {
     if (canExceedLimit !== undefined) this.deliveryScheme.canExceedLimit = canExceedLimit
   }
   /** Removes the scheme that was loaded for another centre or store. */
-  private forgetSchemeOfOtherParties(): void {
+  private forgetSchemeOfOtherCentreOrStore(): void {
     const { form, deliveryScheme: scheme } = this
-    const isForSameParties = isSameId(form.centreId, scheme.centreId) && isSameId(form.merchantId, scheme.merchantId)
-    if (!isForSameParties) this.deliveryScheme = { centreId: form.centreId, merchantId: form.merchantId }
+    const hasSameCentre = isSameId(form.centreId, scheme.centreId)
+    const hasSameStore = isSameId(form.merchantId, scheme.merchantId)
+    if (!hasSameCentre || !hasSameStore) this.deliveryScheme = { centreId: form.centreId, merchantId: form.merchantId }
   }
 
   /** Waits until the delivery scheme is loaded. Returns false if the user cancels the wait or closes the screen. */
@@ -105,10 +106,9 @@ export abstract class RequestEdit extends DocumentEditMixin {
     const request = this.schemeRequest
     if (!request) return true
 
-    // undefined if the user cancels
-    const hasResponse = await loadWithSpinner('加载中', () => request.then(() => true))
-    const isCancelledByUser = !hasResponse
-    if (isCancelledByUser) {
+    // the result of the request can be undefined, too, so it doesn't tell whether the user has cancelled
+    const isCompleted = await loadWithSpinner('加载中', () => request.then(() => true))
+    if (!isCompleted) {
       this.ignoreSchemeResponse(request)
       return false
     }

@@ -30,8 +30,8 @@ const requestKind = {
   requestWord: '退货',
   loadStoreWarehouse: loadWarehouse,
   // `applyCount` keeps the user from deleting a line
-  getLineFields: ({ count }: GoodsLine, { canBeDeleted }: RequestedLineOptions) =>
-    canBeDeleted ? { requireCount: count } : { requireCount: count, applyCount: count },
+  getLineFields: ({ count }: GoodsLine, { canDeleteLines }: RequestedLineOptions) =>
+    canDeleteLines ? { requireCount: count } : { requireCount: count, applyCount: count },
 }
 
 /**

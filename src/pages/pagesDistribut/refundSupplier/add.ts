@@ -59,6 +59,7 @@ function getFieldsForReturnLine(line: GoodsLine): Partial<GoodsLine> {
   return {
     giftCount,
     totalCount: toBaseUnits(line.count, line.ratio),
+    // what the centre charges the store, while `amount` is what the supplier charges the centre
     deliveryAmount: getAmountOfLoadedLine(line, DELIVERY_AMOUNT_FIELDS),
   }
 }

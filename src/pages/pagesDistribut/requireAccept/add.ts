@@ -71,7 +71,7 @@ export default class Acceptance extends AcceptanceEdit {
     return {
       state,
       orderTime: new DateHelper(orderTime).format('YYYY-MM-DD 00:00:00'),
-      // only send the ids and numbers of the requests
+      // removes all other fields of the requests: `stringifySourceDocuments` only keeps their ids and numbers
       applyVouchers: stringifySourceDocuments(parseSourceDocuments(applyVouchers)),
     }
   }

@@ -11,6 +11,7 @@ import { acceptanceStateRow, createPaymentRow, reconciliationRow } from '../deli
 function createAcceptanceSearchFields(): SearchField[] {
   return createDeliverySearchFields('要货', enabledOnlyOptions).map(field => {
     if (field.textKey === 'no') return { ...field, placeholder: '请输入配送编号' }
+    // the store
     if (field.idKey === 'orgId') return { ...field, isHiddenWhenCollapsed: false }
     // other searches for deliveries send the centre's name as `centerName`, but this one as `centreName`
     if (field.idKey === 'centreId') return { ...field, textKey: 'centreName' }
