@@ -253,8 +253,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
   /** Whether the line popup needs the prices that were agreed in the source documents, such as orders. */
   private needsAgreedPrices({ item, index }: LineOperation): boolean {
-    const hasSourceDocuments = this.sourceDocumentsRow !== undefined
-    if (!this.agreedPrices || !hasSourceDocuments) return false
+    const canHaveSourceDocuments = this.sourceDocumentsRow !== undefined
+    if (!this.agreedPrices || !canHaveSourceDocuments) return false
 
     const isNew = index === NEW_LINE
     if (isNew) return true
@@ -405,6 +405,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       if (!(await this.confirmSaveOrApproval(body, action))) return
 
       const zeroLines = this.getZeroQuantityLines(body.details, action)
+      // despite its name, `mulitiAudit` also sends saves
       if (zeroLines.length > 0) await this.submitWithoutZeroLines(zeroLines, body, action)
       else await this.mulitiAudit(body, action)
     })

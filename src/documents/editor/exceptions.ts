@@ -59,20 +59,20 @@ export class ProductExceptions {
   }
 
   /** Returns the lines of invalid products. If the lines are collections of products, returns invalid collections and products. */
-  private findInvalidLines({ goods, groups: collectionIds }: InvalidGoods): GoodsLine[] {
+  private findInvalidLines({ goods: productIds, groups: collectionIds }: InvalidGoods): GoodsLine[] {
     const { page } = this
     const invalidCollections = page.tableData.filter(createIdFilter(collectionIds))
     const invalidProducts = page
       .getProductLists()
-      .flatMap(products => separateInvalidProducts(products, goods).invalidLines)
+      .flatMap(products => separateInvalidProducts(products, productIds).invalidLines)
     return [...invalidCollections, ...invalidProducts]
   }
 
   /** Returns the document's lines without those that `findInvalidLines` returns. */
-  private getRemainingLines({ goods, groups: collectionIds }: InvalidGoods): GoodsLine[] {
+  private getRemainingLines({ goods: productIds, groups: collectionIds }: InvalidGoods): GoodsLine[] {
     const isInvalidCollection = createIdFilter(collectionIds)
     return this.page
-      .transformProducts(products => separateInvalidProducts(products, goods).validLines)
+      .transformProducts(products => separateInvalidProducts(products, productIds).validLines)
       .filter(line => !isInvalidCollection(line))
   }
 

@@ -139,11 +139,7 @@ export interface SupplierTerms {
 /** Returns what changes in the document when the user chooses this supplier. */
 export function getDocumentChangeForSupplier(
   row: Omit<SupplierRow, 'state'>,
-  {
-    priceSettingField: priceField = 'storeInPrice',
-    paymentRule = 'thisMonthOrLater',
-    hasExpiryDate,
-  }: SupplierTerms = {},
+  { priceSettingField = 'storeInPrice', paymentRule = 'thisMonthOrLater', hasExpiryDate }: SupplierTerms = {},
 ): DocumentChange {
   const header: Partial<VoucherHeader> = { supplierId: row.id, supplierName: row.name, supplierNo: row.no }
   if (paymentRule !== 'never') {
@@ -152,7 +148,7 @@ export function getDocumentChangeForSupplier(
   }
   if (hasExpiryDate) header.validityTime = calculateOrderExpiryDate(row.deliveryPeriod)
 
-  return { header, settings: { supPriceSetting: getEnumKey(row[priceField]) } }
+  return { header, settings: { supPriceSetting: getEnumKey(row[priceSettingField]) } }
 }
 
 /**

@@ -132,10 +132,9 @@ function createChangeForOrganisation(
   const newFields = { [idField]: organisation.id, [nameField]: organisation.name }
   const chosen = { nameField, number: organisation.no }
 
-  const isFirstChoice = !page.form[idField]
-  if (isFirstChoice || !shouldClearDocument(page, whenToClear)) {
-    return { header: addRecordNumbers(page, newFields, chosen) }
-  }
+  const replacesOther = Boolean(page.form[idField])
+  const clearsDocument = replacesOther && shouldClearDocument(page, whenToClear)
+  if (!clearsDocument) return { header: addRecordNumbers(page, newFields, chosen) }
 
   const header = { ...createEmptyFields(...fieldsToClear), ...newFields }
   const shouldAsk = shouldAskBeforeReplacement(page, whenToAsk, fieldsToClear)
@@ -261,6 +260,8 @@ export function createWarehouseRow(label: string, options: WarehouseOptions = {}
       if (!warehouse) return undefined
       const canBeChosen = await ensureCanBeChosen(warehouse, page, options)
       if (canBeChosen) return createChangeForWarehouse(page, warehouse, fields, options)
+
+      // the two warehouses of a transfer must differ: with an empty row, the user can swap them
       return createChangeToEmptyWarehouse(page, fields)
     },
   }
@@ -280,13 +281,12 @@ function createChangeForWarehouse(
   const oldWarehouseId = page.form[idField]
   const deletesLines = shouldDeleteLines(page, whenToDeleteLines, oldWarehouseId, warehouse)
   if (deletesLines) return { question, lines: [], header }
-  return { header, ...createChangeToRemoveLocations(page, oldWarehouseId, warehouse.id, shouldResetStock) }
+
+  const linesChange = createChangeToRemoveLocations(page, oldWarehouseId, warehouse.id, shouldResetStock)
+  return { header, ...linesChange }
 }
 
-/**
- * Empties a warehouse row if the user has chosen the other warehouse of a transfer, so that they can swap the two. If there are lines, the
- * row stays as it is, because their products are in its warehouse.
- */
+/** Returns the change that empties the row. Returns undefined if there are lines, because their products are in the row's warehouse. */
 function createChangeToEmptyWarehouse(page: Page, fields: readonly Field[]): DocumentChange | undefined {
   const hasLines = page.tableData.length > 0
   return hasLines ? undefined : { header: addRecordNumbers(page, createEmptyFields(...fields)) }
@@ -349,10 +349,10 @@ export function removeLocationsInOldWarehouse(
 ): readonly GoodsLine[] {
   if (isSameId(oldWarehouseId, newWarehouseId) || page.tableData.length === 0) return page.tableData
 
-  const oldWarehousePrefixes = findLineFieldPrefixes(page, oldWarehouseId)
-  if (oldWarehousePrefixes.length === 0) return page.tableData
-
-  return page.tableData.map(line => removeLocationsFromLine(page, line, oldWarehousePrefixes))
+  // the lines of a transfer have fields for two warehouses, such as `outLocationId` and `inLocationId`
+  const fieldPrefixes = findLineFieldPrefixes(page, oldWarehouseId)
+  if (fieldPrefixes.length === 0) return page.tableData
+  return page.tableData.map(line => removeLocationsFromLine(page, line, fieldPrefixes))
 }
 
 /** Removes the locations and batches in the fields with these prefixes. A price that came from a batch is replaced, too. */

@@ -41,6 +41,7 @@ export class ServerCopy {
 
   /** Loads the server's version and remembers it. Runs after a save if the editor doesn't reload the document. */
   async fetchAndRememberDocument(): Promise<void> {
+    // until the response arrives, a save isn't compared with any version
     this.checksums = ACCEPT_ANY_VERSION
     const requestedVersion = ++this.versionNumber
     const content = getContent(await catchNoResponseError(this.fetchDocument()))
@@ -48,6 +49,7 @@ export class ServerCopy {
     const hasLoadedOrSavedAgain = requestedVersion !== this.versionNumber
     if (hasLoadedOrSavedAgain) return
 
+    // after a failure, the user must confirm the next save
     if (content) this.rememberVersion(content)
     else this.checksums = ACCEPT_NO_VERSION
   }

@@ -5,7 +5,7 @@ import { toastSuccess } from '@/platform/overlay'
 import type { SaveReply, VoucherProtocol } from './voucher-protocol'
 
 /**
- * Saves a store's acceptance of a delivery, or the sender's review of it. The action `APPROVE` completes it instead. If the response to a
+ * Saves a store's acceptance of a delivery, or the sender's review of it. The action `APPROVE` completes this step. If the response to a
  * save doesn't contain the document's id, the editor must override `isSaveConfirmedByServer`.
  */
 export function submitAcceptanceOrReview(

@@ -31,7 +31,7 @@ function createChangeForUnreadableSupplier(source: Source, { paymentRule }: Supp
   return { header, settings: { supPriceSetting: '' } }
 }
 
-/** Returns the organisations, warehouse and supplier for a new document, and the supplier's settings. Returns undefined if loading fails. */
+/** Returns organisations, warehouse, supplier and the supplier's settings for a new document, or undefined if loading fails. */
 async function loadHeaderChange(source: Source, terms: SupplierTerms): Promise<DocumentChange | undefined> {
   const [supplierChange, warehouseFields] = await Promise.all([
     loadSupplierChange(source, terms),

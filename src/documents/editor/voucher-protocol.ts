@@ -283,7 +283,7 @@ export abstract class VoucherProtocol extends BaseEditor {
 
   /** Fills in the settings, the header and the lines of a loaded document. Then `initFormTable` does what only this feature needs. */
   private fillInLoadedContent(content: VoucherLoadReply): void {
-    // these come first, because `setHeader` uses the settings, and whether it's this user's turn to approve
+    // these come first, because `setHeader` needs the settings, and must know whether it's this user's turn to approve
     this.orderPrefix = content.orderPrefix ?? ''
     this.updateAuditState(content)
     if (content.optionData) this.options = content.optionData
@@ -337,11 +337,12 @@ export abstract class VoucherProtocol extends BaseEditor {
 
   /** If the new header shows that the document is fully approved, runs the feature's next step, `auditConfirm`. */
   private finishApprovalIfCarriedOut(header: VoucherHeader): void {
+    // the document can still be edited, or still waits for this user
     const isStillUnapproved = !this.isLockedState(header) || this.isUsersTurnToApprove
     if (isStillUnapproved) return
 
     this.isWaitingForApprovedHeader = false
-    // if the document still needs a colleague's approval, it isn't closed yet
+    // if a colleague has to approve next, the document isn't closed yet
     if (this.isClosed(header)) this.auditConfirm()
   }
 
@@ -478,13 +479,13 @@ export abstract class VoucherProtocol extends BaseEditor {
     if (!decision) return
 
     const canSend = isRejection(decision) || (await beforeApproval())
-    // a rejection is sent like an approval: only `decision` differs
+    // a rejection is sent like an approval, but with another `decision`
     if (canSend) await this.sendForm(APPROVE, body, decision)
   }
 
   /**
-   * Sends a save or an approval, and handles the response. A rejection is an approval with a negative `decision`.
-   * Returns whether the screen then shows the saved version.
+   * Sends a save or an approval, and handles the response. Returns whether the screen then shows the saved version. A rejection is sent as
+   * an approval with a negative `decision`.
    */
   protected async sendForm(action: DocumentAction, body: VoucherSaveBody, decision?: AuditDecision): Promise<boolean> {
     // send a rejection even if a colleague has changed the document, so that the typed reason isn't lost
@@ -701,7 +702,8 @@ export abstract class VoucherProtocol extends BaseEditor {
     isOwnTask = true,
   ): Promise<boolean> {
     const hasSucceeded = progress?.code === TASK_SUCCEEDED
-    if (progress?.isClose) {
+    const mustCloseScreen = progress?.isClose
+    if (mustCloseScreen) {
       this.closeAfterTask(hasSucceeded)
       return false
     }
