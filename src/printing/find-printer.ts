@@ -60,7 +60,7 @@ export class PrinterFinder extends ReactiveObject {
       }
 
       this.isSearching = true
-      // a browser's search ends when the user has chosen a device, the phone's search continues
+      // a browser's search ends when the user has chosen a device. The phone's search continues until the switch is off
       const isStillSearching = await bluetooth.startDiscovery([SERVICE_UUID], device => this.addFoundDevice(device))
       this.isSearching = isStillSearching && this.isSwitchOn
     } catch (error) {
@@ -98,7 +98,7 @@ export class PrinterFinder extends ReactiveObject {
     setChosenPrinter(printer)
     this.knownPrinters = getKnownPrinters()
     toastSuccess('连接成功')
-    // the previous printer stays connected if it is also the new one
+    // `releasePrinter` doesn't disconnect the chosen printer, in case the user has chosen the same one again
     if (previousPrinterId) void releasePrinter(previousPrinterId)
   }
 

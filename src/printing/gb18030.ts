@@ -20,13 +20,13 @@ const FIRST_PLANE_END = 39_420
 /** Returns the four-byte GB18030 code at this position: 81 30 81 30 for position 0, 81 30 81 39 for 9, and 81 30 82 30 for 10. */
 function computeFourByteGbCode(position: number): GbCode {
   // the second and the fourth byte have 10 possible values, the third has 126
-  const codesPerThirdByte = 10
-  const codesPerSecondByte = 126 * codesPerThirdByte
-  const codesPerFirstByte = 10 * codesPerSecondByte
+  const codesPerThirdByteValue = 10
+  const codesPerSecondByteValue = 126 * codesPerThirdByteValue
+  const codesPerFirstByteValue = 10 * codesPerSecondByteValue
   return [
-    0x81 + Math.floor(position / codesPerFirstByte),
-    0x30 + (Math.floor(position / codesPerSecondByte) % 10),
-    0x81 + (Math.floor(position / codesPerThirdByte) % 126),
+    0x81 + Math.floor(position / codesPerFirstByteValue),
+    0x30 + (Math.floor(position / codesPerSecondByteValue) % 10),
+    0x81 + (Math.floor(position / codesPerThirdByteValue) % 126),
     0x30 + (position % 10),
   ]
 }

@@ -137,8 +137,14 @@ function replaceInvalidFields<T extends object>(stored: unknown, defaults: T): T
   return { ...defaults, ...Object.fromEntries(validFields) }
 }
 
+/** The paper settings and the elements of a template as the server stores them: as JSON strings. */
+export interface StoredLabel {
+  paperTemp?: string
+  details?: string
+}
+
 /** Parses the two JSON strings of a stored template. Invalid strings are replaced by the default paper and an empty list of elements. */
-export function parseTemplate(stored: { paperTemp?: string; details?: string } | undefined): LabelTemplate {
+export function parseTemplate(stored: StoredLabel | undefined): LabelTemplate {
   const paperTemp = replaceInvalidFields(parseJson(stored?.paperTemp), defaultPaper)
   const details: LabelElement[] = []
 
@@ -166,7 +172,8 @@ export function getLabelElementText({ type, title, hasPercent }: LabelElement, f
   if (priceFieldPattern.test(type)) return formatLabelPrice(fieldValue)
 
   const text = String(fieldValue ?? '')
-  if (type !== 'discountRate' || text === '') return text
+  const isDiscountRate = type === 'discountRate' && text !== ''
+  if (!isDiscountRate) return text
   // a discount rate of 90 becomes "90%" or "9折"
   return hasPercent ? `${text}%` : `${divide(text, 10)}折`
 }

@@ -68,7 +68,7 @@ async function processPrintJobs(): Promise<void> {
     jobs.shift()
     job.onEnded()
 
-    // a lost connection removes the chosen printer. The app may already be connecting again, so don't disconnect
+    // without a chosen printer, the connection was lost. Don't disconnect then, because the app may be connecting again
     const isConnectionLost = !getChosenPrinter()
     if (!isConnectionLost) void releasePrinter(job.device.deviceId)
   }
@@ -91,8 +91,8 @@ async function printJob(job: Job): Promise<void> {
 
   // an earlier job may have been interrupted in the middle of a command
   await endInterruptedCommand(job)
-  const wasInterrupted = !(await sendUntilEndOrStop(job))
-  if (wasInterrupted) handleInterruption(job)
+  const isStillReachable = await sendUntilEndOrStop(job)
+  if (!isStillReachable) handleInterruption(job)
   else if (job.isStopped) toast(`已停止打印，已打印${countCompletedParts(job)}${job.measureWord}`)
   else toastSuccess('打印完成')
 }
@@ -150,7 +150,7 @@ async function sendNextChunk({ device, bytes, sentBytes }: Job, chunkEnd: number
       const canTryAgain = !(error instanceof ResponseTimeoutError)
       if (canTryAgain) continue
 
-      // a late response to this chunk would be taken for the response to the next one
+      // disconnect, because a late response to this chunk would be taken for the response to the next one
       await bluetooth.disconnect(deviceId).catch(() => {})
       return false
     }

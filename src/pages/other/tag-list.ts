@@ -51,8 +51,8 @@ function fetchTagDocuments(page: number, size: number, query: RequestData, extra
     'search.title_like': title,
     'search.merchant_id_eq': orgId,
     'search.state_eq': state,
+    ...extraQuery,
     'search.operator_time_gte': startTime,
     'search.operator_time_lte': endTime,
-    ...extraQuery,
   })
 }

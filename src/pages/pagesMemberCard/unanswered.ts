@@ -5,6 +5,16 @@ import { keptTexts } from '@/platform/kept-texts'
 import { runWithSpinner } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 
+/** Returns a text from the phone's database. Undefined if there is none, or if the database can't be used. */
+async function readFromDatabase(key: string): Promise<string | undefined> {
+  const read = () => keptTexts.read(key)
+  // the database sometimes fails to open the first time, so try again
+  const texts = await read()
+    .catch(read)
+    .catch(() => undefined)
+  return texts?.get(key)
+}
+
 /**
  * The requests for one change, such as a recharge of a card, that got no response. The server may have carried them out, so the user is
  * asked before the same change is sent again. The phone saves the time of each request before it is sent. So the question also appears if
@@ -27,12 +37,9 @@ export class UnansweredRequests {
   /** Reads the times of the unanswered requests for a change from the phone. `requestKey` identifies the change. */
   static async load(requestKey: string): Promise<UnansweredRequests> {
     const storageKey = `unansweredCards/${requestKey}`
-    const readTexts = () => keptTexts.read(storageKey)
-    // the database sometimes fails to open the first time
-    const reading = runWithSpinner('加载中', () => readTexts().catch(readTexts))
-    const texts = await reading.catch(() => new Map<string, string>())
+    const timesInDatabase = await runWithSpinner('加载中', () => readFromDatabase(storageKey))
     // while the database can't be used, the times are saved in `storage`
-    return new UnansweredRequests(storageKey, texts.get(storageKey) ?? storage.get(storageKey))
+    return new UnansweredRequests(storageKey, timesInDatabase ?? storage.get(storageKey))
   }
 
   /** Saves the time of a new request before it is sent. If that fails, asks whether to send the request anyway. */
@@ -43,7 +50,7 @@ export class UnansweredRequests {
     if (isSaved) return true
 
     const shouldSend = await ask('本机无法存储数据，如果保存时断网，重新打开后不会提醒您核对。是否继续保存?')
-    // `storage` keeps the new time in memory until the app is closed, so remove it if no request is sent
+    // `saveTimes` has kept the new time in memory, so remove it if no request is sent
     if (!shouldSend) this.forgetNewRequest()
     return shouldSend
   }
@@ -73,7 +80,7 @@ export class UnansweredRequests {
       this.forgetAllRequests()
       return
     }
-    // all times may be in `storage`, because the database couldn't be used
+    // if the database works again, `saveTimes` writes there, and `storage` must not keep the old times
     storage.remove(this.storageKey)
     void this.saveTimes(this.earlierTimes)
   }

@@ -21,18 +21,17 @@ import {
   PIXELS_PER_MM,
   parseTemplate,
   printLabels,
+  type StoredLabel,
 } from '@/printing/label-template'
 import { RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
 import { doAreasOverlap, getCoveredArea, getDistanceToArea, type Point, testValue } from './drawing'
 import SettingSheet from './SettingSheet.vue'
 import { codeSetting, pageSetting, textSetting } from './settings'
 
-/** A template in the server's format. The paper settings and the elements are JSON strings. */
-interface StoredTemplate {
+/** A template in the server's format. */
+interface StoredTemplate extends StoredLabel {
   title?: string
   type?: string
-  paperTemp?: string
-  details?: string
 }
 
 interface TemplateForm {
@@ -81,10 +80,10 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   /** Where the current drag started, and the position of the dragged element at that time. */
   private startPos = { x: 0, y: 0, moduleX: 0, moduleY: 0 }
   /**
-   * The position of each element before it was moved to fit on smaller paper. On larger paper, the element returns there. Undefined if the
-   * user has moved the element since.
+   * Where the user has put each element. If the element was moved to fit on smaller paper, it returns there on larger paper. Undefined for
+   * elements that are still where the user has put them.
    */
-  private originalPositions: readonly (Point | undefined)[] = []
+  private chosenPositions: readonly (Point | undefined)[] = []
 
   constructor(screen: Screen) {
     super(screen)
@@ -113,7 +112,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     if (this.loading === 'done' && hasNoElements) toast('打印模板没有内容')
   }
 
-  /** Fills the label with the default template, or leaves it empty if there is none. */
+  /** Fills the label with the default template, or leaves it empty if there is none or the request fails. */
   private async loadDefaultTemplate(): Promise<void> {
     this.loading = 'running'
     const query = { type: this.form.type }
@@ -130,7 +129,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   }
 
   private applyTemplate(stored: StoredTemplate): void {
-    this.originalPositions = []
+    this.chosenPositions = []
     const { paperTemp, details } = parseTemplate(stored)
     this.form = { title: stored.title ?? '', type: this.form.type || (stored.type ?? ''), paperTemp, details: [] }
     this.form.details = details.map(element => this.moveOntoLabel({ ...element, hasJoin: true }))
@@ -164,12 +163,12 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   /** Returns the element, moved so that at least a part of it is on the label. The user couldn't select an element far outside. */
   private moveOntoLabel(element: LabelElement): LabelElement {
     const { width, height } = this.printableArea
-    // the element's edges, relative to its position. A rotated element can also reach to the left of its position, or above it
-    const { left, right, top, bottom } = getCoveredArea({ ...element, x: 0, y: 0 }, this.paperForm)
+    // the edges are relative to the element's position. A rotated element can also reach to the left of it, or above it
+    const edges = getCoveredArea({ ...element, x: 0, y: 0 }, this.paperForm)
     return {
       ...element,
-      x: keepPartlyOnLabel(element.x, { start: left, end: right }, width),
-      y: keepPartlyOnLabel(element.y, { start: top, end: bottom }, height),
+      x: keepPartlyOnLabel(element.x, { start: edges.left, end: edges.right }, width),
+      y: keepPartlyOnLabel(element.y, { start: edges.top, end: edges.bottom }, height),
     }
   }
 
@@ -205,7 +204,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   deleteOne(): void {
     if (!this.selectItem) return
     const isNotSelected = (_: unknown, at: number) => at !== this.selectIndex
-    this.originalPositions = this.originalPositions.filter(isNotSelected)
+    this.chosenPositions = this.chosenPositions.filter(isNotSelected)
     this.placeElementsOnLabel(this.modules.filter(isNotSelected))
     this.selectIndex = NO_SELECTION
     ignoreStaleTaps()
@@ -264,15 +263,14 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     const hasMoved = x !== element.x || y !== element.y
     if (!hasMoved) return
 
-    this.forgetOriginalPosition()
+    // larger paper must not move the element back to where the user had put it before
+    this.forgetChosenPosition()
     this.replaceSelectedElement({ ...element, x, y })
   }
 
-  /** Forgets where the selected element was before smaller paper moved it, so that it stays where the user now puts it. */
-  private forgetOriginalPosition(): void {
-    this.originalPositions = this.originalPositions.map((original, at) =>
-      at === this.selectIndex ? undefined : original,
-    )
+  /** Forgets the earlier position of the selected element. From now on, its current position is the chosen one. */
+  private forgetChosenPosition(): void {
+    this.chosenPositions = this.chosenPositions.map((position, at) => (at === this.selectIndex ? undefined : position))
   }
 
   // ---- settings ----
@@ -283,6 +281,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     if (!selectItem) return
 
     const isForBarcode = settingKind === BARCODE_SETTINGS
+    // text settings open for all elements, because a product's barcode can also be printed as text
     if (isForBarcode && selectItem.type !== 'code') return
 
     const setting = isForBarcode ? codeSetting : textSetting
@@ -290,19 +289,20 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     if (edited) this.replaceSelectedElement({ ...selectItem, ...edited })
   }
 
-  /** Opens the paper settings. Then puts all elements where the user had placed them, and moves those that don't fit on the new paper. */
+  /** Opens the paper settings. On the new paper, all elements return to where the user has put them, if they fit there. */
   async editPaperSettings(): Promise<void> {
     const edited = await openDialog(SettingSheet, { setting: pageSetting, value: this.paperForm })
     if (!edited) return
 
-    const positions = this.getPositionsChosenByUser()
-    this.originalPositions = positions
+    // the previous paper may have been smaller, so that elements had to be moved
+    const chosenPositions = this.getChosenPositions()
+    this.chosenPositions = chosenPositions
     this.setFields({ paperTemp: { ...this.paperForm, ...edited } })
-    this.placeElementsOnLabel(this.modules.map((element, at) => ({ ...element, ...positions[at] })))
+    this.placeElementsOnLabel(this.modules.map((element, at) => ({ ...element, ...chosenPositions[at] })))
   }
-  /** Returns the position of each element. For those that smaller paper has moved, this is the original position. */
-  private getPositionsChosenByUser(): readonly Point[] {
-    return this.modules.map(({ x, y }, at) => this.originalPositions[at] ?? { x, y })
+  /** Returns where the user has put each element. */
+  private getChosenPositions(): readonly Point[] {
+    return this.modules.map(({ x, y }, at) => this.chosenPositions[at] ?? { x, y })
   }
 
   // ---- printing and saving ----
@@ -335,7 +335,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   /** Keeps the designer open if possible, because a test print may show that the template needs another change. */
   protected override async finishSuccessfulSave(): Promise<void> {
     this.hasUnsavedChanges = false
-    // without the id of the new template, another save would create a duplicate
+    // `sendRecord` can't always find out the id of a new template. Without the id, another save would create a duplicate
     const isIdUnknown = this.isNew
     if (!isIdUnknown) await this.reloadSavedTemplate()
 
@@ -343,12 +343,15 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     if (isIdUnknown) this.closeAndDeleteDraft()
   }
 
-  /** Loads the saved template. On larger paper, its elements can still return to their original positions, which `getData` clears. */
+  /** Loads the saved template, and keeps the positions that the user has chosen for its elements. */
   private async reloadSavedTemplate(): Promise<void> {
-    const { originalPositions, modules } = this
+    const { chosenPositions, modules: savedElements } = this
+    // also clears `chosenPositions`
     await this.getData()
-    const hasSameElements = this.modules.every(({ type }, at) => type === modules[at]?.type)
-    if (hasSameElements) this.originalPositions = originalPositions
+
+    // the positions are in the order of the elements, which a colleague may have changed
+    const hasSameElements = this.modules.every(({ type }, at) => type === savedElements[at]?.type)
+    if (hasSameElements) this.chosenPositions = chosenPositions
     // if the template can't be loaded again, the user can continue with the values that were just saved
     this.loading = 'done'
   }

@@ -49,7 +49,7 @@ export function measureElement(element: LabelElement, { dpi }: PaperTemp) {
 /** Returns the size of the bars, and of the text below them. */
 function measureBarcode(element: LabelElement, dotSize: number) {
   // the text below the bars can't be enlarged
-  const text = measureText(String(testValue.barcode), dotSize, { scaleX: 1, scaleY: 1 })
+  const { width, height, ...text } = measureText(String(testValue.barcode), dotSize, { scaleX: 1, scaleY: 1 })
   const bars = createBarcodeSvgPath(element)
   const barsWidth = (bars?.dots ?? 0) * dotSize
   const barHeight = Number(element.bcHeight) * PIXELS_PER_MM
@@ -58,8 +58,8 @@ function measureBarcode(element: LabelElement, dotSize: number) {
     dotSize,
     bars: bars?.path,
     barHeight,
-    width: Math.max(text.width, barsWidth),
-    height: barHeight + text.height,
+    width: Math.max(width, barsWidth),
+    height: barHeight + height,
   }
 }
 

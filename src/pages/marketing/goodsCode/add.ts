@@ -95,17 +95,17 @@ export default class GoodsCode extends DocumentEditMixin {
     return this.form.expireAt || (this.selectId ? '' : getToday())
   }
 
-  /** Adds what the server doesn't send in this form: two texts, and the times of day between which the discount applies (`foundTime`). */
+  /** Adds the fields that the server doesn't send: two texts, and the times of day between which the discount applies (`foundTime`). */
   protected override initFormTable(): void {
     const { form } = this
     if (form.targetType) form.targetTypeText = discountRangeTexts[form.targetType] ?? ''
     if (form.discountType) form.discountTypeText = discountTypeTexts[form.discountType] ?? ''
 
     const isNew = !this.selectId
-    const timesOfDay = isNew ? ['00:00', '23:59'] : [form.startTime, form.endTime]
-    form.foundTime = timesOfDay.filter(Boolean) as string[]
     // an empty date means that the discount ends on the day on which it is saved
     if (isNew) form.expireAt = ''
+    const timesOfDay = isNew ? ['00:00', '23:59'] : [form.startTime, form.endTime]
+    form.foundTime = timesOfDay.filter(Boolean) as string[]
   }
   protected override getExtraHeaderFields() {
     return { platform: 'XCX', expireAt: this.discountEndDate }
@@ -117,7 +117,8 @@ export default class GoodsCode extends DocumentEditMixin {
     return { ...super.getProductLookupQuery(code), code, noState: 'DISABLED,STOPSALE', withWeightCode: 1 }
   }
   override getProductPickerFilters() {
-    return { ...super.getProductPickerFilters(), ...purchaseFilters, bigType: '0' }
+    const { noState, ...otherFilters } = purchaseFilters
+    return { ...super.getProductPickerFilters(), noState, bigType: '0', ...otherFilters }
   }
   override getProductPickerProps() {
     return { supplierType: purchaseSupplierOptions.types, errorSupplier: purchaseSupplierOptions.errorState }

@@ -12,6 +12,7 @@ export class DiscountCodePopup extends LinePopup {
   override setInitialValues(): void {
     if (!this.isAddingLine) return
     const line = this.goodMsg
+    // a product contains keys with their texts, such as { key: 'NORMAL', text: '购销' }, a line only the keys
     line.sellWay = getEnumKey(line.sellWay)
     line.state = getEnumKey(line.state)
     line.oldPrice = line.price

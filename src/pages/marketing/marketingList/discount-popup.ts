@@ -52,6 +52,7 @@ export abstract class PromotionLinePopup<Page extends PromotionEditMixin> extend
     Object.assign(line, {
       goodsId: productId,
       oldPrice: line.price,
+      // a product contains a key with its text, such as { key: 'NORMAL', text: '购销' }, a line only the key
       sellWay: getEnumKey(line.sellWay),
       ...this.getInitialPromotionValues(line),
     })

@@ -95,7 +95,8 @@ export abstract class PromotionEditMixin extends TermsEdit {
     if (this.copiedPromotionId) return this.fetchCopy(this.copiedPromotionId)
     const isNew = !this.selectId
     const reply = await (isNew ? this.requestNewPromotion() : this.requestPromotion(this.selectId))
-    return convertLoadedPromotion(reply, { canBeEmpty: isNew })
+    // a new promotion has no lines yet
+    return convertLoadedPromotion(reply, { needsLines: !isNew })
   }
 
   /** Loads the promotion that the user is copying. Some values, such as the number, are those of a new promotion. */
@@ -108,11 +109,11 @@ export abstract class PromotionEditMixin extends TermsEdit {
     // a reply without content counts as an error
     const original = content?.formData
     if (!original) return { ...reply, content: undefined }
-    const newRecord = getContent(newPromotionReply)?.formData
-    if (!newRecord) return { ...newPromotionReply, content: undefined }
+    const newPromotion = getContent(newPromotionReply)?.formData
+    if (!newPromotion) return { ...newPromotionReply, content: undefined }
 
-    const formData = copyPromotion(original, newRecord)
-    return convertLoadedPromotion({ ...reply, content: { ...content, formData } }, { canBeEmpty: false })
+    const formData = copyPromotion(original, newPromotion)
+    return convertLoadedPromotion({ ...reply, content: { ...content, formData } }, { needsLines: true })
   }
 
   private requestPromotion(id: string) {
@@ -224,13 +225,13 @@ export abstract class PromotionEditMixin extends TermsEdit {
     return true
   }
 
-  /** Handles the end of a server task without its `order`, an incomplete header. The base class reloads the promotion instead. */
+  /** Handles the result of a server task. Its `order` is an incomplete header, which must not replace the header on the screen. */
   protected override auditClose(
     progress: TaskProgress | undefined,
     action: DocumentAction,
     isOwnTask?: boolean,
   ): Promise<boolean> {
-    const progressWithoutHeader = progress ? { ...progress, order: undefined } : undefined
+    const progressWithoutHeader = progress && { ...progress, order: undefined }
     return super.auditClose(progressWithoutHeader, action, isOwnTask)
   }
 
@@ -248,11 +249,11 @@ const isForWholeStore = ({ rules }: RequestData): boolean => parseJson<Promotion
 
 /**
  * Converts a loaded promotion to the format of other documents. Returns an error if its rules or lines are missing, because a save would
- * delete them on the server.
+ * delete them on the server. With `needsLines`, the server must send a list of lines, which can be empty.
  */
 function convertLoadedPromotion(
   reply: ResponseEnvelope<LoadedPromotion>,
-  { canBeEmpty }: { canBeEmpty: boolean },
+  { needsLines }: { needsLines: boolean },
 ): ResponseEnvelope<VoucherLoadReply> {
   const { formData, ...content } = getContent(reply) ?? {}
   if (!formData) return { ...reply, content: undefined }
@@ -261,38 +262,38 @@ function convertLoadedPromotion(
   const { details: innerLines = [], ...voucher } = formData
   // the server sends the lines either inside `formData` or next to it
   const lines = innerLines.length > 0 ? innerLines : content.details
-  const areLinesMissing = !lines && !canBeEmpty && !isForWholeStore(voucher)
-  if (areLinesMissing) return { message: '加载失败' }
+  const areLinesMissing = !lines && !isForWholeStore(voucher)
+  if (needsLines && areLinesMissing) return { message: '加载失败' }
 
   return { ...reply, content: { ...content, voucher, details: lines ?? [] } }
 }
 
 type PromotionRecord = NonNullable<LoadedPromotion['formData']>
 
-/** Returns a copy of a promotion. `newRecord` is the server's data for a new promotion. */
-function copyPromotion(original: PromotionRecord, newRecord: RequestData): PromotionRecord {
-  const copy = { ...original, ...getFieldsOfUnsavedPromotion(newRecord) }
+/** Returns a copy of a promotion. `newPromotion` is the server's data for a new one, such as its number. */
+function copyPromotion(original: PromotionRecord, newPromotion: RequestData): PromotionRecord {
+  const copy = { ...original, ...getFieldsNotCopied(newPromotion) }
 
   // "2024-02-20 00:00:00" becomes "2024-02-20"
   const endDate = String(original.endTime ?? '').slice(0, 10)
-  const mustChooseNewDates = endDate <= getToday()
-  if (mustChooseNewDates) {
-    // the copy leaves the schedule, too, because a schedule determines the dates of its promotions
+  const endsTodayOrEarlier = endDate <= getToday()
+  if (endsTodayOrEarlier) {
+    // the user must choose new dates. The copy also leaves the schedule, which determines the dates of its promotions
     Object.assign(copy, { startTime: '', endTime: '', scheduleId: '', scheduleName: '' })
   }
 
   // outside of a schedule, a copy can only be for all organisations if a new promotion is, too
-  const canBeForAllOrganisations = isIdSet(copy.scheduleId) || isForAllOrganisationsByDefault(newRecord)
+  const canBeForAllOrganisations = isIdSet(copy.scheduleId) || isForAllOrganisationsByDefault(newPromotion)
   if (!canBeForAllOrganisations) copy.hasAllMerchant = false
   return copy
 }
 
-/** Returns the fields that a copy doesn't take over from the original, such as its number and the user who has approved it. */
-const getFieldsOfUnsavedPromotion = ({ operatorName, createAt, timeNo, state }: RequestData): RequestData => ({
-  operatorName,
-  createAt,
-  no: timeNo,
-  state,
+/** Returns the fields that a copy doesn't take from the original: those of the new promotion, and those that start empty. */
+const getFieldsNotCopied = (newPromotion: RequestData): RequestData => ({
+  operatorName: newPromotion.operatorName,
+  createAt: newPromotion.createAt,
+  no: newPromotion.timeNo,
+  state: newPromotion.state,
   id: '',
   name: '',
   checkName: '',

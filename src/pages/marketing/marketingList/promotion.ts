@@ -204,7 +204,7 @@ const replaceClearedNumberWithZero = (name: string, value: unknown) =>
   value === '' && clearableFields.includes(name) ? 0 : value
 
 /** The values that are the same for all promotions. */
-const FIXED_VALUES = { platform: 'XCX', sourceType: 'LS', hasOnline: false, hasPos: true }
+const VALUES_OF_ALL_PROMOTIONS = { platform: 'XCX', sourceType: 'LS', hasOnline: false, hasPos: true }
 
 /** Converts the editor's header to the body of a save request. */
 export function createPromotionBody(form: VoucherHeader): RequestData {
@@ -214,13 +214,13 @@ export function createPromotionBody(form: VoucherHeader): RequestData {
     ...form,
     rules: JSON.stringify(rules, replaceClearedNumberWithZero),
     days: JSON.stringify(days),
-    // the server doesn't expect an empty list here, and `$http` leaves out empty texts
+    // without chosen weekdays, `$http` leaves out this field, because its text is empty
     weeks: weeks.length > 0 ? JSON.stringify(weeks) : '',
     times: JSON.stringify(times),
     vipTypeList: vipTypeList.map(({ id: vipTypeId, no, name }) => ({ vipTypeId, no, name })),
     // the server expects the chosen organisations in two fields
     merchants: organisations,
     orderInfos: organisations.length > 0 ? organisations.map(({ id, no }) => ({ id, no })) : undefined,
-    ...FIXED_VALUES,
+    ...VALUES_OF_ALL_PROMOTIONS,
   }
 }

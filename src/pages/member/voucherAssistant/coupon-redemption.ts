@@ -49,6 +49,10 @@ const errorsByState: Record<string, string> = {
   ZUOFEI: '此优惠券已作废或禁用，不能被核销！',
 }
 
+/** Whether the user may redeem a coupon. Coupons without a member have no redeem button. */
+const mayRedeem = ({ name: memberName }: Coupon): boolean =>
+  Boolean(memberName) && hasPermission('voucherAssistant:check')
+
 /** Finds a member's coupon by its code, and redeems it. Makes sure that no coupon is redeemed twice or by mistake. */
 export class CouponRedemption extends ReactiveObject {
   code = ''
@@ -98,7 +102,8 @@ export class CouponRedemption extends ReactiveObject {
 
   /** Loads the coupon with the code in the scan field. */
   private async loadCoupon(): Promise<void> {
-    this.prepareLookUp()
+    this.removePreviousResult()
+    this.lastLookedUpCode = this.code
     // responses to earlier requests are ignored from now on, even if the field is empty
     const requestNumber = ++this.requestCount
     if (!this.code) return
@@ -110,12 +115,12 @@ export class CouponRedemption extends ReactiveObject {
     const isLatestRequest = requestNumber === this.requestCount
     if (isLatestRequest) this.showCouponOrError(reply)
   }
-  /** Hides the coupon with the previous code, so that the user can't redeem the wrong one. */
-  private prepareLookUp(): void {
-    const isSameCode = this.code === this.lastLookedUpCode
-    if (!isSameCode) this.coupon = undefined
-    this.lastLookedUpCode = this.code
+  /** Removes the error and the coupon of the previous look-up. The coupon only stays if it is loaded again. */
+  private removePreviousResult(): void {
     this.hasLoadFailed = false
+    // without this, the user could redeem the previous coupon instead of the next one
+    const isSameCoupon = this.code === this.lastLookedUpCode
+    if (!isSameCoupon) this.coupon = undefined
   }
   private showCouponOrError(reply: ResponseEnvelope<Coupon> | undefined): void {
     this.coupon = getContent(reply)
@@ -125,7 +130,7 @@ export class CouponRedemption extends ReactiveObject {
     else if (!this.coupon) toastFailure('暂无信息')
   }
 
-  /** After a redemption without a response, clears the purchase that was sent with it, unless the user can redeem the same coupon again. */
+  /** Clears the purchase of an unanswered redemption, unless the user can redeem the same coupon again. */
   private clearOutdatedPurchaseFields(): void {
     const { unansweredRedemption, coupon } = this
     if (!unansweredRedemption || !coupon) return
@@ -150,31 +155,30 @@ export class CouponRedemption extends ReactiveObject {
 
   /** Redeems the coupon whose code is in the scan field. */
   async redeemCoupon(): Promise<void> {
-    // the user may have typed the next code after this coupon was loaded
+    // the user may have typed another code since the coupon on the screen was loaded
     await this.lookUpTypedCode()
-    const { coupon, code: redeemedCode } = this
-    if (!coupon || this.isRedeeming || !hasPermission('voucherAssistant:check')) return
-    // a coupon without a member has no redeem button, but may just have replaced the coupon whose button the user has tapped
-    const hasMember = Boolean(coupon.name)
-    if (!hasMember) return
+    const { coupon } = this
+    if (!coupon || this.isRedeeming || !mayRedeem(coupon)) return
 
     const errorMessage = this.findRedemptionError(coupon)
-    if (errorMessage) return toast(errorMessage)
+    if (errorMessage) toast(errorMessage)
+    else await this.redeemAndLookUpNextCode(coupon)
+  }
+  private findRedemptionError({ state }: Coupon): string | undefined {
+    const isStoreChosen = Boolean(this.form.values.orgId)
+    return isStoreChosen ? errorsByState[String(state)] : '请选择核券机构!'
+  }
 
+  /** Redeems a coupon, and then looks up the next code if the user has scanned one in the meantime. */
+  private async redeemAndLookUpNextCode(coupon: Coupon): Promise<void> {
+    const { code: redeemedCode } = this
     this.isRedeeming = true
     try {
       await this.askAndRedeem(coupon)
     } finally {
       this.isRedeeming = false
     }
-
-    // a code that was scanned during the redemption hasn't been looked up yet
-    const hasNextCode = this.code !== redeemedCode
-    if (hasNextCode) await this.lookUpTypedCode()
-  }
-  private findRedemptionError({ state }: Coupon): string | undefined {
-    const isStoreChosen = Boolean(this.form.values.orgId)
-    return isStoreChosen ? errorsByState[String(state)] : '请选择核券机构!'
+    if (this.code !== redeemedCode) await this.lookUpTypedCode()
   }
 
   /** Asks the user to confirm, and redeems the coupon. The question shows the one-time code that the server creates for the redemption. */

@@ -34,7 +34,8 @@ async function cancelOrder(page: DocumentListMixin, { id: orderId }: DocumentRow
         onSuccess: () => toastSuccess('取消成功'),
       })
       // `sendChange` has reloaded the list, which shows the outcome even if the response was lost
-      return isCancelled || !page.isActionStillAvailable(orderId, CANCEL_ORDER)
+      const canCloseDialog = isCancelled || !page.isActionStillAvailable(orderId, CANCEL_ORDER)
+      return canCloseDialog
     },
   })
 }

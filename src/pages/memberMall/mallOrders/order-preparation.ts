@@ -158,7 +158,7 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
       const isReported = await reportOrderAsPrepared(this)
       if (!isReported) return
 
-      // makes the order read-only
+      // makes the order read-only (see `isViewOnly`)
       this.isViewingOnly = true
       // the header shows this text instead of the delivery mode
       this.form.orderTypeText = PREPARED_TEXT

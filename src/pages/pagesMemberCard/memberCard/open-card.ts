@@ -153,8 +153,8 @@ export class NewCardForm extends RecordEdit<NewCard> {
   private unansweredRequests: UnansweredRequests | undefined
   /** The checks that started when the user left a field. A save waits for them. */
   private runningChecks: Promise<unknown> = Promise.resolve()
-  /** The total on the screen when the user last left a field. Undefined once the `runningChecks` are done. */
-  private totalWhenFieldWasLeft: number | undefined
+  /** The total on the screen when the user last left a field. The `runningChecks` can change it. Undefined if no check is running. */
+  private totalBeforeChecks: number | undefined
 
   get tabs() {
     return createNewCardTabs(this)
@@ -181,10 +181,6 @@ export class NewCardForm extends RecordEdit<NewCard> {
     const { amount, currentDeposit, typeAmount } = this.form
     return add(add(amount, currentDeposit), typeAmount)
   }
-  /** The total that the user saw last. The check of a field that they have just left may already have changed it. */
-  private get seenTotal(): number {
-    return this.totalWhenFieldWasLeft ?? this.totalToPay
-  }
   private get hasNoAmount(): boolean {
     return toNumber(this.form.amount) === 0
   }
@@ -209,7 +205,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     this.setFields({ phone, sn })
   }
 
-  /** Removes the data of the member with the previous phone number. Fields that the user has changed since stay. */
+  /** Restores the values that the fields had before the member's data was filled in. Fields that the user has changed since stay. */
   private undoMemberAutofill(): void {
     const earlierValues: Partial<MemberFields> = {}
     for (const [name, [filledValue, valueBefore]] of Object.entries(this.autofilledFields)) {
@@ -265,6 +261,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
       if (!knownValue || hasUserChangedField) continue
 
       newValues[field] = knownValue
+      // `undoMemberAutofill` needs both values
       autofilledFields[field] = [knownValue, valueBefore]
     }
     this.autofilledFields = autofilledFields
@@ -307,6 +304,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     const { cardId: previousId, cardTypeId: previousTypeId } = this.form
     const isSameCard = isSameId(card.cardId, previousId) && isSameId(card.cardTypeId, previousTypeId)
     if (isSameCard) {
+      // keep the amount that the user has entered for this card
       this.setFields(card)
       await this.loadRechargeRule({ shouldSetMinimumAmount: this.hasNoAmount })
       return
@@ -341,6 +339,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
       this.setFields({ sn: '' })
       return
     }
+    // loads nothing if the number is empty
     await this.setNumberAndLoadRechargeRule(sn, runInBackground)
   }
 
@@ -458,19 +457,20 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   /** Runs the check of a field that the user has left, for example by tapping the save button. A save waits for these checks. */
   async runFieldCheck(check: () => Promise<unknown>): Promise<void> {
-    // if the check changes the total, `saveGoods` must show the new one before it saves
-    this.totalWhenFieldWasLeft = this.totalToPay
-    const thisAndEarlierChecks = Promise.all([this.runningChecks, check()])
-    this.runningChecks = thisAndEarlierChecks
-    await thisAndEarlierChecks
+    this.totalBeforeChecks = this.totalToPay
+    const checks = Promise.all([this.runningChecks, check()])
+    this.runningChecks = checks
+    await checks
 
-    const hasNewerCheck = this.runningChecks !== thisAndEarlierChecks
-    if (!hasNewerCheck) this.totalWhenFieldWasLeft = undefined
+    // the user may have left another field in the meantime, which starts another check
+    const areAllChecksDone = this.runningChecks === checks
+    if (areAllChecksDone) this.totalBeforeChecks = undefined
   }
 
   /** Saves the card after the running checks of its fields. Stops if they have changed something that the user must see first. */
   override async saveGoods(): Promise<void> {
-    const { seenTotal } = this
+    // running checks may already have changed the total, but the user hasn't seen the new one
+    const seenTotal = this.totalBeforeChecks ?? this.totalToPay
     const { phone, sn: cardNumber } = this.form
     await runWithSpinner('加载中', () => this.runningChecks)
 
@@ -506,7 +506,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     const seenTotal = this.totalToPay
     const isRuleLoaded = await this.loadRechargeRule()
     if (!isRuleLoaded) return false
-    // the user has closed another form before its response arrived, so don't issue a second card yet
+    // a form that the user has closed may still be waiting for its response
     if (isCardBeingIssued) return false
 
     const error = this.findFormError() ?? this.findErrorIfTotalChanged(seenTotal)
@@ -546,7 +546,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     const requestsForPhone = await UnansweredRequests.load(this.requestKey)
     this.unansweredRequests = requestsForPhone
 
-    // the base class asks if this form has sent a request for another phone number
+    // without such a request, the base class still asks if this form has sent one for another phone number
     const shouldSend = requestsForPhone.hasEarlierRequests
       ? await this.askToSendAgain(requestsForPhone.earlierTimes)
       : await super.askAboutPossibleDuplicate()

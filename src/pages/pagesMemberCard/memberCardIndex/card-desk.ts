@@ -73,9 +73,10 @@ export class MemberCardScreen extends ReactiveObject {
     return this.member
   }
 
-  /** Finds a card by its number or by the member's phone number, and shows it. Without a text, the server decides what it finds. */
+  /** Finds a card by its number or by the member's phone number, and shows it. */
   async findAndShowCard(): Promise<void> {
     const searchText = this.keyword.trim()
+    // after a second tap on the search button, the text is empty. The card then stays, unless the server finds another one
     if (searchText) this.removeShownCard()
 
     const foundCards = await this.searchCards(searchText)
@@ -132,16 +133,16 @@ export class MemberCardScreen extends ReactiveObject {
 
   /** Opens the dialog for an operation, and waits until it is closed. If the operation has succeeded, the card is loaded again. */
   private async openOperationDialog(operation: Operation, member: MemberCard): Promise<void> {
-    const cardOperation = await this.prepareOperation(operation, member)
-    if (!cardOperation) return
+    const dialogState = await this.prepareOperation(operation, member)
+    if (!dialogState) return
 
-    const closing = openDialog(CardDialog, { page: cardOperation })
+    const closing = openDialog(CardDialog, { page: dialogState })
     // load the remaining data while the user already sees the dialog
-    void operation.loadAfterOpening?.(cardOperation)
+    void operation.loadAfterOpening?.(dialogState)
     const isDone = await closing
 
-    this.rememberValuesForNextDialog(operation, cardOperation)
-    if (isDone) await this.reloadCardAfterSuccess(cardOperation.card.id)
+    this.rememberValuesForNextDialog(operation, dialogState)
+    if (isDone) await this.reloadCardAfterSuccess(dialogState.card.id)
   }
 
   /** Prepares an operation for its dialog. Returns undefined if its data can't be loaded, or if another card is shown by then. */
@@ -152,11 +153,11 @@ export class MemberCardScreen extends ReactiveObject {
 
     const reloadCard = () => this.getData(card.id)
     const valuesFromLastDialog = this.getValuesFromLastDialog(operation, card)
-    const cardOperation = new CardOperation(operation, card, reloadCard, this.screen, valuesFromLastDialog)
+    const dialogState = new CardOperation(operation, card, reloadCard, this.screen, valuesFromLastDialog)
 
-    const isDataLoaded = operation.loadBeforeOpening ? await operation.loadBeforeOpening(cardOperation) : true
+    const isDataLoaded = operation.loadBeforeOpening ? await operation.loadBeforeOpening(dialogState) : true
     const isCardStillShown = isSameId(card.id, this.cardId)
-    return isDataLoaded && isCardStillShown ? cardOperation : undefined
+    return isDataLoaded && isCardStillShown ? dialogState : undefined
   }
 
   private async reloadCardAfterSuccess(cardId: string): Promise<void> {

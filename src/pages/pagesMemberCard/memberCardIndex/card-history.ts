@@ -220,7 +220,10 @@ export class CardHistory extends ReactiveObject {
     if ('errorMessage' in reply) return reply
     if (reply.rows.length === 0) toast('数据已全部加载完毕')
 
-    const events = reply.rows.map((record, index) => createDisplayedEvent(record, `${pageNumber}/${index}`))
+    const events = reply.rows.map((record, index) => {
+      const key = `${pageNumber}/${index}`
+      return createDisplayedEvent(record, key)
+    })
     return { ...reply, rows: events }
   }
 }

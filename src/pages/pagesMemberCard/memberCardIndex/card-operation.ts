@@ -194,13 +194,18 @@ export class CardOperation extends BaseEditor {
   private async confirmBalanceChange(): Promise<boolean> {
     const requests = await UnansweredRequests.load(this.requestKey)
     this.unansweredRequests = requests
-    const mayBeDoneAlready = requests.hasEarlierRequests
-    if (mayBeDoneAlready && !(await this.askToRepeatOperation(requests.earlierTimes))) return false
+    const { hasEarlierRequests, earlierTimes } = requests
+    if (hasEarlierRequests) {
+      const shouldRepeat = await this.askToRepeatOperation(earlierTimes)
+      if (!shouldRepeat) return false
+    }
 
-    // the user decides by the balance on the screen whether to repeat the operation, or how much to pay back
-    const dependsOnSeenBalance = mayBeDoneAlready || this.operation.needsCurrentCard
-    if (dependsOnSeenBalance && !(await this.ensureCardUnchanged())) return false
-
+    // the user has decided by the balance on the screen, for example how much to pay back when they cancel a card
+    const dependsOnSeenBalance = hasEarlierRequests || this.operation.needsCurrentCard
+    if (dependsOnSeenBalance) {
+      const isUnchanged = await this.ensureCardUnchanged()
+      if (!isUnchanged) return false
+    }
     return requests.saveNewRequestOrAskToContinue()
   }
 
@@ -250,9 +255,11 @@ export class CardOperation extends BaseEditor {
     this.card = card
 
     const currentValues = this.getInitialValues(card)
+    // compare the values before `updateUntouchedFields` changes the form
     const hasChanges = this.hasColleagueChanges(seenValues, currentValues)
     this.updateUntouchedFields(seenValues, currentValues)
     if (!hasChanges) return true
+
     const isConfirmed = await askToContinueEditing(RECORD_CHANGED)
     // the question may have been open for minutes, so look for changes again
     return isConfirmed && this.mergeColleagueChanges()

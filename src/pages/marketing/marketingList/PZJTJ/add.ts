@@ -94,7 +94,7 @@ export default class SpecialPrices extends PromotionEditMixin {
     if (hasDeductionRate(line)) {
       return [{ left: '活动扣点率：', middle: formatPercent(oldPoint), right: formatPercent(specialPointVal) }]
     }
-    // the normal prices, which then stay the same, are in `getLineNotes`
+    // if the promotion can't change the line's prices, `getLineNotes` shows them
     if (!canChangePrices(line)) return []
 
     return [
