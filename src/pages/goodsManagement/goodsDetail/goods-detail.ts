@@ -86,6 +86,7 @@ export class GoodsDetail extends ReactiveObject {
     }
 
     const result = await this.showProduct(reply.content.id)
+    // the search's message only confirms its success, such as "操作成功"
     if (result === 'shown') toastSuccess(reply.message, 1000)
     return result
   }

@@ -398,16 +398,15 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     if (areTypesUnchanged) return { ...choice, sellWay: this.form.sellWay }
     return { ...choice, ...this.replaceOverrides(newForm) }
   }
-  /** Undoes the overrides of the previous types, and returns them together with the overrides of the types in `newForm`. */
+  /** Replaces the overrides of the previous types with those of the types in `newForm`. Returns all fields that change. */
   private replaceOverrides(newForm: GoodsRecord): GoodsRecord {
-    // in `newForm`, the fields that the previous types have overridden already have their original values
-    const restoredValues = pickFields(
-      newForm,
-      this.covered.map(([field]) => field),
-    )
+    // `newForm` already contains the original values of the fields that the previous types have overridden
+    const previouslyOverriddenFields = this.covered.map(([field]) => field)
+    const originalValues = pickFields(newForm, previouslyOverriddenFields)
+
     const overrides = this.getOverrides(newForm)
     this.rememberValuesToRestore(newForm, Object.keys(overrides))
-    return { ...restoredValues, ...overrides }
+    return { ...originalValues, ...overrides }
   }
   /** Returns the prescribed values that differ from those in `form`. What the user has entered for the same product type stays. */
   private getOverrides(form: GoodsRecord): GoodsRecord {

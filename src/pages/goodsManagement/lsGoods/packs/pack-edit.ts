@@ -96,7 +96,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     this.baseProduct = convertTypesToKeys(baseProduct)
     return this.createRecordReply(listReply.rows, settings)
   }
-  /** Finds the package or grade to edit among all those of the base product. */
+  /** Creates the response for the package or grade to edit, because the server only sends all of them together. */
   private createRecordReply(
     packagesOrGrades: readonly BigPackGoods[],
     settings: RequestData | undefined,
