@@ -304,8 +304,8 @@ export class NewCardForm extends RecordEdit<NewCard> {
     const { cardId: previousId, cardTypeId: previousTypeId } = this.form
     const isSameCard = isSameId(card.cardId, previousId) && isSameId(card.cardTypeId, previousTypeId)
     if (isSameCard) {
-      // keep the amount that the user has entered for this card
       this.setFields(card)
+      // an amount that the user has already entered for this card stays
       await this.loadRechargeRule({ shouldSetMinimumAmount: this.hasNoAmount })
       return
     }
@@ -423,6 +423,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     if (!rule) return false
 
     const hasUserChangedAmount = this.form.amount !== amountBeforeRequest
+    // the bonus depends on the amount, so a new minimum amount needs another request
     if (shouldSetMinimumAmount && !hasUserChangedAmount) return this.applyRuleWithMinimumAmount(rule, runRequest)
     this.setFields(convertRuleToCardFields(rule))
     return true
@@ -457,6 +458,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   /** Runs the check of a field that the user has left, for example by tapping the save button. A save waits for these checks. */
   async runFieldCheck(check: () => Promise<unknown>): Promise<void> {
+    // if the check changes the total, `saveGoods` must show the new one before it saves
     this.totalBeforeChecks = this.totalToPay
     const checks = Promise.all([this.runningChecks, check()])
     this.runningChecks = checks
