@@ -83,7 +83,7 @@ let lastReloadDay = new Date().toDateString()
 function reloadOnNewDay(): void {
   const today = new Date().toDateString()
   const isNewDay = today !== lastReloadDay
-  // the user may be editing a document: wait until they are back on a screen that can be reloaded
+  // editors have no `onShow` functions: while the user edits a document, nothing is reloaded
   const canReload = Boolean(currentScreen()?.onShow.size)
   if (!isNewDay || !canReload) return
 

@@ -37,6 +37,7 @@ const toStringOrEmpty = (value: unknown) =>
 
 /** Returns a stored account without unknown fields. Returns undefined if the value isn't an account with a username. */
 function parseAccount(value: unknown): RememberedAccount | undefined {
+  // null becomes an empty object
   const stored = Object(value)
   const username = toStringOrEmpty(stored.username)
   if (username === '') return undefined
@@ -100,7 +101,8 @@ export function setSignedInAccount(account: Account, shouldRemember: boolean): v
 
   const { password, ...accountWithoutPassword } = account
   saveRememberedAccounts(getRememberedAccounts().set(account.username, accountWithoutPassword))
-  // these two store the password in the protected storage: for the sign-in form, and for switching to this account
+  // for the sign-in form
   void savePrefilledAccount(account)
+  // the password for switching back to this account
   void credentials.set(getCredentialKey(account.username), password)
 }

@@ -61,21 +61,26 @@ function createSessionHeaders() {
   }
 }
 
-/** Signs the user out, because the server has rejected a request: the session of `token` has expired. */
+/** Signs the user out after the server has rejected a request with this token, because the session has expired. */
 function endExpiredSession(token: string): void {
-  const isSigningIn = currentScreen()?.path === SIGN_IN_PATH
-  // without a token, the server has rejected the sign-in itself
-  if (isSigningIn && token === '') return
+  const isSessionStored = storage.get('token') === token
+  const isSignInScreenOpen = currentScreen()?.path === SIGN_IN_PATH
+  // late responses to earlier requests can also arrive on the sign-in screen, but their session is no longer stored
+  const isSignInRequest = isSignInScreenOpen && (isSessionStored || token === '')
+  if (isSignInRequest) {
+    // the session from last time was still stored when the app started
+    if (token !== '') clearSession()
+    // the caller shows why the sign-in failed
+    return
+  }
 
-  const hasAlreadyEnded = storage.get('token') !== token
-  if (!hasAlreadyEnded) {
+  // if several requests are rejected, the first response has already signed the user out
+  if (isSessionStored) {
     clearSession()
-    // the caller shows why the sign-in failed, and what the user has typed stays on the screen
-    if (isSigningIn) return
     void relaunch(SIGN_IN_PATH)
     toast('登录已失效，请重新登录', 3000)
   }
-  // the user knows that the session has ended, so the caller needn't report its failed request
+  // the user knows by now that the session has ended, so the caller's message about the failed request isn't shown
   suppressToasts()
 }
 
@@ -100,15 +105,15 @@ const pendingAddresses = new Set<string>()
 
 /** Sends a request and returns the text of the response. Rejects if no response arrives in time. */
 async function fetchText(address: string, init: RequestInit): Promise<string> {
-  const isFirstRequest = !pendingAddresses.has(address)
+  const isOnlyPendingRequest = !pendingAddresses.has(address)
   // with the cache, the browser could make a second request wait for the first one
-  const cache = isFirstRequest ? 'default' : 'no-store'
+  const cache = isOnlyPendingRequest ? 'default' : 'no-store'
 
   pendingAddresses.add(address)
   try {
     return await runWithTimeout(async signal => (await fetch(address, { ...init, cache, signal })).text())
   } finally {
-    if (isFirstRequest) pendingAddresses.delete(address)
+    if (isOnlyPendingRequest) pendingAddresses.delete(address)
   }
 }
 
@@ -253,7 +258,7 @@ export function showWhyChangeFailed(
   // without a response, the user has already seen a message
   if (!reply) return
 
-  // the server may have made the change all the same, so only say that the request failed
+  // a gateway has answered instead of the server, which may have made the change all the same
   const isOutcomeUnknown = !isFailure(reply)
   if (isOutcomeUnknown) toastFailure('请求失败', milliseconds)
   else showFailure(reply, fallbackText, milliseconds)
@@ -268,6 +273,7 @@ export function loadWithSpinner<T>(text: string, request: () => Promise<T>): Pro
   return new Promise((resolve, reject) => {
     const cancelWait = () => {
       hideSpinner()
+      // a response that arrives after this is ignored
       resolve(undefined)
     }
     // the user can cancel, because loading changes nothing on the server
@@ -287,8 +293,9 @@ interface ContentOptions<T> {
 export async function loadContentOrShowError<T>(
   path: string,
   query?: RequestData,
-  { successRule: applySuccessRule = standardSuccessRule, defaultContent }: ContentOptions<T> = {},
+  options: ContentOptions<T> = {},
 ): Promise<T | undefined> {
+  const { successRule: applySuccessRule = standardSuccessRule, defaultContent } = options
   // the caller may show a spinner that the user can cancel
   const spinner = getCurrentSpinner()
   const reply = await catchNoResponseError(applySuccessRule($http.get<T>(path, query)))

@@ -61,6 +61,9 @@ export const formatAmount = (value: unknown, kind: PriceKind | null): string =>
 export const formatExactPrice = (value: unknown, kind: PriceKind | null): string =>
   isPriceHidden(kind) ? HIDDEN_PRICE : formatTwoToFourDecimals(value)
 
+/** 0012.3 becomes 12.3, and .5 becomes 0.5. */
+const correctLeadingZeros = (number: string) => number.replace(/^0*(?=\.)/, '0').replace(/^0+(?=[1-9])/, '')
+
 /** Cleans up a typed or pasted number, and cuts off further decimals. For example, "1,280.005" becomes "1280.00". */
 export function cleanDecimal(text: string, decimals = 2): string {
   // Chinese keyboards type full-width digits, and "。" as the decimal point
@@ -69,14 +72,9 @@ export function cleanDecimal(text: string, decimals = 2): string {
     .replace(/。/g, '.')
     .replace(/[^\d.]/g, '')
     .replace(/\.{2,}/g, '.')
-  const number = digitsAndPoints
-    // .5 becomes 0.5
-    .replace(/^0*(?=\.)/, '0')
-    // 0012.3 becomes 12.3
-    .replace(/^0+(?=[1-9])/, '')
 
   // only the first decimal point counts: 1.2.3 becomes 1.2
-  const [integer = '', fraction] = number.split('.')
+  const [integer = '', fraction] = correctLeadingZeros(digitsAndPoints).split('.')
   if (fraction === undefined || decimals <= 0) return integer
   return `${integer}.${fraction.slice(0, decimals)}`
 }

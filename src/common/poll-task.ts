@@ -12,7 +12,10 @@ interface PollOptions<T> {
   shouldContinue: () => boolean
 }
 
-/** Polls a task every second until it ends, and returns its last progress. Undefined if polling stops before that. */
+/**
+ * Polls a task every second until it ends, and returns its last progress. Returns undefined if `shouldContinue` stops the polling, or after
+ * too many responses without progress.
+ */
 export async function pollTask<T extends { code?: number }>({
   requestProgress,
   onProgress,

@@ -32,7 +32,7 @@ export function saveUserAndPermissions(user: UserInfo, permissionCodes: readonly
 function createCachedReader<T>(key: string, convert: (value: unknown) => T): () => T {
   let cached: { text: string; value: T } | undefined
   return () => {
-    // by reading this, the caller is updated when another user signs in
+    // Vue notices that the caller reads this, and updates it when another user signs in
     void userUpdateCount.value
     const text = storage.get(key)
     if (cached?.text !== text) cached = { text, value: convert(parseJson(text)) }

@@ -116,14 +116,15 @@ export class Batches {
     if (chosenMethod !== FOLLOW_WAREHOUSE) return {}
     return { [this.warehouseMethodField]: form[this.savedMethodField] }
   }
-  /** Infers the method that was chosen for the document, unless it is known. */
+  /** If users have picked the batches although the warehouse has another method, their method was chosen for the document. */
   private inferChosenMethodFields(): Partial<VoucherHeader> {
     const { form } = this.owner
-    const isKnown = Boolean(form[this.chosenMethodField])
-    // users have picked the batches although the warehouse has another method, so this must have been chosen for the document
-    const differsFromWarehouse =
-      form[this.savedMethodField] === USER_PICKS_BATCHES && form[this.warehouseMethodField] !== USER_PICKS_BATCHES
-    return !isKnown && differsFromWarehouse ? this.getBatchSelectionFields(USER_PICKS_BATCHES) : {}
+    const isChosenMethodKnown = Boolean(form[this.chosenMethodField])
+    if (isChosenMethodKnown) return {}
+
+    const haveUsersPicked = form[this.savedMethodField] === USER_PICKS_BATCHES
+    const isWarehouseMethod = form[this.warehouseMethodField] === USER_PICKS_BATCHES
+    return haveUsersPicked && !isWarehouseMethod ? this.getBatchSelectionFields(USER_PICKS_BATCHES) : {}
   }
 
   // ---- in the header ----
@@ -145,8 +146,8 @@ export class Batches {
    */
   async createBatchSelectionMethodChange(newMethod: string, lines: readonly GoodsLine[]) {
     // `FOLLOW_WAREHOUSE` stands for the method set for the warehouse, which may not be loaded yet
-    const isWarehouseMethodKnown = await this.loadMissingBatchSelectionMethod(newMethod)
-    if (!isWarehouseMethodKnown) return undefined
+    const isMethodReady = await this.loadMissingBatchSelectionMethod(newMethod)
+    if (!isMethodReady) return undefined
 
     const header = this.getBatchSelectionFields(newMethod)
     const newLines = lines.map(line => this.removeOrRestoreBatch(line, newMethod))
@@ -172,8 +173,9 @@ export class Batches {
     const hasLostBatchPrice = !this.hasBatch(newLine) && this.hasBatchPrice(oldLine)
     if (!hasLostBatchPrice) return newLine
 
-    // lines from the server don't contain their earlier price, so they get the price of a new line
-    const earlierPrice = oldLine.ownPrice ?? this.owner.calculateInitialPrice?.(newLine)
+    const { ownPrice: priceBeforeBatch } = oldLine
+    // lines from the server don't contain that price, so they get the price of a new line
+    const earlierPrice = priceBeforeBatch ?? this.owner.calculateInitialPrice?.(newLine)
     const isPriceKnown = toNumber(earlierPrice) !== 0
     if (!isPriceKnown || earlierPrice === newLine.price) return newLine
     return { ...newLine, price: earlierPrice, amount: calculateAmount(newLine.count, earlierPrice) }
@@ -192,21 +194,21 @@ export class Batches {
     return this.hasBatchPrice(line) ? getBatchCost(line, this.owner.getWarehouse(line).fieldPrefix) : undefined
   }
 
-  /**
-   * If `method` is `FOLLOW_WAREHOUSE`, loads the method set for the warehouse, unless it is known. Returns false if the request fails or the
-   * user cancels it.
-   */
+  /** Loads the method set for the warehouse if `method` requires it and it is missing. Returns false if the request fails or is cancelled. */
   async loadMissingBatchSelectionMethod(method = this.configuredBatchSelectionMethod): Promise<boolean> {
-    if (method !== FOLLOW_WAREHOUSE) return true
-    const { warehouseBatchOutWay: warehouseMethod, ...warehouse } = this.owner.getWarehouse()
-    if (!warehouse.hasBatch || !isMissing(warehouseMethod)) return true
+    if (method !== FOLLOW_WAREHOUSE || !this.isWarehouseMethodMissing) return true
 
     const { form } = this.owner
-    const { merchantId = form.merchantId } = warehouse
+    const { warehouseBatchOutWay: _, merchantId = form.merchantId, ...warehouse } = this.owner.getWarehouse()
     const loadedWarehouse = await loadWithSpinner('加载中', () => loadWarehouse({ ...warehouse, merchantId }))
     if (!loadedWarehouse) return false
     form[this.warehouseMethodField] = loadedWarehouse.warehouseBatchOutWay
     return true
+  }
+  /** Whether the method set for the warehouse is unknown. False if the warehouse has no batches, and needs no method. */
+  private get isWarehouseMethodMissing(): boolean {
+    const { hasBatch, warehouseBatchOutWay } = this.owner.getWarehouse()
+    return Boolean(hasBatch) && isMissing(warehouseBatchOutWay)
   }
   getBatchSelectionForSave(): Partial<VoucherHeader> {
     if (!this.isBatchRequired || !this.owner.settingForm.settingBatchOut) return {}
@@ -261,6 +263,7 @@ export class Batches {
     if (!hasPaidOrFreeItems(line)) return undefined
 
     if (this.isMissingBatch(line)) return '请选择批次号'
+    // without a `stockLimit`, as in returns, the quantity can exceed the batch's stock
     return this.exceedsBatchStock(line) ? this.options.stockLimit?.popupError : undefined
   }
 
@@ -286,12 +289,19 @@ export class Batches {
     if (!isBatchChosen || this.options.shouldKeepPrice) return
 
     const batchCost = getBatchCost(line, this.owner.getWarehouse(line).fieldPrefix)
-    if (batchCost || line.price !== earlierPrice) {
-      line.price = batchCost || earlierPrice
+    if (batchCost) {
+      line.price = batchCost
+      onPriceChange()
+      // remember the earlier price after `onPriceChange`, which sets `ownPrice` as if the user had typed the new price
+      line.ownPrice = earlierPrice ?? undefined
+      return
+    }
+
+    if (line.price !== earlierPrice) {
+      line.price = earlierPrice
       onPriceChange()
     }
-    // Remember the earlier price. This comes last, because `onPriceChange` sets `ownPrice` as if the user had typed the new price.
-    line.ownPrice = batchCost ? (earlierPrice ?? undefined) : PRICE_NOT_FROM_BATCH
+    line.ownPrice = PRICE_NOT_FROM_BATCH
   }
   private getPriceWithoutBatch(line: GoodsLine): Numeric {
     const lineWithoutBatch = removeBatch(line, this.owner.getWarehouse(line).fieldPrefix)

@@ -24,7 +24,7 @@ export class CodeQueue {
 
   constructor(
     /** Looks up a code and waits until its popup is closed. Returns false if no more codes can be entered. */
-    private readonly handleCode: (code: string) => Promise<boolean>,
+    private readonly openPopupAndWait: (code: string) => Promise<boolean>,
     private readonly isBusy: () => boolean = () => false,
     /** Returns why no more codes can be entered. The text ends with a comma, because the message continues with "未录入" (not entered). */
     private readonly getRejectionReason: () => string = () => '',
@@ -40,7 +40,7 @@ export class CodeQueue {
     // the queue may belong to a reactive object: without markRaw, Vue would return a proxy that isn't equal to the original scan
     const scan = markRaw(findOrCreateScan(text.trim()))
     scan.state = 'queued'
-    this.setCallbacksOfScan(scan)
+    this.listenToLaterInput(scan)
 
     this.waitingScans.push(scan)
     this.showQueuedCodes()
@@ -50,7 +50,7 @@ export class CodeQueue {
     if (!this.isRunning) await this.processWaitingScans()
   }
 
-  private setCallbacksOfScan(scan: Scan): void {
+  private listenToLaterInput(scan: Scan): void {
     // if the user pulls the trigger twice, the location dialog tries again to look up the code
     scan.onRepeatedScan = () => this.notifyLocationDialog?.()
     // if the user types a quantity after the code, the list of waiting codes also shows the quantity
@@ -126,7 +126,7 @@ export class CodeQueue {
     scan.startReceivingKeys()
     const stopWatchingPopups = watch(getKeypadOfTopDialog, () => this.typeQuantityIntoPopup(scan), { flush: 'post' })
     try {
-      return await this.handleCode(scan.code)
+      return await this.openPopupAndWait(scan.code)
     } finally {
       stopWatchingPopups()
     }
@@ -137,6 +137,7 @@ export class CodeQueue {
     // the last keys may be the start of the next code and not a quantity: wait until that is known
     await waitForTypingPause(MAX_KEY_PAUSE)
     const popup = getKeypadOfTopDialog()
+    // from the first popup on, the state is "popupOpen"
     const isFirstPopupOfScan = scan.state === 'queued'
     if (!popup || !isFirstPopupOfScan) return
 
@@ -157,17 +158,19 @@ export class CodeQueue {
   // ---- locations, which are scanned between products ----
 
   /**
-   * Returns the waiting code that is probably the location for which a dialog asks. This is the first code or, if that is a product, the
-   * first one that was scanned since the user last looked at the screen.
+   * Returns the waiting code that is probably the location for which a dialog asks. Usually, this is the first code.
    *
-   * Example: The user has scanned the next product and typed its quantity, before they notice that a dialog asks for a location. They touch
-   * the screen and scan the location.
+   * But the user may have scanned the next product and typed its quantity before they notice the dialog. They then touch the screen and scan
+   * the location, so it is the first code after that touch.
    */
   findPossibleLocationScan(): Scan | undefined {
     // codes that were looked up as locations without a result aren't looked up again
     const scans = this.waitingScans.filter(scan => !isUnknownCode(scan))
-    const firstScanSinceLook = scans.find(scan => !scan.hasUserLookedSince)
-    return [scans[0], firstScanSinceLook].find(scan => scan && !scan.isProductCode)
+    const [firstScan] = scans
+    if (firstScan && !firstScan.isProductCode) return firstScan
+
+    const firstScanAfterTouch = scans.find(scan => !scan.hasUserLookedSince)
+    return firstScanAfterTouch?.isProductCode ? undefined : firstScanAfterTouch
   }
 
   /** Removes a code from the queue, because it was the location for which a dialog asked. */
@@ -196,6 +199,7 @@ export class CodeQueue {
   /** Shows the waiting codes, so that the user doesn't scan them again, or type their quantities into the open popup. */
   private showQueuedCodes(): void {
     const { currentScan } = this
+    // the current code is only listed until its popup has received the quantity
     const isQuantityWaitingForPopup = currentScan !== undefined && currentScan.typedNumbersText !== ''
     const scans = isQuantityWaitingForPopup ? [currentScan, ...this.waitingScans] : [...this.waitingScans]
     // the latest code comes first, so that the user sees that it was received

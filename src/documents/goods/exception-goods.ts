@@ -48,7 +48,7 @@ function findLinesOfReportedProduct(lines: readonly GoodsLine[], id: string): re
   return []
 }
 
-/** Returns the lines with the new number, barcode, name, specification and unit of products that have changed in the catalogue. */
+/** Updates the number, barcode, name, specification and unit in the lines of changed products. Returns all lines. */
 export function copyMasterDataToLines(
   lines: readonly GoodsLine[],
   changedProducts: readonly ExceptionRow[],

@@ -70,6 +70,7 @@ export const createPriceField = (
   key,
   label,
   isEditable: true,
+  // only users who may see the line's price see this field
   priceKind: 'line',
   format: formatWithPriceDecimals,
   ...options,
@@ -83,6 +84,7 @@ export const createAmountField = (
   key,
   label,
   isEditable: false,
+  // only users who may see the line's price see this field
   priceKind: 'line',
   format: value => money(value),
   ...options,
@@ -120,6 +122,10 @@ export interface LineOwner {
   /** Returns the kind of a line's price, which decides who may see the price. Null means everybody. */
   priceKind(line: GoodsLine): PriceKind | null
 }
+
+/** Returns the values of `newLine` that differ from those of `oldLine`. */
+const getChangedValues = (oldLine: GoodsLine, newLine: GoodsLine): Partial<GoodsLine> =>
+  Object.fromEntries(Object.entries(newLine).filter(([field, value]) => value !== oldLine[field as LineField]))
 
 /**
  * The popup in which the user enters the numbers of a line, such as quantity and price, on the app's own keypad. It edits a copy of the
@@ -188,9 +194,12 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     const agreedPrice = this.page.agreedPrices?.findPrices(line)?.price
     const price = agreedPrice ?? initialPrice
 
+    if (this.isAddingLine) {
+      line.price = price || 0
+      return
+    }
     // don't set a missing price to 0, because it can still be calculated from the amount
-    const canFillMissingPrice = isMissing(line.price) && toNumber(price) !== 0
-    if (this.isAddingLine || canFillMissingPrice) line.price = price || 0
+    if (isMissing(line.price) && toNumber(price) !== 0) line.price = price
   }
 
   protected get isAddingLine(): boolean {
@@ -335,16 +344,20 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
 
     this.willNextKeyReplaceValue = false
     const { focusKey } = this
-    // if all fields are read-only, the user can't have meant any of them
-    if (!focusKey) this.mustTapField = this.hasEditableField
-    else if (text) this.writeFocusedField(focusKey, text)
+    if (!focusKey) {
+      // the text is lost; if all fields are read-only, there is none to tap
+      this.mustTapField = this.hasEditableField
+      return undefined
+    }
+
+    if (text) this.writeFocusedField(focusKey, text)
     else this.clearFocusedField(focusKey)
     return undefined
   }
 
   /** Returns a function that restores the popup's current values, in case the next keys turn out to be part of a scanned code. */
   createUndoAction(): () => void {
-    // `goodMsg` needs a copy of its own, because its fields are changed in place
+    // `goodMsg` is the edited line. It needs a copy of its own, because its fields are changed in place.
     const oldValues = { ...toRaw(this), goodMsg: { ...toRaw(this.goodMsg) } }
     return () => {
       // if the line is being submitted by now, keep the popup locked, so that the line isn't submitted twice
@@ -357,14 +370,15 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   async openPicker(field: LineText): Promise<void> {
     this.commitFieldInput()
     await field.openPicker?.()
-    // otherwise, the next key would restore the values from before the input, such as a price that the picker has changed
+    // the choice may have changed other fields, such as the price: without a new input, the next key would undo that
     this.startInputFromCurrentLine()
-
-    const hasFieldBecomeReadOnly = this.focusKey !== '' && !this.isEditable(this.focusKey)
-    if (hasFieldBecomeReadOnly) {
-      this.focusKey = ''
-      this.focusInitialField()
-    }
+    this.leaveReadOnlyField()
+  }
+  /** Moves the focus if its field has become read-only. For example, some delivery modes have a fixed price. */
+  private leaveReadOnlyField(): void {
+    if (!this.focusKey || this.isEditable(this.focusKey)) return
+    this.focusKey = ''
+    this.focusInitialField()
   }
 
   /** Called when the user taps the button that calculates the price. Ends the input in the focused field. */
@@ -389,18 +403,18 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     Object.assign(this.goodMsg, { [focusKey]: '' })
     this.rememberChangedFields()
   }
-  /** Fills in the focused field after the user has emptied it, usually with its old value, and recalculates the other fields. */
+  /** Gives the focused field a value after the user has emptied it: usually the old one, but a cleared quantity can become 0. */
   private resetFocusedField(focusKey: LineField): void {
     const value = this.getValueForEmptyField()
-    const isOldValue = (value || 0) === (this.lineBeforeInput[focusKey] || 0)
+    // the other fields already match the old value, and 0 instead of an empty field makes no difference to them
+    const equalsOldValue = (value || 0) === (this.lineBeforeInput[focusKey] || 0)
 
     this.restoreLineBeforeInput()
-    // the other fields already match the old value, so they needn't be recalculated
-    if (isOldValue) Object.assign(this.goodMsg, { [focusKey]: value })
+    if (equalsOldValue) Object.assign(this.goodMsg, { [focusKey]: value })
     else this.setValueAndRecalculate(focusKey, value)
     this.rememberChangedFields()
   }
-  /** A missing quantity becomes 0, but a missing price stays empty: nobody has entered one. */
+  /** Returns `valueIfLeftEmpty`. If that is missing, a quantity becomes 0, but a price stays empty: nobody has entered one. */
   private getValueForEmptyField(): unknown {
     const { valueIfLeftEmpty } = this
     return !valueIfLeftEmpty && this.focusedField?.isQuantity ? 0 : valueIfLeftEmpty
@@ -460,6 +474,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     try {
       // if the last keys belong to a scanned code, they are removed from the line first
       await waitForTypingPause()
+      // while the user must still tap a field, the quantity that they have typed is missing from the line
       if (!this.mustTapField) submittedLine = await this.submitLineOrShowError()
     } finally {
       // if the line wasn't accepted, the user can correct it and try again
@@ -491,27 +506,32 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     this.correctInconsistentValues()
     this.removeOutdatedBaseUnitQuantities()
     const { error, replacements } = this.validateAndReplaceWrongValues()
-    return { typedLine, correctedLine: { ...this.goodMsg }, error, replacements }
+    // copy the line last, because the validation may have changed it, too
+    const correctedLine = { ...this.goodMsg }
+    return { typedLine, correctedLine, error, replacements }
   }
 
   /**
-   * Restores the line as the user typed it, because automatic corrections may be wrong for the next quantity. `replacements` are the values
-   * with which the validation has replaced wrong ones. They stay.
+   * Restores the line as the user typed it, because a price that was adjusted for 3 pieces may be wrong for the next quantity. Only the
+   * `replacements` stay, such as the old price instead of one that was too high.
    */
   private restoreTypedLine(typedLine: GoodsLine, replacements: Partial<GoodsLine>): void {
     this.goodMsg = { ...typedLine, ...replacements }
     this.willNextKeyReplaceValue = true
 
     const hasReplacements = Object.keys(replacements).length > 0
-    if (hasReplacements) {
-      // from now on, the other fields are recalculated from the replacements
-      this.startInputFromCurrentLine()
-      // ignores the second half of a double tap, which would submit a replacement before the user has seen it
-      ignoreStaleTaps()
-    }
+    if (hasReplacements) this.continueWithReplacements()
+  }
+  private continueWithReplacements(): void {
+    this.startInputFromCurrentLine()
+    // ignores the second half of a double tap, which would submit a replacement before the user has seen it
+    ignoreStaleTaps()
   }
 
-  /** Removes quantities in base units that this popup doesn't recalculate, if the line's quantity has changed. */
+  /**
+   * If the line's quantity has changed, removes its quantities in base units, such as 48 bottles for 2 boxes. Only the `baseUnitField` stays,
+   * because this popup recalculates it.
+   */
   private removeOutdatedBaseUnitQuantities(): void {
     const { goodMsg: line } = this
     const { item: originalLine } = this.operation
@@ -529,11 +549,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     // this check can replace wrong values in `goodMsg`
     const popupError = this.checkAndCorrectLineValues()
     const error = popupError ?? this.page.batches?.findBatchErrorInPopup(this.goodMsg) ?? this.findDateError()
-
-    const replacements = Object.entries(this.goodMsg).filter(
-      ([field, value]) => value !== lineBefore[field as LineField],
-    )
-    return { error, replacements: Object.fromEntries(replacements) }
+    return { error, replacements: getChangedValues(lineBefore, this.goodMsg) }
   }
   private findDateError(): string | undefined {
     const isDateMissing = this.isProductionDateRequired && !this.goodMsg.productTime

@@ -45,6 +45,13 @@ const hasValidLocation = ({ text, location, rejectedText }: LocationEntry) =>
 const isConfirmedBy = (entry: LocationEntry, code: string) =>
   hasValidLocation(entry) && equalsIgnoringCase(entry.location?.no, code)
 
+/** Whether a scanned code can be for this entry, because the entry is empty, was rejected, or already has this code. */
+function canBeForEntry(code: string, entry: LocationEntry): boolean {
+  const text = entry.text.trim()
+  const isEmptyOrRejected = text === '' || text === entry.rejectedText
+  return isEmptyOrRejected || text === code || isConfirmedBy(entry, code)
+}
+
 /** The form for the storage locations of one line, with an entry for each warehouse. The user chooses, scans or types each location. */
 export class LocationForm extends ReactiveObject {
   readonly entries: LocationEntry[]
@@ -76,27 +83,26 @@ export class LocationForm extends ReactiveObject {
     return [current, ...this.entries].find(entry => entry && !hasValidLocation(entry))
   }
 
-  /** Returns the entry that a scanned code is for, usually the first one that is empty, was rejected, or already has this code. */
+  /** Returns the entry that a scanned code is for. */
   findEntryForCode(code: string): LocationEntry {
-    const matches = this.entries.filter(entry => {
-      const text = entry.text.trim()
-      const isEmptyOrRejected = text === '' || text === entry.rejectedText
-      const hasThisCode = text === code || isConfirmedBy(entry, code)
-      return isEmptyOrRejected || hasThisCode
-    })
+    const matches = this.entries.filter(entry => canBeForEntry(code, entry))
     // two warehouses can have a location with the same code: the second scan of the code is for the other warehouse
     const firstNotFilledInDialog = matches.find(({ wasFilledInDialog }) => !wasFilledInDialog)
-    return firstNotFilledInDialog ?? matches[0] ?? this.findIncompleteEntry() ?? this.entries[0]!
+    const match = firstNotFilledInDialog ?? matches[0]
+    // if all entries contain other texts, the code replaces one of them
+    return match ?? this.findIncompleteEntry() ?? this.entries[0]!
   }
 
   /**
-   * Called when a scanner has typed a code over the text of an entry. If the code confirms the location of another entry, the text is
-   * restored. Otherwise, the entry becomes empty, so that `findEntryForCode` can choose it for the code.
+   * Called when a scanner has typed a code over the text of an entry. Clears the entry, so that `findEntryForCode` can choose it.
+   *
+   * But if the code confirms another entry, this one gets its text back. Example: The line already has the locations A and B, and the user
+   * scans B while the field with A has the focus.
    */
   clearOrRestoreText(entry: LocationEntry, code: string): void {
+    const otherEntries = this.entries.filter(other => other !== entry)
     // locations that were entered in this dialog need no confirmation
-    const unconfirmedEntries = this.entries.filter(other => other !== entry && !other.wasFilledInDialog)
-    const isForOtherEntry = unconfirmedEntries.some(other => isConfirmedBy(other, code))
+    const isForOtherEntry = otherEntries.some(other => !other.wasFilledInDialog && isConfirmedBy(other, code))
     entry.text = isForOtherEntry ? (entry.location?.name ?? '') : ''
   }
 

@@ -44,12 +44,11 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   private prepareQuantityAndAmount(fields: AmountFields): void {
     const { countField, amountField } = fields
     this.markZeroAsNotEntered(countField)
-    this.markZeroAsNotEntered(amountField)
-
     if (this.isAddingLine) {
       // the amount from the catalogue doesn't apply to this document
       Object.assign(this.goodMsg, { [amountField]: undefined })
     } else {
+      this.markZeroAsNotEntered(amountField)
       this.calculateOrKeepAmount(fields)
     }
   }
@@ -57,7 +56,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   private markZeroAsNotEntered(field: LineField): void {
     if (isSameNumber(this.goodMsg[field], 0)) Object.assign(this.goodMsg, { [field]: NOT_ENTERED })
   }
-  /** Calculates a missing amount. An amount without a quantity counts as typed, so that it stays when the user enters the quantity. */
+  /** Calculates a missing amount. Keeps an amount without a quantity. */
   private calculateOrKeepAmount(fields: AmountFields): void {
     const { goodMsg: line } = this
     const { countField, priceField, amountField } = fields
@@ -65,6 +64,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     const hasPrice = toNumber(line[priceField]) !== 0
     const hasAmount = toNumber(line[amountField]) !== 0
     if (!hasAmount && hasCount && hasPrice) this.setAmountFromPrice(fields)
+    // when the user enters the quantity, a typed amount stays, and the price is calculated from it
     if (hasAmount && !hasCount) this.markFieldAsTyped(amountField)
   }
 
@@ -91,10 +91,10 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   }
   /**
    * Replaces a rounded batch price with the exact one. Older documents contain prices that only fit the old quantity: 3 pieces at 1.2346
-   * cost 3.70, so their price was rounded to 1.2333.
+   * cost 3.70, so their price was rounded to 1.2333. To recognize 1.2333 as the batch's price, `findBatchPrice` needs the old quantity, 3.
    */
   private restoreExactBatchPrice(): void {
-    // use the line before the input, because the price is recognized as that of the batch by the quantity for which it was rounded
+    // `lineBeforeInput` contains the old quantity
     const exactPrice = this.page.batches?.findBatchPrice(this.lineBeforeInput)
     if (exactPrice !== undefined) this.goodMsg.price = exactPrice
   }
@@ -119,7 +119,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
       return
     }
 
-    // if the quantity was 0 in the meantime, so is the amount: restore the typed one
+    // restore the typed amount: if the quantity was 0 in the meantime, the amount was, too
     Object.assign(this.goodMsg, { [amountField]: this.typedValues[amountField] })
     this.setPriceFromAmount(fields)
   }
@@ -172,7 +172,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
 
   /**
    * Restores the exact value of each price that hasn't changed since the line was loaded, because loaded prices are rounded. For example,
-   * 480 pieces for 3,700.00 are loaded with a price of 7.7083.
+   * 480 pieces for 3,700.00 are loaded with a price of 7.7083, but the exact price is 3,700 ÷ 480.
    */
   protected restoreUnroundedPrices(): void {
     const { goodMsg: line, originalLine } = this
@@ -184,13 +184,14 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     }
   }
 
-  /** Makes quantity × price match the amount, usually by changing the price. Then updates the quantity in base units. */
+  /** Changes the price so that quantity × price is the amount. Calculates a missing amount instead, or a missing quantity. */
   override correctInconsistentValues(): void {
     // displayed prices are rounded, so calculate with the exact ones
     this.restoreUnroundedPrices()
     const { goodMsg: line, baseUnitField } = this
     Object.assign(line, this.calculateCorrections())
 
+    // the quantity may have changed, too
     if (baseUnitField) {
       line[baseUnitField] = keepOrCalculateBaseUnits(line[baseUnitField], line.count, line.ratio)
     }

@@ -26,7 +26,7 @@ export async function loadWarehouse(
   const row = page.content?.find(row => isSameId(row.id, warehouseId))
   if (row) return toWarehouseFields(row)
 
-  // if the warehouse's method is unknown, use the one that applied to the document
+  // The server calls this method `batchOutWay`. If the warehouse's one is unknown, use the one that applied to the document.
   const batchSelectionMethod = source.warehouseBatchOutWay ?? source.batchOutWay
   return {
     warehouseId,

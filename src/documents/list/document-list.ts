@@ -53,6 +53,8 @@ interface RowChange {
   failureMessage?: string
 }
 
+const showServerMessage = ({ message }: ResponseEnvelope) => toastSuccess(message)
+
 /** Badge colours for states that a list doesn't define itself. */
 const defaultTones: Readonly<Record<string, Tone>> = { REVIEW: 'busy', REJECT: 'warning', ZUOFEI: 'danger' }
 
@@ -111,15 +113,17 @@ export class DocumentListMixin extends ReactiveObject {
     await this.list.reload()
   }
 
-  /** Loads a page of the current search. With `usesLastSearch`, the dates are exactly the same as in the last request. */
+  /** Loads a page of the list. Page 1 starts a new search, unless `usesLastSearch` is true. */
   private async getData(page: number, size: number, usesLastSearch = false): Promise<PageReply<DocumentRow>> {
+    // until the user searches, the list keeps its `rowsBeforeSearch`
     if (this.isWaitingForSearch) return { rows: this.list.rows, isLast: true }
 
-    const isFirstPage = page === 1
+    const isNewSearch = page === 1 && !usesLastSearch
     // after midnight, "今天" (today) is another day
-    if (isFirstPage && !usesLastSearch) this.form.refreshPresetDateRange()
+    if (isNewSearch) this.form.refreshPresetDateRange()
     const request = this.requestRows(page, size)
-    if (isFirstPage) void this.loadSearchFieldOptions()
+    // does nothing if the options are already loaded
+    if (page === 1) void this.loadSearchFieldOptions()
     return request
   }
   /** Whether the list sends no request yet, because it shows its `rowsBeforeSearch` until the user searches. */
@@ -148,14 +152,14 @@ export class DocumentListMixin extends ReactiveObject {
     const {
       optionLists,
       optionUrl = 'voucher/vouchers/optionData',
-      optionSuccessRule = treatStatus200AsSuccess,
+      optionSuccessRule: applySuccessRule = treatStatus200AsSuccess,
     } = this.kind
     if (!optionLists || this.hasRequestedOptions) return
 
     // set this before the request, so that a reload in the meantime doesn't send a second one
     this.hasRequestedOptions = true
     const request = $http.get<object>(optionUrl, { voucherType: this.kind.voucherType })
-    const reply = await catchNoResponseError(optionSuccessRule(request))
+    const reply = await catchNoResponseError(applySuccessRule(request))
     const content = getContent(reply)
     const newLists = content && this.getOptionLists(content)
     if (newLists) fillOptionLists(optionLists, newLists)
@@ -176,7 +180,7 @@ export class DocumentListMixin extends ReactiveObject {
     return createPermission !== null && this.hasPermission(createPermission)
   }
 
-  /** Returns the state badges of a row. If its state isn't one of the list's `states`, the badge shows the server's text. */
+  /** Returns the state badges of a row. There can be two: a document that was voided before its approval is also shown as unapproved. */
   getStateBadges(row: DocumentRow): ListState[] {
     const { states = defaultStates, stateKey = 'state' } = this.kind
     const hasNoStates = states.length === 0
@@ -186,10 +190,13 @@ export class DocumentListMixin extends ReactiveObject {
     // documents have a number by the time they are approved
     const wasNeverApproved = !row.no
     const badges = states.filter(({ value }) => value === rowState || (value === 'NOAUDIT' && wasNeverApproved))
-    if (badges.length > 0) return badges
-
-    const { text } = (row[stateKey] ?? {}) as Partial<EnumValue>
-    return text ? [{ value: rowState, text, tone: defaultTones[rowState] ?? 'faint' }] : []
+    return badges.length > 0 ? badges : this.createBadgeFromServerText(row[stateKey])
+  }
+  /** Returns the badge for a state that isn't one of the list's `states`. */
+  private createBadgeFromServerText(state: unknown): ListState[] {
+    const { text } = (state ?? {}) as Partial<EnumValue>
+    const value = getEnumKey(state)
+    return text ? [{ value, text, tone: defaultTones[value] ?? 'faint' }] : []
   }
 
   getRowButtons(row: DocumentRow): RowButton[] {
@@ -197,12 +204,12 @@ export class DocumentListMixin extends ReactiveObject {
     return buttons.filter(button => (button.isShown?.(row) ?? true) && this.hasPermission(button.permission))
   }
 
-  /** Returns whether a row still has an action's button. Without it, an action whose response was lost has succeeded. */
+  /** Called after an action whose response was lost. If the row no longer has the action's button, the action has succeeded. */
   isActionStillAvailable(id: string, buttonText: string): boolean {
     const row = this.list.rows.find(row => isSameId(row.id, id))
     if (row) return this.getRowButtons(row).some(({ text }) => text === buttonText)
 
-    // if the row may be on a page that isn't loaded yet, assume that it still has the button
+    // the action may have removed the row from the list, but the row can also be on a page that isn't loaded yet
     const isWholeListLoaded = this.list.status === 'nomore'
     return !isWholeListLoaded
   }
@@ -226,8 +233,8 @@ export class DocumentListMixin extends ReactiveObject {
     const { rows, serverSums } = this.list
     const { priceKind } = this.kind
     // the server only sums up fields, not the values that `getRowValue` calculates
-    const hasServerSum = serverSums && !getRowValue
-    if (hasServerSum) return total.format(serverSums[key], priceKind)
+    const canUseServerSum = serverSums && !getRowValue
+    if (canUseServerSum) return total.format(serverSums[key], priceKind)
 
     const sumOfLoadedRows = sum(rows, row => toNumber(getRowValue ? getRowValue(row) : row[key]))
     const text = total.format(sumOfLoadedRows, priceKind)
@@ -280,7 +287,9 @@ export class DocumentListMixin extends ReactiveObject {
   /** Returns whether the user may continue a draft from the editor that this list opens. */
   private canResumeDraftInEditorOfList({ documentId, made: wasDocumentCreatedFromDraft }: Draft): boolean {
     const isNewDocument = !documentId
-    if (isNewDocument) return this.canCreate || this.kind.createPermission === null
+    // if the list has no button for new documents, their drafts need no permission
+    const needsNoPermission = this.kind.createPermission === null
+    if (isNewDocument) return needsNoPermission || this.canCreate
 
     // users who may create documents can also finish them after the first save, even without the permission to edit documents
     if (wasDocumentCreatedFromDraft && this.canCreate) return true
@@ -319,11 +328,11 @@ export class DocumentListMixin extends ReactiveObject {
 
   /** Deletes a document or record, if the user confirms it and no colleague has changed it in the meantime. */
   async handleDelete(row: DocumentRow): Promise<void> {
-    const { deleteQuestion = '是否删除该条数据？', defUrl = VOUCHERS, voucherType, deleteRow } = this.kind
+    const { deleteQuestion = '是否删除该条数据？', deleteRow } = this.kind
     await this.confirmAndSend(deleteQuestion, {
       isDestructive: true,
       seenRow: row,
-      request: () => deleteRow?.(row) ?? $http.delete(`${defUrl}/${encodeURIComponent(row.id)}`, { voucherType }),
+      request: () => (deleteRow ? deleteRow(row) : this.requestDeletion(row)),
       onSuccess: ({ message }) => {
         // remove the row here as well, because the reload that follows can fail
         this.list.rows = this.list.rows.filter(({ id }) => !isSameId(id, row.id))
@@ -334,8 +343,15 @@ export class DocumentListMixin extends ReactiveObject {
       failureMessage: '删除失败',
     })
   }
+  private requestDeletion({ id }: DocumentRow): Promise<ResponseEnvelope> {
+    const { defUrl = VOUCHERS, voucherType } = this.kind
+    return $http.delete(`${defUrl}/${encodeURIComponent(id)}`, { voucherType })
+  }
 
-  /** Asks the user to confirm a change, sends it, and reports the result. Returns whether the server has made the change. */
+  /**
+   * Asks the user to confirm a change, sends it, and reports the result. If a colleague has changed the row in the meantime, nothing is
+   * sent. Returns whether the server has made the change.
+   */
   async confirmAndSend(question: string, change: RowChange): Promise<boolean> {
     const { isDestructive, seenRow } = change
     const isConfirmed = await ask(question, { isDestructive })
@@ -366,7 +382,7 @@ export class DocumentListMixin extends ReactiveObject {
 
   /** Sends a change and reports the result. Returns whether the server has made the change. */
   async sendChange(change: RowChange): Promise<boolean> {
-    const { request, onSuccess = ({ message }) => toastSuccess(message), failureMessage = '操作失败' } = change
+    const { request, onSuccess = showServerMessage, failureMessage = '操作失败' } = change
     const reply = await sendWithSpinner('加载中', request)
     if (isSuccess(reply)) onSuccess(reply!)
     else showWhyChangeFailed(reply, failureMessage)

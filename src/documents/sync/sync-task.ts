@@ -123,6 +123,7 @@ export class SyncTask extends ReactiveObject {
     const serverMessage = taskId ? undefined : reply?.message
     toastFailure(serverMessage || '同步失败')
   }
+  /** Starts the server's task. The response contains the task's id. */
   private startPriceSync() {
     return catchNoResponseError(
       $http.postJSON<string>('voucher/goodsAdjustPriceVouchers/syncPosScale', {

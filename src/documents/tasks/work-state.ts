@@ -121,7 +121,7 @@ export class WorkState implements StateButton {
     this.isChanging = true
     try {
       const reply = await loadWithSpinner('加载中', () => this.sendWorkStartAndUpdateState())
-      // without a reply, don't reload the task: if that failed, too, an error message would replace the lines
+      // without a reply, don't reload the task: if reloading failed, too, its error message would replace the lines
       const isRejected = reply !== undefined && !isSuccess(reply)
       if (isRejected && !this.task.isScreenClosed) await showErrorAndReload(this.task, reply)
     } finally {
@@ -149,7 +149,9 @@ export class WorkState implements StateButton {
 
   /** Changes the state of the work after asking the user. Returns whether the picker in which they chose it can close. */
   async changeTaskState(state: ChosenState): Promise<boolean> {
-    if (this.isChanging || state === this.taskState || !this.canChangeTaskState) return false
+    const canChange = !this.isChanging && this.canChangeTaskState
+    // nothing changes, so the picker stays open
+    if (!canChange || state === this.taskState) return false
 
     this.isChanging = true
     try {
