@@ -116,9 +116,8 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   override bindFocus(field: NumberField): void {
     const leftField = this.focusKey
     super.bindFocus(field)
-    const focusedField = this.focusKey
 
-    const hasLeftWeights = this.isWeightField(leftField) && !this.isWeightField(focusedField)
+    const hasLeftWeights = this.isWeightField(leftField) && !this.isWeightField(field.key)
     const hasGrossWeight = this.getFieldAsNumber('grossWeight') !== 0
     if (hasLeftWeights && hasGrossWeight && this.weightError) toast(this.weightError)
   }
@@ -167,7 +166,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     if (!hasAmount && !hasContainerPrice) this.expectedPurchasePrice = price
   }
 
-  /** Calculates the price of a container from its content and the expected price, unless the user has typed a price or an amount. */
+  /** Calculates the price of a container: its content × the expected price per unit. A price or an amount that the user has typed stays. */
   protected calculateContainerPrice(): void {
     const { containerPrice: priceField, amount: amountField } = this.fieldNames
     const hasTypedPriceOrAmount = priceField in this.typedValues || amountField in this.typedValues
@@ -207,19 +206,22 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     if (!this.shouldKeepLoadedPrice) this.calculatePricePerUnit(changed)
   }
 
-  /** Calculates the price of one product unit: 5.00 if a crate with 20 kg costs 100.00. */
+  /** Calculates the price of one product unit. Without a quantity, the loaded price stays until the user types another price or an amount. */
   private calculatePricePerUnit(changed?: LineField): void {
     const hasQuantity = this.getFieldAsNumber('totalQuantity') !== 0
     const hasTypedPriceOrAmount = changed === this.fieldNames.containerPrice || changed === this.fieldNames.amount
-    // until there is a quantity, the loaded price stays, unless the user types another one
-    if (!hasQuantity && !hasTypedPriceOrAmount) return
-
-    if (!hasQuantity || this.isAmountMatchingContainerPrice) {
-      this.setPricePerUnitFrom({ total: 'containerPrice', dividedBy: 'quantityPerContainer' })
-    } else if (this.getFieldAsNumber('amount')) {
-      // two such crates may cost only 190.00, which is 4.75 for 1 kg
-      this.setPricePerUnitFrom({ total: 'amount', dividedBy: 'totalQuantity' })
-    }
+    if (hasQuantity) this.calculatePricePerUnitFromTotals()
+    else if (hasTypedPriceOrAmount) this.calculatePricePerUnitFromContainer()
+  }
+  /** Calculates the price of one product unit from that of a container: 5.00 if a crate with 20 kg costs 100.00. */
+  private calculatePricePerUnitFromContainer(): void {
+    this.setPricePerUnitFrom({ total: 'containerPrice', dividedBy: 'quantityPerContainer' })
+  }
+  /** Calculates the price of one product unit from the amount, if that differs: 4.75 if two such crates cost only 190.00. */
+  private calculatePricePerUnitFromTotals(): void {
+    const hasAmount = this.getFieldAsNumber('amount') !== 0
+    if (this.isAmountMatchingContainerPrice) this.calculatePricePerUnitFromContainer()
+    else if (hasAmount) this.setPricePerUnitFrom({ total: 'amount', dividedBy: 'totalQuantity' })
   }
   private get isAmountMatchingContainerPrice(): boolean {
     const { amount, containerCount, containerPrice } = this.fieldNames

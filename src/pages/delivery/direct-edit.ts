@@ -238,7 +238,7 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
     if (!hasChanged) return
 
     this.goodMsg.amount = 0
-    // otherwise, Enter would bring back the old amount, because 0 counts as empty
+    // 0 counts as empty, and Enter fills an empty field with `valueIfLeftEmpty`, which is still the old amount
     this.valueIfLeftEmpty = 0
   }
 }

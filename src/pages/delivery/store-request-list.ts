@@ -93,7 +93,8 @@ export function createStoreRequestList(requestKind: RequestKind) {
       ...rows,
     ],
     buttons: createRequestButtons(requestKind),
-    // offer the drafts of deliveries and returns here, too: users who process requests may not have access to their lists
+    // Offer the drafts of deliveries and returns here, too: users who process requests may not have access to their lists. The value is the
+    // permission that users need to continue a draft.
     draftEditors: { [answerEditorPath]: 'requireGoodsHandle:handle' },
   } satisfies ListKind
 }

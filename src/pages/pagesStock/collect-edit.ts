@@ -63,10 +63,10 @@ export abstract class CollectEdit extends DocumentEditMixin {
     const supplierPriceKind = super.priceKind(line)
     if (!line || !isForCentre(line)) return supplierPriceKind
 
-    // if the user has changed the delivery mode, the line may still have a supplier's price, which not everybody may see
-    const mayHaveSupplierPrice = !getPrescribedMode(line)
-    const mustHidePrice = mayHaveSupplierPrice && isPriceHidden(supplierPriceKind)
-    return mustHidePrice ? supplierPriceKind : 'DELIVERY_PRICE'
+    // After a change of the delivery mode, the line may still have a supplier's price: hide it from users who may not see such prices.
+    const canUserChangeMode = !getPrescribedMode(line)
+    const mustHideSupplierPrice = canUserChangeMode && isPriceHidden(supplierPriceKind)
+    return mustHideSupplierPrice ? supplierPriceKind : 'DELIVERY_PRICE'
   }
 
   override getLineNotes(line: GoodsLine): LabelledText[][] {
@@ -142,19 +142,12 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     const isFromSupplier = chosenDeliveryMode?.value === BY_SUPPLIER
     const canEditPrice = isFromSupplier && Boolean(page.getSetting('UpdatePrice'))
     const canEditAmount = isFromSupplier && Boolean(page.getSetting('UpdateAmount'))
-    const priceField = createPriceField(`${page.quantityWord}单价`, 'price', { isEditable: canEditPrice })
-    const amountField = createAmountField('金额小计', 'amount', { isEditable: canEditAmount })
-
-    // a line for a distribution centre only shows its amount
-    const showsPrice = isFromSupplier
-    const showsAmount = chosenDeliveryMode !== undefined
-    if (!showsPrice) priceField.format = () => HIDDEN_PRICE
-    if (!showsAmount) amountField.format = () => HIDDEN_PRICE
-
+    const hidden = { isEditable: false, format: () => HIDDEN_PRICE }
     return [
       createQuantityField(`${page.quantityWord}数量`),
-      priceField,
-      amountField,
+      // a line for a distribution centre only shows its amount
+      createPriceField(`${page.quantityWord}单价`, 'price', isFromSupplier ? { isEditable: canEditPrice } : hidden),
+      createAmountField('金额小计', 'amount', chosenDeliveryMode ? { isEditable: canEditAmount } : hidden),
       createStockField('库存数量', 'stockCount', this.goodMsg),
     ]
   }
@@ -178,7 +171,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
         text: line.centreName ?? '',
         openPicker: () => this.chooseDistributionCentre(),
       })
-    } else if (chosenDeliveryMode) {
+    } else if (chosenDeliveryMode?.value === BY_SUPPLIER) {
       choices.push({ label: '供货机构', text: line.supplierName ?? '', openPicker: () => this.chooseSupplier() })
     }
     return choices
@@ -210,7 +203,8 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     // until the line has a delivery mode, it has a supplier's price
     const modeOfCurrentPrice = this.chosenDeliveryMode?.value ?? BY_SUPPLIER
     line.goodsDeliveryMode = newMode
-    if (newMode === modeOfCurrentPrice) return
+    const isPriceForNewMode = newMode === modeOfCurrentPrice
+    if (isPriceForNewMode) return
 
     this.rememberValuesOfMode(modeOfCurrentPrice)
     this.setValuesOfMode(newMode)
@@ -233,7 +227,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
 
     // an amount that the user hasn't typed is calculated from the new price later
     const amount = this.typedValues.amount ?? 0
-    // `ownPrice` belongs to the old mode, so remove it if the new mode has none
+    // `ownPrice` is the fallback price of the old mode, so remove it if the new mode has none
     Object.assign(this.goodMsg, { ownPrice: undefined, ...supplierAndPrice, amount })
   }
 
@@ -306,6 +300,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     })
     if (!row) return
 
+    // until now, the line may have had a distribution centre's price
     const isFirstSupplier = !this.goodMsg.supplierName
     if (isFirstSupplier) this.setPurchasePriceAsFallback()
 
@@ -313,7 +308,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     Object.assign(this.goodMsg, { supplierId, supplierName })
     this.setOfferedPrice(offeredPrice)
   }
-  /** Makes the purchase price the fallback, because the current price may be a distribution centre's. A typed price stays. */
+  /** Makes the purchase price the fallback, in case the supplier offers no price. A typed price stays. */
   private setPurchasePriceAsFallback(): void {
     const { price, amount } = this.typedValues
     const hasTypedPrice = !isMissing(price ?? amount)
@@ -325,13 +320,15 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     const { goodMsg: line } = this
     const fallbackPrice = this.fallbackPrice ?? 0
     const hasOffer = toNumber(offeredPrice) !== 0
-    // setting the same price again would replace an amount that the user has typed
-    const hasFallbackPrice = toNumber(line.price) === toNumber(fallbackPrice)
-    if (!hasOffer && hasFallbackPrice) return
+    const newPrice = hasOffer ? offeredPrice : fallbackPrice
 
-    line.price = hasOffer ? offeredPrice : fallbackPrice
-    if (isForCentre(line)) line.deliveryPrice = line.price
-    // keep the fallback, because the next centre or supplier may offer no price
+    // setting the fallback price again would replace an amount that the user has typed
+    const isFallbackPriceSet = !hasOffer && toNumber(line.price) === toNumber(fallbackPrice)
+    if (isFallbackPriceSet) return
+
+    line.price = newPrice
+    if (isForCentre(line)) line.deliveryPrice = newPrice
+    // `ownPrice` stores the fallback price, because the next centre or supplier may offer none
     line.ownPrice = fallbackPrice
     this.recalculatePriceOrAmount(LINE_AMOUNT_FIELDS, 'price')
   }

@@ -91,7 +91,10 @@ export const transferSaveChecks: readonly Check[] = [
   requireField('schemeId', '请选择调拨分组'),
 ]
 
-/** Creates the rows for stores, warehouses and scheme. Only the warehouse of the user's own store shows its kind of locations. */
+/**
+ * Creates the header rows for stores, warehouses and scheme, which the user can't change. Only the warehouse of the user's own store shows
+ * its kind of locations.
+ */
 export const createStoreAndWarehouseRows = (createRow: typeof createReadOnlyRow, userSide: 'in' | 'out') => [
   createRow('调入机构', 'merchantName'),
   createRow('调入仓库', 'warehouseName', {

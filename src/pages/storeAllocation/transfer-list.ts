@@ -33,12 +33,12 @@ const createStoreSearchFields = (first: StoreSide, second: StoreSide): SearchFie
   createDocumentNumberField(),
   createOrganisationField(`${first.labelPrefix}机构`, { keyPrefix: first.storeKey }),
   createStoreWarehouseField(first),
-  createTradingPartnerField(second, `${first.storeKey}Id`),
+  createPartnerStoreField(second, `${first.storeKey}Id`),
   createStoreWarehouseField(second),
 ]
 
-/** Creates the search field for the second store. It offers the stores that have transfers with the first one. */
-function createTradingPartnerField({ labelPrefix, storeKey }: StoreSide, firstStoreIdKey: string): SearchField {
+/** Creates the search field for the partner store. It offers the stores that have transfers with the first store. */
+function createPartnerStoreField({ labelPrefix, storeKey }: StoreSide, firstStoreIdKey: string): SearchField {
   const isFirstStoreChosen = (values: SearchValues) => Boolean(values[firstStoreIdKey])
   const getPartnerQuery = (values: SearchValues) => ({
     ...GENERAL_QUERY,

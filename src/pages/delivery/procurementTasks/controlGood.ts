@@ -74,24 +74,25 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     this.setRoundedValue('containerPrice', multiply(price, purchaseRatio), this.decimals)
   }
 
-  /** Removes the weight and the price, because a container has to be weighed first. A typed or paid amount stays, with its price. */
+  /** Removes the weight, and usually the price, until the user has weighed the container. */
   private resetWeightAndPrice(): void {
     const { goodMsg: line } = this
     line.grossWeight = 0
 
-    this.keepTypedPriceOrPaidAmount()
-    const hasFixedAmount = 'amount' in this.typedValues
-    if (hasFixedAmount) return
+    const hasTypedPrice = 'unitPrice' in this.typedValues
+    if (hasTypedPrice) this.rememberTypedPricePerUnit()
+    else this.markPaidAmountAsTyped()
 
+    // a typed amount stays, and the price with it
+    const hasTypedAmount = 'amount' in this.typedValues
+    if (hasTypedAmount) return
     line.unitPrice = 0
     line.amount = this.calculateAmountFromPrice()
   }
-  /** Remembers a typed price until the container is weighed. Without one, an amount that was already paid counts as typed, so it stays. */
-  private keepTypedPriceOrPaidAmount(): void {
-    const hasTypedPrice = 'unitPrice' in this.typedValues
+  /** If the buyer has already paid for this line, its amount counts as typed, so that it stays. */
+  private markPaidAmountAsTyped(): void {
     const hasPaidAmount = toNumber(this.operation.item.amount) !== 0
-    if (hasTypedPrice) this.rememberTypedPricePerUnit()
-    else if (hasPaidAmount) this.markFieldAsTyped('amount')
+    if (hasPaidAmount) this.markFieldAsTyped('amount')
   }
   /**
    * Remembers the typed price as the price of one product unit, such as 1 kg. Once the user has weighed the container, its price is
@@ -178,7 +179,7 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     if (!container) return
 
     const tareWeight = this.convertKilogramsToProductUnit(container.weight)
-    // until now, the product had no container, but a default weight, such as 0.5 kg for 1 斤
+    // a default weight, such as 0.5 kg for 1 斤, belongs to the old purchase unit, so reset it before the unit changes
     if (this.hasDefaultWeight) this.resetWeightAndPrice()
     Object.assign(this.goodMsg, { purchaseUnit: container.name, tareWeight })
 

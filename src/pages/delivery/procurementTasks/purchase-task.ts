@@ -80,13 +80,13 @@ export class PurchaseTask extends DocumentTask {
     const { handleState, handleStateText } = currentHeader
     Object.assign(this.form, { handleState, handleStateText })
 
-    // nobody can resume the work if the products are already in the warehouse, for example
+    // once the products are in the warehouse, for example, nobody can resume the work: unsaved changes become read-only
     const canResumeWork = this.workState.canChangeTaskState
     if (!canResumeWork) return super.ensureUserCanContinue(currentHeader)
 
-    if (this.canSaveOrFinish) return true
-    await this.showWorkState(handleStateText)
-    return false
+    const canContinue = this.canSaveOrFinish
+    if (!canContinue) await this.showWorkState(handleStateText)
+    return canContinue
   }
   /** Whether the work is in progress. A task without changes can also be marked as finished if nobody has started it. */
   private get canSaveOrFinish(): boolean {

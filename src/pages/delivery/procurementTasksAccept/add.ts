@@ -110,7 +110,7 @@ const tasksRow = createSourceDocumentsRow({
       question: hasLinesToLose && '切换采购任务单会清空单据明细，是否确认切换？',
       header: {
         ...pickFields(firstTask, organisationAndWarehouseFields),
-        // the warehouse may have changed since the task was created
+        // the warehouse may have changed since the task was created. If it can't be loaded, the task's values stay
         ...loadedWarehouse,
         purchaseTaskVouchers: stringifySourceDocuments(tasks),
       },
@@ -178,9 +178,9 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
    */
   private async askAboutAcceptedTasks(): Promise<boolean> {
     const tasks = parsePurchaseTasks(this.form.purchaseTaskVouchers)
-    const describeUse = ({ handleState }: Partial<DocumentRow>) =>
+    const getTextIfAccepted = ({ handleState }: Partial<DocumentRow>) =>
       getEnumKey(handleState) === 'STORE_IN' ? '已验收' : undefined
-    const acceptedTaskTexts = await describeUsedSourceDocuments(tasks, 'SL_PURCHASE_TASK', describeUse)
+    const acceptedTaskTexts = await describeUsedSourceDocuments(tasks, 'SL_PURCHASE_TASK', getTextIfAccepted)
 
     const hasLoadingFailed = !acceptedTaskTexts
     if (this.isScreenClosed || hasLoadingFailed) return false

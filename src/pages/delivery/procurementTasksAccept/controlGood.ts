@@ -66,10 +66,10 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
       line.confirmPurchaseRatio = toNumber(line.purchaseRatio) || this.initialQuantityPerContainer
     }
     if (isMissing(line.confirmTotalGrossWeight)) this.calculateTotalWeights()
-    this.prepareContainerPrice()
+    this.fillInContainerPrice()
   }
   /** Calculates a missing container price: the expected price per unit, such as 5.00 for 1 kg, × the container's content. */
-  private prepareContainerPrice(): void {
+  private fillInContainerPrice(): void {
     const { confirmUnitCount, confirmUnitPrice } = this.goodMsg
     // without an expected price, the container's price doesn't change with its weight any more
     const areContainersAccepted = toNumber(confirmUnitCount) !== 0
@@ -158,17 +158,17 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
   private get isQuantityCalculated(): boolean {
     return !this.hasEnteredQuantity && toNumber(this.typedValues.confirmAmount) > 0
   }
-  /** Recalculates the price or the amount or, if the quantity was calculated, changes the quantity to fit a new price. */
+  /** Recalculates the price or the amount. But if the quantity was calculated from a typed amount, a new price changes the quantity. */
   protected override recalculatePriceOrAmount(fields: AmountFields, changed: LineField): void {
     const isNewPrice = changed === 'confirmUnitPrice' && toNumber(this.goodMsg.confirmUnitPrice) > 0
-    if (!isNewPrice || !this.isQuantityCalculated) {
+    const mustKeepAmount = isNewPrice && this.isQuantityCalculated
+    if (mustKeepAmount) {
+      this.setQuantityFromAmount()
+      // the price is now the value that was typed last, so further changes recalculate the amount
+      this.unmarkFieldAsTyped('confirmAmount')
+    } else {
       super.recalculatePriceOrAmount(fields, changed)
-      return
     }
-
-    this.setQuantityFromAmount()
-    // the price is now the value that was typed last, so further changes recalculate the amount
-    this.unmarkFieldAsTyped('confirmAmount')
   }
 
   /** Does nothing while the tare is above the gross weight, because the user is probably still typing one of the two. */

@@ -29,6 +29,8 @@ export function choosePurchaseTasks(header: VoucherHeader, chosen: readonly Sour
     parameterPrefix: 'merchant',
     isWarehouseFixed: true,
   })
+  // all tasks have the organisation and warehouse of the header, but `chosen` only contains their ids and numbers
+  const headerValues = { ...warehouseSearch.values, locationManage }
   return openDialog(SelectDocuments, {
     voucherType: 'SL_PURCHASE_TASK',
     priceKind: 'PURCHASE_PRICE',
@@ -37,8 +39,7 @@ export function choosePurchaseTasks(header: VoucherHeader, chosen: readonly Sour
     fields: [createDocumentNumberField(), ...warehouseSearch.fields],
     values: warehouseSearch.values,
     rows: taskCardRows,
-    // `chosen` only contains ids and document numbers, but all tasks have the organisation and warehouse of the header
-    chosen: chosen.map(task => ({ ...warehouseSearch.values, locationManage, ...task })),
+    chosen: chosen.map(task => ({ ...headerValues, ...task })),
     allowsMultiple: true,
     fieldsToMatch: ['merchantId', 'warehouseId'],
     mismatchMessage: '请选择相同机构，仓库的单据',

@@ -76,7 +76,7 @@ function replaceLinePrice(line: GoodsLine, priceBasis: string): GoodsLine {
   const hasQuantity = toNumber(line.count) !== 0
   if (!hasQuantity) return newLine
   newLine.amount = calculateAmount(line.count, price)
-  // the distribution centre charges the store its own price
+  // adds `deliveryAmount`, which the distribution centre charges the store
   return { ...newLine, ...getCentreCharge(newLine) }
 }
 

@@ -46,7 +46,7 @@ import {
 import type { SortingTask } from './sorting-task'
 
 const wrapInBrackets = (text: unknown) => (text ? `（${text}）` : '')
-const describeProduct = ({ name = '', no }: PickLine) => ({ name, note: wrapInBrackets(no) })
+const describeProduct = ({ name, no }: PickLine) => ({ name: name ?? '', note: wrapInBrackets(no) })
 /** Describes the store or customer that needs the product. */
 const describeReceiver = (line: PickLine) => ({
   name: getStoreOrCustomerName(line),
@@ -73,6 +73,16 @@ const unchangedFields = [
 ] as const
 const numberFields = ['unitCount', 'purchaseRatio', 'grossWeight', 'tareWeight'] as const
 const totalFields = ['totalCount', 'totalGrossWeight', 'totalTareWeight'] as const
+
+/** Returns one line for each combination of the three properties that decide which values of a line are shown. */
+function getExamplesOfAllKinds(lines: readonly PickLine[]): PickLine[] {
+  const examples = new Map<string, PickLine>()
+  for (const line of lines) {
+    const kind = [isWeighed(line), isWeighedInCrates(line), line.unit === line.purchaseUnit].join()
+    examples.set(kind, line)
+  }
+  return [...examples.values()]
+}
 
 const isSamePick = (stored: PickLine, line: PickLine): boolean =>
   stored.purchaseUnit === line.purchaseUnit &&
@@ -104,13 +114,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   }
   /** Returns how many lines of text the values of a row take up on the screen. All rows have the height of the tallest one. */
   private countTextLinesOfTallestRow(): number {
-    // the three properties below decide which values a row has, so one example for each combination is enough
-    const examples = new Map<string, PickLine>()
-    for (const line of this.lines) {
-      const combination = [isWeighed(line), isWeighedInCrates(line), line.unit === line.purchaseUnit].join()
-      examples.set(combination, line)
-    }
-    const counts = [...examples.values()].map(example => countTextLines(this.getLineValues(example)))
+    const counts = getExamplesOfAllKinds(this.lines).map(line => countTextLines(this.getLineValues(line)))
     return Math.max(1, ...counts)
   }
 
@@ -240,7 +244,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     const isProductOfTask = this.task.findProductRow(code) !== undefined
     if (isStoreFound || !isProductOfTask) return false
 
-    // the user has to leave this list before they can pick another product
+    // The product of this list is already open, so ignore its code. To pick another product, the user has to leave the list.
     const isOtherProduct = !hasCode(this.row, code)
     if (isOtherProduct) this.reportCodeAsNotEntered(code)
     return true
@@ -293,29 +297,26 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
 
   /** Saves how much of a product the user has picked. Returns false if that fails: the popup then stays open. */
   async confirmEdit(entered: PickLine, previousIndex: number): Promise<boolean> {
+    // if an earlier attempt to save this line has failed, the user has already chosen its location
     const picked = { ...this.removeBatchIfServerChooses(entered), ...this.chosenLocation }
 
-    // After a lost response, the user may be saving the same pick again. The reload resets `mayBeOutdated`, so read it first.
-    const mayBeRetry = this.task.mayBeOutdated
-    const current = await this.findCurrentLineOrShowError(picked, previousIndex)
-    if (!current) return false
+    const wasResponseLost = this.task.mayBeOutdated
+    const isUpToDate = await this.reloadLinesIfOutdated()
+    if (!isUpToDate) return false
 
-    const isAlreadySaved = mayBeRetry && isSamePick(current.line, picked)
+    const index = this.findLineIndex(picked, previousIndex)
+    const savedLine = this.lines[index]
+    if (!savedLine) {
+      toastFailure('单据已被他人修改')
+      return false
+    }
+
+    // the response to this pick may have been lost after the server had saved it
+    const isAlreadySaved = wasResponseLost && isSamePick(savedLine, picked)
     if (isAlreadySaved) return true
 
     const pickedWithLocation = await this.askForLocation(picked)
-    return pickedWithLocation ? this.savePick(pickedWithLocation, current.index) : false
-  }
-  /** Returns a line as it is on the server now, and its index. If there is none, the user sees why, and the result is undefined. */
-  private async findCurrentLineOrShowError(line: PickLine, previousIndex: number) {
-    const isUpToDate = await this.reloadLinesIfOutdated()
-    if (!isUpToDate) return undefined
-
-    const index = this.findLineIndex(line, previousIndex)
-    const currentLine = this.lines[index]
-    if (currentLine) return { line: currentLine, index }
-    toastFailure('单据已被他人修改')
-    return undefined
+    return pickedWithLocation ? this.savePick(pickedWithLocation, index) : false
   }
 
   /** Removes a batch that the user chose before leaving the choice to the server. The popup hides it, but the server would use it. */
@@ -328,7 +329,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
 
   /** Asks for the line's location if the warehouse requires one. Returns the line with its location, or undefined if the user cancels. */
   private async askForLocation(line: PickLine): Promise<PickLine | undefined> {
-    // users who scan one product after the other may have scanned the location already: its code is then in the queue
+    // the list for one store contains several products: users scan one after the other, so the location's code may be in the queue
     const codeQueue = this.isForOneStore ? this.codeQueue : undefined
     const lineWithLocation = await confirmLocation(this.lines, line, this.requiredLocations, codeQueue)
     if (!lineWithLocation) return undefined

@@ -53,15 +53,19 @@ export class PickPopup extends LinePopup<PickList> {
   }
 
   protected getNumberFields(): NumberField[] {
-    const { purchaseUnit, unit } = this.line
+    const { purchaseUnit } = this.line
     // 重量 (weight) or 数量 (quantity)
     const quantityWord = isWeighed(this.line) ? getQuantityLabel(purchaseUnit) : '数量'
     const quantityField = createQuantityField(`分拣${quantityWord}`, 'unitCount', { note: purchaseUnit })
-    if (isWeighedInCrates(this.line)) return [quantityField, ...createCrateFields(purchaseUnit)]
+    return [quantityField, ...this.getContentFields()]
+  }
+  /** Returns the fields for the content of one crate or package. Empty if the product is picked without one. */
+  private getContentFields(): NumberField[] {
+    const { purchaseUnit, unit } = this.line
+    if (isWeighedInCrates(this.line)) return createCrateFields(purchaseUnit)
 
     const isPickedInPackages = !isWeighed(this.line) && purchaseUnit !== unit
-    if (!isPickedInPackages) return [quantityField]
-    return [quantityField, createUnroundedField(`每(${purchaseUnit})含(${unit})的数量`, 'purchaseRatio')]
+    return isPickedInPackages ? [createUnroundedField(`每(${purchaseUnit})含(${unit})的数量`, 'purchaseRatio')] : []
   }
 
   override getLineTexts(): LineText[] {
@@ -77,8 +81,10 @@ export class PickPopup extends LinePopup<PickList> {
     const batchFields = super.getLineTexts()
     const isBatchChosen = Boolean(this.line.batchNo)
     if (isBatchChosen) return [...fields, ...batchFields]
-    // without a batch, show only the field that chooses one, but not the stock of the batch
-    return [...fields, ...batchFields.filter(({ openPicker }) => openPicker)]
+
+    // the other fields, such as the batch's stock, are still empty
+    const fieldsWithPicker = batchFields.filter(({ openPicker }) => openPicker)
+    return [...fields, ...fieldsWithPicker]
   }
 
   /** Lets the user choose in which unit they pick, such as a crate. The weights and the total then change with the unit. */

@@ -56,6 +56,9 @@ function setIfMissing<Field extends keyof PickLine>(line: PickLine, field: Field
   if (isMissing(line[field])) line[field] = value
 }
 
+/** Stands for unknown weights. With the same gross weight and tare, the net weight is 0, so the popup requires the real ones. */
+const PLACEHOLDER_WEIGHT = 1
+
 /** Fills in the missing fields that picking needs: product fields are copied from the row, units and weights get default values. */
 export function fillInMissingLineFields(line: PickLine, row: PickRow): PickLine {
   const completeLine: PickLine = { ...line }
@@ -65,9 +68,8 @@ export function fillInMissingLineFields(line: PickLine, row: PickRow): PickLine 
   if (isWeighed(completeLine)) {
     setIfMissing(completeLine, 'unitCount', 0)
     Object.assign(completeLine, calculateMissingWeights(completeLine))
-    // equal weights make the net weight 0, so the popup requires the user to enter the real ones
-    setIfMissing(completeLine, 'grossWeight', 1)
-    setIfMissing(completeLine, 'tareWeight', 1)
+    setIfMissing(completeLine, 'grossWeight', PLACEHOLDER_WEIGHT)
+    setIfMissing(completeLine, 'tareWeight', PLACEHOLDER_WEIGHT)
   } else if (!toNumber(completeLine.purchaseRatio)) {
     // the server may send 0 until something has been picked
     completeLine.purchaseRatio = 1
@@ -84,15 +86,14 @@ export const isWeighedInCrates = (line: PickLine): boolean =>
 
 /** Calculates the missing gross weight or tare of a crate from its net weight, which the server sends as `purchaseRatio`. */
 export function calculateMissingWeights(line: PickLine): Partial<PickLine> {
-  const { purchaseRatio: netWeight, grossWeight, tareWeight } = line
-  const isNetWeightKnown = toNumber(netWeight) !== 0
-  if (!isWeighedInCrates(line) || !isNetWeightKnown) return {}
+  const netWeight = toNumber(line.purchaseRatio)
+  const grossWeight = toNumber(line.grossWeight)
+  const tareWeight = toNumber(line.tareWeight)
+  if (!isWeighedInCrates(line) || netWeight === 0) return {}
 
-  const isGrossWeightMissing = toNumber(grossWeight) === 0
-  const isTareMissing = toNumber(tareWeight) === 0
-  // if both are missing, the tare becomes 0
-  if (isGrossWeightMissing) return { grossWeight: add(netWeight, tareWeight), tareWeight: toNumber(tareWeight) }
-  if (isTareMissing) return { tareWeight: Math.max(subtract(grossWeight, netWeight), 0) }
+  // if both weights are missing, the tare becomes 0
+  if (grossWeight === 0) return { grossWeight: add(netWeight, tareWeight), tareWeight }
+  if (tareWeight === 0) return { tareWeight: Math.max(subtract(grossWeight, netWeight), 0) }
   return {}
 }
 

@@ -93,7 +93,7 @@ export class PurchaseUnits extends ReactiveObject {
     }
 
     showWhyChangeFailed(reply, '保存失败')
-    // without a clear response, the unit may have been saved: if the user adds it again, `getUnitsToKeep` leaves out the first one
+    // without a clear response, the unit may have been saved
     if (!isFailure(reply)) this.unconfirmedUnits = [...this.unconfirmedUnits, unit]
     return false
   }
@@ -101,14 +101,15 @@ export class PurchaseUnits extends ReactiveObject {
     const body = { goodsId: this.goods.goodsId, unitList }
     return sendWithSpinner('加载中', () => $http.postJSON(`${PATH}/create`, body))
   }
-  /**
-   * Returns the saved units that stay when `newUnit` is added: all except the product's own unit, which is never saved, and an earlier
-   * attempt to add the new one.
-   */
+  /** Returns the saved units that stay in the list when `newUnit` is added. */
   private getUnitsToKeep(savedUnits: readonly PurchaseUnit[], newUnit: PurchaseUnit): PurchaseUnit[] {
+    // `selectableUnits` always contains the product's own unit, so it needn't be saved
+    const otherUnits = savedUnits.filter(saved => !this.isProductsOwnUnit(saved))
+
+    // if the response to an earlier attempt was lost, the new unit may already be in the list
     const isEarlierAttempt = (saved: PurchaseUnit) =>
       saved.purchaseUnit === newUnit.purchaseUnit && this.unconfirmedUnits.some(unit => isSameUnit(saved, unit))
-    return savedUnits.filter(saved => !this.isProductsOwnUnit(saved) && !isEarlierAttempt(saved))
+    return otherUnits.filter(saved => !isEarlierAttempt(saved))
   }
 }
 
@@ -140,7 +141,7 @@ export class NewUnitForm extends ReactiveObject {
     this.grossWeight = formatTwoToFourDecimals(this.grossWeight)
     this.tareWeight = formatTwoToFourDecimals(this.tareWeight)
 
-    // still too high if the user hasn't typed the gross weight yet
+    // until the user types the gross weight, the tare is still too high, and the net weight unknown
     if (this.isTareTooHigh) return
     this.purchaseRatio = formatTwoToFourDecimals(subtract(this.grossWeight, this.tareWeight))
   }

@@ -163,6 +163,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     this.mayBeOutdated = !reply
     if (!reply) return false
 
+    // `flattenEnums` splits the state into its key and its text
     const { handleState, handleStateText } = flattenEnums(reply.voucher ?? {})
     if (handleState) Object.assign(this.form, { handleState, handleStateText })
 

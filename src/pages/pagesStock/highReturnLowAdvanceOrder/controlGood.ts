@@ -22,6 +22,7 @@ export class HighReturnLowAdvancePopup extends PricedPopup<HighReturnLowAdvanceO
     const { updatePrice, updateAmount } = this.page.settingForm
     const canEditPrices = Boolean(updatePrice)
     const canEditAmounts = Boolean(updateAmount)
+    // the products are returned at one price, and received again at another
     const { outAmount, inAmount } = this.goodMsg
     const difference = money(subtract(outAmount, inAmount))
     return [
@@ -45,7 +46,7 @@ export class HighReturnLowAdvancePopup extends PricedPopup<HighReturnLowAdvanceO
 
     this.fillInMissingPricesAndAmounts()
   }
-  /** Fills in prices that neither the line nor the catalogue contains, and calculates missing amounts. A saved price of 0 stays. */
+  /** Sets missing prices to the usual purchase price, and calculates missing amounts. A saved price of 0 isn't missing. */
   private fillInMissingPricesAndAmounts(): void {
     const line = this.goodMsg
     const hasCount = toNumber(line.count) !== 0

@@ -60,7 +60,7 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
     if (isEntered(line.count) && isEntered(line.amount)) line.amount = money(line.amount)
   }
 
-  /** Rejects and resets a price that is too far above the old one. */
+  /** Resets a price that is too far above the old one, and returns an error message. Returns undefined if the price is valid. */
   protected override checkAndCorrectLineValues() {
     // with a maximum increase of 10 %, an old price of 5.00 allows 5.50
     const maxIncrease = toNumber(this.priceRules.maxIncrease)
@@ -85,8 +85,7 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
     line.price = line.oldPrice
 
     // typing the price has removed the typed amount from `typedValues`, but not from `earlierTypedValues`
-    const allTypedValues = { ...this.earlierTypedValues, ...this.typedValues }
-    const typedAmount = allTypedValues.amount
+    const { amount: typedAmount } = { ...this.earlierTypedValues, ...this.typedValues }
     if (toNumber(typedAmount) > 0) {
       line.amount = typedAmount
       this.markFieldAsTyped('amount')

@@ -94,7 +94,8 @@ export default class SalePickUp extends DocumentEditMixin {
     const isOtherSale = !isSameId(pickUpCode, previousCode)
     if (isOtherSale) {
       // a remark that was typed before the first code belongs to this sale
-      const typedRemark = previousCode ? undefined : remark
+      const isFirstCode = !previousCode
+      const typedRemark = isFirstCode ? remark : undefined
       Object.assign(header, { id: '', no: '', state: 'NOAUDIT', remark: typedRemark || sale.order.remark })
     }
 

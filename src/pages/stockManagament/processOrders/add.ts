@@ -132,10 +132,11 @@ export default class ProductProcessing extends DocumentEditMixin {
     return this.materialWarehouses.get(idToString(line?.warehouseId)) ?? this.form
   }
 
-  /** Loads the warehouses of the lines that aren't known yet. Returns false if the user cancels or if loading fails. */
+  /** Loads the warehouses of the lines that aren't known yet. Returns false if that fails, or if the user cancels the wait. */
   private async loadMaterialWarehouses(lines: readonly GoodsLine[]): Promise<boolean> {
     const { merchantId, warehouseId: headerWarehouseId } = this.form
     for (const { warehouseId, warehouseName } of lines) {
+      // a line without a warehouse uses the one in the header
       const isHeaderWarehouse = !isIdSet(warehouseId) || isSameId(warehouseId, headerWarehouseId)
       const isLoaded = this.materialWarehouses.has(idToString(warehouseId))
       if (isHeaderWarehouse || isLoaded) continue

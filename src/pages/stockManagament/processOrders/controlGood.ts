@@ -43,11 +43,11 @@ export class MaterialPopup extends PricedPopup<ProductProcessing> {
     const warehouse = await chooseWarehouse(this.page.form.merchantId)
     if (!warehouse) return
 
-    // choosing the current warehouse again also cancels an earlier choice that is still loading
     this.lastChosenWarehouseId = warehouse.id
     if (isSameId(warehouse.id, this.goodMsg.warehouseId)) return
 
     const products = await loadWithSpinner('加载中', () => this.loadProductInWarehouse(warehouse.id))
+    // if responses arrive late, only the last choice counts
     const hasChosenAnother = !isSameId(this.lastChosenWarehouseId, warehouse.id)
     if (!products || hasChosenAnother) return
 
@@ -61,7 +61,8 @@ export class MaterialPopup extends PricedPopup<ProductProcessing> {
     return loadContentOrShowError('goods/goods/selectGoods', query, { successRule: judgeBySuccessField })
   }
 
-  private setMaterialWarehouse(warehouse: WarehouseRow, { stockCount, stockCost }: GoodsLine): void {
+  private setMaterialWarehouse(warehouse: WarehouseRow, productInWarehouse: GoodsLine): void {
+    const { stockCount, stockCost } = productInWarehouse
     this.page.materialWarehouses.set(idToString(warehouse.id), toWarehouseFields(warehouse))
     Object.assign(this.goodMsg, {
       ...removeLocationAndBatch(this.goodMsg),

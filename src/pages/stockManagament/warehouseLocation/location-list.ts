@@ -45,7 +45,10 @@ export const createLocationCardRows = (areaLabel: string): DocumentCardRow[] => 
 ]
 
 /** Returns the search fields for an organisation and one of its warehouses. Only those with location management can be chosen. */
-export const createWarehouseSearchFields = (labelPrefix: string, getSuffix = getLocationKindSuffix): SearchField[] => [
+export const createWarehouseSearchFields = (
+  labelPrefix: string,
+  getLocationSuffix = getLocationKindSuffix,
+): SearchField[] => [
   createOrganisationField('机构', { keyPrefix: 'merchant', placeholder: `请选择${labelPrefix}机构` }),
   {
     textKey: 'warehouseName',
@@ -61,7 +64,7 @@ export const createWarehouseSearchFields = (labelPrefix: string, getSuffix = get
       }
       // 1 stands for fixed locations, 2 for dynamic ones
       const row = await openDialog(SelectWarehouse, { searchForm: { orgId, hasLocationManage: '1,2' } })
-      return row && { id: row.id, text: row.name + getSuffix(row.locationManage) }
+      return row && { id: row.id, text: row.name + getLocationSuffix(row.locationManage) }
     },
   },
 ]

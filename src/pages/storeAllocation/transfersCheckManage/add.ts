@@ -51,10 +51,10 @@ export default class TransferAcceptance extends AcceptanceEdit {
   }
   /** Fills in the accepted quantities and amounts that the loaded lines don't contain yet. */
   private fillInAcceptedQuantities() {
-    const { hasAcceptedQuantities } = this
+    const isNewAcceptance = !this.hasAcceptedQuantities
     this.tableData = this.tableData.map(line => {
       // a new acceptance starts with the sent quantities, because usually everything has arrived
-      const confirmCount = hasAcceptedQuantities ? line.confirmCount : line.count
+      const confirmCount = isNewAcceptance ? line.count : line.confirmCount
       return {
         ...line,
         confirmCount,
@@ -163,7 +163,7 @@ class AcceptedQuantityPopup extends AcceptancePopup<TransferAcceptance> {
   getNumberFields() {
     const { branchTransferAcceptUpdateConfirmCount = true } = this.page.settingForm
     const { count, ratio, totalCount } = this.goodMsg
-    // if `totalCount` is missing, the field shows the calculated quantity
+    // if `totalCount` is missing, its field 配送数量合计 shows the calculated quantity
     const sentBaseUnits = toNumber(totalCount) || toBaseUnits(count, ratio)
     const readOnly = { isEditable: false }
     return [

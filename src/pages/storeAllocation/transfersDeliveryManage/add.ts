@@ -64,7 +64,7 @@ function getPriceInTransferApplication({ applyCount: count, applyAmount: amount,
   const isPriceUnchanged = calculateAmount(count, price) === money(amount)
   if (isPriceUnchanged) return price
 
-  // a line only contains the quantity and the amount of the application, so calculate the price, with as many decimals as necessary
+  // four decimals are usually enough, but `getExactPrice` adds more if quantity × price would differ from the amount
   const priceWithFourDecimals = calculateUnitPrice(amount, count)
   return getExactPrice({ count, amount, price: priceWithFourDecimals })
 }
@@ -121,7 +121,7 @@ export default class TransferDelivery extends TransferEdit {
     return super.draftName || this.form.applyVoucherNo
   }
 
-  /** Loads the delivery. If the user has opened a transfer application, fills in a new delivery for it, or opens the existing one. */
+  /** Loads the delivery. If the screen was opened from a transfer application, shows the delivery for it, which can be a new one. */
   override async init(event?: EditorEvent): Promise<boolean> {
     const isLoaded = await super.init(event)
     if (!isLoaded) return false
@@ -134,14 +134,15 @@ export default class TransferDelivery extends TransferEdit {
   /** Fills in the new delivery, or opens the one that the transfer application already has. Returns whether the editor can be used. */
   private async fillInOrOpenDelivery(applicationRef: SourceRef): Promise<boolean> {
     const application = await loadWithSpinner('加载中', () => loadTransferApplication(applicationRef))
+    if (this.isScreenClosed) return true
     // the user can still choose a transfer application in the header
-    if (!application || this.isScreenClosed) return true
+    if (!application) return true
 
-    const existingDelivery = describeExistingDelivery(application)
-    if (!existingDelivery) return this.apply(getChangesForTransferApplication(application))
+    const existingDeliveryMessage = describeExistingDelivery(application)
+    if (!existingDeliveryMessage) return this.apply(getChangesForTransferApplication(application))
 
     // from here on, as if the user had opened the existing delivery from the list
-    toastFailure(existingDelivery, 3000)
+    toastFailure(existingDeliveryMessage, 3000)
     this.selectId = String(application.header.deliverVoucherId)
     return super.init('opened')
   }
@@ -156,11 +157,11 @@ export default class TransferDelivery extends TransferEdit {
     const application = await loadWithSpinner('加载中', () => loadTransferApplication(applicationRef))
     if (!application || this.isScreenClosed) return false
 
-    const existingDelivery = describeExistingDelivery(application)
-    if (!existingDelivery) return true
+    const existingDeliveryMessage = describeExistingDelivery(application)
+    if (!existingDeliveryMessage) return true
     // if the response to an earlier save was lost, the existing delivery can be the user's own
-    if (this.isCreationUnconfirmed) return this.askToUpdateDelivery(existingDelivery, application, voucher)
-    toastFailure(existingDelivery, 3000)
+    if (this.isCreationUnconfirmed) return this.askToUpdateDelivery(existingDeliveryMessage, application, voucher)
+    toastFailure(existingDeliveryMessage, 3000)
     return false
   }
   /** Asks whether to update the existing delivery. If so, the editor and the data to send (`voucher`) get its id and number. */
@@ -186,6 +187,7 @@ export default class TransferDelivery extends TransferEdit {
   override getWarehouse(): LineWarehouse {
     const { outMerchantId, outWarehouseId, outLocationManage, hasBatch, warehouseBatchOutWay } = this.form
     return {
+      // the line fields are called `outLocationId` and so on
       fieldPrefix: 'out',
       merchantId: outMerchantId,
       warehouseId: outWarehouseId,

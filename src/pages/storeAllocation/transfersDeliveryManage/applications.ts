@@ -44,7 +44,7 @@ export function describeExistingDelivery(
 }
 
 /** The header fields that a delivery copies from its transfer application. */
-const copiedFields: readonly (keyof VoucherHeader)[] = [
+const storeWarehouseAndSchemeFields: readonly (keyof VoucherHeader)[] = [
   'merchantId',
   'merchantName',
   'warehouseId',
@@ -64,7 +64,7 @@ export function getChangesForTransferApplication(application: LoadedTransferAppl
     header: {
       applyVoucherId: id,
       applyVoucherNo: no,
-      ...pickFields(header, copiedFields),
+      ...pickFields(header, storeWarehouseAndSchemeFields),
       hasBatch: header.outHasBatch,
       warehouseBatchOutWay: header.outWarehouseBatchOutWay,
     },
@@ -102,9 +102,9 @@ async function loadContentForDelivery(row: SourceRef, editedDeliveryId: string):
   const application = await loadTransferApplication(row)
   if (!application) return undefined
 
-  const otherDelivery = describeExistingDelivery(application, editedDeliveryId)
-  if (otherDelivery) {
-    toastFailure(otherDelivery, 3000)
+  const otherDeliveryMessage = describeExistingDelivery(application, editedDeliveryId)
+  if (otherDeliveryMessage) {
+    toastFailure(otherDeliveryMessage, 3000)
     return undefined
   }
   // no question, because the user has already confirmed the choice in the picker
@@ -137,7 +137,7 @@ async function confirmTransferApplication(
   hasLines: boolean,
 ): Promise<boolean> {
   const isCurrentChoice = application !== undefined && isSameId(application.id, applyVoucherId)
-  // the same choice only loads the lines again if the user has deleted them
+  // choosing the same application again only matters if its lines were deleted
   const changesNothing = isCurrentChoice && hasLines
   if (changesNothing) return true
 
