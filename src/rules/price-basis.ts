@@ -24,11 +24,11 @@ const getStockCost = (goods: GoodsLine, source: StockCostSource): Numeric =>
   source === 'eachBaseUnit' ? multiply(goods.stockCost, toNumber(goods.ratio) || 1) : goods[source]
 
 /** Returns the first price that isn't 0. A loaded price of 0 or "0.00" means that there is none. */
-export const findNonZeroPrice = (...prices: Numeric[]): Numeric => prices.find(price => toNumber(price) !== 0) ?? 0
+export const getFirstNonZeroPrice = (...prices: Numeric[]): Numeric => prices.find(price => toNumber(price) !== 0) ?? 0
 
 /** Returns the default price for purchases and returns: the agreed price, else the last purchase price, else the catalogue price. */
 export const getPurchasePrice = ({ purchasePrice, newPurchasePrice, price }: GoodsLine): Numeric =>
-  findNonZeroPrice(purchasePrice, newPurchasePrice, price)
+  getFirstNonZeroPrice(purchasePrice, newPurchasePrice, price)
 
 /**
  * Returns the price for one of the `priceBases`, or else the agreed price. Without a basis, returns the catalogue price. The result is 0 if
@@ -38,14 +38,14 @@ export function getBasisPrice(goods: GoodsLine, basis: string, stockCostSource: 
   const { purchasePrice: agreedPrice } = goods
   switch (basis) {
     case 'NEW_PURCHASE_PRICE':
-      return findNonZeroPrice(goods.newPurchasePrice, agreedPrice)
+      return getFirstNonZeroPrice(goods.newPurchasePrice, agreedPrice)
     case 'STOCK_COST':
-      return findNonZeroPrice(getStockCost(goods, stockCostSource), agreedPrice)
+      return getFirstNonZeroPrice(getStockCost(goods, stockCostSource), agreedPrice)
     // despite its name, this is the price agreed on with the supplier
     case 'GOODS_FUTURE_PRICE':
-      return findNonZeroPrice(agreedPrice)
+      return getFirstNonZeroPrice(agreedPrice)
     default:
-      return findNonZeroPrice(goods.price)
+      return getFirstNonZeroPrice(goods.price)
   }
 }
 
@@ -68,5 +68,5 @@ export function getInitialPrice(
   const hasPromotion = toNumber(goods.activityPrice) >= 0
   const isPromotionPrice = hasPromotion && !ignoresPromotions
   const price = isPromotionPrice ? goods.activityPrice : getBasisPrice(goods, basis, stockCostSource)
-  return findNonZeroPrice(price, getPurchasePrice(goods))
+  return getFirstNonZeroPrice(price, getPurchasePrice(goods))
 }

@@ -115,6 +115,7 @@ export function createStoreField(
   if (offersAllStores) return createOrganisationField(label, options, { orgType: STORE })
 
   const storeField = createOrganisationField(label, options, ({ centreId }) => ({ orgType: STORE, centreId }))
+  // another centre has other stores, so the chosen store is cleared
   return { ...storeField, dependsOn: 'centreId' }
 }
 
@@ -124,9 +125,14 @@ export const enabledOnlyOptions: FieldOptions = { title: '配送机构', enabled
 /** Returns the search fields for documents between a distribution centre and its stores. `labelPrefix` is, for example, "要货". */
 export function createDeliverySearchFields(
   labelPrefix: string,
-  { title, enabledOnly }: FieldOptions = {},
+  { title: centreTitle, enabledOnly }: FieldOptions = {},
 ): SearchField[] {
-  const centreOptions: FieldOptions = { title, keyPrefix: 'centre', isHiddenWhenCollapsed: true, enabledOnly }
+  const centreOptions: FieldOptions = {
+    title: centreTitle,
+    keyPrefix: 'centre',
+    isHiddenWhenCollapsed: true,
+    enabledOnly,
+  }
   const deliveringCentreField = createOrganisationField('配送中心', centreOptions, { orgType: DISTRIBUTION_CENTRE })
   return [
     createDocumentNumberField(),
@@ -174,7 +180,7 @@ export function createSupplierField({
   }
 }
 
-/** Returns a search field for one of a few options. The caller can add options to the `valueList` array until the user opens the picker. */
+/** Returns a search field for one of a few options. `valueList` can still be empty: it is read when the user opens the picker. */
 export function createOptionField(
   title: string,
   valueList: readonly Option[],

@@ -76,17 +76,19 @@ export class TickPicker<Row> extends ReactiveObject {
     return idToString(this.options.getKey(row))
   }
 
+  /** Whether the user has searched. Every search creates a new `appliedSearch`. */
+  private get hasSearched(): boolean {
+    return this.form.appliedSearch !== this.initialSearch
+  }
+
   /** Fetches a page of rows. Once all rows are loaded, rows that no longer exist are unticked. */
   private async fetchPageAndUpdateTicks(page: number, size: number): Promise<PageReply<Row>> {
-    const search = this.form.appliedSearch
+    // only a complete list shows which rows no longer exist, and not the result of a search
+    const isPartOfCompleteList = this.options.listsAllChoices && !this.hasSearched
     const reply = await this.requestRows(page, size)
 
-    // every search creates a new `appliedSearch`
-    const hasSearched = search !== this.initialSearch
-    // a search only returns some of the rows, so it can't tell which ones no longer exist
-    const canUntick = this.options.listsAllChoices && !hasSearched
     const isLastPage = 'rows' in reply && reply.rows.length < size
-    if (canUntick && isLastPage) {
+    if (isPartOfCompleteList && isLastPage) {
       const earlierRows = page === 1 ? [] : this.list.rows
       this.untickAllExcept([...earlierRows, ...reply.rows])
     }
@@ -115,9 +117,9 @@ export class TickPicker<Row> extends ReactiveObject {
 
   /** Returns the rows to show. Unless the user searches for others, these include all earlier choices, so that the user can untick them. */
   getVisibleRows(): readonly Row[] {
-    const { rows, hasSearchResult } = this.list
+    const { rows, hasSearchResult: isLoaded } = this.list
     const isOtherSearch = JSON.stringify(this.form.appliedSearch) !== JSON.stringify(this.initialSearch)
-    if (!hasSearchResult || isOtherSearch) return rows
+    if (!isLoaded || isOtherSearch) return rows
 
     // a list of all choices already contains the earlier ones, except those that can't be chosen any more
     return this.options.listsAllChoices ? rows : this.addEarlierChoices(rows)
@@ -125,14 +127,20 @@ export class TickPicker<Row> extends ReactiveObject {
 
   /** Returns the rows, preceded by the earlier choices that aren't on the first page, because the user would have to look for these. */
   private addEarlierChoices(rows: readonly Row[]): readonly Row[] {
+    const choicesAtTop: Row[] = []
+    const otherRows = new Map(rows.map(row => [this.getRowKey(row), row]))
+    for (const [key, choice] of this.findEarlierChoicesNotOnFirstPage(rows)) {
+      // a choice that is on a later page has its current data there
+      choicesAtTop.push(otherRows.get(key) ?? choice)
+      otherRows.delete(key)
+    }
+    return [...choicesAtTop, ...otherRows.values()]
+  }
+  private findEarlierChoicesNotOnFirstPage(rows: readonly Row[]) {
     // rows that don't come from the server are all on the first page
     const firstPageLength = this.options.rows?.length ?? PAGE_SIZE
-    const shownRows = new Map(this.earlierChoices)
-    for (const row of rows.slice(0, firstPageLength)) shownRows.delete(this.getRowKey(row))
-
-    // an earlier choice from a later page keeps its place at the top, but gets its current data
-    for (const row of rows) shownRows.set(this.getRowKey(row), row)
-    return [...shownRows.values()]
+    const firstPageKeys = new Set(rows.slice(0, firstPageLength).map(row => this.getRowKey(row)))
+    return [...this.earlierChoices].filter(([key]) => !firstPageKeys.has(key))
   }
 
   isTicked(row: Row): boolean {
@@ -196,6 +204,7 @@ export function definePickerWithCheckboxes<Props extends object, Row extends Num
       const picker = new TickPicker(getOptions(attrs as Props))
       const onSuccess = (rows: Row[]) => emit('success', rows)
       const onClose = () => emit('close')
+      // the slot shows the text of each row
       return () => h(TickSheet<Row>, { picker, onSuccess, onClose }, { default: getNumberedRowText })
     },
     { inheritAttrs: false, emits },

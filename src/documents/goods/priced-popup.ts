@@ -106,11 +106,11 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   protected recalculatePriceOrAmount(fields: AmountFields, changed: LineField): void {
     const { countField, priceField, amountField } = fields
     if (changed === amountField) this.setPriceFromAmount(fields)
-    else if (changed === countField) this.recalculateForNewQuantity(fields)
-    else if (changed === priceField) this.recalculateForNewPrice(fields)
+    else if (changed === countField) this.recalculateAmountUnlessTyped(fields)
+    else if (changed === priceField) this.recalculateAmountForNewPrice(fields)
   }
-  /** Recalculates the amount. But if the user has typed the amount, it stays, and the price is recalculated. */
-  private recalculateForNewQuantity(fields: AmountFields): void {
+  /** Recalculates the amount for a new quantity. But if the user has typed the amount, it stays, and the price is recalculated. */
+  protected recalculateAmountUnlessTyped(fields: AmountFields): void {
     const { countField, amountField } = fields
     const hasCount = toNumber(this.goodMsg[countField]) > 0
     const hasTypedAmount = amountField in this.typedValues
@@ -124,7 +124,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     this.setPriceFromAmount(fields)
   }
   /** Recalculates the amount, even if the user has typed it: between price and amount, the one that was typed last counts. */
-  private recalculateForNewPrice(fields: AmountFields): void {
+  protected recalculateAmountForNewPrice(fields: AmountFields): void {
     this.unmarkFieldAsTyped(fields.amountField)
     if (!this.willCalculateMissingCount(fields)) this.setAmountFromPrice(fields)
   }

@@ -15,7 +15,7 @@ import {
   getExactPrice,
   LINE_AMOUNT_FIELDS,
 } from '@/rules/amounts'
-import { findNonZeroPrice, getInitialPrice, getPurchasePrice, getPurchasePriceBasis } from '@/rules/price-basis'
+import { getFirstNonZeroPrice, getInitialPrice, getPurchasePrice, getPurchasePriceBasis } from '@/rules/price-basis'
 import { SelectDocuments } from '@/select-model'
 import { createDocumentNumberField } from '@/select-model/search-fields'
 
@@ -73,7 +73,7 @@ export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
     return {
       ...super.createLineForFetchedProduct(goods),
       // unlike in other new lines, the settings don't decide which price is used
-      price: findNonZeroPrice(goods.price, getPurchasePrice(goods)),
+      price: getFirstNonZeroPrice(goods.price, getPurchasePrice(goods)),
       // the line has no quantity yet
       deliveryAmount: 0,
     }

@@ -3,7 +3,7 @@ import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { toBaseUnits } from '@/rules/amounts'
-import { findNonZeroPrice, getPurchasePrice } from '@/rules/price-basis'
+import { getFirstNonZeroPrice, getPurchasePrice } from '@/rules/price-basis'
 
 /** Base class of the popups for products that enter or leave a warehouse. The initial price is the cost of the stock (`stockCost`). */
 abstract class StockPopup extends PricedPopup<DocumentEditMixin & { readonly countLabel: string }> {
@@ -26,7 +26,7 @@ export class StockInPopup extends StockPopup {
 
   /** A product that was never in stock has no stock cost yet, so its initial price is the purchase price. */
   protected override setInitialPrice(stockCost: Numeric) {
-    super.setInitialPrice(findNonZeroPrice(stockCost, getPurchasePrice(this.goodMsg)))
+    super.setInitialPrice(getFirstNonZeroPrice(stockCost, getPurchasePrice(this.goodMsg)))
   }
 
   getNumberFields() {

@@ -156,7 +156,7 @@ function findTierContaining(tiers: readonly PlanRule[], quantity: number): PlanR
   return lastTierFirst.find(tier => toNumber(tier.start) <= quantity && quantity <= getUpperLimit(tier))
 }
 
-/** Returns the lower tier for a quantity in the gap between two tiers: 9.5 between "up to 9" and "from 10". */
+/** For a quantity that no tier contains: returns the lower tier if it is between two, such as 9.5 between "up to 9" and "from 10". */
 function findTierBelowGap(tiers: readonly PlanRule[], quantity: number): PlanRule | undefined {
   const limitsBelow = tiers.map(getUpperLimit).filter(limit => limit < quantity)
   const hasTierAbove = tiers.some(({ start }) => quantity < toNumber(start))
@@ -184,6 +184,7 @@ function findTierOrBrandRule(
   count?: Numeric,
 ): PlanRule | undefined {
   if (type === 'LADDER' && count !== undefined) return findTier(rules, toNumber(count))
+  // each rule for a brand has the brand's id
   if (type === 'BRAND' && brandId) return rules.find(({ id }) => isSameId(id, brandId))
   return undefined
 }

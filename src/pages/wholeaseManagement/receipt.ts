@@ -2,7 +2,12 @@ import { DateHelper } from '@/common/date-helper'
 import { formatTwoToFourDecimals, money } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { ignoreStaleTaps } from '@/platform/overlay'
-import { print_FeedLine, removeUnprintableCharacters, setString, Uint8ArraysToUint8Array } from '@/printing/print'
+import {
+  setString as encodeText,
+  print_FeedLine,
+  removeUnprintableCharacters,
+  Uint8ArraysToUint8Array,
+} from '@/printing/print'
 import { writeData } from '@/printing/print-queue'
 import { ensurePrinterConnected } from '@/printing/printer-link'
 import { getLineAmount, sum } from '@/rules/amounts'
@@ -68,9 +73,9 @@ export function createReceiptBytes(texts: ReceiptTexts, form: VoucherHeader, lin
     `打印日期:${new DateHelper().format('YYYY-MM-DD HH:mm:ss')}`,
     ...Array<string>(FEED_LINES).fill(''),
   ]
-  const title = setString(`       ${texts.title}`, NO_INDENT, DOUBLE_SIZE, DOUBLE_SIZE)
+  const title = encodeText(`       ${texts.title}`, NO_INDENT, DOUBLE_SIZE, DOUBLE_SIZE)
   const blankLine = new Uint8Array()
-  const parts = [title, ...printedLines.map(text => (text ? setString(text) : blankLine))]
+  const parts = [title, ...printedLines.map(text => (text ? encodeText(text) : blankLine))]
   return Uint8ArraysToUint8Array(parts.flatMap(part => [part, print_FeedLine()]))
 }
 

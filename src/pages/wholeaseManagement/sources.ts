@@ -22,7 +22,7 @@ const UNUSED = 2
  * If some documents are chosen already, the picker opens with the documents of all dates, and not only the latest ones. It unticks those
  * that it doesn't find, because another document has used them.
  */
-const optionsForEarlierChoice = { initialDateRange: NO_DATE_RANGE, listsAllChoices: true }
+const optionsToFindEarlierChoice = { initialDateRange: NO_DATE_RANGE, listsAllChoices: true }
 
 /** Lets the user choose from the approved, unused source documents of the header's organisation and customer. */
 export function chooseUnusedSourceDocuments(
@@ -40,7 +40,7 @@ export function chooseUnusedSourceDocuments(
     priceKind: null,
     // users can search by date and by document number
     ...orderSearch('showTime,showInput'),
-    ...(hasEarlierChoice && optionsForEarlierChoice),
+    ...(hasEarlierChoice && optionsToFindEarlierChoice),
     ...options,
   })
 }

@@ -92,7 +92,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     const { content, ...reply } = await super.fetchVoucher()
     if (!content) return reply
 
-    // the server doesn't store `pricedFor`, so keep it from the lines on the screen
+    // the server doesn't store for which customer a price was set, but returns the lines in the same order as on the screen
     const details = content.details?.map((line, index) => copyPricedFor(this.tableData[index], line))
     const voucher = content.voucher && standardiseHeaderState(content.voucher)
     return { ...reply, content: { ...content, details, voucher } }
@@ -159,7 +159,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     }
   }
 
-  /** Returns the price plan's prices for the line's quantity, or undefined if the line's price doesn't depend on the quantity. */
+  /** Returns the price plan's prices for the line's quantity. Undefined if there are none, or if the price doesn't depend on the quantity. */
   findTierPrices(line: GoodsLine): Partial<GoodsLine> | undefined {
     const { currentPricePlan } = this
     const hasQuantityTiers = currentPricePlan?.type === 'LADDER'
@@ -218,6 +218,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     const { customerId: previousCustomerId } = this.form
     return this.tableData.map(line => ({
       ...this.unlinkFromSourceDocument(line),
+      // remember for which customer the old price was set
       pricedFor: line.pricedFor ?? previousCustomerId,
     }))
   }
@@ -293,10 +294,12 @@ async function chooseCustomer(page: WholesaleEdit, searchForm: RequestData): Pro
   const customer = await openDialog(SelectClientele, { merchantId, searchForm })
   if (!customer) return undefined
 
-  // also for the same customer, whose price plan may have changed
   const planReply = await page.loadAndStorePricePlan(customer.id)
+  if (!planReply) return undefined
+
+  // if the user has chosen the same customer again, only the price plan is updated
   const isSameCustomer = isSameId(customer.id, page.form.customerId)
-  if (!planReply || isSameCustomer) return undefined
+  if (isSameCustomer) return undefined
 
   const lines = page.getLinesAfterCustomerChange(page.createPricePlan(planReply))
   return {

@@ -70,10 +70,10 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
   }
 
   /**
-   * Whether the line already had a quantity when the user tapped the current field. One that the popup has calculated as amount ÷ price
-   * doesn't count.
+   * Whether the line already had an entered quantity when the user tapped the current field. One that the popup has calculated as
+   * amount ÷ price doesn't count.
    */
-  private get hasEarlierQuantity(): boolean {
+  private get hadEnteredQuantity(): boolean {
     return toNumber(this.earlierTypedValues.count ?? this.operation.item.count) !== 0
   }
 
@@ -85,16 +85,18 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     // all other fields, such as the free quantity, don't affect the price
   }
 
-  /** Recalculates price, amount and discount for the new quantity, because the price plan can have quantity tiers. */
+  /** Sets the price for the new quantity, which can be in another tier, and recalculates the amount and the discount. */
   private recalculateAfterQuantityChange() {
-    // the first quantity that the user types always counts, even if the popup has already calculated the same one from the amount
-    const isSameQuantity = this.hasEarlierQuantity && isSameNumber(this.goodMsg.count, this.lineBeforeInput.count)
-    if (isSameQuantity) return
+    if (!this.isNewQuantity) return
 
     this.setPricesForQuantityTier()
     this.markAsPricedForCurrentCustomer()
-    this.recalculatePriceOrAmount(LINE_AMOUNT_FIELDS, 'count')
+    this.recalculateAmountUnlessTyped(LINE_AMOUNT_FIELDS)
     this.recalculateDiscountUnlessTyped()
+  }
+  /** Whether the user has changed the quantity. The first one counts as new even if the popup has already calculated the same one. */
+  private get isNewQuantity(): boolean {
+    return !this.hadEnteredQuantity || !isSameNumber(this.goodMsg.count, this.lineBeforeInput.count)
   }
 
   private recalculateAfterDiscountChange() {
@@ -110,16 +112,15 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     this.markAsPricedForCurrentCustomer()
     if (!this.hasNewValue(changed)) return
 
+    // remove a quantity that was calculated from the old price and amount
+    if (!this.hadEnteredQuantity) this.goodMsg.count = 0
+
     if (changed === 'discount') this.setPriceFromDiscount()
-    this.recalculateQuantityAndAmounts(changed === 'amount' ? 'amount' : 'price')
-    this.recalculateDiscountUnlessTyped()
-  }
-  /** Calculates the amount from a new price, or the price from a new amount. If there was no quantity, calculates it from both. */
-  private recalculateQuantityAndAmounts(changed: 'price' | 'amount') {
-    // remove the quantity that was calculated from the old price and amount
-    if (!this.hasEarlierQuantity) this.goodMsg.count = 0
-    this.recalculatePriceOrAmount(LINE_AMOUNT_FIELDS, changed)
+    if (changed === 'amount') this.setPriceFromAmount(LINE_AMOUNT_FIELDS)
+    else this.recalculateAmountForNewPrice(LINE_AMOUNT_FIELDS)
+
     this.setMissingQuantityFromAmount()
+    this.recalculateDiscountUnlessTyped()
   }
 
   /** From now on, the price counts as set for the document's current customer, even if it was set for the one before. */
@@ -167,6 +168,7 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
 
     // free products are free in every tier
     if (isFreeProduct(line)) newPrices.price = line.price
+    // typed values replace those of the tier
     Object.assign(line, newPrices, typedValues)
     // a typed discount applies to the new tier's price
     if ('discount' in typedValues) this.setPriceFromDiscount()
@@ -175,16 +177,17 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
   /** Returns the tier's prices for the current quantity, if the price plan has tiers. In the same tier as before, the old prices stay. */
   private findPricesForQuantity(): GoodsLine | undefined {
     const tierPrices = this.page.findTierPrices(this.goodMsg)
-    if (!tierPrices || !this.isInSameTierAsBefore(tierPrices)) return tierPrices
+    if (!tierPrices) return undefined
+    if (!this.hasSameTierPricesAsBefore(tierPrices)) return tierPrices
 
-    // the user may have changed these prices when they entered the line
+    // keep the old prices, because the user may have changed them when they entered the line
     const openedLine = this.operation.item
     const fields = Object.keys(tierPrices) as LineField[]
     return Object.fromEntries(fields.map(field => [field, openedLine[field] ?? tierPrices[field]]))
   }
 
   /** Whether the price plan has the same prices for the new quantity as for the one with which the popup opened. */
-  private isInSameTierAsBefore(newTierPrices: Partial<GoodsLine>): boolean {
+  private hasSameTierPricesAsBefore(newTierPrices: Partial<GoodsLine>): boolean {
     const { page } = this
     const openedLine = this.operation.item
     const isNewLine = toNumber(openedLine.count) <= 0

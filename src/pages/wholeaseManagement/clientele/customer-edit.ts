@@ -162,7 +162,7 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     })
     if (!chosenRows) return
 
-    // in rows from the picker, the organisation's id is `id`, and not `merchantId` as in a saved customer
+    // remove `merchantId`, which would take precedence: in rows from the picker, the organisation's id is `id`
     this.merchants = chosenRows.map(row => normaliseOrganisation({ ...row, merchantId: undefined }))
     this.hasUnsavedChanges = true
   }

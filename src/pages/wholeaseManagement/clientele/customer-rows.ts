@@ -37,6 +37,7 @@ const createKeyOptionRow = (
 ): CustomerFormRow => ({
   label,
   field,
+  // the form stores only the key, so there is no other field for an id
   idField: field,
   must,
   placeholder: `请选择${label}`,
@@ -56,7 +57,7 @@ const prescribedPeriods: Record<string, number> = { CASH: 0, WEEK: 7, MONTH: 30 
 const isSettledOnFixedDay = ({ form }: CustomerEdit) => form.balanceMode === 'DATE'
 const isPrepaid = ({ form }: CustomerEdit) => form.balanceMode === 'YCK'
 const isPeriodPrescribed = ({ form }: CustomerEdit) => (form.balanceMode ?? '') in prescribedPeriods
-/** Creates the row for the payment day of each month, or for the number of days until payment. Only one of the two rows is shown. */
+/** Creates the row for the payment day of each month or, without `isForFixedDay`, for the number of days until payment. */
 const createSettlementPeriodRow = (
   label: string,
   unit: string,
@@ -66,6 +67,7 @@ const createSettlementPeriodRow = (
     maxLength: 5,
     placeholder: '请输入结算周期',
     getSuffix: () => unit,
+    // both rows edit the same field, so only one of them is shown
     isShown: page => isSettledOnFixedDay(page) === isForFixedDay,
     isEnabled: page => !isPrepaid(page) && !isPeriodPrescribed(page),
   })

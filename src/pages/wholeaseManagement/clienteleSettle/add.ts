@@ -66,8 +66,8 @@ const createSettlementLine = ({ no, type, ...line }: GoodsLine): GoodsLine => ({
 })
 
 /**
- * Adds the initial payment (`currentAmount`) and discount (`currentGiftAmount`) to a line. By default, the payment settles everything that
- * is still unpaid.
+ * Adds the initial payment (`currentAmount`) and discount (`currentGiftAmount`) to a line, unless it already has them. The payment settles
+ * everything that is still unpaid, and the discount is 0.
  */
 function addInitialPaymentAndDiscount(line: GoodsLine): GoodsLine {
   const lineWithNumbers = {
@@ -158,6 +158,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
 
   /** Loads the settlement, and converts the response to the format of the other document types. */
   protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
+    // a GET request to these addresses only loads the content of the editor
     const path = this.selectId ? `/${this.selectId}/update` : '/create'
     const { content, ...reply } = await $http.get<SettleReply>(this.httpPrefix + path)
     if (!content) return reply
@@ -223,14 +224,13 @@ export default class CustomerSettlement extends DocumentEditMixin {
 
   /** Shows what colleagues have changed: they may have approved the settlement, or settled the same sales in another one. */
   protected override async showChangesAfterServerError(): Promise<void> {
-    if (!this.hasUnsavedChanges) {
-      await this.reloadAndReportChanges()
-      // the saved settlement can still contain sales that are fully paid by now
-      if (!this.hasFullyPaidLine) return
-    }
+    const hadUnsavedChanges = this.hasUnsavedChanges
+    // this would replace unsaved changes
+    if (!hadUnsavedChanges) await this.reloadAndReportChanges()
 
-    // removes these sales, and keeps the amounts that the user has typed
-    if (!this.readonly) await this.reloadLines()
+    // `reloadLines` removes fully paid sales, and keeps the amounts that the user has typed
+    const mayHaveFullyPaidLine = hadUnsavedChanges || this.hasFullyPaidLine
+    if (mayHaveFullyPaidLine && !this.readonly) await this.reloadLines()
   }
 
   // ---- loading the lines, from a search for unpaid documents or from the saved settlement ----
@@ -251,14 +251,14 @@ export default class CustomerSettlement extends DocumentEditMixin {
 
   /** Searches for the customer's sales and returns that aren't fully paid, and converts them to lines. */
   private async fetchUnpaidDocuments(): Promise<ResponseEnvelope<VoucherLoadReply>> {
-    const { searchValues, joinedSearchValues: soughtFor } = this
+    const { searchValues, joinedSearchValues } = this
     const path = 'ls/wholesale/saleOrder/queryNoSettleOrders'
     const { content, ...reply } = await $http.get<GoodsLine[]>(path, searchValues)
 
     const details = (content ?? []).map(document => {
       const line = addInitialPaymentAndDiscount(createSettlementLine(document))
-      // shows later whether the user has changed the search values
-      return { ...line, soughtFor }
+      // `soughtFor` shows later whether the user has changed the search values
+      return { ...line, soughtFor: joinedSearchValues }
     })
     return { ...reply, content: { details } }
   }
@@ -283,7 +283,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
 
     super.goAdd()
   }
-  /** Replaces the lines with the unpaid documents, and keeps the typed amounts. Returns false if there are no such documents. */
+  /** Replaces the lines with the unpaid documents, and keeps the typed amounts. Returns false if there are none, or if the search fails. */
   private async searchAndReplaceLines(): Promise<boolean> {
     const reply = await loadWithSpinner('加载中', () => this.fetchUnpaidDocuments())
     const foundLines = getContent(reply)?.details ?? []
@@ -334,15 +334,16 @@ export default class CustomerSettlement extends DocumentEditMixin {
    * colleague has approved the settlement.
    */
   private async fetchCurrentLines(): Promise<readonly GoodsLine[] | undefined> {
-    let savedVersion: VoucherLoadReply | undefined
     const isSaved = this.selectId !== ''
-    if (isSaved) {
-      // needed even for lines from a search: it fails with a message if a colleague has approved the settlement
-      savedVersion = await this.loadCurrentVersionOrShowError()
-      if (!savedVersion) return undefined
-    }
+    // needed even for lines from a search: it fails with a message if a colleague has approved the settlement
+    const savedVersion = isSaved ? await this.loadCurrentVersionOrShowError() : undefined
+    const hasFailed = isSaved && !savedVersion
+    if (hasFailed) return undefined
 
-    if (!this.areLinesFromSearch) return savedVersion?.details
+    return this.areLinesFromSearch ? this.repeatSearch() : savedVersion?.details
+  }
+  /** Returns the unpaid documents that a search finds now, or undefined if it fails. */
+  private async repeatSearch(): Promise<readonly GoodsLine[] | undefined> {
     const reply = await loadWithSpinner('加载中', () => this.fetchUnpaidDocuments())
     return getContent(reply)?.details
   }

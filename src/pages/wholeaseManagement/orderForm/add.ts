@@ -77,6 +77,7 @@ export default class WholesaleOrder extends WholesaleEdit {
   override getLinesAfterCustomerChange(plan: CustomerPricePlan): readonly GoodsLine[] {
     const hasQuantityTiers = plan.type === 'LADDER'
     return this.tableData.map(line => {
+      // only pass the quantity if the price depends on it, because `calculatePlanPrices` then also rounds the price
       const newPrices = calculatePlanPrices(plan, line, hasQuantityTiers ? line.count : undefined)
       const hasPlanPrice = toNumber(newPrices.referPrice) !== 0
       if (!hasPlanPrice) return line

@@ -62,6 +62,7 @@ export const wholesaleOrdersRow = createSourceDocumentsRow({
       warehouseName: warehouse.name,
     })
     const isOtherCustomer = !isSameId(customer.id, currentCustomerId)
+    // this also stores the customer's price plan in the editor
     const salesmanFields = isOtherCustomer ? await loadPricePlanAndSalesman(customer.id, page) : {}
     if (!warehouseFields || !salesmanFields) return undefined
 
@@ -82,7 +83,7 @@ async function loadPricePlanAndSalesman(
   customerId: string,
   page: DocumentEditMixin,
 ): Promise<Partial<VoucherHeader> | undefined> {
-  // only for the type check: this header row only exists in a `WholesaleEdit`
+  // never happens, because this header row only exists in a `WholesaleEdit`
   if (!(page instanceof WholesaleEdit)) return {}
   const reply = await page.loadAndStorePricePlan(customerId)
   return reply && getSalesmanFields(reply)
@@ -106,10 +107,12 @@ async function loadMergedOrders(
 ): Promise<MergedOrders | undefined> {
   const query = { orderIds: orders.map(({ id }) => id).join(','), warehouseId, merchantId }
   const path = 'voucher/wholesaleVouchers/getPurchaseDetailByIds'
-  const reply = await loadContentOrShowError<MergedOrdersReply>(path, query, { successRule: treatContentAsSuccess })
-  if (!reply) return undefined
+  const mergedOrders = await loadContentOrShowError<MergedOrdersReply>(path, query, {
+    successRule: treatContentAsSuccess,
+  })
+  if (!mergedOrders) return undefined
 
-  const { content: lines, customer, merchant, warehouse, plan } = reply
+  const { content: lines, customer, merchant, warehouse, plan } = mergedOrders
   if (!lines || !customer || !merchant || !warehouse) {
     toastFailure('查询失败')
     return undefined
@@ -126,7 +129,7 @@ function createHeaderOfNewSale(
     id: '',
     no: '',
     state: 'NOAUDIT',
-    // `purchaseVoucherIds` contains the new orders
+    // clear the order of the old sale; the caller sets `purchaseVoucherIds` instead
     purchaseOrderId: '',
     purchaseOrderNo: '',
     customerId: customer.id,

@@ -44,10 +44,10 @@ export class MallOrderLinePopup extends LinePopup {
     return divide(multiply(orderedPieces, packCount), orderedPacks)
   }
 
-  /** Recalculates the other fields after a change, without rounding. */
+  /** Recalculates the other fields after a change. Between price and charged amount, the one that was typed last counts. */
   protected override recalculateFields(changed: LineField) {
     const line = this.goodMsg
-    // a typed amount stays until the user types a price, even if that is the same as before
+    // from now on, the amount follows from the price, even if the user has only typed the same price again
     if (changed === 'avgPrice') this.unmarkFieldAsTyped('realAmount')
     const isUnchanged = isSameNumber(line[changed], this.lineBeforeInput[changed])
     if (isUnchanged) return
@@ -57,14 +57,19 @@ export class MallOrderLinePopup extends LinePopup {
     this.recalculateDiscount()
   }
 
-  /** Calculates the price from the charged amount that the user has typed, or else the charged amount from the price. */
+  /** Calculates the charged amount from the price. But if the user has typed the amount, it stays, and the price is calculated. */
   private recalculateChargedAmountOrPrice() {
     const { goodMsg: line, operation } = this
-    const typedAmount = this.typedValues.realAmount
-    line.realAmount = typedAmount ?? calculateEditedAmount(line, operation.item, chargedAmountFields)
+    const { realAmount: typedAmount } = this.typedValues
+    if (isMissing(typedAmount)) {
+      // with the original quantity and price, the amount is the original one, too
+      line.realAmount = calculateEditedAmount(line, operation.item, chargedAmountFields)
+      return
+    }
 
+    line.realAmount = typedAmount
     const hasCount = toNumber(line.count) !== 0
-    if (!isMissing(typedAmount) && hasCount) line.avgPrice = divide(typedAmount, line.count)
+    if (hasCount) line.avgPrice = divide(typedAmount, line.count)
   }
 
   /** Calculates the discount: the full amount minus the charged amount. */

@@ -160,7 +160,8 @@ export class MallOrderTask extends DocumentTask {
     }
 
     await showErrorAndReload(this, reply)
-    const canTryAgain = this.loading === 'done' && !this.isClosed(this.form)
+    const isReloaded = this.loading === 'done'
+    const canTryAgain = isReloaded && !this.isClosed(this.form)
     const shouldCloseDialog = !canTryAgain
     return shouldCloseDialog
   }

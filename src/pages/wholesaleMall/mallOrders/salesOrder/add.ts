@@ -73,6 +73,12 @@ function getDocumentState(order: VoucherHeader): VoucherHeader['state'] {
   return order.billNo ? 'AUDIT' : order.state
 }
 
+/** Converts the header of a mall order to that of a sale. */
+function createSaleHeader(mallOrder: VoucherHeader) {
+  const order = flattenEnums({ ...mallOrder })
+  return standardiseHeaderState({ ...order, state: getDocumentState(order) })
+}
+
 /**
  * The editor that creates the wholesale sale for a mall order. Each order can have only one sale. Organisation, customer and lines are
  * read-only.
@@ -120,9 +126,7 @@ export default class MallSale extends WholesaleEdit {
   protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
     const { content, ...reply } = await fetchMallOrder(this.selectId)
     if (!content?.order) return reply
-    const order = flattenEnums({ ...content.order })
-    const sale = { ...order, state: getDocumentState(order) }
-    const voucher = standardiseHeaderState(sale)
+    const voucher = createSaleHeader(content.order)
     const details = content.details?.map(createSaleLine)
     return { ...reply, content: { voucher, details, orderPrefix: PLACEHOLDER_NUMBER_PREFIX } }
   }
@@ -132,7 +136,7 @@ export default class MallSale extends WholesaleEdit {
     _: DocumentAction,
     { voucher }: VoucherSaveBody,
   ): Promise<SaveReply> {
-    // set this before the request: if the response gets lost, the next save checks whether the server has created the sale
+    // Until there is a clear response, the server may have created the sale. If the response gets lost, the next save checks that.
     this.isCreationUnconfirmed = true
 
     // this screen was opened with the id of the mall order
