@@ -40,6 +40,7 @@ function isBeingProcessed(row: DocumentRow, processingField?: keyof DocumentRow)
 /** Returns the search fields for deliveries, adapted to the stores' requests. */
 function createRequestSearchFields(actionName: string): SearchField[] {
   const deliveryFields = createDeliverySearchFields(actionName, enabledOnlyOptions)
+  // the centre only chooses its warehouse when it processes a request
   const requestFields = deliveryFields.filter(({ idKey }) => idKey !== 'centreWarehouseId')
   return requestFields.map(field => {
     // the centre is shown even when the panel is collapsed
