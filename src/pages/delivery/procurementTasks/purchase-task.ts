@@ -185,7 +185,7 @@ export class PurchaseTask extends DocumentTask {
     const line = this.tableData.find(line => hasCode(line, code))
     if (!line) return false
 
-    // while the work is being started or finished, codes wait in the queue
+    // `scanGoods` opens the line. But while the work is being started or finished, codes wait in the queue
     if (this.workState.isChanging) void this.codeQueue.addCode(code)
     else if (this.workState.canWorkOnTask) void this.scanGoods(code)
     else this.showWorkStateAfterScan(line, code)

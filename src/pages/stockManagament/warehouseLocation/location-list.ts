@@ -58,7 +58,7 @@ export const createWarehouseSearchFields = (
     dependsOn: 'merchantId',
     isEnabled: ({ merchantId }) => Boolean(merchantId),
     async openPicker({ merchantId: orgId }) {
-      // goodsManagement/warehouseLocation removes `isEnabled`, so that the field always opens
+      // another screen, goodsManagement/warehouseLocation, enables this field even without an organisation
       if (!orgId) {
         toast(`请选择${labelPrefix}机构`)
         return undefined
