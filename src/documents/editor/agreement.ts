@@ -54,8 +54,9 @@ export class AgreedPrices extends ReactiveObject {
     for (const sourceLine of this.sourceLines) {
       if (!isSameId(sourceLine.goodsItemId, goodsItemId)) continue
       const prices = this.getLinePrices(sourceLine)
-      const isFreeItem = prices && toNumber(prices.price) === 0
-      if (!prices || isFreeItem) continue
+      if (!prices) continue
+      const isFreeItem = toNumber(prices.price) === 0
+      if (isFreeItem) continue
 
       // Two orders may contain the same product at different prices. A line that was copied from one of them still has its id.
       const isCopyOfSourceLine = id && isSameId(sourceLine.id, id)

@@ -259,23 +259,23 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const isNew = index === NEW_LINE
     if (isNew) return true
 
-    // an existing line keeps its price, unless the user can change it in the popup
-    return !this.isAgreedPriceKnown(item) && this.canEditingChangePrice(item)
+    // an existing line keeps its price, unless a choice in the popup, such as another batch, can change it
+    return this.canEditingChangePrice(item) && !this.isAgreedPriceKnown(item)
   }
   private isAgreedPriceKnown(item: GoodsLine): boolean {
     return this.agreedPrices?.findPrices(item) !== undefined
   }
   /** Loads the agreed prices. If that fails, asks whether to add a new product with its current price. Returns whether to continue. */
   private async loadAgreedPricesOrAsk({ item, index }: LineOperation): Promise<boolean> {
-    // this price may be one that the user has typed in another line, so it only counts if loading fails
-    const hasPriceFromOtherLine = this.isAgreedPriceKnown(item)
     const areLoaded = await this.loadAgreedPrices()
     if (this.isScreenClosed) return false
 
-    const isPriceKnown = areLoaded || hasPriceFromOtherLine
+    // an existing line already has a price
     const isNew = index === NEW_LINE
-    if (!isNew || isPriceKnown) return true
-    return ask('未查询到原单据的价格，是否按当前价格录入?')
+    if (areLoaded || !isNew) return true
+
+    // the app may know the agreed price from another line of the same product
+    return this.isAgreedPriceKnown(item) || ask('未查询到原单据的价格，是否按当前价格录入?')
   }
   /** Loads the agreed prices, unless they are known already. Returns whether they are known now. */
   private loadAgreedPrices(): Promise<boolean> | undefined {
@@ -366,7 +366,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   private getReadOnlyDocumentButtons(): BarButton[] {
     if (this.loading !== 'done' || this.serverTask) return []
 
-    // every approver can see the progress of the approval: the approve button opens the audit log
+    // The approve button opens the audit log. Until it's the user's turn to approve, they can only read the log.
     const isApprovalInProgress = this.isUsersTurnToApprove || this.form.state === 'REVIEW'
     if (isApprovalInProgress && this.hasPermissionFor(this.approvalPermission)) {
       const [, approveLabel] = this.saveAndApproveLabels
@@ -409,15 +409,6 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       if (zeroLines.length > 0) await this.submitWithoutZeroLines(zeroLines, body, action)
       else await this.mulitiAudit(body, action)
     })
-  }
-
-  /**
-   * Saves the document, and returns whether its approval can follow. If the save opens a dialog, for example about changed products, the
-   * approval stops, so that the user can read the dialog.
-   */
-  private async saveBeforeApproval(body: VoucherSaveBody): Promise<boolean> {
-    const isSaved = await this.saveDocument(body)
-    return isSaved && !isScreenCoveredByDialog()
   }
 
   /** Checks the header and the lines before a save or an approval. If one of them is invalid, shows the error and returns false. */
@@ -527,22 +518,25 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     action: DocumentAction,
   ): Promise<void> {
     const isConfirmed = await this.askToRemoveZeroLines(zeroLines)
-    if (!isConfirmed) return
-    const canContinue = await this.ensureNoNewChangesAfterQuestion()
+    const canContinue = isConfirmed && (await this.ensureNoNewChangesAfterQuestion())
     if (!canContinue) return
 
     // before an approval, the lines stay on the screen, because the user can still cancel
     if (action === SAVE) this.deleteZeroLines()
 
     const remainingBody = removeLines(body, zeroLines)
-    if (remainingBody.details.length === 0) {
-      toast('清除后商品明细为空')
-      return
-    }
-
-    // the server approves the version that was saved last, so save the document without these lines first
-    const beforeApproval = () => this.saveBeforeApproval(remainingBody)
-    await this.mulitiAudit(remainingBody, action, beforeApproval)
+    const hasRemainingLines = remainingBody.details.length > 0
+    if (!hasRemainingLines) toast('清除后商品明细为空')
+    else if (action === SAVE) await this.mulitiAudit(remainingBody, SAVE)
+    else await this.saveAndApprove(remainingBody)
+  }
+  /** Approves this version of the document. The server approves the version that was saved last, so the app saves this one first. */
+  private async saveAndApprove(body: VoucherSaveBody): Promise<void> {
+    await this.mulitiAudit(body, APPROVE, async () => {
+      const isSaved = await this.saveDocument(body)
+      // the save may have opened a dialog, for example about changed products, which the user should read before the approval
+      return isSaved && !isScreenCoveredByDialog()
+    })
   }
   /** Deletes the lines without a quantity from the document. */
   private deleteZeroLines(): void {
@@ -603,6 +597,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** Restores a draft. `unconfirmed` says whether the server may already have saved it as a new document. */
   restoreDraft(draft: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
     const loadedForm = this.form
+    // the draft replaces what the user can edit, but not the document's state, such as 未审核
     this.form = { ...loadedForm, ...this.addDocumentStateToDraft(draft) }
     // a draft from yesterday has yesterday's date
     if (this.isNewDocument) this.updateOutdatedDates(loadedForm)
@@ -648,18 +643,20 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
     this.form = this.addDocumentStateToDraft(draft)
     this.tableData = lines
+    // without lines, there is only the header to show
+    this.isHeaderShown = lines.length === 0
     // even if loading the document has failed, the draft can now be shown
     this.loading = 'done'
+    this.lockReadOnlyDraft()
 
+    await tellDraftIsReadOnly(`单据${reason}`)
+  }
+  private lockReadOnlyDraft(): void {
     this.state = READ_ONLY
     // without this, a later event could make the state editable again
     this.isViewingOnly = true
     // hides the usual buttons, which would print or approve the server's version
     this.showsReadOnlyDraft = true
-    // without lines, there is only the header to show
-    this.isHeaderShown = lines.length === 0
-
-    await tellDraftIsReadOnly(`单据${reason}`)
   }
 
   // ---- leaving ----

@@ -30,24 +30,28 @@ export class ProductExceptions {
     return this.page.changedProductsPolicy === 'ignore' ? undefined : findProductExceptions(details)
   }
 
-  /** Shows the changed products in a dialog. Some are invalid: the user can delete their lines there, and update the others. */
+  /** Shows the changed products in a dialog, in which the user can update their lines, or delete them. */
   async showChangedProducts(changeData: ExceptionDetails): Promise<void> {
-    const { page } = this
-    const mustCorrectLines = page.changedProductsPolicy === 'mustCorrect'
+    const mustCorrectLines = this.page.changedProductsPolicy === 'mustCorrect'
+    const areNew = this.rememberShownProducts(changeData)
+    // users who needn't correct the lines see the same products only once
+    if (!mustCorrectLines && !areNew) return
 
-    const products = JSON.stringify(changeData)
-    const hasSeenProducts = products === this.lastShownProducts
-    this.lastShownProducts = products
-    if (hasSeenProducts && !mustCorrectLines) return
-
-    const invalidProducts = await openDialog(ChangedProductsDialog, {
+    const canCorrectLines = mustCorrectLines && !this.page.readonly
+    const productsToDelete = await openDialog(ChangedProductsDialog, {
       changeData,
-      // whether the dialog has buttons to update and delete lines
-      authorityClean: mustCorrectLines && !page.readonly,
+      authorityClean: canCorrectLines,
       apply: rows => this.application(rows),
       confirmRemoval: invalid => this.askToDeleteInvalidProducts(invalid),
     })
-    if (invalidProducts) this.deleteError(invalidProducts)
+    if (productsToDelete) this.deleteError(productsToDelete)
+  }
+  /** Remembers the products that the dialog shows. Returns whether they differ from those that it showed last. */
+  private rememberShownProducts(changeData: ExceptionDetails): boolean {
+    const products = JSON.stringify(changeData)
+    const areNew = products !== this.lastShownProducts
+    this.lastShownProducts = products
+    return areNew
   }
 
   /** Updates the lines with the current master data of their products. */
@@ -94,11 +98,9 @@ export class ProductExceptions {
   /** Whether the user would lose something with this line. A line that still needs its quantity can be deleted without a question. */
   private isFilledIn(line: GoodsLine): boolean {
     const { page } = this
-    if (!page.isQuantityRequired) return true
-
-    // free items don't count as the required quantity
-    const hasRequiredQuantity = !page.hasZeroQuantity(line)
-    return hasRequiredQuantity || hasPaidOrFreeItems(line)
+    const needsQuantity = page.isQuantityRequired && page.hasZeroQuantity(line)
+    // a line can contain free items although it still needs its quantity
+    return !needsQuantity || hasPaidOrFreeItems(line)
   }
 
   /** Deletes the lines of invalid products, and shows the remaining lines. */

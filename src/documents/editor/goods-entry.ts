@@ -77,7 +77,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const isLoaded = await super.init(event)
     if (!isLoaded) return false
 
-    // until the source documents are loaded, the document's own lines tell the agreed prices
+    // until the source documents, such as orders, are loaded, their prices are only known from the document's own lines
     this.agreedPrices?.setInitialLines(this.tableData)
     if (!this.readonly) await this.batches?.loadMissingBatchSelectionMethod()
     return true
@@ -149,11 +149,13 @@ export abstract class GoodsEntry extends VoucherProtocol {
       searchForm: this.createPickerSearchForm(),
       // if this returns false, the picker stays open
       submitChoice: row => this.confirmAddingFromPicker(row),
+      // the picker shows the stock in the document's warehouse, which can be the distribution centre's
       stockField: this.getWarehouse().fieldPrefix === 'centre' ? 'centreStockCount' : 'stockCount',
       ...this.getProductPickerProps(),
     })
     if (item) await this.toControl(this.createOperationForChosenProduct(item))
   }
+  /** Returns the filters of the product picker. The feature's own filters, in `searchForm`, override the others. */
   private createPickerSearchForm(): RequestData {
     const { supplierId, supplierName } = this.form
     return {
@@ -270,21 +272,26 @@ export abstract class GoodsEntry extends VoucherProtocol {
     await this.toControl({ ...operation, isRescan })
   }
 
-  /** Opens the document's line for a code, preferably one that still needs its quantity. Returns false if no line matches. */
+  /** Opens the document's line for a code. Returns false if no line matches. */
   protected async openMatchingLine(code: string): Promise<boolean> {
+    const index = this.findLineForCode(code)
+    const item = this.tableData[index]
+    if (!item) return false
+
+    const hasQuantity = !this.isMissingQuantity(item)
+    await this.operateGoods({ item, type: 'edit', index, isRescan: hasQuantity })
+    return true
+  }
+  /** Returns the index of the line that matches a code, preferably of one that still needs its quantity. Returns -1 if no line matches. */
+  private findLineForCode(code: string): number {
     const bestIndex = findBestMatchIndex(this.tableData, code)
     const bestMatch = this.tableData[bestIndex]
-    if (!bestMatch) return false
+    if (!bestMatch) return -1
 
-    // if the user has typed only a part of the code, `hasCode` finds no line of the product
+    // several products can share a code, and several lines can contain the same product
     const matchesCode = (line: GoodsLine) => hasCode(line, code) || isSameProduct(line, bestMatch)
     const incompleteIndex = this.tableData.findIndex(line => this.isMissingQuantity(line) && matchesCode(line))
-    const index = incompleteIndex >= 0 ? incompleteIndex : bestIndex
-
-    const item = this.tableData[index]!
-    const isRescan = !this.isMissingQuantity(item)
-    await this.operateGoods({ item, type: 'edit', index, isRescan })
-    return true
+    return incompleteIndex >= 0 ? incompleteIndex : bestIndex
   }
 
   // ---- adding a line, or editing the one that exists ----
@@ -384,7 +391,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const warehouses = this.getWarehousesRequiringLocation(line)
     // two products can't have the same location, but lines without a quantity don't occupy theirs yet
     const linesWithQuantity = this.tableData.filter(other => this.getLineQuantity(other))
-    // a scanned location may already be waiting in the queue
+    // a scanned location may already be waiting in the queue, but without a scan field, there is nothing to wait for
     const codeQueue = this.isScanFieldHidden ? undefined : this.codeQueue
     return confirmLocation(linesWithQuantity, line, warehouses, codeQueue)
   }
@@ -469,7 +476,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     if (this.batches?.isBatchShown(line)) rows.push(this.batches.getBatchNotes(line))
     return rows.filter(row => row.length > 0)
   }
-  /** Returns the line's location in each warehouse that requires one. Beside a location, there is space for the production date. */
+  /** Returns the line's locations, followed by its production date. Without a location, the date isn't shown either. */
   private getLocationNotes(line: GoodsLine): LabelledText[] {
     const notes = this.getWarehousesRequiringLocation(line).map(warehouse => ({
       label: warehouse.label || '库位',

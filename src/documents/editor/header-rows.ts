@@ -92,9 +92,8 @@ export const createOptionRow = (
     const option = await chooseOption({ title: label, valueList, chosen: form[textField] })
     if (!option) return undefined
 
-    const header: Partial<VoucherHeader> = { [textField]: option.text }
-    if (valueField) Object.assign(header, { [valueField]: option.value })
-    return { header }
+    const valueFields = valueField && { [valueField]: option.value }
+    return { header: { [textField]: option.text, ...valueFields } }
   },
   ...options,
 })
@@ -195,6 +194,7 @@ export function createSupplierRow({
       if (effectOnLines === 'keep') return change
       if (effectOnLines === 'unlink') return addRemovalOfSourceLinks(page, change)
 
+      // the effect is "delete"
       const hasLines = page.tableData.length > 0
       return { ...change, question: hasLines && question, lines: [] }
     },
@@ -203,16 +203,17 @@ export function createSupplierRow({
 
 /** Lets a change of supplier also remove the links to source documents, such as orders to the old supplier. Asks first if there are any. */
 function addRemovalOfSourceLinks(page: Page, { header, settings }: DocumentChange): DocumentChange {
-  const headerWithoutLinks = { ...page.createEmptySourceDocumentFields(), ...header }
+  const emptyLinks = page.createEmptySourceDocumentFields()
+  const newHeader = { ...emptyLinks, ...header }
 
   const { sourceDocumentsRow } = page
   const sources = sourceDocumentsRow?.getSources?.(page.form) ?? []
   const numbers = sources.map(({ no }) => no).filter(Boolean)
   const wouldLoseLinks = page.tableData.length > 0 && numbers.length > 0
-  if (!wouldLoseLinks) return { header: headerWithoutLinks, settings }
+  if (!wouldLoseLinks) return { header: newHeader, settings }
 
   const question = getUnlinkSourceDocumentsQuestion(sourceDocumentsRow?.label ?? '', numbers)
-  return { header: headerWithoutLinks, settings, question, losesData: true }
+  return { header: newHeader, settings, question, losesData: true }
 }
 
 /** Returns the price bases to choose from. Prices that are based on the stock's cost would reveal it to users who may not see it. */

@@ -39,8 +39,8 @@ export const warehouseFields: readonly (keyof WarehouseFields)[] = [
 ]
 
 /**
- * Adds a number to each organisation and warehouse in `header`: `merchantNo` for `merchantName`, if the document has this field. Only the
- * number of the `chosen` record is known. The other numbers become empty.
+ * Adds the numbers of organisations and warehouses to `header`: for each field such as `merchantName`, the field `merchantNo`, if the
+ * document has it. Only the `chosen` record has a number. The other fields become empty.
  */
 function addRecordNumbers(
   page: Page,
@@ -101,13 +101,13 @@ interface OrganisationOptions extends ChoiceOptions<OrganisationRow> {
 /** Creates the header row for one of the document's organisations, such as the store that receives a delivery. */
 export function createOrganisationRow(label: string, options: OrganisationOptions = {}): HeaderRow {
   const { role = documentOwner } = options
-  const { idField, nameField, requiredField, getPickerProps } = role
+  const { idField, nameField, dependsOn, getPickerProps } = role
   return {
     label,
     field: nameField,
     idField,
     must: true,
-    dependsOn: requiredField,
+    dependsOn,
     async openPicker(page) {
       const organisation = await openDialog(SelectMerchant, { ...enabledRecordsOnly, ...getPickerProps(page.form) })
       if (!organisation) return undefined
@@ -117,7 +117,7 @@ export function createOrganisationRow(label: string, options: OrganisationOption
   }
 }
 
-/** Returns the change for a chosen organisation. If it replaces another one, this usually deletes the lines and the dependent fields. */
+/** Returns the change for a chosen organisation. Replacing another one can delete the lines and empty `fieldsToClear` (see `whenToClear`). */
 function createChangeForOrganisation(
   page: Page,
   organisation: OrganisationRow,
@@ -129,16 +129,16 @@ function createChangeForOrganisation(
     whenToAsk = 'always',
   }: OrganisationOptions,
 ): DocumentChange {
-  const newFields = { [idField]: organisation.id, [nameField]: organisation.name }
-  const chosen = { nameField, number: organisation.no }
-
   const replacesOther = Boolean(page.form[idField])
   const clearsDocument = replacesOther && shouldClearDocument(page, whenToClear)
-  if (!clearsDocument) return { header: addRecordNumbers(page, newFields, chosen) }
 
-  const header = { ...createEmptyFields(...fieldsToClear), ...newFields }
+  const emptyFields = clearsDocument ? createEmptyFields(...fieldsToClear) : {}
+  const newFields = { ...emptyFields, [idField]: organisation.id, [nameField]: organisation.name }
+  const header = addRecordNumbers(page, newFields, { nameField, number: organisation.no })
+  if (!clearsDocument) return { header }
+
   const shouldAsk = shouldAskBeforeReplacement(page, whenToAsk, fieldsToClear)
-  return { question: shouldAsk && question, lines: [], header: addRecordNumbers(page, header, chosen) }
+  return { question: shouldAsk && question, lines: [], header }
 }
 
 const shouldClearDocument = ({ tableData }: Page, rule: NonNullable<OrganisationOptions['whenToClear']>): boolean =>
@@ -163,7 +163,7 @@ export interface OrganisationRole {
   idField: Field
   nameField: Field
   /** The header field that the user must fill in before they can choose this organisation. */
-  requiredField?: Field
+  dependsOn?: Field
   getPickerProps: (header: VoucherHeader) => RequestData
 }
 
@@ -182,7 +182,7 @@ export const centreRole: OrganisationRole = {
 export const createStoreRoleInDocument = (title: string): OrganisationRole => ({
   idField: 'merchantId',
   nameField: 'merchantName',
-  requiredField: 'centreId',
+  dependsOn: 'centreId',
   getPickerProps: ({ centreId }) => ({ title, orgType: STORE, centreId }),
 })
 
@@ -242,12 +242,7 @@ const nameWarehouseFields = (fields: readonly Field[]) => {
 
 /** Creates the header row for one of the document's warehouses. */
 export function createWarehouseRow(label: string, options: WarehouseOptions = {}): HeaderRow {
-  const {
-    ownerIdField = 'merchantId',
-    fields = warehouseFields,
-    pickerFilters,
-    shouldShowLocationKind = true,
-  } = options
+  const { ownerIdField = 'merchantId', fields = warehouseFields, shouldShowLocationKind = true } = options
   const { nameField, locationManageField } = nameWarehouseFields(fields)
   return {
     label,
@@ -255,24 +250,29 @@ export function createWarehouseRow(label: string, options: WarehouseOptions = {}
     must: true,
     getSuffix: ({ form }) => (shouldShowLocationKind ? getLocationKindSuffix(form[locationManageField]) : ''),
     dependsOn: ownerIdField,
-    async openPicker(page) {
-      const warehouse = await chooseWarehouse(page.form[ownerIdField], pickerFilters)
-      if (!warehouse) return undefined
-      const canBeChosen = await ensureCanBeChosen(warehouse, page, options)
-      if (canBeChosen) return createChangeForWarehouse(page, warehouse, fields, options)
-
-      // the two warehouses of a transfer must differ: with an empty row, the user can swap them
-      return createChangeToEmptyWarehouse(page, fields)
-    },
+    openPicker: page => openWarehousePicker(page, { ...options, ownerIdField, fields }),
   }
+}
+
+/** The options of a warehouse row, with the default header fields filled in. */
+type WarehouseRowOptions = WarehouseOptions & Required<Pick<WarehouseOptions, 'ownerIdField' | 'fields'>>
+
+/** Lets the user choose one of the organisation's warehouses. Returns the change to apply, if there is one. */
+async function openWarehousePicker(page: Page, options: WarehouseRowOptions): Promise<DocumentChange | undefined> {
+  const warehouse = await chooseWarehouse(page.form[options.ownerIdField], options.pickerFilters)
+  if (!warehouse) return undefined
+  const canBeChosen = await ensureCanBeChosen(warehouse, page, options)
+  if (canBeChosen) return createChangeForWarehouse(page, warehouse, options)
+
+  // In a transfer, the other row already has this warehouse. Empty this row, so that the user can change the other one, and so swap the two.
+  return createChangeToEmptyWarehouse(page, options.fields)
 }
 
 /** Returns the change for a chosen warehouse: its header fields, and either no lines or lines without locations in the old warehouse. */
 function createChangeForWarehouse(
   page: Page,
   warehouse: WarehouseRow,
-  fields: readonly Field[],
-  { whenToDeleteLines = 'always', question = ASK_WAREHOUSE, shouldResetStock = false }: WarehouseOptions,
+  { fields, whenToDeleteLines = 'always', question = ASK_WAREHOUSE, shouldResetStock = false }: WarehouseRowOptions,
 ): DocumentChange {
   const { idField, nameField } = nameWarehouseFields(fields)
   const newFields = createChosenWarehouseFields(fields, warehouse)
@@ -292,7 +292,7 @@ function createChangeToEmptyWarehouse(page: Page, fields: readonly Field[]): Doc
   return hasLines ? undefined : { header: addRecordNumbers(page, createEmptyFields(...fields)) }
 }
 
-/** Returns the change that removes locations and batches in the old warehouse from the lines, or undefined if there are none. */
+/** Returns the change that removes locations and batches in the old warehouse from the lines, or undefined if no line has any. */
 function createChangeToRemoveLocations(
   page: Page,
   oldWarehouseId: string | undefined,
@@ -349,7 +349,7 @@ export function removeLocationsInOldWarehouse(
 ): readonly GoodsLine[] {
   if (isSameId(oldWarehouseId, newWarehouseId) || page.tableData.length === 0) return page.tableData
 
-  // the lines of a transfer have fields for two warehouses, such as `outLocationId` and `inLocationId`
+  // the lines of a transfer have fields for two warehouses, such as `outLocationId` and `inLocationId`, others have only `locationId`
   const fieldPrefixes = findLineFieldPrefixes(page, oldWarehouseId)
   if (fieldPrefixes.length === 0) return page.tableData
   return page.tableData.map(line => removeLocationsFromLine(page, line, fieldPrefixes))

@@ -92,18 +92,21 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
     action: DocumentAction,
   ): Promise<boolean> {
     if (this.confirmedActions.has(action)) return true
-    const tableData = this.findLinesToConfirm(details, action)
-    if (tableData.length === 0) return true
+    const linesToConfirm = this.findLinesToConfirm(details, action)
+    if (linesToConfirm.length === 0) return true
 
     const titles = {
       [APPROVE]: '本单存在于供应商不匹配的商品，是否确认审核',
       [SAVE]: '下列商品存在未到货记录，您是否确认继续向此供应商订货',
     }
-    const isConfirmed = await openDialog(ConfirmProductsDialog, { title: titles[action], tableData })
+    const isConfirmed = await openDialog(ConfirmProductsDialog, { title: titles[action], tableData: linesToConfirm })
     if (isConfirmed) this.confirmedActions.add(action)
     return Boolean(isConfirmed)
   }
-  /** Returns the products to ask about: before an approval, those that the supplier doesn't sell; before a save, those still due. */
+  /**
+   * Returns the products to ask about: before an approval, those that the supplier doesn't sell. Before a save, those that the supplier
+   * still has to deliver from earlier orders.
+   */
   private findLinesToConfirm(lines: readonly GoodsLine[], action: DocumentAction): GoodsLine[] {
     const { supplierId = '' } = this.form
     // only ask about lines with a quantity: after the user has fetched all products of the supplier, most lines have none

@@ -46,6 +46,7 @@ export class ServerCopy {
     const requestedVersion = ++this.versionNumber
     const content = getContent(await catchNoResponseError(this.fetchDocument()))
 
+    // another load or save has raised the number in the meantime
     const hasLoadedOrSavedAgain = requestedVersion !== this.versionNumber
     if (hasLoadedOrSavedAgain) return
 
@@ -67,7 +68,7 @@ export class ServerCopy {
   hasSameChecksums(checksums: string): boolean {
     const remembered = parseJson<Record<string, number>>(this.checksums)
     const compared = parseJson<Record<string, number>>(checksums)
-    // at least one version isn't known, so there are no fields to compare
+    // An unknown version has no checksums to compare. It only matches the same special value, such as `ACCEPT_NO_VERSION`.
     if (!remembered || !compared) return this.checksums === checksums
     return Object.entries(remembered).every(([field, sum]) => compared[field] === undefined || compared[field] === sum)
   }

@@ -109,17 +109,30 @@ async function chooseSourcesAndLoadContent(
   options: SourceDocumentsRowOptions,
 ): Promise<DocumentChange | undefined> {
   const chosen = await options.chooseSourceDocuments(page)
-  if (!chosen) return undefined
+  const hasCancelled = !chosen
+  if (hasCancelled) return undefined
 
   const currentSources = options.getSources(page.form)
-  if (!isNotEmpty(chosen)) return createUnlinkChange(page, options.label, currentSources)
+  const hasDeselectedAll = !isNotEmpty(chosen)
+  if (hasDeselectedAll) return createUnlinkChange(page, options.label, currentSources)
 
-  // if the user has deleted all lines, choosing the same documents again restores them
   const isSameChoice = joinSortedIds(chosen) === joinSortedIds(currentSources)
-  if (isSameChoice && page.tableData.length > 0) return undefined
+  if (!isSameChoice) return loadContentOfSources(page, chosen, options)
 
-  const change = await loadContentOfSources(page, chosen, options)
-  if (!change || !isSameChoice) return change
+  const hasDeletedAllLines = page.tableData.length === 0
+  return hasDeletedAllLines ? restoreDeletedLines(page, chosen, options) : undefined
+}
+
+/** Loads the lines of the current source documents again, after the user has deleted all lines of the document. */
+async function restoreDeletedLines(
+  page: DocumentEditMixin,
+  sources: NonEmptyList<DocumentRow>,
+  options: SourceDocumentsRowOptions,
+): Promise<DocumentChange | undefined> {
+  const change = await loadContentOfSources(page, sources, options)
+  if (!change) return undefined
+
+  // the loaded header can have an empty id, which would start a new document
   return { ...change, header: keepIdAndState(page.form, change.header) }
 }
 
@@ -132,16 +145,17 @@ async function loadContentOfSources(
   const content = await loadWithSpinner('加载中', () => loadContentFromSourceDocuments(chosen, page))
   if (!content) return undefined
 
+  // source documents without products must not replace the document's lines, but a document without lines can have them
   const { lines } = content
   const replacesLines = lines && page.tableData.length > 0
   if (replacesLines && !ensureLinesFound(lines, formatSourceNumbers(chosen))) return undefined
 
-  // some documents bring a question of their own
+  // some kinds of documents have a question of their own
   const { question = getReplaceLinesQuestion(page, label), losesData = true } = content
   return { ...content, question, losesData }
 }
 
-/** Returns the new header fields, but with the document's current id, number and state, which they may reset to start a new document. */
+/** Returns the new header fields, but with the document's current id, number and state. */
 const keepIdAndState = ({ id, no, state }: VoucherHeader, newFields: Partial<VoucherHeader> | undefined) => ({
   ...newFields,
   id,
@@ -163,7 +177,8 @@ function createUnlinkChange(
   if (sources.length === 0) return undefined
   const numbers = sources.map(({ no }) => no)
   return {
-    // The picker deselects documents that a colleague has used. If their lines stay here, the products could be processed twice.
+    // Ask, because the user may not have deselected them: the picker deselects documents that a colleague has used. If their lines stay
+    // here, the products could be processed twice.
     question: getUnlinkSourceDocumentsQuestion(label, numbers),
     losesData: true,
     header: page.createEmptySourceDocumentFields(),
@@ -221,8 +236,8 @@ interface SourcePickerOptions {
 }
 
 /**
- * Returns the search fields for organisation and warehouse, with the values from the header. The user can't change an organisation from the
- * header, nor, with `isWarehouseFixed`, a warehouse.
+ * Returns the search fields for organisation and warehouse, with the values from the header. The user can't change an organisation that
+ * comes from the header. With `isWarehouseFixed`, the same applies to the warehouse.
  */
 export function createOrganisationSearchFields(
   header: VoucherHeader,

@@ -4,10 +4,7 @@ import { flattenEnums } from '@/forms/reply-fields'
 import { toastSuccess } from '@/platform/overlay'
 import type { SaveReply, VoucherProtocol } from './voucher-protocol'
 
-/**
- * Saves a store's acceptance of a delivery, or the sender's review of it. The action `APPROVE` completes this step. If the response to a
- * save doesn't contain the document's id, the editor must override `isSaveConfirmedByServer`.
- */
+/** Saves a store's acceptance of a delivery, or the sender's review of it. The action `APPROVE` completes this step. */
 export function submitAcceptanceOrReview(
   { httpPrefix, selectId: id, voucherType }: VoucherProtocol,
   addresses: Readonly<Record<DocumentAction, string>>,
@@ -41,6 +38,7 @@ export function showAcceptanceOrReviewResult(
 ): void {
   const isCompleted = action === APPROVE
   if (isCompleted) {
+    // `updateEditorState` then makes the document read-only
     page.isViewingOnly = true
     if (content?.voucher) page.setHeader(flattenEnums(content.voucher))
   } else {

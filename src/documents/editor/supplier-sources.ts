@@ -20,7 +20,8 @@ async function loadSupplierChange(source: Source, terms: SupplierTerms): Promise
 
   // without permission for the supplier's record, the content is empty
   const supplier = content.formData
-  return supplier ? getDocumentChangeForSupplier(supplier, terms) : createChangeForUnreadableSupplier(source, terms)
+  if (!supplier) return createChangeForUnreadableSupplier(source, terms)
+  return getDocumentChangeForSupplier(supplier, terms)
 }
 
 /** Returns the supplier, but empties the payment date and the price setting, so that the user fills them in. */
@@ -74,6 +75,7 @@ export async function loadReceiptContentFromOrders(
 ): Promise<DocumentChange | undefined> {
   const [orderLines, headerChange] = await Promise.all([
     loadOrderLines(orders),
+    // all orders have the same supplier, organisation and warehouse
     loadHeaderChange(orders[0] as Source, terms),
   ])
   if (!orderLines || !headerChange) return undefined
@@ -86,7 +88,7 @@ export async function loadReceiptContentFromOrders(
   return { ...headerChange, header: { ...headerChange.header, ...sourceFields }, lines }
 }
 
-/** Loads the lines of all these orders, which have the same supplier, organisation and warehouse. */
+/** Loads the lines of all these orders. */
 function loadOrderLines(orders: readonly [DocumentRow, ...DocumentRow[]]): Promise<GoodsLine[] | undefined> {
   const { supplierId, merchantId: orgId, warehouseId } = orders[0]
   const query = { supplierId, orgId, warehouseId, orderIds: orders.map(order => order.id).join(',') }

@@ -20,6 +20,7 @@ import {
   type DocumentAction,
   EDITING,
   type EditorState,
+  type ExceptionDetails,
   type GoodsLine,
   getEnumKey,
   READ_ONLY,
@@ -335,15 +336,15 @@ export abstract class VoucherProtocol extends BaseEditor {
     if (this.isWaitingForApprovedHeader) this.finishApprovalIfCarriedOut(header)
   }
 
-  /** If the new header shows that the document is fully approved, runs the feature's next step, `auditConfirm`. */
+  /** Stops waiting once a new header shows this user's approval. If it was the last one, the feature's next step follows. */
   private finishApprovalIfCarriedOut(header: VoucherHeader): void {
-    // the document can still be edited, or still waits for this user
-    const isStillUnapproved = !this.isLockedState(header) || this.isUsersTurnToApprove
-    if (isStillUnapproved) return
+    const isCarriedOut = this.isLockedState(header) && !this.isUsersTurnToApprove
+    if (!isCarriedOut) return
 
     this.isWaitingForApprovedHeader = false
-    // if a colleague has to approve next, the document isn't closed yet
-    if (this.isClosed(header)) this.auditConfirm()
+    // otherwise, a colleague has to approve next
+    const isFullyApproved = this.isClosed(header)
+    if (isFullyApproved) this.auditConfirm()
   }
 
   // ---- changes by colleagues ----
@@ -411,7 +412,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     if (!currentVersion) return false
 
     const isUnchanged = this.serverCopy.isRememberedVersion(currentVersion)
-    // the comparison can take seconds on a slow phone, so the check only counts from here
+    // the time until the next check starts here, because the comparison can take seconds on a slow phone
     this.lastCheckedAt = Date.now()
     if (isUnchanged) return true
 
@@ -488,8 +489,9 @@ export abstract class VoucherProtocol extends BaseEditor {
    * an approval with a negative `decision`.
    */
   protected async sendForm(action: DocumentAction, body: VoucherSaveBody, decision?: AuditDecision): Promise<boolean> {
+    const rejectsDocument = isRejection(decision)
     // send a rejection even if a colleague has changed the document, so that the typed reason isn't lost
-    const canSend = isRejection(decision) || (await this.ensureNoNewChangesAfterQuestion())
+    const canSend = rejectsDocument || (await this.ensureNoNewChangesAfterQuestion())
     if (!canSend) return false
 
     const reply = await this.sendChange(this.progressTexts[action], () =>
@@ -497,16 +499,15 @@ export abstract class VoucherProtocol extends BaseEditor {
     )
     if (this.isScreenClosed) return false
 
-    const isApproval = action === APPROVE && !isRejection(decision)
-    this.rememberOutcome(reply, isApproval)
+    const isApproval = action === APPROVE && !rejectsDocument
+    this.rememberForLaterChecks(reply, isApproval)
 
-    const isConfirmedSuccess = reply && isSuccess(reply) && this.isSaveConfirmedByServer(reply, action)
-    if (!isConfirmedSuccess) {
-      await this.showErrorOrUnknownOutcome(reply, action)
-      return false
-    }
+    // a response can report success without any proof that the document was saved
+    const isConfirmed = reply && isSuccess(reply) && this.isSaveConfirmedByServer(reply, action)
+    if (isConfirmed) return this.handleSuccess(reply, action)
 
-    return this.handleSuccess(reply, action)
+    await this.showErrorOrUnknownOutcome(reply, action)
+    return false
   }
 
   /** Handles the response to a successful save or approval. Returns whether the screen then shows the saved version. */
@@ -518,13 +519,13 @@ export abstract class VoucherProtocol extends BaseEditor {
       return this.finishSaveOrApproval(reply, action)
     }
 
-    // the server continues in the background: without an id, it may not have created the document yet
+    // the server continues in the background, and may not have created a new document yet
     this.isCreationUnconfirmed = this.isNewDocument
     return this.waitAndShowTaskResult(asyncTaskId, action)
   }
 
-  /** Remembers what later checks need to know about a save, an approval or a rejection that was just sent. */
-  private rememberOutcome(reply: SaveReply | undefined, isApproval: boolean): void {
+  /** Remembers that the server may have carried out an approval, and when it last confirmed a request. */
+  private rememberForLaterChecks(reply: SaveReply | undefined, isApproval: boolean): void {
     // without a clear response, the server may still have approved the document, so only a reported failure rules that out
     if (isApproval && !isFailure(reply)) this.isWaitingForApprovedHeader = true
     // no new check is needed right after a save, because the user knows what they have saved
@@ -551,12 +552,15 @@ export abstract class VoucherProtocol extends BaseEditor {
     [APPROVE]: '保存中...',
   }
 
-  /** Whether a response proves the save, because it contains the id of the document or of a server task. Approvals need no id. */
+  /**
+   * Whether a response proves the save, because it contains the id of the document or of a server task. Approvals need no id. A feature must
+   * override this if the server's response to its saves contains no id.
+   */
   protected isSaveConfirmedByServer({ content }: SaveReply, action: DocumentAction): boolean {
     return action === APPROVE || Boolean(content?.voucher?.id || content?.asyncTaskId)
   }
 
-  /** Sets the id and number of a new document. Without the id, saving again after an error would create a second document. */
+  /** Takes over the id and number of a new document. Without the id, saving again after an error would create a second document. */
   protected setIdAndNumber(voucher: Pick<VoucherHeader, 'id' | 'no'> | undefined): void {
     if (!voucher?.id) return
     this.isCreationUnconfirmed = false
@@ -570,20 +574,25 @@ export abstract class VoucherProtocol extends BaseEditor {
   /** Handles a successful save or approval. Returns whether the screen then shows the server's version, with nothing left to correct. */
   protected async finishSaveOrApproval({ content }: SaveReply, action: DocumentAction): Promise<boolean> {
     const changedProducts = this.exceptions.findChangedProducts(content?.exceptionDetails)
-    const mustCorrectLines = changedProducts && this.changedProductsPolicy === 'mustCorrect'
-    if (mustCorrectLines) {
-      this.updateEditorState('savedWithErrors')
-      void this.serverCopy.fetchAndRememberDocument()
-      void this.exceptions.showChangedProducts(changedProducts)
+    if (changedProducts && this.changedProductsPolicy === 'mustCorrect') {
+      this.letUserCorrectLines(changedProducts)
       return false
     }
 
     // even if the reload below fails, the document counts as saved
     this.updateEditorState('saved')
+    // only for the user's information, so the reload doesn't wait until they close the dialog
     if (changedProducts) void this.exceptions.showChangedProducts(changedProducts)
     const isLoaded = await this.init('saved')
     if (isLoaded) this.showSuccessMessage(action)
     return isLoaded
+  }
+
+  /** Shows the products that have changed in the catalogue. The document is saved, but the user must correct their lines and save again. */
+  private letUserCorrectLines(changedProducts: ExceptionDetails): void {
+    this.updateEditorState('savedWithErrors')
+    void this.serverCopy.fetchAndRememberDocument()
+    void this.exceptions.showChangedProducts(changedProducts)
   }
 
   private showSuccessMessage(action: DocumentAction): void {
@@ -600,6 +609,7 @@ export abstract class VoucherProtocol extends BaseEditor {
       // another save could create a duplicate
       toastFailure(this.unknownOutcomeMessage, 3000)
     } else {
+      // the user can simply save an existing document again
       showFailure(reply, '未收到保存结果', 3000)
     }
   }
@@ -675,8 +685,9 @@ export abstract class VoucherProtocol extends BaseEditor {
     if (!isLoaded) return
 
     // between several approvals, the state is always "REVIEW", so only the log shows whether the server has received this one
+    const hasNewDecision = this.auditLogs.length !== decisionCount
     const isStillUsersTurn = this.form.state === 'REVIEW' && this.isUsersTurnToApprove
-    const wasApprovalLost = isStillUsersTurn && this.auditLogs.length === decisionCount
+    const wasApprovalLost = isStillUsersTurn && !hasNewDecision
     if (wasApprovalLost) toastFailure('请求失败')
     else toast(this.documentStateText)
   }
@@ -685,7 +696,7 @@ export abstract class VoucherProtocol extends BaseEditor {
 
   /** Waits until a server task has saved or approved the document, and shows the result. */
   private async waitAndShowTaskResult(taskId: string, action: DocumentAction, isOwnTask = true): Promise<boolean> {
-    // the task itself reports whether the approval was carried out
+    // the task itself reports whether the approval was carried out, so don't also look for it in the next header
     this.isWaitingForApprovedHeader = false
     const progress = await this.waitForServerTask(taskId)
     if (this.isScreenClosed) return false
@@ -693,7 +704,7 @@ export abstract class VoucherProtocol extends BaseEditor {
   }
 
   /**
-   * Handles the result of a server task that was saving or approving the document. `isOwnTask` is false if a colleague may have started the
+   * Shows the result of a server task that was saving or approving the document. `isOwnTask` is false if a colleague may have started the
    * task. Returns whether the screen shows the new version.
    */
   protected async auditClose(
@@ -708,9 +719,10 @@ export abstract class VoucherProtocol extends BaseEditor {
       return false
     }
 
+    // a new document can only be shown if the task has returned its id
     this.setIdAndNumber(flattenEnums(progress?.order ?? {}))
-    // without an id, the new document can't be shown, and the result counts as unknown
-    if (hasSucceeded && !this.isNewDocument) return this.showSuccessfulTask(progress, action, isOwnTask)
+    const canShowDocument = hasSucceeded && !this.isNewDocument
+    if (canShowDocument) return this.showSuccessfulTask(progress, action, isOwnTask)
 
     if (progress?.code === TASK_FAILED) {
       this.markAsFailed(action)
@@ -758,7 +770,8 @@ export abstract class VoucherProtocol extends BaseEditor {
     // even if the reload below fails, the document counts as saved
     this.updateEditorState('taskEnded')
 
-    if (this.isClosed(this.form)) {
+    const isFullyApproved = this.isClosed(this.form)
+    if (isFullyApproved) {
       this.tableData = progress.details ?? this.tableData
     } else {
       // the task's result doesn't tell who approves next, so reload the document
