@@ -33,7 +33,7 @@ export class Menu extends ReactiveObject {
     void reloadDrafts()
 
     const authorization = await this.loadAuthorizationOrShowError()
-    // not before `loadAuthorizationOrShowError` returns: Vue would first build the screen for failed loads, and then the menu
+    // not earlier, because the screen shows the button "重新加载" (load again) until the permissions are stored below
     this.hasFinishedLoading = true
     // the data and permissions that are stored on the phone still apply
     if (!authorization) return

@@ -159,7 +159,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     }
   }
 
-  /** Returns the price plan's prices for the line's quantity. Undefined if there are none, or if the price doesn't depend on the quantity. */
+  /** Returns the price plan's prices for the line's quantity. Undefined if a price was agreed, or if the plan has none for quantities. */
   findTierPrices(line: GoodsLine): Partial<GoodsLine> | undefined {
     const { currentPricePlan } = this
     const hasQuantityTiers = currentPricePlan?.type === 'LADDER'

@@ -115,6 +115,7 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     // remove a quantity that was calculated from the old price and amount
     if (!this.hadEnteredQuantity) this.goodMsg.count = 0
 
+    // a new amount changes the price, and a new price or discount changes the amount
     if (changed === 'discount') this.setPriceFromDiscount()
     if (changed === 'amount') this.setPriceFromAmount(LINE_AMOUNT_FIELDS)
     else this.recalculateAmountForNewPrice(LINE_AMOUNT_FIELDS)

@@ -29,7 +29,7 @@ interface KeyOptionRowProperties {
   getDependentFields?: (key: string) => Partial<CustomerForm>
 }
 
-/** Creates a form row that stores one of a few keys, such as "NORMAL", and shows the text for this key. A choice can also set other fields. */
+/** Creates a form row that stores one of a few keys, such as "NORMAL", and shows its text. A choice can also set other fields. */
 const createKeyOptionRow = (
   label: string,
   field: keyof CustomerForm,

@@ -45,8 +45,8 @@ export const saleRow = createSourceDocumentsRow({
     if (!warehouseFields) return undefined
 
     const hasSale = Boolean(page.form.saleVoucherId)
-    // without a sale, the user is only asked if they have already entered quantities
     return {
+      // without a sale, the user is only asked if they have already entered quantities
       question: hasSale ? '切换单据后会重新查询，是否确认切换?' : getReplaceLinesQuestion(page, '销售单'),
       header: {
         // choosing another sale starts a new return
