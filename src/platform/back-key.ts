@@ -26,6 +26,7 @@ export function pressBack(): void {
  */
 function isKeyMeantForScreenBeneath(spinner: Spinner): boolean {
   const isStillBlocked = overlay.spinners.length > 0
+  // spinners only become visible after `SPINNER_DELAY`
   const wasVisible = performance.now() - spinner.startedAt > SPINNER_DELAY
   if (isStillBlocked || wasVisible) return false
 
@@ -34,21 +35,25 @@ function isKeyMeantForScreenBeneath(spinner: Spinner): boolean {
   return !wouldLeaveApp
 }
 
-/** Remembers that the user is looking at this screen, as after a tap. */
+/** Remembers that the user is looking at the current screen, as after a tap. The next typed number then belongs to what they see. */
 function markScreenAsUsed(): void {
   scanHandlers.markScreenAsTouched()
   // the key may open a question, such as whether to discard changes, and `TapShield` then knows that the user expects it
   overlay.lastUsedScreenId = currentScreen()?.id
 }
 
-/** The number of spare entries in the browser's history. Nobody presses the back key more often than this while the app is busy. */
-const SPARE_ENTRIES = 10
+/**
+ * The number of the last spare entry in the browser's history. The first entry has the number 0. Nobody presses the back key more often
+ * than this while the app is busy.
+ */
+const LAST_ENTRY = 10
 
 /**
  * Makes the browser's back key close the app's dialogs and screens. For this, the app adds spare entries to the browser's history. When the
  * back key leaves the last entry, the app returns to it, and closes a dialog or screen instead.
  */
 export function listenForBackKey(): void {
+  // a restored window still has the spare entries from before
   goToFirstHistoryEntry()
   // add the spare entries on a tap: browsers skip entries that were added without one, and the back key would then leave the app
   addEventListener('click', addSpareHistoryEntries, true)
@@ -56,14 +61,14 @@ export function listenForBackKey(): void {
 }
 
 /**
- * Returns the number of the current entry, which `history.state` contains: 0 for the first one, `SPARE_ENTRIES` for the last one. The state
+ * Returns the number of the current entry, which `history.state` contains: 0 for the first one, `LAST_ENTRY` for the last one. The state
  * is null if the app hasn't set it yet.
  */
 const getEntryNumber = (): number => history.state ?? 0
 
 /**
- * Goes back to the first entry in the browser's history. When the browser restores a window, the app starts on the last of the
- * entries that it had added to catch the back key. Each step back would then load the app again.
+ * Goes back to the first of the app's entries in the browser's history. When the browser restores a window, the app starts on the last one,
+ * and each step back to another entry would load the app again.
  */
 function goToFirstHistoryEntry(): void {
   const stepsBack = countStepsToFirstEntry()
@@ -77,18 +82,19 @@ function goToFirstHistoryEntry(): void {
 }
 
 /**
- * Returns how many of the app's entries come before the current one. The browser may have removed the oldest ones: if it has kept the
- * entries 3 to 10, for example, there are 7 before the last one.
+ * Returns how many of the app's entries come before the current one. Usually, that is the entry's number. But the browser may have removed
+ * the oldest ones: if it has kept the entries 3 to 10, for example, only 7 come before the last one.
  */
 function countStepsToFirstEntry(): number {
   const entry = getEntryNumber()
-  const laterEntryCount = SPARE_ENTRIES - entry
-  const earlierEntryCount = history.length - 1 - laterEntryCount
-  return Math.min(entry, earlierEntryCount)
+  const laterEntryCount = LAST_ENTRY - entry
+  // may include pages that the user has visited before the app
+  const earlierPageCount = history.length - 1 - laterEntryCount
+  return Math.min(entry, earlierPageCount)
 }
 
 function addSpareHistoryEntries(): void {
-  for (let entry = getEntryNumber() + 1; entry <= SPARE_ENTRIES; entry++) history.pushState(entry, '')
+  for (let entry = getEntryNumber() + 1; entry <= LAST_ENTRY; entry++) history.pushState(entry, '')
 }
 
 /** Called after each step in the browser's history. A step back from the last entry means that the user has pressed the back key. */
@@ -97,9 +103,9 @@ function handleHistoryStep(): void {
   // the app is closing, or the user has typed an address, which opens after the next reload
   if (entry === 0) return
 
-  if (entry !== SPARE_ENTRIES) {
+  if (entry !== LAST_ENTRY) {
     // return to the last entry: the browser then calls this function again, and the key is handled below
-    history.go(SPARE_ENTRIES - entry)
+    history.go(LAST_ENTRY - entry)
     return
   }
   pressBack()

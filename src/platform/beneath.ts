@@ -7,8 +7,8 @@ const BLOCKED_BY_DIALOG = '[aria-hidden=true]:not(svg)'
 const SCAN_FIELD = '[data-opens-popups]'
 
 /**
- * Blocks everything in the container except `field`. Screen readers skip elements with `aria-hidden`, and `stopEventIfBlocked` keeps the
- * focus away from them.
+ * Blocks everything in the container except `field`, if there is one. Screen readers skip elements with `aria-hidden`, and
+ * `stopEventIfBlocked` keeps the focus away from them.
  */
 function blockContentExcept(container: Element, field: Element | null): void {
   for (const element of container.children) {

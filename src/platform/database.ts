@@ -2,8 +2,8 @@
 const OPENING_TIMEOUT = 5000
 
 /**
- * Returns a function that runs transactions on the store `name`, the only store in its database. If `operation` returns a request, the
- * caller can read its result after the transaction. `fill` writes the first entries into a new store.
+ * Returns a function that runs transactions on the store `name`, the only store in its database. It passes the store to `operation`. If
+ * `operation` returns a request, the caller can read its result after the transaction. `fill` writes the first entries into a new store.
  */
 export function createTransactionRunner(database: string, name: string, fill?: (store: IDBObjectStore) => void) {
   let connection: Promise<IDBDatabase> | undefined
@@ -41,7 +41,7 @@ type StoreCreator = (database: IDBDatabase) => void
  */
 function openDatabase(name: string, createStore: StoreCreator, onClose: () => void): Promise<IDBDatabase> {
   let frame: HTMLIFrameElement | undefined
-  const handleClose = () => {
+  const cleanUp = () => {
     onClose()
     frame?.remove()
   }
@@ -49,13 +49,13 @@ function openDatabase(name: string, createStore: StoreCreator, onClose: () => vo
   // reloaded, but a new iframe can. The iframe has to stay in the page while its connection is used.
   const openFromIframe = () => {
     frame = addHiddenIframe()
-    return openDatabaseFrom(frame.contentWindow!, name, createStore, handleClose)
+    return openDatabaseFrom(frame.contentWindow!, name, createStore, cleanUp)
   }
 
-  const connection = openDatabaseFrom(globalThis, name, createStore, handleClose).catch(openFromIframe)
+  const connection = openDatabaseFrom(globalThis, name, createStore, cleanUp).catch(openFromIframe)
   const connectionOrTimeout = Promise.race([connection, rejectAfterTimeout()])
   // neither the page nor the iframe could open the database in time
-  connectionOrTimeout.catch(handleClose)
+  connectionOrTimeout.catch(cleanUp)
   return connectionOrTimeout
 }
 

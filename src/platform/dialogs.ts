@@ -16,9 +16,9 @@ export interface Keypad {
 /** A popup with number fields. */
 export interface NumberKeypad extends Keypad {
   /** Whether one of the number fields receives the keys. */
-  readonly hasFocus: boolean
-  /** Ends the typed number, so that the next key starts a new one. */
-  endNumber(): void
+  readonly hasFocusedField: boolean
+  /** Ends the typed number. It stays in its field until the next key starts a new one. */
+  replaceNumberOnNextKey(): void
 }
 
 /**
@@ -110,10 +110,11 @@ function takeHiddenDialog(component: Component): Dialog | undefined {
 }
 
 /**
- * Called when a dialog has closed. If its component has the option `stays`, keeps the elements for the next dialog with this component, until
- * the screen closes.
+ * Called when a dialog has closed. If its component has the option `stays`, keeps the elements for the next dialog with this component.
+ * When the screen closes, they are removed.
  */
 function hideElementsIfReusable(dialog: Dialog, screen?: Screen): void {
+  // the next dialog can't use the elements while another one is open, see `takeHiddenDialog`
   const isReusable = 'stays' in dialog.component && dialogs.length === 0
   if (!isReusable) return
   // `App.vue` still renders this dialog, but hides it

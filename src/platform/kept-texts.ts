@@ -48,8 +48,8 @@ export async function requestPersistentStorage(): Promise<void> {
 const getKeyRange = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`)
 
 /**
- * Changes the store. With a `condition`, first checks whether the stored text is still one of the expected ones. Both happen in one
- * transaction, so that no other window can interfere.
+ * Changes the store. With a `condition`, first checks whether the stored text is still one of the expected ones. If it isn't, changes
+ * nothing and returns false. Both happen in one transaction, so that no other window can interfere.
  */
 async function changeStore(applyChange: (store: IDBObjectStore) => void, condition?: StoreCondition): Promise<boolean> {
   let isConditionMet = true
@@ -87,7 +87,6 @@ export const keptTexts: KeptTexts = {
       writeEntries(store, entries)
     }, condition),
 
-  /** Returns all texts whose keys start with one of the prefixes. */
   async read(...keyPrefixes) {
     const requests = await runTransaction('readonly', store =>
       keyPrefixes.map(prefix => {

@@ -98,7 +98,8 @@ export function showSpinner(text = '加载中', onCancel?: () => void): () => vo
     spinner.isCancelled = true
     onCancel?.()
   }
-  const spinner: Spinner = { text, cancel: onCancel && cancelWait, startedAt: performance.now() }
+  const canCancel = onCancel !== undefined
+  const spinner: Spinner = { text, cancel: canCancel ? cancelWait : undefined, startedAt: performance.now() }
   overlay.spinners = [...overlay.spinners, spinner]
   return () => {
     overlay.spinners = overlay.spinners.filter(other => other !== spinner)

@@ -14,7 +14,7 @@ let stored: string[]
 const popup = {
   component: {},
   keypad: {
-    hasFocus: true,
+    hasFocusedField: true,
     press(key: string) {
       if (key === 'enter') stored.push(figure)
       figure = key === 'enter' ? '' : key === 'delete' ? figure.slice(0, -1) : figure + key

@@ -11,7 +11,7 @@ import {
   registerCodeUnlessRepeated,
   reportNumberOfUnknownCode,
 } from './scans'
-import { isTextField, MAX_KEY_PAUSE, scanHandlers } from './stray-scans'
+import { isStillComposing, isTextField, MAX_KEY_PAUSE, scanHandlers } from './stray-scans'
 import { addToUnknownCodes, CODE_MESSAGE_TIME } from './unknown-codes'
 
 /*
@@ -37,7 +37,7 @@ type KeyResult = 'handled' | 'leaveToBrowser'
 /** The keys that have arrived since the last long pause, Enter or Backspace, together with the places that have received them so far. */
 class IncomingKeys extends KeyRun {
   /** The field that contains all of these keys. Undefined as soon as a key goes elsewhere. */
-  field: Field | undefined
+  fieldWithAllKeys: Field | undefined
   /** Functions that take back the digits that a popup or the last scanned code has received. */
   private undoActions: (() => void)[] = []
 
@@ -51,11 +51,11 @@ class IncomingKeys extends KeyRun {
     this.ignoredEnterTime = ignoredEnterTime
   }
 
-  /** Updates `field`. Called before each key, with the field that receives the key. */
-  updateField(receivingField?: Field): void {
+  /** Called before each key, with the field that receives the key. */
+  rememberReceivingField(field?: Field): void {
     const isFirstKey = this.text === ''
-    if (isFirstKey) this.field = receivingField
-    else if (this.field !== receivingField) this.field = undefined
+    if (isFirstKey) this.fieldWithAllKeys = field
+    else if (this.fieldWithAllKeys !== field) this.fieldWithAllKeys = undefined
   }
 
   /**
@@ -113,6 +113,7 @@ function insertText(field: Field, text: string): void {
 function handleTypedText(text: string, time: number, field?: Field): KeyResult {
   const isForField = acceptsTypedText(field)
   addToIncomingKeys(text, time, isForField ? field : undefined)
+  // the field always accepts codes, even while typed numbers go to a popup
   if (incomingKeys.isCode) return writeCodeIntoField(field)
 
   if (isForField) return 'leaveToBrowser'
@@ -124,7 +125,7 @@ function handleTypedText(text: string, time: number, field?: Field): KeyResult {
 function addToIncomingKeys(text: string, time: number, receivingField?: Field): void {
   // after a long pause, a new number or code starts
   if (!incomingKeys.isKeyPartOfRun(time)) incomingKeys = new IncomingKeys()
-  incomingKeys.updateField(receivingField)
+  incomingKeys.rememberReceivingField(receivingField)
 
   const wasCode = incomingKeys.isCode
   incomingKeys.addTypedCharacters(text, time)
@@ -139,7 +140,7 @@ function writeCodeIntoField(field?: Field): KeyResult {
   if (!field) return 'handled'
 
   // the browser only has to add the new character
-  const hasEarlierCharacters = field === incomingKeys.field
+  const hasEarlierCharacters = field === incomingKeys.fieldWithAllKeys
   if (hasEarlierCharacters) return 'leaveToBrowser'
 
   // the earlier characters went elsewhere, for example into a popup
@@ -149,17 +150,17 @@ function writeCodeIntoField(field?: Field): KeyResult {
 
 // ---- Enter ----
 
-/** Handles an Enter: submits the code that has just arrived, or confirms the typed number. */
+/** Handles an Enter: submits the code that has just arrived, or confirms the typed number. Ignores an Enter that is sent twice. */
 function handleEnter(time: number, field?: Field, isHeldDown = false): KeyResult {
   const finishedKeys = incomingKeys
   if (finishedKeys.isRepeatedEnter(time)) {
     // also ignore a third Enter that follows as quickly
-    startNextInput(time, finishedKeys.ignoredEnterTime)
+    resetIncomingKeys(time, finishedKeys.ignoredEnterTime)
     return 'handled'
   }
 
   const isEndOfCode = finishedKeys.isCodeArriving(time)
-  startNextInput(time, getIgnoredEnterTime(isEndOfCode))
+  resetIncomingKeys(time, getIgnoredEnterTime(isEndOfCode))
   if (isEndOfCode) return field ? finishCodeInField(field, finishedKeys, time) : finishCodeWithoutField(finishedKeys)
 
   // a key that is held down counts once
@@ -168,26 +169,29 @@ function handleEnter(time: number, field?: Field, isHeldDown = false): KeyResult
 }
 
 /** Called after an Enter: the next key starts a new number or code. Another Enter is ignored for `ignoredEnterTime` milliseconds. */
-function startNextInput(enterTime: number, ignoredEnterTime: number): void {
+function resetIncomingKeys(enterTime: number, ignoredEnterTime: number): void {
   incomingKeys = new IncomingKeys({ lastKeyAt: enterTime, ignoredEnterTime })
 }
 
 /**
- * Returns how long to ignore a second Enter, in milliseconds. Scanners may send two, and users may press the key twice. The second one would
+ * How long a second Enter is ignored, in milliseconds. Scanners may send two, and users may press the key twice. The second one would
  * confirm a popup that has just opened, before the user has seen it.
  */
+const IGNORED_ENTER_TIME = MAX_KEY_PAUSE
+/** Used instead if the user may soon press Enter on purpose. Most scanners send their second Enter within this time. */
+const SHORT_IGNORED_ENTER_TIME = USUAL_KEY_PAUSE
+
 function getIgnoredEnterTime(isEndOfCode: boolean): number {
-  const wasPopupOpenDuringScan = isEndOfCode && getKeypadOfTopDialog() !== undefined
-  // the user may soon confirm a number in this popup, so only ignore an Enter that comes as fast as from a scanner
-  if (wasPopupOpenDuringScan) return USUAL_KEY_PAUSE
-  return MAX_KEY_PAUSE
+  // the popup of an earlier code is still open, and the user may confirm its number right after this scan
+  const isScannedOverPopup = isEndOfCode && getKeypadOfTopDialog() !== undefined
+  return isScannedOverPopup ? SHORT_IGNORED_ENTER_TIME : IGNORED_ENTER_TIME
 }
 
 /** Called when a scanned code has ended, but there is no scan field that could submit it. */
 function finishCodeWithoutField(keys: IncomingKeys): KeyResult {
   const code = keys.text.trim()
   const isNew = registerCodeUnlessRepeated(code, { isScanned: keys.isScannedCode })
-  // the next typed number is the quantity of this code, and must not change the open popup
+  // nobody looks up the code, so treat it like an unknown one: the next typed number is its quantity, and must not change the open popup
   if (isNew) markAsNotFoundIfScanned(code)
   // `reportCodeOutsideFields` gets this Enter next, and tells the user that the code wasn't entered
   return 'leaveToBrowser'
@@ -196,7 +200,7 @@ function finishCodeWithoutField(keys: IncomingKeys): KeyResult {
 /** Called when a scanned code has ended. Lets the scan field submit the code, unless the user has pulled the scanner's trigger twice. */
 function finishCodeInField(field: Field, keys: IncomingKeys, enterTime: number): KeyResult {
   // a field that has received all keys of the code may still contain a typed number in front of them
-  const hasReceivedAllKeys = field === keys.field
+  const hasReceivedAllKeys = field === keys.fieldWithAllKeys
   if (hasReceivedAllKeys) removeNumberBeforeCode(field, keys, enterTime)
   else setFieldText(field, keys.text)
 
@@ -209,7 +213,7 @@ function finishCodeInField(field: Field, keys: IncomingKeys, enterTime: number):
 
 /**
  * Removes a number that the user has typed into the scan field before they scanned a code. After a typed 5, for example, "56901234567892"
- * becomes "6901234567892".
+ * becomes "6901234567892". Keeps the number if the user may have typed all of the text as one code.
  */
 function removeNumberBeforeCode(field: Field, keys: IncomingKeys, enterTime: number): void {
   if (!field.value.endsWith(keys.text)) return
@@ -217,10 +221,9 @@ function removeNumberBeforeCode(field: Field, keys: IncomingKeys, enterTime: num
   if (!number) return
 
   // if the code before this one wasn't found, the number is its quantity, and the user now sees both in a message
-  const isQuantityOfEarlierCode = reportNumberOfUnknownCode(number)
-  // if no scanner sent the code, the user may have typed the number as a part of it
-  const isCodeScanned = keys.isFromScanner(enterTime)
-  if (isQuantityOfEarlierCode || isCodeScanned) setFieldText(field, keys.text)
+  const isReported = reportNumberOfUnknownCode(number)
+  const mayBePartOfCode = !isReported && !keys.isFromScanner(enterTime)
+  if (!mayBePartOfCode) setFieldText(field, keys.text)
 }
 
 /** Confirms the number in the open popup or after the last scanned code. */
@@ -230,33 +233,37 @@ function confirmTypedNumber(field?: Field): KeyResult {
   return isIgnored && !isCoveredByDialog(field) ? 'leaveToBrowser' : 'handled'
 }
 
-/** Handles an Enter after text that the user has typed into the scan field. Usually, the field then submits the text as a code. */
+/** Handles an Enter after text that the user has typed into the scan field. The field submits the text, unless it is only a quantity. */
 function submitTypedText(field?: Field): KeyResult {
   if (!field?.value) return 'leaveToBrowser'
-
-  // if the last scanned code wasn't found, a number is its quantity, and the user now sees both in a message
-  const isQuantityOfUnknownCode = reportNumberOfUnknownCode(normalizeNumber(field.value))
-  if (isQuantityOfUnknownCode) {
-    // keep the number, but select it: another Enter looks it up as a code, and the next scan replaces it
-    field.select()
-    return 'handled'
-  }
-
-  // the user may have tapped a line whose popup is still loading
-  const mayPopupOpen = overlay.spinners.length > 0 && field.matches('[data-opens-popups]')
-  if (mayPopupOpen) {
-    dropTextBeforePopupOpens(field)
-    return 'handled'
-  }
+  if (reportQuantityOfUnknownCode(field)) return 'handled'
+  if (dropNumberForLoadingPopup(field)) return 'handled'
 
   const isNew = registerCodeUnlessRepeated(field.value.trim(), { isScanned: false })
   return isNew ? 'leaveToBrowser' : 'handled'
 }
 
-/** Drops a typed number, because it must not be confirmed in a popup that the user hasn't seen yet. */
-function dropTextBeforePopupOpens(field: Field): void {
+/**
+ * If the last scanned code wasn't found, a number in the field is its quantity. Tells the user that neither was entered. Returns false if
+ * the field contains something else.
+ */
+function reportQuantityOfUnknownCode(field: Field): boolean {
+  const isReported = reportNumberOfUnknownCode(normalizeNumber(field.value))
+  // keep the number, but select it: another Enter looks it up as a code, and the next scan replaces it
+  if (isReported) field.select()
+  return isReported
+}
+
+/**
+ * If the user has tapped a line, its popup may still be loading. The text in the field is then a number for this popup. Drops the number:
+ * it must not be confirmed in a popup that the user hasn't seen yet. Returns false if no popup can be loading.
+ */
+function dropNumberForLoadingPopup(field: Field): boolean {
+  const mayPopupOpen = overlay.spinners.length > 0 && field.matches('[data-opens-popups]')
+  if (!mayPopupOpen) return false
   toastFailure(`未录入${field.value}`, CODE_MESSAGE_TIME)
   setFieldText(field, '')
+  return true
 }
 
 // ---- Backspace ----
@@ -267,12 +274,13 @@ function handleBackspace(time: number, field?: Field): KeyResult {
   incomingKeys = new IncomingKeys({ lastKeyAt: time })
 
   const receiver = getReceiverOfTypedKeys()
-  const hasReceiverDeleted = receiver !== undefined && receiver.press('delete') !== 'ignored'
-  if (hasReceiverDeleted) return 'handled'
-
-  // the user wants to correct something that they see, so the next number also belongs to what is on the screen
-  const hasNothingToDelete = !receiver && !field?.value
-  if (hasNothingToDelete) markScreenAsSeen()
+  if (receiver) {
+    const result = receiver.press('delete')
+    if (result !== 'ignored') return 'handled'
+  } else if (!field?.value) {
+    // there is nothing to delete, so the user wants to correct something that they see on the screen
+    markScreenAsSeen()
+  }
 
   // text in a field beneath a dialog must not be deleted
   return isCoveredByDialog(field) ? 'handled' : 'leaveToBrowser'
@@ -328,15 +336,12 @@ function handleEnterBackspaceOrCharacter({ key, timeStamp, repeat }: KeyboardEve
 /** Handles text that arrives without key events: many scanners, and some device keys, type through the phone's input method. */
 export function handleTextWithoutKeyEvents(event: InputEvent | CompositionEvent): void {
   const { data, timeStamp } = event
+  // after the event of a key that `handleKey` has left to the browser, the same character arrives here
   const wasHandledAsKey = data === keyLeftToBrowser
   keyLeftToBrowser = ''
+
   const field = getScanField(event.target)
-  if (!field || !data || wasHandledAsKey) return
-
-  // an input method sends the whole text again when it has finished composing
-  const isStillComposing = !event.cancelable
-  if (isStillComposing) return
-
+  if (!field || !data || wasHandledAsKey || isStillComposing(event)) return
   if (event.type === 'compositionend') handleComposedText(data, timeStamp, field)
   else handleTextBeforeInsertion(event, data, field)
 }
@@ -344,7 +349,10 @@ export function handleTextWithoutKeyEvents(event: InputEvent | CompositionEvent)
 /** Splits a text into lines and the line breaks between them. */
 const splitAtLineBreaks = (text: string): string[] => text.match(/\r\n|[\r\n]|[^\r\n]+/g) ?? []
 
-/** Handles text that an input method has composed. The browser has already written it into the field, and a line break has submitted it. */
+/**
+ * Handles text that an input method has composed. The browser has already written it into the field, and if it ends in a line break, the
+ * field has submitted it. So numbers still have to reach their popup, but nothing has to be submitted again.
+ */
 function handleComposedText(text: string, time: number, field: Field): void {
   const isForField = acceptsTypedText(field)
   // the text may be a number for a popup, so it must not stay in the field
@@ -352,7 +360,7 @@ function handleComposedText(text: string, time: number, field: Field): void {
 
   for (const part of splitAtLineBreaks(text)) {
     const result = handleTextOrLineBreak(part, time, field)
-    // a code is now in the field again to be submitted, but that has already happened
+    // after a line break, the field contains the code again, ready to be submitted a second time
     const isCodeReadyToSubmit = !isForField && result === 'leaveToBrowser'
     if (isCodeReadyToSubmit) setFieldText(field, '')
   }
@@ -361,18 +369,17 @@ function handleComposedText(text: string, time: number, field: Field): void {
 /** Handles text that the browser is about to write into the field. */
 function handleTextBeforeInsertion(event: Event, text: string, field: Field): void {
   const hasLineBreak = /[\r\n]/.test(text)
-  const canBrowserInsertText = acceptsTypedText(field) && !hasLineBreak
-  if (canBrowserInsertText) {
+  if (!hasLineBreak) {
     const result = handleTypedText(text, event.timeStamp, field)
     if (result === 'handled') event.preventDefault()
     return
   }
 
-  // insert the text here, part by part: a line break submits the field, which must contain the whole code by then
+  // a line break submits the field, which must contain the whole code by then, so insert the text here, part by part
   event.preventDefault()
   for (const part of splitAtLineBreaks(text)) {
-    const result = handleTextOrLineBreak(part, event.timeStamp, field)
-    if (result !== 'handled') insertText(field, part)
+    const belongsInField = handleTextOrLineBreak(part, event.timeStamp, field) === 'leaveToBrowser'
+    if (belongsInField) insertText(field, part)
   }
 }
 
@@ -428,7 +435,8 @@ export function moveTypedNumberToPopup(fieldText: string): string {
 
 /**
  * Waits until it is clear whether the last keys are a number or the start of a code. The keys are a number if no other key follows for
- * `pause` milliseconds. Without this wait, a user who confirms a number with a tap could also store the first digits of the next code.
+ * `pause` milliseconds. Without this wait, if a scan starts just before a tap that confirms a number, the first digits of the code would be
+ * stored as a part of the number.
  */
 export async function waitForTypingPause(pause = USUAL_KEY_PAUSE): Promise<void> {
   const canStillBecomeCode = () =>

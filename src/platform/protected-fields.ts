@@ -104,31 +104,32 @@ class ArrivingText {
 /** Undefined if the user is typing into a field that isn't protected. */
 let arrivingText: ArrivingText | undefined
 
+/** Called when the user starts to type, scan or paste text into a field. Ignores unprotected fields, which may contain a password. */
 function startArrivingText(field: Field): void {
   const isOtherField = field !== arrivingText?.field
   if (isOtherField) composedText = ''
-  // ignore fields that aren't protected: what is typed there may be a password
   const isProtected = isNumberField(field) || isRemarkField(field)
   arrivingText = isProtected ? new ArrivingText(field) : undefined
 }
 
 /**
- * Called before the browser inserts text. If a protected field must not contain the text, marks it as rejected: `restoreTextIfRejected`
- * removes it as soon as it has been inserted.
+ * Called before the browser inserts text. Marks text as rejected if it is a scanned code in a number field or remark, or no number in a
+ * number field. `restoreTextIfRejected` removes it as soon as it has been inserted.
  */
 function checkTextBeforeInsertion(event: InputEvent): void {
   if (!continuesArrivingText(event)) startArrivingText(event.target as Field)
   // the field isn't protected
   if (!arrivingText) return
 
+  // a line break at the end stands for an Enter, and isn't part of the text
   const text = (event.data ?? '').replace(/[\r\n]+$/, '')
-  const newCharacters = updateComposedText(text, event.isComposing)
   if (isPastedText(event)) {
     rejectPastedTextIfInvalid(arrivingText, text, event.isComposing)
-    return
+  } else {
+    arrivingText.addCharacters(getNewCharacters(text, event.isComposing), event)
+    rejectTypedTextIfInvalid(arrivingText, text, event.isComposing)
   }
-  arrivingText.addCharacters(newCharacters, event)
-  rejectTypedTextIfInvalid(arrivingText, text, event.isComposing)
+  composedText = event.isComposing ? text : ''
 }
 
 /** Rejects pasted text in a number field, unless it is a single number. Text that is being composed is only checked once it is complete. */
@@ -187,11 +188,9 @@ let composedText = ''
  * Returns the part of a text that is new. For example, an input method reports "12" and then "123", of which only "3" is new. Without an
  * input method, all of the text is new.
  */
-function updateComposedText(text: string, isComposing: boolean): string {
-  const earlierText = composedText
-  composedText = isComposing ? text : ''
-  const continuesEarlierText = isComposing && text.startsWith(earlierText)
-  return continuesEarlierText ? text.slice(earlierText.length) : text
+function getNewCharacters(text: string, isComposing: boolean): string {
+  const continuesComposedText = isComposing && text.startsWith(composedText)
+  return continuesComposedText ? text.slice(composedText.length) : text
 }
 
 /** The text of a number field before an input method started composing. */

@@ -55,10 +55,10 @@ type ScanState = 'received' | 'queued' | 'popupOpen' | 'awaitingNumber' | 'finis
  */
 export class Scan implements Keypad {
   state: ScanState = 'received'
-  /** Typed numbers that the user has confirmed with Enter, but that no popup has received yet. */
-  private confirmedNumbers: readonly string[] = []
-  /** The number that the user has started to type after the confirmed ones. */
-  private unconfirmedNumber = ''
+  /** Typed numbers that no popup has received yet. The user has ended each of them, usually with Enter. */
+  private completeNumbers: readonly string[] = []
+  /** The number that the user is still typing. It comes after the complete ones. */
+  private unfinishedNumber = ''
   /** Whether the code can't be a storage location, because a number was typed after it, or because it is from a pasted list of products. */
   isProductCode = false
   /** Whether the code was looked up as a storage location, without a result. */
@@ -90,7 +90,7 @@ export class Scan implements Keypad {
 
   /** The stored numbers, separated by spaces, to show them to the user. */
   get typedNumbersText(): string {
-    return [...this.confirmedNumbers, this.unconfirmedNumber].join(' ').trim()
+    return [...this.completeNumbers, this.unfinishedNumber].join(' ').trim()
   }
   private get hasTypedNumbers(): boolean {
     return this.typedNumbersText !== ''
@@ -104,12 +104,15 @@ export class Scan implements Keypad {
 
   /** Whether the next typed key is part of a number for this code. If not, the key goes to the popup or field on the screen. */
   shouldTakeKeys(popup = getKeypadOfTopDialog()): boolean {
+    // on screens without a queue, codes stay `received`, and typed numbers don't belong to them
     if (this.state === 'received' || this.state === 'finished') return false
 
-    const isNumberStarted = this.unconfirmedNumber !== ''
-    if (this.state === 'queued' || isNumberStarted) return true
+    // the popup of this code isn't open yet
+    if (this.state === 'queued') return true
+    // the first digits of the number are already stored here
+    if (this.unfinishedNumber !== '') return true
 
-    // if nothing covers the scan field, the user types the number there, and `reportNumberOfUnknownCode` assigns it to this code
+    // without a popup or spinner, the user sees the scan field and types the number there
     const isScanFieldCovered = popup !== undefined || overlay.spinners.length > 0
     return isScanFieldCovered
   }
@@ -117,7 +120,7 @@ export class Scan implements Keypad {
   /** Handles a key that the user types after this code, usually a digit of the quantity. */
   press(key: string): void | 'ignored' {
     const popup = getKeypadOfTopDialog()
-    if (this.isKeyWithoutNumber(key)) return this.pressOnScreen(key, popup)
+    if (this.isEnterOrDeleteWithoutNumber(key)) return this.pressOnScreen(key, popup)
 
     // storage locations have no quantity, so a code with a typed number is a product
     if (key !== 'enter') this.isProductCode = true
@@ -127,71 +130,73 @@ export class Scan implements Keypad {
   }
 
   /** Whether the key is an Enter or Backspace, but no number is stored here that it could confirm or change. */
-  private isKeyWithoutNumber(key: string): boolean {
-    if (key === 'enter') return this.unconfirmedNumber === ''
+  private isEnterOrDeleteWithoutNumber(key: string): boolean {
+    if (key === 'enter') return this.unfinishedNumber === ''
     return key === 'delete' && this.state === 'queued' && !this.hasTypedNumbers
   }
 
-  /** Handles an Enter or Backspace that is meant for the open popup. Without a popup, the key is ignored here and goes to the scan field. */
+  /** Handles an Enter or Backspace that is meant for the open popup. Without a popup, the key goes to the scan field. */
   private pressOnScreen(key: string, popup?: NumberKeypad): void | 'ignored' {
     if (key === 'delete') {
-      // behind a spinner, the user can't see what they would delete
-      if (overlay.spinners.length > 0) return undefined
+      // behind a spinner, the user can't see what they would delete, so Backspace does nothing
+      const isScreenBlocked = overlay.spinners.length > 0
+      if (isScreenBlocked) return undefined
       // a user who corrects something on the screen is looking at it
       markScreenAsSeen()
     }
     return popup ? popup.press(key) : 'ignored'
   }
 
-  /** Types a key into this code's popup. Returns false if the popup isn't open or can't take the key. */
+  /** Types a key into this code's popup. Returns false if the key has to be stored instead. */
   private typeIntoOwnPopup(key: string, popup?: NumberKeypad): boolean {
     if (this.state !== 'popupOpen' || !popup) return false
 
-    // the first digits were stored because no field had the focus, so store the others, too
-    const isNumberStored = this.unconfirmedNumber !== ''
-    if (popup.hasFocus && isNumberStored) return false
+    // No field had the focus when the user typed the first digits, so these are stored here. Keep the number together.
+    const areFirstDigitsStored = this.unfinishedNumber !== ''
+    if (popup.hasFocusedField && areFirstDigitsStored) return false
 
     // without a focused field, the popup doesn't take the key, but shows the user which field to tap
     popup.press(key)
-    return popup.hasFocus
+    return popup.hasFocusedField
   }
 
   /** Stores a key of a number until this code's popup opens. */
   private storeKey(key: string): void {
-    if (key === 'enter') this.confirmNumber()
+    if (key === 'enter') this.completeNumber()
     else if (key === 'delete') this.deleteLastDigit()
-    else this.unconfirmedNumber += key
+    else this.unfinishedNumber += key
 
-    // the code wasn't found, so no popup will open: once the number is complete, tell the user that it wasn't entered
-    if (this.state === 'awaitingNumber') this.finishAndReportNumbers()
+    // the code wasn't found, or its popup has closed: once the user has ended the number, tell them that it wasn't entered
+    if (this.state === 'awaitingNumber') this.finishUnlessTyping()
     this.onNumbersChanged()
   }
 
   /** Ends the number that the user is typing, if there is one. The next key then starts a new number. */
-  private confirmNumber(): void {
-    if (!this.unconfirmedNumber) return
-    this.confirmedNumbers = [...this.confirmedNumbers, this.unconfirmedNumber]
-    this.unconfirmedNumber = ''
+  private completeNumber(): void {
+    if (!this.unfinishedNumber) return
+    this.completeNumbers = [...this.completeNumbers, this.unfinishedNumber]
+    this.unfinishedNumber = ''
   }
 
-  /** Deletes the last digit. If the last number was already confirmed, the user can then type on and has to confirm it again. */
+  /** Deletes the last digit. If the last number was already complete, the user can then type on and has to confirm it again. */
   private deleteLastDigit(): void {
-    if (!this.unconfirmedNumber) {
-      this.unconfirmedNumber = this.confirmedNumbers[this.confirmedNumbers.length - 1] ?? ''
-      this.confirmedNumbers = this.confirmedNumbers.slice(0, -1)
+    if (!this.unfinishedNumber) {
+      this.unfinishedNumber = this.completeNumbers[this.completeNumbers.length - 1] ?? ''
+      this.completeNumbers = this.completeNumbers.slice(0, -1)
     }
-    this.unconfirmedNumber = this.unconfirmedNumber.slice(0, -1)
+    this.unfinishedNumber = this.unfinishedNumber.slice(0, -1)
   }
 
   /** Returns a function that undoes the next keys, in case they turn out to be the start of another scanned code. */
   createUndoAction(): () => void {
-    const { confirmedNumbers, unconfirmedNumber, isProductCode, state } = this
-    const restorePopup = state === 'popupOpen' ? getKeypadOfTopDialog()?.createUndoAction() : undefined
+    const { completeNumbers, unfinishedNumber, isProductCode, state: earlierState } = this
+    const restorePopup = earlierState === 'popupOpen' ? getKeypadOfTopDialog()?.createUndoAction() : undefined
     return () => {
-      // when the state changes, confirmed numbers leave this object: a popup receives them, or they are reported as not entered
-      const hasStateChanged = this.state !== state
-      this.confirmedNumbers = hasStateChanged ? [] : confirmedNumbers
-      this.unconfirmedNumber = unconfirmedNumber
+      // When the state changes, a popup receives the complete numbers, or they are reported. Restoring them would enter them twice. The
+      // unfinished number stays here until the user has ended it.
+      const areNumbersUsed = this.state !== earlierState
+      this.completeNumbers = areNumbersUsed ? [] : completeNumbers
+      this.unfinishedNumber = unfinishedNumber
       this.isProductCode = isProductCode
       restorePopup?.()
       this.onNumbersChanged()
@@ -200,14 +205,17 @@ export class Scan implements Keypad {
 
   // ---- progress ----
 
-  /** Called when the queue reaches this code. The next typed numbers belong to it, unless the last scanned code still takes them. */
+  /**
+   * Called when the queue reaches this code. The next typed numbers belong to it, unless the user has already scanned another code: numbers
+   * always belong to the last scanned one.
+   */
   startReceivingKeys(): void {
     const doesLastScanTakeKeys = activeScan?.shouldTakeKeys()
     if (doesLastScanTakeKeys) return
 
     activeScan = this
-    // a number that was typed while the code was waiting is complete
-    this.confirmNumber()
+    // a number that was typed after the scan is complete, because the user has done something else since
+    this.completeNumber()
   }
 
   /** Called when the popup of this code has opened. Types the number that the user has typed in the meantime, if there is one. */
@@ -215,38 +223,43 @@ export class Scan implements Keypad {
     this.state = 'popupOpen'
     if (!this.hasTypedNumbers) return
 
-    const isConfirmed = this.confirmedNumbers.length > 0
+    const isNumberComplete = this.completeNumbers.length > 0
     this.moveFirstNumberToPopup(popup)
 
-    const isUserStillTyping = !isConfirmed && activeScan === this
-    if (isUserStillTyping) return
+    // if the user has scanned another code since, the next digits belong to that one
+    const canDigitsFollow = !isNumberComplete && activeScan === this
+    if (canDigitsFollow) return
 
     // users who have looked at the screen since the scan check the number themselves: they confirm it, or type another one instead
-    const canConfirm = isConfirmed && !this.hasUserLookedSince
+    const canConfirm = isNumberComplete && !this.hasUserLookedSince
     if (canConfirm) popup.press('enter')
-    else popup.endNumber()
+    else popup.replaceNumberOnNextKey()
   }
 
   /** Types the first stored number into the popup. The number stays stored if the popup can't take it, because no field has the focus. */
   private moveFirstNumberToPopup(popup: NumberKeypad): void {
-    const [confirmedNumber, ...laterNumbers] = this.confirmedNumbers
-    const firstNumber = confirmedNumber ?? this.unconfirmedNumber
+    const [completeNumber, ...laterNumbers] = this.completeNumbers
+    const firstNumber = completeNumber ?? this.unfinishedNumber
+    // without a focused field, these keys only show the user which field to tap
     for (const key of firstNumber) popup.press(key)
-    if (!popup.hasFocus) return
+    if (!popup.hasFocusedField) return
 
-    this.confirmedNumbers = laterNumbers
-    if (confirmedNumber === undefined) this.unconfirmedNumber = ''
+    this.completeNumbers = laterNumbers
+    if (completeNumber === undefined) this.unfinishedNumber = ''
   }
 
-  /** Called when the code has been processed. Tells the user which typed numbers weren't entered, once they have finished typing. */
-  finishAndReportNumbers(): void {
+  /**
+   * Called when the code has been processed. Tells the user which typed numbers weren't entered, because no popup has received them. While
+   * they are still typing a number, each further key calls this function again.
+   */
+  finishUnlessTyping(): void {
     // the code wasn't found, and the user may still type its quantity
     if (this.isWaitingForFirstNumber) return
 
-    const isStillTyping = activeScan === this && this.unconfirmedNumber !== ''
-    if (!isStillTyping) this.confirmNumber()
-    this.reportConfirmedNumbers()
-    this.confirmedNumbers = []
+    const isStillTyping = activeScan === this && this.unfinishedNumber !== ''
+    if (!isStillTyping) this.completeNumber()
+    this.reportCompleteNumbers()
+    this.completeNumbers = []
     this.state = isStillTyping ? 'awaitingNumber' : 'finished'
   }
 
@@ -257,16 +270,16 @@ export class Scan implements Keypad {
   }
 
   /** Tells the user about typed numbers that haven't reached any popup. */
-  private reportConfirmedNumbers(): void {
+  private reportCompleteNumbers(): void {
     // if the user has looked at the screen since the scan, assume that they typed the number into the open popup themselves
     const isSeen = this.state === 'popupOpen' && this.hasUserLookedSince
-    const hasNumbers = this.confirmedNumbers.length > 0
-    if (hasNumbers && !isSeen) reportUnknownCode('未录入', this.code, this.confirmedNumbers.join(' '))
+    const hasNumbers = this.completeNumbers.length > 0
+    if (hasNumbers && !isSeen) reportUnknownCode('未录入', this.code, this.completeNumbers.join(' '))
   }
 
   /** Called when the code was used as a storage location. */
   markCodeAsLocation(): void {
-    this.finishAndReportNumbers()
+    this.finishUnlessTyping()
     this.isLocation = true
     // Codes from slow scanners look as if they were typed, and typed codes never become the active scan. Remember this one anyway, to
     // recognize a double pull of the trigger.
@@ -304,7 +317,7 @@ function setActiveScan(scan?: Scan): void {
   const earlierScan = activeScan
   activeScan = scan
   // no more numbers can follow the earlier code
-  if (earlierScan?.state === 'awaitingNumber') earlierScan.finishAndReportNumbers()
+  if (earlierScan?.state === 'awaitingNumber') earlierScan.finishUnlessTyping()
 }
 
 /** Called when the user looks at the screen (see above). From now on, typed numbers go to the popup or field that they see. */
@@ -332,7 +345,7 @@ export function getReceiverOfTypedKeys(): Keypad | undefined {
 
 /**
  * Called before an input field submits a code. Returns false if the code must be ignored, because the scanner's trigger was pulled twice.
- * `firstKeyAt` is the time when the code started to arrive.
+ * Otherwise, the next typed number belongs to this code. `firstKeyAt` is the time when the code started to arrive.
  */
 export function registerCodeUnlessRepeated(
   code: string,

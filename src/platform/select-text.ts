@@ -11,22 +11,22 @@ const cursorEvents = ['selectionchange', 'keydown', 'beforeinput']
 const endingEvents = ['keydown', 'beforeinput', 'pointerdown', 'blur']
 
 /**
- * Calls `correct` whenever the browser moves the cursor, which it may do several times after a tap. Ends when the user types, taps elsewhere
- * or leaves the field, and at the latest a second after the last tap.
+ * Calls `correct` whenever the browser moves the cursor, which it may do several times after a tap. Ends when the user types, taps
+ * elsewhere or leaves the field, and at the latest a second after the last tap.
  */
 export function correctCursorAfterTap(field: TextField, correct: () => void): void {
   let timer = setTimeout(stopCorrecting, TAP_SETTLE_TIME)
   for (const name of cursorEvents) document.addEventListener(name, correct, true)
-  for (const name of endingEvents) document.addEventListener(name, stopUnlessTappedAgain, true)
+  for (const name of endingEvents) document.addEventListener(name, stopOrWaitLonger, true)
 
   function stopCorrecting(): void {
     clearTimeout(timer)
     for (const name of cursorEvents) document.removeEventListener(name, correct, true)
-    for (const name of endingEvents) document.removeEventListener(name, stopUnlessTappedAgain, true)
+    for (const name of endingEvents) document.removeEventListener(name, stopOrWaitLonger, true)
   }
 
-  /** Called when the user types, taps or leaves the field. Stops correcting the cursor, except after another tap on the field. */
-  function stopUnlessTappedAgain(event: Event): void {
+  /** Called when the user types, taps or leaves the field. Another tap on the field prolongs the corrections, anything else stops them. */
+  function stopOrWaitLonger(event: Event): void {
     // ignore Shift: scanners press it before a code that starts with a capital letter
     const isShift = (event as KeyboardEvent).key === 'Shift'
     if (isShift) return

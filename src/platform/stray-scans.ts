@@ -30,8 +30,8 @@ export const scanHandlers = {
 }
 
 /**
- * Tells the user that a code wasn't entered, and that they have to tap a field first. Otherwise, they might think that the product is
- * unknown. The code also appears in the list of unknown codes, unless `isListed` is false, for example because the text was pasted.
+ * Tells the user that a code wasn't entered, and that they have to tap a field first. Otherwise, they might think that the product doesn't
+ * exist. The code also appears in the list of codes that weren't entered, unless `isListed` is false, for example after pasting.
  */
 export function tellUserToTapFieldFirst(code: string, { isListed = true } = {}): void {
   // the text may be a password that the user typed without tapping the password field, so it must not appear on the screen
@@ -83,16 +83,19 @@ const isSearchField = (element: EventTarget | null): element is HTMLInputElement
   element instanceof Element && element.matches('input[enterkeyhint=search]')
 
 /**
+ * Whether an input method is still composing the text of this event. Browsers then don't let the app cancel the event. When the text is
+ * complete, it arrives again as a whole.
+ */
+export const isStillComposing = (event: Event): boolean => !event.cancelable
+
+/**
  * Submits a search field after text that ends in a line break. Many scanners send a line break instead of pressing Enter, and single-line
  * fields ignore it.
  */
-function submitAfterLineBreak({ target, data, cancelable }: InputEvent | CompositionEvent): void {
+function submitAfterLineBreak(event: InputEvent | CompositionEvent): void {
+  const { target, data } = event
   const endsInLineBreak = /[\r\n]$/.test(data ?? '')
-  if (!endsInLineBreak || !isSearchField(target)) return
-
-  // an input method sends the whole text again when it has finished composing
-  const isStillComposing = !cancelable
-  if (isStillComposing) return
+  if (!endsInLineBreak || !isSearchField(target) || isStillComposing(event)) return
 
   const options = { bubbles: true, cancelable: true }
   // browsers don't submit a form on a simulated Enter

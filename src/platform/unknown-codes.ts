@@ -47,14 +47,16 @@ function removeUnknownCodes(shouldRemove: (entry: UnknownCode) => boolean): void
   if (remainingCodes.length < codes.length) showUnknownCodes(remainingCodes)
 }
 
-/** Adds a code to the list of unknown codes, with the reason and the typed number that belongs to the code. */
+/**
+ * Adds a code to the list of unknown codes, with the reason and the typed number that belongs to the code. If the number is added later,
+ * the code keeps its first reason.
+ */
 export function addToUnknownCodes(reason: string, code: string, typedNumber = ''): UnknownCode {
   const codes = overlay.unknownCodes?.codes ?? []
   // If the code is already listed without a number, replace that entry: the user has now typed the number, or scanned the code again.
   const replacedEntry = codes.find(entry => entry.code === code && !entry.typedNumber)
   const otherEntries = codes.filter(entry => entry !== replacedEntry)
 
-  // if only the number is new, the code still has the earlier reason
   const earlierReason = typedNumber ? replacedEntry?.reason : undefined
   const newEntry = { reason: earlierReason ?? reason, code, typedNumber, reportedAt: performance.now() }
   showUnknownCodes([...otherEntries, newEntry])
@@ -85,11 +87,12 @@ export function startRemovingUnknownCodes(): void {
   const { unknownCodes } = overlay
   if (!unknownCodes) return
 
-  // while a dialog covers the list, the user can't read it, so each touch starts the countdown again
   const hasCountdownStarted = unknownCodes.hasUserTouchedScreen === true
-  if (hasCountdownStarted && !isScreenCoveredByDialog()) return
+  // after a touch on a dialog that covers the list, the user needs the full time once they see the list again
+  const mustStartAgain = isScreenCoveredByDialog()
+  if (hasCountdownStarted && !mustStartAgain) return
 
-  // a new list object ends an earlier countdown
+  // an earlier countdown ends when it finds another object here
   const seenCodes = { ...unknownCodes, hasUserTouchedScreen: true }
   overlay.unknownCodes = seenCodes
   // two or more codes take longer to read

@@ -53,7 +53,7 @@ function correctCursorOnNextTap(field: TextField): void {
   addEventListener('pointerdown', correctCursor, { capture: true, once: true })
 }
 
-/** If a tap puts the cursor at the start of the text, moves the cursor to the end, where the user wants to go on typing. */
+/** After a tap, browsers may put the cursor at the start of the text. Moves it to the end then, where the user wants to go on typing. */
 function moveCursorFromStartToEnd(field: TextField): void {
   const end = field.value.length
   correctCursorAfterTap(field, () => {

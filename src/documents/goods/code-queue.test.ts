@@ -24,7 +24,7 @@ let said: string[]
 class Popup {
   figure = ''
   replaces = true
-  readonly hasFocus = true
+  readonly hasFocusedField = true
   constructor(private readonly done: (figure: string) => boolean) {}
   press(key: string) {
     if (key === 'enter') this.replaces = !this.done(this.figure)
@@ -32,7 +32,7 @@ class Popup {
     else this.figure = (this.replaces ? '' : this.figure) + key
     if (key !== 'enter') this.replaces = false
   }
-  endNumber() {
+  replaceNumberOnNextKey() {
     this.replaces = true
   }
   createUndoAction() {

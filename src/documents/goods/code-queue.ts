@@ -96,7 +96,7 @@ export class CodeQueue {
     // only codes that weren't found are already waiting for a number
     const isFound = scan.state !== 'awaitingNumber'
     if (isFound) removeFromUnknownCodes(scan.code)
-    scan.finishAndReportNumbers()
+    scan.finishUnlessTyping()
   }
 
   /** Tells the user that the session has ended, and that `scan` and the waiting codes were not entered. */

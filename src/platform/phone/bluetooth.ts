@@ -28,7 +28,7 @@ function ensureBluetoothStarted(): Promise<void> {
 let wasStartedBeforeReload: boolean | undefined
 
 async function startBluetooth(): Promise<void> {
-  // if starting fails, this function runs again later, but the first answer still counts
+  // if this function runs again after an error, the first answer still counts, because the failed attempt may have started Bluetooth
   wasStartedBeforeReload ??= await isBluetoothStarted()
 
   // Don't start Bluetooth a second time: an iPhone could then no longer connect to the devices that it has already found. But stop any
@@ -73,6 +73,7 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
     await ensureBluetoothStarted()
     return BleClient.isEnabled()
   },
+  /** Starts a search. Returns true, because the search goes on until `stopDiscovery` is called. */
   async startDiscovery(_services, onFound) {
     await ensureBluetoothStarted()
     clearTimeout(noResultTimer)
@@ -86,10 +87,7 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
         onFound({ deviceId: device.deviceId, name: localName ?? device.name ?? '' })
       })
     await restartSearch()
-
-    // the search goes on until `stopDiscovery` is called
-    const isStillSearching = true
-    return isStillSearching
+    return true
   },
   async stopDiscovery() {
     clearTimeout(noResultTimer)
@@ -109,7 +107,8 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
       await connectWithoutSearch(deviceId)
     } finally {
       // resume the search, unless it was stopped or replaced in the meantime
-      if (restartSearch === restartPausedSearch) void restartPausedSearch?.().catch(() => {})
+      const isSameSearch = restartSearch === restartPausedSearch
+      if (isSameSearch) void restartPausedSearch?.().catch(() => {})
     }
 
     connectedIds.add(deviceId)

@@ -30,6 +30,7 @@ async function downloadAppUpdate(
     const reply = await fetch(address, { signal: abortController.signal })
     if (!reply.ok || !reply.body) throw new Error(`no package at ${address}`)
     const total = Number(reply.headers.get('content-length'))
+    // rejects if bytes are missing
     await saveUpdatePartByPart(reply.body, total, loaded => {
       restartTimeout()
       onProgress(loaded, total)
@@ -62,7 +63,8 @@ async function saveUpdatePartByPart(
   let unwrittenChunks: Uint8Array<ArrayBuffer>[] = []
   // no further chunks are read until this has ended
   const writeChunks = async () => {
-    await writePart(unwrittenChunks, writtenBytes === 0)
+    const isFirstPart = writtenBytes === 0
+    await writePart(unwrittenChunks, isFirstPart)
     writtenBytes = loadedBytes
     unwrittenChunks = []
   }
