@@ -137,7 +137,7 @@ const createStaffQuery = ({ merchantId, type = 'BUYER', hasCentre, queryForm }: 
   ...queryForm,
 })
 
-export const SelectPurchase = definePicker((given: StaffProps) => ({
+export const SelectEmployee = definePicker((given: StaffProps) => ({
   title: given.title ?? '经手人',
   url: 'base/employees',
   createQuery: () => createStaffQuery(given),

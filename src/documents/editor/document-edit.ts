@@ -155,7 +155,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return { header: pickFieldsMissingInForm(form, header), settings: pickFieldsMissingInForm(settingForm, settings) }
   }
 
-  /** Whether the change would delete lines or unsaved changes. This only decides whether the question's confirm button is red. */
+  /** Whether the question's confirm button is red, because lines or unsaved changes would be lost. A header without lines doesn't count. */
   private losesEnteredData({ losesData, lines }: DocumentChange, startsNewDocument: boolean): boolean {
     const hasLines = this.tableData.length > 0
     if (!hasLines) return false
@@ -521,7 +521,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const canContinue = isConfirmed && (await this.ensureNoNewChangesAfterQuestion())
     if (!canContinue) return
 
-    // before an approval, the lines stay on the screen, because the user can still cancel
+    // A save deletes the lines at once, even if no others remain. Before an approval, they stay, because the user can still cancel.
     if (action === SAVE) this.deleteZeroLines()
 
     const remainingBody = removeLines(body, zeroLines)

@@ -13,7 +13,7 @@ import {
   enabledRecordsOnly,
   type Option,
   purchaseSupplierOptions,
-  SelectPurchase,
+  SelectEmployee,
   SelectSupplier,
   type SupplierRow,
 } from '@/select-model'
@@ -65,7 +65,7 @@ export function createEmployeeRow({
     must: true,
     async openPicker({ form }) {
       const merchantId = ownStaffOnly ? form.merchantId : undefined
-      const employee = await openDialog(SelectPurchase, { ...staffFilters, merchantId, ...enabledRecordsOnly })
+      const employee = await openDialog(SelectEmployee, { ...staffFilters, merchantId, ...enabledRecordsOnly })
       if (!employee) return undefined
       return { header: { purchaseId: employee.id, purchaseName: employee.name } }
     },
@@ -172,33 +172,37 @@ interface SupplierRowOptions extends SupplierTerms {
   getEffectOnLines?: () => 'delete' | 'unlink' | 'keep'
 }
 
-/** Creates the row for the document's supplier, whose `supplierTerms` decide the payment date and the prices of new lines. */
-export function createSupplierRow({
-  question = '切换供应商会清空单据明细，是否确认切换?',
-  getEffectOnLines = () => 'delete',
-  types = purchaseSupplierOptions.types,
-  errorState = purchaseSupplierOptions.errorState,
-  ...supplierTerms
-}: SupplierRowOptions = {}): HeaderRow {
-  return {
-    label: '供应商',
-    field: 'supplierName',
-    idField: 'supplierId',
-    must: true,
-    async openPicker(page) {
-      const supplier = await openDialog(SelectSupplier, { types, errorState })
-      if (!supplier) return undefined
+/** Creates the row for the document's supplier. */
+export const createSupplierRow = (options: SupplierRowOptions = {}): HeaderRow => ({
+  label: '供应商',
+  field: 'supplierName',
+  idField: 'supplierId',
+  must: true,
+  openPicker: page => openSupplierPicker(page, options),
+})
 
-      const change = getDocumentChangeForSupplier(supplier, supplierTerms)
-      const effectOnLines = getEffectOnLines()
-      if (effectOnLines === 'keep') return change
-      if (effectOnLines === 'unlink') return addRemovalOfSourceLinks(page, change)
+/** Lets the user choose a supplier. Returns the change to apply, which can also affect the lines. */
+async function openSupplierPicker(
+  page: Page,
+  {
+    question = '切换供应商会清空单据明细，是否确认切换?',
+    getEffectOnLines = () => 'delete',
+    types = purchaseSupplierOptions.types,
+    errorState = purchaseSupplierOptions.errorState,
+    ...supplierTerms
+  }: SupplierRowOptions,
+): Promise<DocumentChange | undefined> {
+  const supplier = await openDialog(SelectSupplier, { types, errorState })
+  if (!supplier) return undefined
 
-      // the effect is "delete"
-      const hasLines = page.tableData.length > 0
-      return { ...change, question: hasLines && question, lines: [] }
-    },
-  }
+  const change = getDocumentChangeForSupplier(supplier, supplierTerms)
+  const effectOnLines = getEffectOnLines()
+  if (effectOnLines === 'keep') return change
+  if (effectOnLines === 'unlink') return addRemovalOfSourceLinks(page, change)
+
+  // the new supplier starts without lines
+  const hasLines = page.tableData.length > 0
+  return { ...change, question: hasLines && question, lines: [] }
 }
 
 /** Lets a change of supplier also remove the links to source documents, such as orders to the old supplier. Asks first if there are any. */

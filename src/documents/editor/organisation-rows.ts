@@ -117,7 +117,7 @@ export function createOrganisationRow(label: string, options: OrganisationOption
   }
 }
 
-/** Returns the change for a chosen organisation. Replacing another one can delete the lines and empty `fieldsToClear` (see `whenToClear`). */
+/** Returns the change for a chosen organisation. Depending on `whenToClear`, it also deletes the lines and empties `fieldsToClear`. */
 function createChangeForOrganisation(
   page: Page,
   organisation: OrganisationRow,
@@ -264,7 +264,7 @@ async function openWarehousePicker(page: Page, options: WarehouseRowOptions): Pr
   const canBeChosen = await ensureCanBeChosen(warehouse, page, options)
   if (canBeChosen) return createChangeForWarehouse(page, warehouse, options)
 
-  // In a transfer, the other row already has this warehouse. Empty this row, so that the user can change the other one, and so swap the two.
+  // In a transfer, the other row already has this warehouse. Empty this row, so that the user can choose its old warehouse there.
   return createChangeToEmptyWarehouse(page, options.fields)
 }
 

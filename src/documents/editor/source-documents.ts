@@ -136,7 +136,7 @@ async function restoreDeletedLines(
   return { ...change, header: keepIdAndState(page.form, change.header) }
 }
 
-/** Loads the chosen source documents. Returns the change to apply, or undefined if loading fails or finds no lines. */
+/** Loads the chosen source documents. Returns the change to apply, or undefined if loading fails or would only delete lines. */
 async function loadContentOfSources(
   page: DocumentEditMixin,
   chosen: NonEmptyList<DocumentRow>,
@@ -145,7 +145,7 @@ async function loadContentOfSources(
   const content = await loadWithSpinner('加载中', () => loadContentFromSourceDocuments(chosen, page))
   if (!content) return undefined
 
-  // source documents without products must not replace the document's lines, but a document without lines can have them
+  // source documents without products must not delete the document's lines
   const { lines } = content
   const replacesLines = lines && page.tableData.length > 0
   if (replacesLines && !ensureLinesFound(lines, formatSourceNumbers(chosen))) return undefined

@@ -240,7 +240,7 @@ export abstract class VoucherProtocol extends BaseEditor {
 
   /** Loads the document, and returns whether that succeeded. `event` is the reason for the load, such as "recalled". */
   async init(event?: EditorEvent): Promise<boolean> {
-    // without a reason, a saved document stays saved
+    // by default, a saved document still counts as saved after the load
     const reason = event ?? (this.state === SAVED ? 'saved' : 'opened')
 
     // a response without lines counts as failed, because the next save would delete the lines on the server
@@ -292,6 +292,7 @@ export abstract class VoucherProtocol extends BaseEditor {
 
     this.setHeader(flattenEnums(content.voucher ?? {}))
     this.tableData = this.isNewDocument ? [] : (content.details ?? [])
+    // the settings contain the default costs, and the header those of this document
     this.settingForm.costList = getAdditionalCosts(this.form, this.settingForm)
     this.initFormTable(content)
   }
@@ -553,8 +554,8 @@ export abstract class VoucherProtocol extends BaseEditor {
   }
 
   /**
-   * Whether a response proves the save, because it contains the id of the document or of a server task. Approvals need no id. A feature must
-   * override this if the server's response to its saves contains no id.
+   * Whether a response proves the save, because it contains the id of the document or of a server task. Approvals need no id. Features must
+   * override this if the server's response to their saves contains no id.
    */
   protected isSaveConfirmedByServer({ content }: SaveReply, action: DocumentAction): boolean {
     return action === APPROVE || Boolean(content?.voucher?.id || content?.asyncTaskId)
