@@ -68,7 +68,7 @@ function endExpiredSession(token: string): void {
   // late responses to earlier requests can also arrive on the sign-in screen, but their session is no longer stored
   const isSignInRequest = isSignInScreenOpen && (isSessionStored || token === '')
   if (isSignInRequest) {
-    // the session from last time was still stored when the app started
+    // the user hadn't signed out before, so the sign-in request contained the token of their old session
     if (token !== '') clearSession()
     // the caller shows why the sign-in failed
     return

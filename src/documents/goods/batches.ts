@@ -199,8 +199,11 @@ export class Batches {
     if (method !== FOLLOW_WAREHOUSE || !this.isWarehouseMethodMissing) return true
 
     const { form } = this.owner
-    const { warehouseBatchOutWay: _, merchantId = form.merchantId, ...warehouse } = this.owner.getWarehouse()
-    const loadedWarehouse = await loadWithSpinner('加载中', () => loadWarehouse({ ...warehouse, merchantId }))
+    const warehouse = this.owner.getWarehouse()
+    const { merchantId = form.merchantId } = warehouse
+    const loadedWarehouse = await loadWithSpinner('加载中', () =>
+      loadWarehouse({ ...warehouse, merchantId, warehouseBatchOutWay: undefined }),
+    )
     if (!loadedWarehouse) return false
     form[this.warehouseMethodField] = loadedWarehouse.warehouseBatchOutWay
     return true

@@ -83,7 +83,7 @@ export class LocationForm extends ReactiveObject {
     return [current, ...this.entries].find(entry => entry && !hasValidLocation(entry))
   }
 
-  /** Returns the entry that a scanned code is for. */
+  /** Returns the entry that a scanned code is for: the code fills an empty entry, or confirms the location that the line already has. */
   findEntryForCode(code: string): LocationEntry {
     const matches = this.entries.filter(entry => canBeForEntry(code, entry))
     // two warehouses can have a location with the same code: the second scan of the code is for the other warehouse
@@ -96,8 +96,8 @@ export class LocationForm extends ReactiveObject {
   /**
    * Called when a scanner has typed a code over the text of an entry. Clears the entry, so that `findEntryForCode` can choose it.
    *
-   * But if the code confirms another entry, this one gets its text back. Example: The line already has the locations A and B, and the user
-   * scans B while the field with A has the focus.
+   * But if the code confirms another entry, restores the text. Example: The line already has the locations A and B, and the user scans B
+   * while the field with A has the focus.
    */
   clearOrRestoreText(entry: LocationEntry, code: string): void {
     const otherEntries = this.entries.filter(other => other !== entry)

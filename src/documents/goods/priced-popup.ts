@@ -184,7 +184,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     }
   }
 
-  /** Changes the price so that quantity × price is the amount. Calculates a missing amount instead, or a missing quantity. */
+  /** Changes the price so that quantity × price is the amount. If the amount or the quantity is missing, calculates that value instead. */
   override correctInconsistentValues(): void {
     // displayed prices are rounded, so calculate with the exact ones
     this.restoreUnroundedPrices()
@@ -196,7 +196,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
       line[baseUnitField] = keepOrCalculateBaseUnits(line[baseUnitField], line.count, line.ratio)
     }
   }
-  /** Returns the new values of the fields that don't match, such as the price. */
+  /** Returns the values to change, usually the price. */
   private calculateCorrections(): Partial<GoodsLine> {
     const { goodMsg: line, decimals } = this
     const corrections = reconcilePriceWithAmount(line, this.shouldCalculateMissingCount, decimals)

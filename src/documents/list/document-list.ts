@@ -209,7 +209,7 @@ export class DocumentListMixin extends ReactiveObject {
     const row = this.list.rows.find(row => isSameId(row.id, id))
     if (row) return this.getRowButtons(row).some(({ text }) => text === buttonText)
 
-    // the action may have removed the row from the list, but the row can also be on a page that isn't loaded yet
+    // if the row has disappeared from the list, so has the button, but the row may only be on a page that isn't loaded yet
     const isWholeListLoaded = this.list.status === 'nomore'
     return !isWholeListLoaded
   }
@@ -287,9 +287,11 @@ export class DocumentListMixin extends ReactiveObject {
   /** Returns whether the user may continue a draft from the editor that this list opens. */
   private canResumeDraftInEditorOfList({ documentId, made: wasDocumentCreatedFromDraft }: Draft): boolean {
     const isNewDocument = !documentId
-    // if the list has no button for new documents, their drafts need no permission
-    const needsNoPermission = this.kind.createPermission === null
-    if (isNewDocument) return needsNoPermission || this.canCreate
+    if (isNewDocument) {
+      // a list without a button for new documents has no permission for them, either
+      const needsPermission = this.kind.createPermission !== null
+      return !needsPermission || this.canCreate
+    }
 
     // users who may create documents can also finish them after the first save, even without the permission to edit documents
     if (wasDocumentCreatedFromDraft && this.canCreate) return true
