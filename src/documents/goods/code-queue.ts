@@ -73,14 +73,8 @@ export class CodeQueue {
         const canEnterMore = await this.lookUpCode(scan)
 
         const hasSignInEnded = getSessionId() !== signInId
-        if (hasSignInEnded) {
-          await this.rejectScansAfterSessionEnd(scan)
-          return
-        }
-        if (!canEnterMore) {
-          this.rejectScans([scan, ...this.waitingScans], this.getRejectionReason())
-          return
-        }
+        if (hasSignInEnded) return await this.rejectScansAfterSessionEnd(scan)
+        if (!canEnterMore) return this.rejectScans(scan, this.getRejectionReason())
         this.finishScan(scan)
       }
     } finally {
@@ -99,12 +93,12 @@ export class CodeQueue {
     scan.finishUnlessTyping()
   }
 
-  /** Tells the user that the session has ended, and that `scan` and the waiting codes were not entered. */
-  private async rejectScansAfterSessionEnd(scan: Scan): Promise<void> {
+  /** Tells the user that the session has ended, and that the current and the waiting codes were not entered. */
+  private async rejectScansAfterSessionEnd(currentScan: Scan): Promise<void> {
     // When a session ends, a toast says so, and further toasts are suppressed until the next task of the event loop. Wait for that task, so
     // that the user sees which codes were not entered.
     await new Promise(resolve => setTimeout(resolve))
-    this.rejectScans([scan, ...this.waitingScans], overlay.toast && `${overlay.toast}；`)
+    this.rejectScans(currentScan, overlay.toast && `${overlay.toast}；`)
   }
 
   /** Whether the next code has to wait, because a dialog is open or a request is running. */
@@ -147,9 +141,9 @@ export class CodeQueue {
     this.showQueuedCodes()
   }
 
-  /** Tells the user that these codes were not entered. */
-  private rejectScans(scans: readonly Scan[], reason: string): void {
-    for (const scan of scans) {
+  /** Tells the user that the current and the waiting codes were not entered. */
+  private rejectScans(currentScan: Scan, reason: string): void {
+    for (const scan of [currentScan, ...this.waitingScans]) {
       reportUnknownCode(`${reason}未录入`, scan.code, scan.typedNumbersText)
       scan.state = 'finished'
     }
