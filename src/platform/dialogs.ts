@@ -74,6 +74,7 @@ export function openDialogWithHandle<C extends Component>(component: C, props: P
     component: markRaw(component),
     props,
     close(answer) {
+      // from now on, the screen doesn't have to close this dialog any more
       screen?.onLeave.delete(closeWithScreen)
       removeFromOpenDialogs(dialog, screen)
       resolveAnswer(answer as AnswerOf<C> | undefined)

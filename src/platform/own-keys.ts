@@ -150,7 +150,7 @@ function writeCodeIntoField(field?: Field): KeyResult {
 
 // ---- Enter ----
 
-/** Handles an Enter: submits the code that has just arrived, or confirms the typed number. Ignores an Enter that is sent twice. */
+/** Handles an Enter: submits the code that has just arrived, or confirms the typed number. Two quick Enters count as one. */
 function handleEnter(time: number, field?: Field, isHeldDown = false): KeyResult {
   const finishedKeys = incomingKeys
   if (finishedKeys.isRepeatedEnter(time)) {
@@ -336,7 +336,7 @@ function handleEnterBackspaceOrCharacter({ key, timeStamp, repeat }: KeyboardEve
 /** Handles text that arrives without key events: many scanners, and some device keys, type through the phone's input method. */
 export function handleTextWithoutKeyEvents(event: InputEvent | CompositionEvent): void {
   const { data, timeStamp } = event
-  // after the event of a key that `handleKey` has left to the browser, the same character arrives here
+  // `handleKey` has already handled this character, and left it to the browser
   const wasHandledAsKey = data === keyLeftToBrowser
   keyLeftToBrowser = ''
 
@@ -350,8 +350,8 @@ export function handleTextWithoutKeyEvents(event: InputEvent | CompositionEvent)
 const splitAtLineBreaks = (text: string): string[] => text.match(/\r\n|[\r\n]|[^\r\n]+/g) ?? []
 
 /**
- * Handles text that an input method has composed. The browser has already written it into the field, and if it ends in a line break, the
- * field has submitted it. So numbers still have to reach their popup, but nothing has to be submitted again.
+ * Handles text that an input method has composed. The browser has already written it into the field, and a line break has submitted it. But
+ * a typed number may belong to a popup.
  */
 function handleComposedText(text: string, time: number, field: Field): void {
   const isForField = acceptsTypedText(field)
@@ -360,9 +360,9 @@ function handleComposedText(text: string, time: number, field: Field): void {
 
   for (const part of splitAtLineBreaks(text)) {
     const result = handleTextOrLineBreak(part, time, field)
-    // after a line break, the field contains the code again, ready to be submitted a second time
-    const isCodeReadyToSubmit = !isForField && result === 'leaveToBrowser'
-    if (isCodeReadyToSubmit) setFieldText(field, '')
+    // a line break makes `handleEnter` put the code into the field again, but the field must not submit it twice
+    const isCodeInFieldAgain = !isForField && result === 'leaveToBrowser'
+    if (isCodeInFieldAgain) setFieldText(field, '')
   }
 }
 

@@ -259,7 +259,6 @@ export class Scan implements Keypad {
     const isStillTyping = activeScan === this && this.unfinishedNumber !== ''
     if (!isStillTyping) this.completeNumber()
     this.reportCompleteNumbers()
-    this.completeNumbers = []
     this.state = isStillTyping ? 'awaitingNumber' : 'finished'
   }
 
@@ -269,12 +268,13 @@ export class Scan implements Keypad {
     return this.state === 'awaitingNumber' && !this.hasTypedNumbers && !hasSeenResult
   }
 
-  /** Tells the user about typed numbers that haven't reached any popup. */
+  /** Tells the user about complete numbers that haven't reached any popup, and removes them. */
   private reportCompleteNumbers(): void {
     // if the user has looked at the screen since the scan, assume that they typed the number into the open popup themselves
     const isSeen = this.state === 'popupOpen' && this.hasUserLookedSince
     const hasNumbers = this.completeNumbers.length > 0
     if (hasNumbers && !isSeen) reportUnknownCode('未录入', this.code, this.completeNumbers.join(' '))
+    this.completeNumbers = []
   }
 
   /** Called when the code was used as a storage location. */
@@ -345,7 +345,7 @@ export function getReceiverOfTypedKeys(): Keypad | undefined {
 
 /**
  * Called before an input field submits a code. Returns false if the code must be ignored, because the scanner's trigger was pulled twice.
- * Otherwise, the next typed number belongs to this code. `firstKeyAt` is the time when the code started to arrive.
+ * Otherwise, the next typed number belongs to this code, if it was scanned. `firstKeyAt` is the time when the code started to arrive.
  */
 export function registerCodeUnlessRepeated(
   code: string,

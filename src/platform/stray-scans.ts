@@ -115,7 +115,10 @@ function selectSearchTextOnFocus({ target }: Event): void {
   target.addEventListener('focus', () => selectText(target), { once: true })
 }
 
-/** Reports codes that no field receives, and prepares search fields for codes. Also calls `scanHandlers` for all keys and touches. */
+/**
+ * Reports codes that no field receives. In search fields, submits a code when its line break arrives, and selects the text on a tap. Also
+ * calls `scanHandlers` for all keys and touches.
+ */
 export function watchForScansOutsideFields(): void {
   const handleKeyDown = (event: KeyboardEvent) => {
     const isHandled = scanHandlers.handleKey(event)
