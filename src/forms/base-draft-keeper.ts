@@ -213,7 +213,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     await deleteDraft(id, unchangedDraftCondition)
   }
 
-  /** Writes the draft to the database. If another window has changed the draft there, writes everything as a new draft. */
+  /** Writes the draft to the database. If the draft there isn't the one that was written last, writes everything as a new draft. */
   private async writeDraft(content: Content): Promise<void> {
     if (!this.hasDraft) void requestPersistentStorage().catch(() => {})
     this.hasDraft = true
@@ -225,6 +225,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
 
     const isSaved = await this.saveUnlessChangedElsewhere(update)
     if (!isSaved) {
+      // another window has changed the draft, or the browser has deleted it
       this.startNewDraft()
       return this.writeDraft(content)
     }
@@ -320,9 +321,9 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     }
   }
 
-  /** Saves an update of the draft. Returns false without saving if another window has changed the draft, or the browser has deleted it. */
+  /** Saves an update of the draft. Returns false without saving if the stored entry is no longer one of the `expectedEntries`. */
   private async saveUnlessChangedElsewhere({ entry, version, ...changes }: DraftUpdate): Promise<boolean> {
-    // even if this write fails, the new entry may have been stored, so the condition must accept it next time
+    // if this write fails, the new entry may have been stored anyway, so expect it from now on
     this.expectedEntries.push(JSON.stringify(entry))
     const condition = this.unchangedDraftCondition
     try {

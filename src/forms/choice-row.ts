@@ -13,6 +13,10 @@ interface ChoiceRowOptions<Page> extends Partial<FormRow<Page>> {
   handleChoice?: (page: Page, option: Option) => Fields | undefined | Promise<Fields | undefined>
 }
 
+/** Returns the property that contains the options' texts. Records have an id and a name, other options a key and a text. */
+const getLabelProperty = (options: readonly Option[] | undefined) =>
+  options?.some(({ text }) => text) ? 'text' : 'name'
+
 /** Creates a row in which the user chooses an option. The form stores its key and text, or the id and name of a record. */
 export function createChoiceRow<Page extends { form: object }>(
   label: string,
@@ -27,12 +31,10 @@ export function createChoiceRow<Page extends { form: object }>(
     /** Returns the fields of the form to change, or undefined if the user cancels. */
     async openPicker(page) {
       const options = getOptions(page)
-      // records have an id and a name, other options a key and a text
-      const areRecords = !options?.some(({ text }) => text)
       const option = await chooseOption({
         title,
         valueList: options,
-        labelProp: areRecords ? 'name' : 'text',
+        labelProp: getLabelProperty(options),
         chosen: (page.form as Fields)[textField],
         isOptionDisabled: option => isOptionDisabled(page, option),
       })

@@ -169,7 +169,7 @@ export abstract class BaseEditor extends ReactiveObject {
     const { isCreationUnconfirmed, wasCreatedInEditor, sentAt } = this
     const previousState: Partial<BaseEditor> = { isCreationUnconfirmed, wasCreatedInEditor, sentAt }
 
-    // if the app is closed before the response arrives, the draft must say that the record may already exist, so set this before sending
+    // set this before sending: if the app is closed before the response arrives, the draft must say that the record may already exist
     const isFirstSave = this.selectId === ''
     this.isCreationUnconfirmed = isFirstSave
     if (isFirstSave) this.wasCreatedInEditor = true

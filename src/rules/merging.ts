@@ -42,7 +42,7 @@ function addToLine(target: GoodsLine, line: GoodsLine): void {
   for (const field of summedFields) {
     if (line[field] !== undefined) totals[field] = add(target[field], line[field])
   }
-  // the loop has also added up `totalCount`, but that sum is wrong if one of the lines has an unknown quantity in base units
+  // the loop has also added up `totalCount`, but if it is unknown in one of the lines, so is the sum
   const areBaseUnitsKnown = isBaseUnitQuantityKnown(target) && isBaseUnitQuantityKnown(line)
   if (!areBaseUnitsKnown) totals.totalCount = undefined
 
