@@ -45,27 +45,26 @@ export const createEmptyFields = (...fields: Field[]): Partial<VoucherHeader> =>
 /** The header fields for the employee in charge (经手人). Despite their names, they don't only contain buyers. */
 export const employeeFields: readonly Field[] = ['purchaseId', 'purchaseName']
 
-/**
- * Creates the row for the employee in charge of the document (经手人). The user chooses from the buyers or, with the type "DELIVERY", from the
- * delivery staff. `hasCentre` adds employees of the distribution centre. `ownStaffOnly` leaves out employees of other organisations.
- */
-export function createEmployeeRow({
-  label = '经手人',
-  ownStaffOnly,
-  ...staffFilters
-}: {
+interface EmployeeRowOptions {
   label?: string
+  /** The kind of employees to choose from: delivery staff, or by default buyers. */
   type?: 'DELIVERY'
+  /** Whether the user can also choose employees of the distribution centre. */
   hasCentre?: boolean
+  /** Whether the user can't choose employees of other organisations. */
   ownStaffOnly?: boolean
-} = {}): HeaderRow {
+}
+
+/** Creates the row for the employee in charge of the document (经手人). */
+export function createEmployeeRow(options: EmployeeRowOptions = {}): HeaderRow {
+  const { label = '经手人', type, hasCentre, ownStaffOnly } = options
   return {
     label,
     field: 'purchaseName',
     must: true,
     async openPicker({ form }) {
       const merchantId = ownStaffOnly ? form.merchantId : undefined
-      const employee = await openDialog(SelectEmployee, { ...staffFilters, merchantId, ...enabledRecordsOnly })
+      const employee = await openDialog(SelectEmployee, { type, hasCentre, merchantId, ...enabledRecordsOnly })
       if (!employee) return undefined
       return { header: { purchaseId: employee.id, purchaseName: employee.name } }
     },

@@ -366,17 +366,10 @@ export abstract class VoucherProtocol extends BaseEditor {
 
   /** Loads the server's current version, to look for changes by colleagues. If the user can't continue, returns undefined. */
   protected async loadCurrentVersionOrShowError(): Promise<VoucherLoadReply | undefined> {
-    const reply = await loadWithSpinner('加载中', () => this.fetchVoucher())
+    const reply = await this.loadVersionAfterRunningTask()
     if (this.isScreenClosed) return undefined
+
     const content = getContent(reply)
-
-    // while a server task, probably a colleague's, is changing the document, wait, and then load the document again
-    const taskId = content && this.findRunningTaskId(content)
-    if (taskId) {
-      await this.waitForServerTask(taskId)
-      return this.isScreenClosed ? undefined : this.loadCurrentVersionOrShowError()
-    }
-
     if (!content?.details || !content.voucher) {
       await this.handleFailedVersionCheck(reply)
       return undefined
@@ -388,6 +381,16 @@ export abstract class VoucherProtocol extends BaseEditor {
     // a colleague may have approved the document, so that it is now this user's turn
     this.updateAuditState(content)
     return content
+  }
+  /** Loads the document. If a server task, probably a colleague's, is changing it, waits until the task ends, and loads it again. */
+  private async loadVersionAfterRunningTask(): Promise<ResponseEnvelope<VoucherLoadReply> | undefined> {
+    const reply = await loadWithSpinner('加载中', () => this.fetchVoucher())
+    const content = getContent(reply)
+    const taskId = content && this.findRunningTaskId(content)
+    if (!taskId || this.isScreenClosed) return reply
+
+    await this.waitForServerTask(taskId)
+    return this.isScreenClosed ? undefined : this.loadVersionAfterRunningTask()
   }
   /** Tells the user that the document couldn't be loaded. If it was deleted, for example, their unsaved changes become read-only. */
   private async handleFailedVersionCheck(reply: ResponseEnvelope | undefined): Promise<void> {
@@ -500,8 +503,16 @@ export abstract class VoucherProtocol extends BaseEditor {
     )
     if (this.isScreenClosed) return false
 
-    const isApproval = action === APPROVE && !rejectsDocument
-    this.rememberForLaterChecks(reply, isApproval)
+    // without a clear response, the server may still have approved the document: the next header shows it
+    const mayBeApproved = action === APPROVE && !rejectsDocument && !isFailure(reply)
+    if (mayBeApproved) this.isWaitingForApprovedHeader = true
+    return this.handleResponse(reply, action)
+  }
+
+  /** Handles the response to a save, an approval or a rejection. Returns whether the screen then shows the saved version. */
+  private async handleResponse(reply: SaveReply | undefined, action: DocumentAction): Promise<boolean> {
+    // no new check for changes by colleagues is needed right after a save, because the user knows what they have saved
+    if (isSuccess(reply)) this.lastCheckedAt = Date.now()
 
     // a response can report success without any proof that the document was saved
     const isConfirmed = reply && isSuccess(reply) && this.isSaveConfirmedByServer(reply, action)
@@ -523,14 +534,6 @@ export abstract class VoucherProtocol extends BaseEditor {
     // the server continues in the background, and may not have created a new document yet
     this.isCreationUnconfirmed = this.isNewDocument
     return this.waitAndShowTaskResult(asyncTaskId, action)
-  }
-
-  /** Remembers that the server may have carried out an approval, and when it last confirmed a request. */
-  private rememberForLaterChecks(reply: SaveReply | undefined, isApproval: boolean): void {
-    // without a clear response, the server may still have approved the document, so only a reported failure rules that out
-    if (isApproval && !isFailure(reply)) this.isWaitingForApprovedHeader = true
-    // no new check is needed right after a save, because the user knows what they have saved
-    if (isSuccess(reply)) this.lastCheckedAt = Date.now()
   }
 
   /** Sends a save, an approval or a rejection. Only a save contains the document: the others apply to the version that was saved last. */
