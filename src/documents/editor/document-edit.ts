@@ -256,6 +256,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const canHaveSourceDocuments = this.sourceDocumentsRow !== undefined
     if (!this.agreedPrices || !canHaveSourceDocuments) return false
 
+    // a new line always does, even if another line of the product has the price: the user may have changed it there
     const isNew = index === NEW_LINE
     if (isNew) return true
 
@@ -274,7 +275,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const isNew = index === NEW_LINE
     if (areLoaded || !isNew) return true
 
-    // the app may know the agreed price from another line of the same product
+    // without the source documents, the price in another line of the product counts
     return this.isAgreedPriceKnown(item) || ask('未查询到原单据的价格，是否按当前价格录入?')
   }
   /** Loads the agreed prices, unless they are known already. Returns whether they are known now. */

@@ -288,7 +288,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const bestMatch = this.tableData[bestIndex]
     if (!bestMatch) return -1
 
-    // several products can share a code, and several lines can contain the same product
+    // Several products can share a code. If the user has typed only a part of it, look for other lines of the best match's product.
     const matchesCode = (line: GoodsLine) => hasCode(line, code) || isSameProduct(line, bestMatch)
     const incompleteIndex = this.tableData.findIndex(line => this.isMissingQuantity(line) && matchesCode(line))
     return incompleteIndex >= 0 ? incompleteIndex : bestIndex
