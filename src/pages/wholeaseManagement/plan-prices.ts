@@ -169,32 +169,36 @@ function findTierBelowGap(tiers: readonly PlanRule[], quantity: number): PlanRul
 /** Returns the highest quantity of a tier. The highest tier may have no end. */
 const getUpperLimit = ({ end }: PlanRule): number => toNumber(end) || Number.POSITIVE_INFINITY
 
-/**
- * Returns the rule for a product: the one for its quantity or brand, or else the general rule of the price plan. Without `count`, for
- * example because the user hasn't entered a quantity yet, quantity tiers are ignored.
- */
-function getPriceRule(plan: CustomerPricePlan, product: GoodsLine, count?: Numeric): PriceRule {
-  const rule = findTierOrBrandRule(plan, product, count)
-  return rule?.priceKind ? rule : plan.defaultRule
-}
-/** Returns the rule that the price plan has for this quantity or brand, if any. */
-function findTierOrBrandRule(
-  { type, rules }: CustomerPricePlan,
-  { brandId }: GoodsLine,
-  count?: Numeric,
-): PlanRule | undefined {
-  if (type === 'LADDER' && count !== undefined) return findTier(rules, toNumber(count))
+/** Returns the rule that the price plan has for a product's brand, if any. */
+function findBrandRule({ type, rules }: CustomerPricePlan, { brandId }: GoodsLine): PlanRule | undefined {
+  if (type !== 'BRAND' || !brandId) return undefined
   // each rule for a brand has the brand's id
-  if (type === 'BRAND' && brandId) return rules.find(({ id }) => isSameId(id, brandId))
-  return undefined
+  return rules.find(({ id }) => isSameId(id, brandId))
 }
 
-/**
- * Returns the price and deduction rate that the plan has for a product, if any. With `count`, these are the ones for this quantity, and the
- * price is rounded to cents.
- */
-export function calculatePlanPrices(plan: CustomerPricePlan, goods: GoodsLine, count?: Numeric): Partial<GoodsLine> {
-  const rule = getPriceRule(plan, goods, count)
+/** Returns the price and deduction rate that the plan has for a product, if any. Quantity tiers are ignored. */
+export function calculatePlanPrices(plan: CustomerPricePlan, product: GoodsLine): Partial<GoodsLine> {
+  return calculatePricesByRule(plan, product, findBrandRule(plan, product))
+}
+
+/** Returns the price and deduction rate that the plan has for a line, if any. Prices for quantity tiers are rounded to cents. */
+export function calculatePlanPricesForLine(plan: CustomerPricePlan, line: GoodsLine): Partial<GoodsLine> {
+  const hasQuantityTiers = plan.type === 'LADDER'
+  if (!hasQuantityTiers || line.count === undefined) return calculatePlanPrices(plan, line)
+
+  const tier = findTier(plan.rules, toNumber(line.count))
+  const prices = calculatePricesByRule(plan, line, tier)
+  const hasPlanPrice = prices.price !== undefined
+  return hasPlanPrice ? { ...prices, price: roundPrice(toNumber(prices.price), 2) } : prices
+}
+
+/** Calculates the price and deduction rate of a product. Without a special rule, the plan's default rule applies. */
+function calculatePricesByRule(
+  plan: CustomerPricePlan,
+  goods: GoodsLine,
+  specialRule: PlanRule | undefined,
+): Partial<GoodsLine> {
+  const rule = specialRule?.priceKind ? specialRule : plan.defaultRule
   if (!rule.priceKind) return {}
 
   const deductionRate = getDeductionRate(goods, rule)
@@ -203,8 +207,7 @@ export function calculatePlanPrices(plan: CustomerPricePlan, goods: GoodsLine, c
 
   const { discount } = plan
   const priceBeforeDiscount = addSurcharge(priceBeforeSurcharge, rule)
-  const exactPrice = multiply(priceBeforeDiscount, divide(discount, 100))
-  const price = count === undefined ? exactPrice : roundPrice(exactPrice, 2)
+  const price = multiply(priceBeforeDiscount, divide(discount, 100))
   return { referPrice: priceBeforeDiscount, price, discount, ...deductionRate }
 }
 

@@ -168,7 +168,7 @@ test.each<[string, string, VoucherHeader, GoodsLine[], number]>([
   const voucherType = folder === 'salesOrder' ? 'SL_WHOLESALE_SALE' : 'SL_WHOLESALE_REFUND'
   const { id } = await desk.sendCommand('document', { voucherType, voucher, details: [...lines, last] })
   const page = await open(folder, id)
-  await page.loadAndStorePricePlan('5004')
+  await page.loadPricePlan('5004')
   await enterLine(page, page.tableData.at(-1)!, { count: '500' })
   expect(page.tableData.at(-1)).toMatchObject({ price })
 })

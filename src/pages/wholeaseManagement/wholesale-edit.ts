@@ -20,6 +20,7 @@ import { type ClienteleRow, SelectClientele, SelectSalesmans } from '@/select-mo
 import {
   type CustomerPricePlan,
   calculatePlanPrices,
+  calculatePlanPricesForLine,
   createPricePlanFromReply,
   getFallbackPriceFields,
   type PricePlanReply,
@@ -92,8 +93,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     const { content, ...reply } = await super.fetchVoucher()
     if (!content) return reply
 
-    // the server doesn't store for which customer a price was set, but returns the lines in the same order as on the screen
-    const details = content.details?.map((line, index) => copyPricedFor(this.tableData[index], line))
+    const details = content.details && addMissingPricedFor(content.details, this.tableData)
     const voucher = content.voucher && standardiseHeaderState(content.voucher)
     return { ...reply, content: { ...content, details, voucher } }
   }
@@ -116,47 +116,50 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     return { ...super.getProductPickerFilters(), customerId: this.form.customerId }
   }
 
-  private readonly pricePlans = new Map<string, CustomerPricePlan>()
+  /** The loaded price plans, by customer id. */
+  private readonly pricePlanCache = new Map<string, CustomerPricePlan>()
   protected get currentPricePlan(): CustomerPricePlan | undefined {
-    return this.pricePlans.get(idToString(this.form.customerId))
+    return this.pricePlanCache.get(idToString(this.form.customerId))
   }
   /** Converts the server's response to a price plan. The editor for orders overrides this, because orders apply the rules differently. */
   createPricePlan(reply: PricePlanReply): CustomerPricePlan {
     return createPricePlanFromReply(reply)
   }
-  /** Loads a customer's price plan, and stores it for the lines that the user opens later. Shows an error if that fails. */
-  async loadAndStorePricePlan(customerId: string): Promise<PricePlanReply | undefined> {
+  /** Loads a customer's price plan, and caches it for the lines that the user opens later. Shows an error if that fails. */
+  async loadPricePlan(customerId: string): Promise<PricePlanReply | undefined> {
     const path = 'wholesale/customers/fetchCustomerPlan'
     const reply = await loadWithSpinner('加载中', () => loadContentOrShowError<PricePlanReply>(path, { customerId }))
-    if (reply) this.pricePlans.set(idToString(customerId), this.createPricePlan(reply))
+    if (reply) this.pricePlanCache.set(idToString(customerId), this.createPricePlan(reply))
     return reply
   }
 
-  /** Opens a line's popup, after loading the price plan. Without the plan, new lines can't open, because they would have no price. */
+  /** Opens a line's popup. Before that, loads the customer's price plan if it is missing. */
   override async toControl(operation: LineOperation) {
     const { customerId } = this.form
     if (customerId && !this.currentPricePlan) {
-      const plan = await this.loadAndStorePricePlan(customerId)
+      const plan = await this.loadPricePlan(customerId)
+      // without the plan, a new line would have no price; other lines already have theirs
       const isNewLine = operation.index === NEW_LINE
       if (isNewLine && !plan) return
     }
     if (!this.isScreenClosed) await super.toControl(operation)
   }
 
-  /** Creates the line for a product. Its price was agreed in a source document, or comes from the price plan or the catalogue. */
+  /** Creates the line for a product that the user adds. */
   protected override controlGoodBefore({ item: product }: LineOperation): GoodsLine {
     const emptyLine = { count: 0, giftCount: 0, amount: 0, stockCount: 0, remark: '' }
+    const goodsId = product.goodsId ?? product.id
+    return { ...emptyLine, ...product, goodsId, ...this.getInitialPrices(product) }
+  }
+  /** Returns the price and deduction rate of a new line. */
+  private getInitialPrices(product: GoodsLine): Partial<GoodsLine> {
     const { currentPricePlan } = this
-    return {
-      ...emptyLine,
-      ...product,
-      goodsId: product.goodsId ?? product.id,
-      // the last price in this list applies
-      ...getFallbackPriceFields(product),
-      ...(currentPricePlan && calculatePlanPrices(currentPricePlan, product)),
-      ...getDeductionRateOfProduct(product),
-      ...this.agreedPrices.findPrices(product),
-    }
+    const cataloguePrices = getFallbackPriceFields(product)
+    const planPrices = currentPricePlan && calculatePlanPrices(currentPricePlan, product)
+    const deductionRate = getDeductionRateOfProduct(product)
+    const agreedPrices = this.agreedPrices.findPrices(product)
+    // agreed prices take precedence over the plan's, and these over the catalogue's
+    return { ...cataloguePrices, ...planPrices, ...deductionRate, ...agreedPrices }
   }
 
   /** Returns the price plan's prices for the line's quantity. Undefined if a price was agreed, or if the plan has none for quantities. */
@@ -169,7 +172,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     const isPriceAgreed = this.isFromSourceDocument(line) || this.agreedPrices.findPrices(line) !== undefined
     if (isPriceAgreed) return undefined
 
-    const prices = calculatePlanPrices(currentPricePlan, line, line.count)
+    const prices = calculatePlanPricesForLine(currentPricePlan, line)
     const hasPlanPrice = Boolean(prices.referPrice)
     return hasPlanPrice ? prices : undefined
   }
@@ -260,11 +263,16 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   }
 }
 
-/** Returns the loaded line with `pricedFor` from the line that the screen shows in its place, if both have the same product. */
-function copyPricedFor(shownLine: GoodsLine | undefined, loadedLine: GoodsLine): GoodsLine {
-  const isSameProduct = isSameId(shownLine?.goodsItemId, loadedLine.goodsItemId)
-  return isSameProduct && shownLine?.pricedFor ? { ...loadedLine, pricedFor: shownLine.pricedFor } : loadedLine
-}
+/**
+ * Adds to the loaded lines for which customer their prices were set (`pricedFor`). The server doesn't store this, but it returns the lines
+ * in the order in which the screen shows them.
+ */
+const addMissingPricedFor = (loadedLines: readonly GoodsLine[], shownLines: readonly GoodsLine[]): GoodsLine[] =>
+  loadedLines.map((line, index) => {
+    const shownLine = shownLines[index]
+    const isSameProduct = isSameId(shownLine?.goodsItemId, line.goodsItemId)
+    return isSameProduct && shownLine?.pricedFor ? { ...line, pricedFor: shownLine.pricedFor } : line
+  })
 
 /** Returns the deduction rate that the server has sent with a product. A rate of 0 means that nobody has entered one. */
 function getDeductionRateOfProduct({ pointType, pointVal }: GoodsLine): Partial<GoodsLine> {
@@ -281,11 +289,11 @@ export const getSalesmanFields = ({ customer }: PricePlanReply): Partial<Voucher
 })
 
 /** Creates the header row for the customer. Choosing a customer also sets the price plan and the salesman. */
-export const createCustomerRow = (searchForm: RequestData = { state: 'NORMAL' }): HeaderRow => ({
+export const createCustomerRow = (page: WholesaleEdit, searchForm: RequestData = { state: 'NORMAL' }): HeaderRow => ({
   label: '大客户',
   field: 'customerName',
   must: true,
-  openPicker: async page => (page instanceof WholesaleEdit ? chooseCustomer(page, searchForm) : undefined),
+  openPicker: () => chooseCustomer(page, searchForm),
 })
 
 /** Lets the user choose a customer, and returns the resulting change to the document. */
@@ -294,7 +302,7 @@ async function chooseCustomer(page: WholesaleEdit, searchForm: RequestData): Pro
   const customer = await openDialog(SelectClientele, { merchantId, searchForm })
   if (!customer) return undefined
 
-  const planReply = await page.loadAndStorePricePlan(customer.id)
+  const planReply = await page.loadPricePlan(customer.id)
   if (!planReply) return undefined
 
   // if the user has chosen the same customer again, only the price plan is updated
@@ -309,10 +317,7 @@ async function chooseCustomer(page: WholesaleEdit, searchForm: RequestData): Pro
   }
 }
 
-/**
- * Returns the question to ask before another customer is chosen, if the document would lose source documents or prices. `newLines` are the
- * document's lines, in the same order, with the new customer's prices.
- */
+/** Returns the question to ask before another customer is chosen, if the document would lose source documents or prices. */
 function getCustomerChangeQuestion(
   page: WholesaleEdit,
   { name }: ClienteleRow,
@@ -323,9 +328,11 @@ function getCustomerChangeQuestion(
 
   if (page.hasSourceDocuments) return createQuestion('清空所选择的单据')
   // the user may have typed the old prices
-  const isRepriced = newLines.some(({ price }, index) => toNumber(price) !== toNumber(page.tableData[index]?.price))
-  return isRepriced ? createQuestion('重新计算商品价格') : undefined
+  return hasOtherPrices(page.tableData, newLines) ? createQuestion('重新计算商品价格') : undefined
 }
+/** Whether the price of a line has changed. Both lists contain the same lines, in the same order. */
+const hasOtherPrices = (oldLines: readonly GoodsLine[], newLines: readonly GoodsLine[]): boolean =>
+  newLines.some(({ price }, index) => toNumber(price) !== toNumber(oldLines[index]?.price))
 
 /** Returns the header fields for a customer, including the price plan and the salesman. */
 const getCustomerFields = (customer: ClienteleRow, reply: PricePlanReply): Partial<VoucherHeader> => ({

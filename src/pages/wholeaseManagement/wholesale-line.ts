@@ -115,10 +115,12 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     // remove a quantity that was calculated from the old price and amount
     if (!this.hadEnteredQuantity) this.goodMsg.count = 0
 
-    // a new amount changes the price, and a new price or discount changes the amount
-    if (changed === 'discount') this.setPriceFromDiscount()
-    if (changed === 'amount') this.setPriceFromAmount(LINE_AMOUNT_FIELDS)
-    else this.recalculateAmountForNewPrice(LINE_AMOUNT_FIELDS)
+    if (changed === 'amount') {
+      this.setPriceFromAmount(LINE_AMOUNT_FIELDS)
+    } else {
+      if (changed === 'discount') this.goodMsg.price = this.calculateDiscountedPrice(this.goodMsg)
+      this.recalculateAmountForNewPrice(LINE_AMOUNT_FIELDS)
+    }
 
     this.setMissingQuantityFromAmount()
     this.recalculateDiscountUnlessTyped()
@@ -150,9 +152,8 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     }
   }
 
-  private setPriceFromDiscount() {
-    const { referPrice, discount } = this.goodMsg
-    this.goodMsg.price = roundHalfUp(multiply(referPrice, divide(discount, 100)), this.decimals)
+  private calculateDiscountedPrice({ referPrice, discount }: GoodsLine): number {
+    return roundHalfUp(multiply(referPrice, divide(discount, 100)), this.decimals)
   }
   /** Calculates the discount from the price. */
   private recalculateDiscountUnlessTyped() {
@@ -161,41 +162,42 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     line.discount = calculateDiscountPercentage(line.price, line.referPrice)
   }
 
-  /** Sets the price and the deduction rate for the current quantity, if the price plan has quantity tiers. Typed values stay. */
+  /** Sets the price and the deduction rate for the current quantity, if the price plan has quantity tiers. */
   private setPricesForQuantityTier() {
+    const tierPrices = this.findPricesForQuantity()
+    if (tierPrices) Object.assign(this.goodMsg, this.combineWithTypedValues(tierPrices))
+  }
+  /** Returns the prices of a quantity tier, except those that the user has typed. */
+  private combineWithTypedValues(tierPrices: GoodsLine): GoodsLine {
     const { goodMsg: line, typedValues } = this
-    const newPrices = this.findPricesForQuantity()
-    if (!newPrices) return
-
     // free products are free in every tier
-    if (isFreeProduct(line)) newPrices.price = line.price
-    // typed values replace those of the tier
-    Object.assign(line, newPrices, typedValues)
-    // a typed discount applies to the new tier's price
-    if ('discount' in typedValues) this.setPriceFromDiscount()
+    const price = isFreeProduct(line) ? line.price : tierPrices.price
+    const newValues = { ...tierPrices, price, ...typedValues }
+
+    const hasTypedDiscount = 'discount' in typedValues
+    return hasTypedDiscount ? { ...newValues, price: this.calculateDiscountedPrice(newValues) } : newValues
   }
 
-  /** Returns the tier's prices for the current quantity, if the price plan has tiers. In the same tier as before, the old prices stay. */
+  /** Returns the prices for the current quantity, if the price plan has quantity tiers. */
   private findPricesForQuantity(): GoodsLine | undefined {
     const tierPrices = this.page.findTierPrices(this.goodMsg)
     if (!tierPrices) return undefined
-    if (!this.hasSameTierPricesAsBefore(tierPrices)) return tierPrices
 
-    // keep the old prices, because the user may have changed them when they entered the line
-    const openedLine = this.operation.item
-    const fields = Object.keys(tierPrices) as LineField[]
-    return Object.fromEntries(fields.map(field => [field, openedLine[field] ?? tierPrices[field]]))
+    const isSameTier = toComparableString(tierPrices) === toComparableString(this.findEarlierTierPrices())
+    if (!isSameTier) return tierPrices
+
+    // keep the line's own prices, because the user may have changed them when they entered the line
+    const ownValues = Object.entries(this.operation.item).filter(([, value]) => value != null)
+    const ownPrices = ownValues.filter(([field]) => field in tierPrices)
+    return { ...tierPrices, ...Object.fromEntries(ownPrices) }
   }
-
-  /** Whether the price plan has the same prices for the new quantity as for the one with which the popup opened. */
-  private hasSameTierPricesAsBefore(newTierPrices: Partial<GoodsLine>): boolean {
+  /** Returns the price plan's prices for the quantity that the line had when the popup opened. Undefined if it had no price from there. */
+  private findEarlierTierPrices(): Partial<GoodsLine> | undefined {
     const { page } = this
     const openedLine = this.operation.item
     const isNewLine = toNumber(openedLine.count) <= 0
-    if (isNewLine || !page.hasPriceForCurrentCustomer(openedLine)) return false
-
-    const oldTierPrices = page.findTierPrices(openedLine)
-    return toComparableString(newTierPrices) === toComparableString(oldTierPrices)
+    const hasPrice = !isNewLine && page.hasPriceForCurrentCustomer(openedLine)
+    return hasPrice ? page.findTierPrices(openedLine) : undefined
   }
 
   /** Replaces a rounded price with its exact value if the user hasn't changed it, and rounds a changed amount to cents. */

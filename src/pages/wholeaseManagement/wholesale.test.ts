@@ -22,6 +22,7 @@ import {
   adaptPricePlanForOrders,
   type CustomerPricePlan,
   calculatePlanPrices,
+  calculatePlanPricesForLine,
   createPricePlanFromReply,
 } from './plan-prices'
 import salesList from './salesOrder/index'
@@ -115,7 +116,7 @@ describe('the price from a price plan', () => {
     ],
     ['above the last tier', steps, { count: '100' }, { referPrice: 7, price: 6.65 }],
   ])('%s', (_, plan, line, gives) => {
-    expect(calculatePlanPrices(plan, { ...goods, ...line }, line.count)).toMatchObject(gives)
+    expect(calculatePlanPricesForLine(plan, { ...goods, ...line })).toMatchObject(gives)
   })
 
   test.each([

@@ -2,14 +2,20 @@ import { roundHalfUp } from '@/common/calculate'
 import { DateHelper } from '@/common/date-helper'
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
-import { createDateHeaderRow, createEmployeeRow, createTextHeaderRow, remarkRow } from '@/documents/editor/header-rows'
+import {
+  createDateHeaderRow,
+  createEmployeeRow,
+  createTextHeaderRow,
+  type HeaderRow,
+  remarkRow,
+} from '@/documents/editor/header-rows'
 import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/organisation-rows'
 import { calculateEditedAmount } from '@/rules/amounts'
 import {
   adaptPricePlanForOrders,
   type CustomerPricePlan,
   calculateDiscountPercentage,
-  calculatePlanPrices,
+  calculatePlanPricesForLine,
   isFreeProduct,
   type PricePlanReply,
 } from '../plan-prices'
@@ -38,11 +44,11 @@ export default class WholesaleOrder extends WholesaleEdit {
   override readonly sourceFields = ['originId', 'originNo'] as const
   override readonly searchForm = { searchBar: true, noState: 'DISABLED,STOPSALE', returnStock: true }
 
-  readonly headerRows = [
+  readonly headerRows: readonly HeaderRow[] = [
     createOrganisationRow('批发机构', { question: ORGANISATION_CHANGE_QUESTION }),
     createWarehouseRow('出货仓库', { whenToDeleteLines: 'never', shouldShowLocationKind: false }),
     // no filter by state: customers whose account is frozen can still order
-    createCustomerRow({}),
+    createCustomerRow(this, {}),
     createEmployeeRow({ ownStaffOnly: true }),
     pricePlanRow,
     createDateHeaderRow('有效日期', 'validTime'),
@@ -73,23 +79,9 @@ export default class WholesaleOrder extends WholesaleEdit {
     return { ...line, price, referPrice: price, discount: 100 }
   }
 
-  /** Returns the lines with the new customer's prices. If the customer's price plan has no price for a product, its line stays the same. */
+  /** Returns the lines with the new customer's prices. */
   override getLinesAfterCustomerChange(plan: CustomerPricePlan): readonly GoodsLine[] {
-    const hasQuantityTiers = plan.type === 'LADDER'
-    return this.tableData.map(line => {
-      // only pass the quantity if the price depends on it, because `calculatePlanPrices` then also rounds the price
-      const newPrices = calculatePlanPrices(plan, line, hasQuantityTiers ? line.count : undefined)
-      const hasPlanPrice = toNumber(newPrices.referPrice) !== 0
-      if (!hasPlanPrice) return line
-
-      const newLine = { ...line, ...newPrices }
-      // free products are free for every customer
-      if (isFreeProduct(line)) newLine.price = line.price
-      newLine.discount = calculateDiscountPercentage(newLine.price, newLine.referPrice)
-      // if the price is still the same, this returns the old amount, which the user may have typed
-      newLine.amount = roundHalfUp(calculateEditedAmount(newLine, line), 2)
-      return newLine
-    })
+    return this.tableData.map(line => applyPricePlan(plan, line))
   }
 
   protected override getTextsForPrintedReceipt() {
@@ -104,6 +96,21 @@ export default class WholesaleOrder extends WholesaleEdit {
   override control(operation: LineOperation) {
     return new OrderLinePopup(this, operation)
   }
+}
+
+/** Returns the line with the price plan's prices. If the plan has none for the product, the line stays the same. */
+function applyPricePlan(plan: CustomerPricePlan, line: GoodsLine): GoodsLine {
+  const planPrices = calculatePlanPricesForLine(plan, line)
+  const hasPlanPrice = toNumber(planPrices.referPrice) !== 0
+  if (!hasPlanPrice) return line
+
+  // free products are free for every customer
+  const price = isFreeProduct(line) ? line.price : planPrices.price
+  const discount = calculateDiscountPercentage(price, planPrices.referPrice)
+  const newLine = { ...line, ...planPrices, price, discount }
+  // if the price is still the same, this returns the old amount, which the user may have typed
+  const amount = roundHalfUp(calculateEditedAmount(newLine, line), 2)
+  return { ...newLine, amount }
 }
 
 class OrderLinePopup extends WholesaleLinePopup {

@@ -4,13 +4,14 @@ import {
   batchSelectionMethodRow,
   createEmployeeRow,
   createTextHeaderRow,
+  type HeaderRow,
   remarkRow,
 } from '@/documents/editor/header-rows'
 import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/organisation-rows'
 import type { SourceRef } from '@/documents/editor/source-documents'
 import { Batches } from '@/documents/goods/batches'
 import { createCustomerRow, pricePlanRow, salesmanRow, WholesaleEdit } from '../wholesale-edit'
-import { wholesaleOrdersRow } from './orders'
+import { createWholesaleOrdersRow } from './orders'
 
 export default class WholesaleSale extends WholesaleEdit {
   override readonly quantityWord = '批发'
@@ -27,12 +28,12 @@ export default class WholesaleSale extends WholesaleEdit {
   ] as const
   protected override readonly sourceCountField = 'purchaseCount'
 
-  readonly headerRows = [
-    wholesaleOrdersRow,
+  readonly headerRows: readonly HeaderRow[] = [
+    createWholesaleOrdersRow(this),
     createOrganisationRow('批发机构'),
     createWarehouseRow('出货仓库'),
     batchSelectionMethodRow,
-    createCustomerRow(),
+    createCustomerRow(this),
     createEmployeeRow(),
     pricePlanRow,
     salesmanRow,

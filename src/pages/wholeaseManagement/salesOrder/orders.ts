@@ -1,7 +1,8 @@
 import { loadContentOrShowError, treatContentAsSuccess } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import type { DocumentRow, GoodsLine, VoucherHeader, WarehouseFields } from '@/common/voucher'
-import type { DocumentEditMixin } from '@/documents/editor/document-edit'
+import type { DocumentChange } from '@/documents/editor/document-edit'
+import type { HeaderRow } from '@/documents/editor/header-rows'
 import { createSourceDocumentsRow, type SourceRef } from '@/documents/editor/source-documents'
 import { loadWarehouse } from '@/documents/goods/warehouses'
 import { toastFailure } from '@/platform/overlay'
@@ -9,7 +10,7 @@ import { getAmountOfLoadedLine } from '@/rules/amounts'
 import { removeLocationAndBatch } from '@/rules/locations'
 import type { NamedRow } from '@/select-model'
 import { chooseUnusedSourceDocuments } from '../sources'
-import { getSalesmanFields, WholesaleEdit } from '../wholesale-edit'
+import { getSalesmanFields, type WholesaleEdit } from '../wholesale-edit'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
@@ -39,53 +40,59 @@ const getChosenOrders = ({ purchaseVoucherIds, purchaseVoucherNos }: VoucherHead
   (purchaseVoucherIds ?? []).map((id, index) => ({ id, no: purchaseVoucherNos?.[index] ?? '' }))
 
 /**
- * The header row for the orders from which a sale is created. The sale keeps the prices of the orders. If the sale was saved before,
- * choosing other orders starts a new sale.
+ * Creates the header row for the orders from which a sale is created. The sale keeps the prices of the orders. If the sale was saved
+ * before, choosing other orders starts a new sale.
  */
-export const wholesaleOrdersRow = createSourceDocumentsRow({
-  label: '订货单',
-  field: 'purchaseVoucherIds',
-  getSources: getChosenOrders,
-  isEnabled: ({ form }) => !form.id || Boolean(form.purchaseOrderId || form.purchaseVoucherIds?.length),
-  chooseSourceDocuments: ({ form }) =>
-    chooseUnusedSourceDocuments(form, 'SL_WHOLESALE_PURCHASE', { allowsMultiple: true, chosen: getChosenOrders(form) }),
-  /** Returns the change that creates a new sale from the orders, or undefined if something can't be loaded. */
-  async loadContentFromSourceDocuments(orders, page) {
-    const { customerId: currentCustomerId } = page.form
-    const mergedOrders = await loadMergedOrders(orders, page.form)
-    if (!mergedOrders) return undefined
+export const createWholesaleOrdersRow = (page: WholesaleEdit): HeaderRow =>
+  createSourceDocumentsRow({
+    label: '订货单',
+    field: 'purchaseVoucherIds',
+    getSources: getChosenOrders,
+    isEnabled: ({ form }) => !form.id || Boolean(form.purchaseOrderId || form.purchaseVoucherIds?.length),
+    chooseSourceDocuments: ({ form }) =>
+      chooseUnusedSourceDocuments(form, 'SL_WHOLESALE_PURCHASE', {
+        allowsMultiple: true,
+        chosen: getChosenOrders(form),
+      }),
+    loadContentFromSourceDocuments: orders => loadNewSaleFromOrders(page, orders),
+  })
 
-    const { customer, merchant, warehouse } = mergedOrders
-    const warehouseFields = await loadWarehouse({
-      merchantId: merchant.id,
-      warehouseId: warehouse.id,
-      warehouseName: warehouse.name,
-    })
-    const isOtherCustomer = !isSameId(customer.id, currentCustomerId)
-    // this also stores the customer's price plan in the editor
-    const salesmanFields = isOtherCustomer ? await loadPricePlanAndSalesman(customer.id, page) : {}
-    if (!warehouseFields || !salesmanFields) return undefined
+/** Returns the change that creates a new sale from the orders, or undefined if something can't be loaded. */
+async function loadNewSaleFromOrders(
+  page: WholesaleEdit,
+  orders: readonly DocumentRow[],
+): Promise<DocumentChange | undefined> {
+  const { customerId: currentCustomerId } = page.form
+  const mergedOrders = await loadMergedOrders(orders, page.form)
+  if (!mergedOrders) return undefined
 
-    return {
-      header: {
-        ...salesmanFields,
-        ...createHeaderOfNewSale(mergedOrders, warehouseFields),
-        purchaseVoucherIds: orders.map(({ id }) => String(id)),
-        purchaseVoucherNos: orders.map(({ no }) => no),
-      },
-      lines: createSaleLines(mergedOrders, orders),
-    }
-  },
-})
+  const { customer, merchant, warehouse } = mergedOrders
+  const warehouseFields = await loadWarehouse({
+    merchantId: merchant.id,
+    warehouseId: warehouse.id,
+    warehouseName: warehouse.name,
+  })
+  const isOtherCustomer = !isSameId(customer.id, currentCustomerId)
+  const salesmanFields = isOtherCustomer ? await loadSalesmanFields(page, customer.id) : {}
+  if (!warehouseFields || !salesmanFields) return undefined
 
-/** Loads the customer's price plan into the editor, and returns the header fields for their salesman, or undefined if that fails. */
-async function loadPricePlanAndSalesman(
+  return {
+    header: {
+      ...salesmanFields,
+      ...createHeaderOfNewSale(mergedOrders, warehouseFields),
+      purchaseVoucherIds: orders.map(({ id }) => String(id)),
+      purchaseVoucherNos: orders.map(({ no }) => no),
+    },
+    lines: createSaleLines(mergedOrders, orders),
+  }
+}
+
+/** Returns the header fields for the customer's salesman. The server sends them with the price plan. Undefined if loading fails. */
+async function loadSalesmanFields(
+  page: WholesaleEdit,
   customerId: string,
-  page: DocumentEditMixin,
 ): Promise<Partial<VoucherHeader> | undefined> {
-  // never happens, because this header row only exists in a `WholesaleEdit`
-  if (!(page instanceof WholesaleEdit)) return {}
-  const reply = await page.loadAndStorePricePlan(customerId)
+  const reply = await page.loadPricePlan(customerId)
   return reply && getSalesmanFields(reply)
 }
 

@@ -3,6 +3,7 @@ import {
   batchSelectionMethodRow,
   createEmployeeRow,
   createTextHeaderRow,
+  type HeaderRow,
   remarkRow,
 } from '@/documents/editor/header-rows'
 import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/organisation-rows'
@@ -33,12 +34,12 @@ export default class WholesaleReturn extends WholesaleEdit {
   override readonly sourceFields = ['saleVoucherId', 'saleVoucherNo'] as const
   protected override readonly sourceCountField = 'saleCount'
 
-  readonly headerRows = [
+  readonly headerRows: readonly HeaderRow[] = [
     saleRow,
     createOrganisationRow('批发机构', { question: ORGANISATION_CHANGE_QUESTION }),
     createWarehouseRow('收货仓库', { whenToDeleteLines: 'ifNotSourced' }),
     batchSelectionMethodRow,
-    createCustomerRow(),
+    createCustomerRow(this),
     createEmployeeRow({ ownStaffOnly: true }),
     pricePlanRow,
     createSalesmanRow('orgId'),
