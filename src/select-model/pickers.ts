@@ -137,7 +137,8 @@ const createStaffQuery = ({ merchantId, type = 'BUYER', hasCentre, queryForm }: 
   ...queryForm,
 })
 
-export const SelectEmployee = definePicker((given: StaffProps) => ({
+/** Lets the user choose the employee who handles a document, by default a buyer. */
+export const SelectPurchase = definePicker((given: StaffProps) => ({
   title: given.title ?? '经手人',
   url: 'base/employees',
   createQuery: () => createStaffQuery(given),

@@ -13,7 +13,7 @@ import {
   enabledRecordsOnly,
   type Option,
   purchaseSupplierOptions,
-  SelectEmployee,
+  SelectPurchase,
   SelectSupplier,
   type SupplierRow,
 } from '@/select-model'
@@ -64,7 +64,7 @@ export function createEmployeeRow(options: EmployeeRowOptions = {}): HeaderRow {
     must: true,
     async openPicker({ form }) {
       const merchantId = ownStaffOnly ? form.merchantId : undefined
-      const employee = await openDialog(SelectEmployee, { type, hasCentre, merchantId, ...enabledRecordsOnly })
+      const employee = await openDialog(SelectPurchase, { type, hasCentre, merchantId, ...enabledRecordsOnly })
       if (!employee) return undefined
       return { header: { purchaseId: employee.id, purchaseName: employee.name } }
     },
