@@ -54,8 +54,8 @@ export interface ValidationError {
 export interface ColleagueChanges {
   /** Whether the app must tell the user about these changes, and ask whether to save anyway. */
   needsQuestion?: boolean
-  /** Adds the colleagues' changes to the form. The user's own changes stay. */
-  applyToForm?: () => void
+  /** Runs if the save continues. Usually adds the colleagues' changes to the form, where the user's own changes stay. */
+  onContinue?: () => void
 }
 export const NO_CHANGES: ColleagueChanges = {}
 
@@ -353,7 +353,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
 
     const shouldContinue = !changes.needsQuestion || (await this.askToKeepEditing())
     if (!shouldContinue) return false
-    changes.applyToForm?.()
+    changes.onContinue?.()
 
     // if the question was open for minutes, there may be new changes by now
     if (this.isChangeCheckOutdated()) return this.mergeColleagueChanges()
@@ -385,7 +385,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     if (!hasChangeIn(allFields)) return NO_CHANGES
 
     const needsQuestion = hasChangeIn(this.getFieldsToAskAbout(allFields, serverVersion))
-    return { needsQuestion, applyToForm: () => this.mergeChangesIntoRecord(content, serverVersion) }
+    return { needsQuestion, onContinue: () => this.mergeChangesIntoRecord(content, serverVersion) }
   }
   /**
    * Returns the fields whose changes need a question: those that users can fill in, and those that say why a colleague has rejected the

@@ -11,8 +11,7 @@ export async function chooseAndUploadPicture<T>(path: string, maxBytes: number):
 
   const picture = await shrinkPicture(chosen, maxBytes)
   if (picture.size > maxBytes) {
-    // all callers set `maxBytes` to about 500 KB
-    toastFailure('上传图片大小不能大于500KB', 3000)
+    toastFailure(`上传图片大小不能大于${Math.floor(maxBytes / 1024)}KB`, 3000)
     return undefined
   }
 

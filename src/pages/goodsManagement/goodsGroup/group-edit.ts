@@ -204,18 +204,17 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
       // the picker marks these products, because they are already in the collection
       tableMap: namesByProductNumber,
       submitChoice: chosen => {
-        const isInCollection = this.findIndexOfProduct(chosen) !== NEW_LINE
+        const isInCollection = this.findIndexOfProduct(chosen) !== -1
         return !isInCollection || ask('当前商品已存在,您确定要添加吗?')
       },
     })
     if (!product) return
     if (this.hasPricePerProduct) await this.openControl(product, NEW_LINE)
-    else await this.confirmEdit(product, NEW_LINE)
+    else this.addLine(product)
   }
-  /** Returns the index of the product's line, or `NEW_LINE` if it isn't in the collection. */
+  /** Returns the index of the product's line, or -1 if the product isn't in the collection. */
   private findIndexOfProduct({ goodsItemId }: GoodsLine): number {
-    const index = this.tableData.findIndex(line => isSameId(line.goodsItemId, goodsItemId))
-    return index === -1 ? NEW_LINE : index
+    return this.tableData.findIndex(line => isSameId(line.goodsItemId, goodsItemId))
   }
 
   /** Opens the popup for the prices of a product. */
@@ -226,19 +225,25 @@ export class ProductCollectionEdit extends RecordEdit<CollectionForm> implements
     })
   }
 
-  /** Stores a product in the collection. Returns true to close the popup. */
+  /** Stores the line that the user has edited in the popup. Returns true to close the popup. */
   async confirmEdit(line: GoodsLine, index: number): Promise<boolean> {
-    // a product can only have one set of own prices, so adding it again replaces its line
-    const mayReplaceLine = index === NEW_LINE && this.hasPricePerProduct
-    // still `NEW_LINE` if the product isn't in the collection yet
-    const indexToFill = mayReplaceLine ? this.findIndexOfProduct(line) : index
-
-    const lines = [...this.tableData]
-    if (indexToFill === NEW_LINE) lines.push(line)
-    else lines[indexToFill] = line
-    this.tableData = lines
-    this.hasUnsavedChanges = true
+    if (index === NEW_LINE) this.addOrReplaceProduct(line)
+    else this.replaceLine(index, line)
     return true
+  }
+  /** Adds a product with its own prices. If the collection already contains the product, the new prices replace the old ones. */
+  private addOrReplaceProduct(line: GoodsLine): void {
+    const existingIndex = this.findIndexOfProduct(line)
+    if (existingIndex === -1) this.addLine(line)
+    else this.replaceLine(existingIndex, line)
+  }
+  private addLine(line: GoodsLine): void {
+    this.tableData = [...this.tableData, line]
+    this.hasUnsavedChanges = true
+  }
+  private replaceLine(index: number, line: GoodsLine): void {
+    this.tableData = this.tableData.map((other, i) => (i === index ? line : other))
+    this.hasUnsavedChanges = true
   }
 
   deleteOne(line: GoodsLine): void {

@@ -49,21 +49,24 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
     this.setBarcode(index, code)
     this.prefilledFields.add(getBarcodeFieldName(index))
   }
-  /** Replaces the first barcode with a new one from the server. Asks the user first if the old barcode was already saved. */
+  /** Lets the server generate a new barcode, which replaces the first one. Asks the user first if the old barcode was already saved. */
   async reSetCode(): Promise<void> {
-    const [currentCode] = this.codeList
-    const storedCodes = String(this.form.code ?? '').split(',')
-
-    // A stored barcode is printed on the products. If it is replaced, the tills no longer recognise them.
-    if (currentCode && storedCodes.includes(currentCode)) {
-      const isConfirmed = await ask(`是否生成新条码，替换原条码${currentCode}?`, { isDestructive: true })
-      if (!isConfirmed) return
-    }
+    if (!(await this.askToReplaceStoredBarcode())) return
 
     const reply = await loadWithSpinner('加载中', () => $http.get<string>('goods/goods/autoGenCode'))
     const code = getContent(reply)
     if (code) this.fillInBarcode(0, String(code))
     else showFailure(reply, '操作失败')
+  }
+
+  /** Returns whether the first barcode can be replaced. If it was already saved, the user decides. */
+  private async askToReplaceStoredBarcode(): Promise<boolean> {
+    const [currentCode] = this.codeList
+    const storedCodes = String(this.form.code ?? '').split(',')
+    if (!currentCode || !storedCodes.includes(currentCode)) return true
+
+    // A stored barcode is printed on the products. If it is replaced, the tills no longer recognise them.
+    return ask(`是否生成新条码，替换原条码${currentCode}?`, { isDestructive: true })
   }
 
   checkValiData(code: string): boolean {

@@ -391,22 +391,17 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
    * purchase price 0. With the next supplier, the original price returns.
    */
   goodsTypeChange(choice: Partial<GoodsRecord>): Partial<GoodsRecord> {
-    const oldForm = this.formWithoutOverrides
+    const { valuesToRestore } = this
+    const oldForm: GoodsRecord = { ...this.form, ...valuesToRestore }
     const newForm: GoodsRecord = { ...oldForm, ...choice }
+
     const areTypesUnchanged = newForm.goodsType === oldForm.goodsType && newForm.sellWay === oldForm.sellWay
-    // keep the form's supplier type (`sellWay`), because the product type may have overridden the supplier's
+    // a composed product keeps the supplier type "NORMAL", whatever type the chosen supplier has
     if (areTypesUnchanged) return { ...choice, sellWay: this.form.sellWay }
-    return { ...choice, ...this.replaceOverrides(newForm) }
-  }
-  /** Replaces the overrides of the previous types with those of the types in `newForm`. Returns all fields that change. */
-  private replaceOverrides(newForm: GoodsRecord): GoodsRecord {
-    // `newForm` already contains the original values of the fields that the previous types have overridden
-    const previouslyOverriddenFields = this.covered.map(([field]) => field)
-    const originalValues = pickFields(newForm, previouslyOverriddenFields)
 
     const overrides = this.getOverrides(newForm)
     this.rememberValuesToRestore(newForm, Object.keys(overrides))
-    return { ...originalValues, ...overrides }
+    return { ...valuesToRestore, ...choice, ...overrides }
   }
   /** Returns the prescribed values that differ from those in `form`. What the user has entered for the same product type stays. */
   private getOverrides(form: GoodsRecord): GoodsRecord {

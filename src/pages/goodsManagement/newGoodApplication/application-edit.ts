@@ -27,12 +27,16 @@ export class ApplicationEdit extends RecordEdit<GoodsApplication> {
   }
   /** Splits choices, such as the product type, into a field for the key and one for the text. The form's options provide the texts. */
   private convertRecordToForm(record: GoodsApplication | undefined): GoodsApplication {
-    // `flattenEnums` adds the server's texts, such as `goodsTypeText`; the form doesn't need `checkStateText`
-    const { goodsTypeText, checkStateText, ...form } = flattenEnums({ ...record }) as GoodsApplication
     const { goodsTypes, supplierType: supplierTypes } = this.options
-    form.goodTypeName = getOptionText(goodsTypes, form.goodsType) || goodsTypeText
-    form.supplierTypeText = getOptionText(supplierTypes, form.supplierType) || form.supplierTypeText
-    return form
+    // these texts come from the server; the form has no field for `checkStateText`
+    const { goodsTypeText, supplierTypeText, checkStateText, ...fields } = flattenEnums({
+      ...record,
+    }) as GoodsApplication
+    return {
+      ...fields,
+      goodTypeName: getOptionText(goodsTypes, fields.goodsType) || goodsTypeText,
+      supplierTypeText: getOptionText(supplierTypes, fields.supplierType) || supplierTypeText,
+    }
   }
 
   // ---- values that are scanned or chosen ----

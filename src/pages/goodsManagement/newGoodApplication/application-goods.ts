@@ -24,8 +24,8 @@ import { chooseAndUploadPicture } from '../upload-picture'
 import {
   type GoodsApplication,
   getValuesRequestedByStore,
+  hasRequestedSupplierChanged,
   isNewSupplierRequested,
-  isOtherSupplierRequested,
   loadProductApplication,
   warnIfProductApplicationProcessed,
 } from './applications'
@@ -64,16 +64,13 @@ export class ApplicationGoods extends GoodsEdit {
   }
   /** Loads the store's current values into `application`. */
   private async reloadApplication(): Promise<void> {
-    const { application } = this
-    const currentApplication = await loadProductApplication(application)
-    if (!currentApplication) return
-    this.lastSeenValues = getValuesRequestedByStore(currentApplication)
+    const { application: known } = this
+    const loaded = await loadProductApplication(known)
+    if (!loaded) return
 
-    // the server doesn't store which supplier was created for the application
-    const createdSupplier = getCreatedSupplierIfStillRequested(application, currentApplication)
-    // set this id even if it is missing, because the previous supplier's must not stay
-    const { supplierId } = currentApplication
-    Object.assign(application, { ...currentApplication, id: application.id, supplierId, ...createdSupplier })
+    const { application: current } = loaded
+    this.lastSeenValues = getValuesRequestedByStore(current)
+    Object.assign(known, { ...current, id: known.id, ...getSupplierForProduct(known, current) })
   }
 
   /** Fills in the form for a new product with the values that the store has requested. */
@@ -98,7 +95,7 @@ export class ApplicationGoods extends GoodsEdit {
       form.goodsType = goodsType
       form.goodTypeName = getOptionText(this.options.goodsType, goodsType)
     }
-    // Type changes are compared with `oldGoods`. With the requested type there, switching to another type and back changes nothing else.
+    // the product starts with this type, so choosing it again must not count as a change, for which the app compares `oldGoods`
     this.oldGoods.goodsType = form.goodsType
   }
   /** Sets the fields that depend on the supplier's type. The user can't always do this: for some types, the stock switch is disabled. */
@@ -197,20 +194,19 @@ export class ApplicationGoods extends GoodsEdit {
 
   /** Looks for changes to the product application. Returns undefined if it was processed or can't be loaded, which prevents the save. */
   protected override async loadColleagueChanges(): Promise<ColleagueChanges | undefined> {
-    const currentApplication = await loadProductApplication(this.application)
-    if (!currentApplication) return undefined
-    if (warnIfProductApplicationProcessed(currentApplication)) {
-      this.discardDraftIfApproved(currentApplication)
+    const loaded = await loadProductApplication(this.application)
+    if (!loaded) return undefined
+    const { application, isCurrent } = loaded
+    if (warnIfProductApplicationProcessed(application)) {
+      this.discardDraftIfApproved(application)
       return undefined
     }
-
-    // users who may not open product applications get the known one back
-    const wasReloaded = currentApplication !== this.application
-    if (!wasReloaded) return NO_CHANGES
+    // without the current application, nobody can tell what has changed
+    if (!isCurrent) return NO_CHANGES
 
     // The application is still open. A successful save would have approved it, so no earlier save has created the product.
     this.isCreationUnconfirmed = false
-    return this.compareRequestedValues(currentApplication)
+    return this.findChangesOfRequest(application)
   }
   private discardDraftIfApproved({ checkState }: GoodsApplication): void {
     // after the approval, the product exists, so nobody needs the draft anymore
@@ -218,14 +214,14 @@ export class ApplicationGoods extends GoodsEdit {
     if (isApproved) this.hasUnsavedChanges = false
   }
   /** Finds out whether the store has changed its request since the user last saw it. The form keeps its values in any case. */
-  private compareRequestedValues(currentApplication: GoodsApplication): ColleagueChanges {
+  private findChangesOfRequest(currentApplication: GoodsApplication): ColleagueChanges {
     const requestedValues = getValuesRequestedByStore(currentApplication)
-    const fields = Object.keys(requestedValues)
-    const hasStoreChangedRequest = hasColleagueChange(fields, requestedValues, [this.lastSeenValues])
-    const markAsSeen = () => {
-      this.lastSeenValues = requestedValues
+    return {
+      needsQuestion: hasColleagueChange(Object.keys(requestedValues), requestedValues, [this.lastSeenValues]),
+      onContinue: () => {
+        this.lastSeenValues = requestedValues
+      },
     }
-    return { needsQuestion: hasStoreChangedRequest, applyToForm: markAsSeen }
   }
   protected override createRequestBody(): RequestData {
     const body = super.createRequestBody()
@@ -238,13 +234,15 @@ export class ApplicationGoods extends GoodsEdit {
   }
 }
 
-/** Returns the supplier that was created for the known application. Returns undefined if the store now wants another one. */
-function getCreatedSupplierIfStillRequested(
-  known: GoodsApplication,
-  current: GoodsApplication,
-): ChosenSupplier | undefined {
-  const isStillRequested = isNewSupplierRequested(current) && !isOtherSupplierRequested(known.askedSupplier, current)
-  if (!isStillRequested) return undefined
+/**
+ * Returns the supplier's fields for the product. If the store still wants the new supplier that was created for it, they come from the known
+ * application, because the server doesn't store this supplier with the current one.
+ */
+function getSupplierForProduct(known: GoodsApplication, current: GoodsApplication): ChosenSupplier {
+  const wantsCreatedSupplier =
+    isNewSupplierRequested(current) && !hasRequestedSupplierChanged(known.askedSupplier, current)
+  if (!wantsCreatedSupplier) return { supplierId: current.supplierId }
+
   const { supplierId, supplierName, supplierType } = known
   return { supplierId, supplierName, supplierType }
 }

@@ -32,7 +32,7 @@ export interface GoodsApplication {
   supplierPhone?: string
   supplierAddress?: string
   /**
-   * The supplier name that the product application contained when the product form was opened. See `isOtherSupplierRequested`. Missing in
+   * The supplier name that the product application contained when the product form was opened. See `hasRequestedSupplierChanged`. Missing in
    * drafts from earlier app versions.
    */
   askedSupplier?: string
@@ -57,7 +57,7 @@ export const isNewSupplierRequested = ({ addSupplierType }: GoodsApplication): b
  * Whether the store has changed the name of the requested supplier. The supplier that was created under the old name isn't used then.
  * Without a known `previousName`, the request counts as unchanged.
  */
-export const isOtherSupplierRequested = (previousName: string | undefined, application: GoodsApplication): boolean =>
+export const hasRequestedSupplierChanged = (previousName: string | undefined, application: GoodsApplication): boolean =>
   previousName !== undefined && previousName !== application.supplierName
 
 export const applicationStates: readonly ListState[] = [
@@ -67,20 +67,20 @@ export const applicationStates: readonly ListState[] = [
 ]
 
 /**
- * Loads a product application again, because a colleague may have processed it. Returns `knownApplication` itself if the user may not open
- * product applications. After other errors, the user sees the reason, and the result is undefined.
+ * Loads a product application again, because a colleague may have processed it. For users who may not open product applications, returns the
+ * known one with `isCurrent: false`. After other errors, the user sees the reason, and the result is undefined.
  */
 export async function loadProductApplication(
   knownApplication: GoodsApplication,
-): Promise<GoodsApplication | undefined> {
+): Promise<{ application: GoodsApplication; isCurrent: boolean } | undefined> {
   const address = `${APPLICATIONS_PATH}/${encodeURIComponent(String(knownApplication.id))}/update`
   const reply = await loadWithSpinner('加载中', () => $http.get<{ formData?: GoodsApplication }>(address))
   const currentApplication = getContent(reply)?.formData
-  if (currentApplication) return currentApplication
+  if (currentApplication) return { application: currentApplication, isCurrent: true }
 
   // without this permission, the server refuses the request, but users can still approve and reject product applications
   const mayOpenApplications = hasPermission('newGoodApplication:update')
-  if (isFailure(reply) && !mayOpenApplications) return knownApplication
+  if (isFailure(reply) && !mayOpenApplications) return { application: knownApplication, isCurrent: false }
 
   showFailure(reply, '加载失败')
   return undefined

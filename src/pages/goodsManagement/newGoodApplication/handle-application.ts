@@ -43,7 +43,7 @@ async function findOrCreateSupplier(application: GoodsApplication): Promise<Chos
 
 /** Opens the form to create the product that a store has requested. If the store wants a new supplier, that is created first. */
 export async function openFormForRequestedProduct(page: DocumentListMixin, row: DocumentRow): Promise<void> {
-  const currentApplication = await loadProductApplication(row)
+  const currentApplication = (await loadProductApplication(row))?.application
   if (!currentApplication || warnIfProductApplicationProcessed(currentApplication)) {
     await page.list.reload({ keepsScrollPosition: true })
     return

@@ -3,7 +3,7 @@ import { getEnumKey } from '@/common/voucher'
 import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import { toastSuccess } from '@/platform/overlay'
 import { type FormTab, RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
-import type { Option } from '@/select-model'
+import type { Option, SupplierRow } from '@/select-model'
 import { type GoodsApplication, loadProductApplication, warnIfProductApplicationProcessed } from './applications'
 import { createSupplierTabs } from './supplier-rows'
 import {
@@ -120,18 +120,23 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
 
   /** Loads the product application again, because a colleague may have approved or rejected it. The supplier isn't needed then. */
   protected override async ensureReadyToSave(): Promise<boolean> {
-    const currentApplication = await loadProductApplication(this.application)
-    if (!currentApplication) return false
-    return !warnIfProductApplicationProcessed(currentApplication)
+    const loaded = await loadProductApplication(this.application)
+    if (!loaded) return false
+    return !warnIfProductApplicationProcessed(loaded.application)
   }
 
   /** Creates the supplier, unless an earlier save without a clear response has already done so. */
   protected override async confirmSave(): Promise<void> {
     const name = this.form.name ?? ''
     if (this.isCreationUnconfirmed) {
-      const shouldContinue = await this.ensureNoDuplicateSupplier(name)
-      if (!shouldContinue) return
-      // there is no such supplier, or the user wants another one
+      const suppliers = await this.findSuppliersFromEarlierSave(name)
+      if (!suppliers) return
+
+      const [existingSupplier] = suppliers
+      if (existingSupplier) {
+        this.closeWithSupplier(toChosenSupplier(existingSupplier))
+        return
+      }
       this.isCreationUnconfirmed = false
     }
 
@@ -139,21 +144,18 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
     requestedSuppliers.updateStoredSupplier(this.application, { name })
     await super.confirmSave()
   }
-  /** If an earlier save has created the supplier, uses it and closes the form. Returns whether to continue the save. */
-  private async ensureNoDuplicateSupplier(name: string): Promise<boolean> {
+  /**
+   * Returns the suppliers with the name that an earlier save has sent, because it may have created one. The list is also empty if the user
+   * wants another supplier. Returns undefined if the request fails.
+   */
+  private async findSuppliersFromEarlierSave(name: string): Promise<SupplierRow[] | undefined> {
     const lastSentName = requestedSuppliers.getStoredSupplier(this.application).name ?? name
     const suppliers = await findSuppliersWithNameOrShowError(lastSentName)
-    if (!suppliers) return false
+    const isNameUnchanged = name === lastSentName
+    if (!suppliers?.length || isNameUnchanged) return suppliers
 
-    const [existingSupplier] = suppliers
-    if (!existingSupplier) return true
-
-    // if the user has changed the name since, they may want another supplier
-    const hasNameChanged = name !== lastSentName
-    if (hasNameChanged && !(await askToUseExistingSupplier(lastSentName))) return true
-
-    this.closeWithSupplier(toChosenSupplier(existingSupplier))
-    return false
+    // the user has changed the name since, so they may want another supplier
+    return (await askToUseExistingSupplier(lastSentName)) ? suppliers : []
   }
 
   protected override sendRecord(body: RequestData): Promise<ResponseEnvelope> {

@@ -8,7 +8,7 @@ import { runWithSpinner } from '@/platform/overlay'
 import { parseJson, storage } from '@/platform/storage'
 import type { Option, SupplierRow } from '@/select-model'
 import { hasOneOfStates } from '@/select-model/picker'
-import { type GoodsApplication, isOtherSupplierRequested } from './applications'
+import { type GoodsApplication, hasRequestedSupplierChanged } from './applications'
 
 /** A supplier in the server's format. Fields that the form doesn't show are sent back unchanged. */
 export interface SupplierRecord {
@@ -56,7 +56,7 @@ interface RequestedSupplier {
   name?: string
   /** Values that the user has entered but not saved yet. */
   typed?: Partial<SupplierRecord>
-  /** The supplier name that the product application contained when this entry was last changed. See `isOtherSupplierRequested`. */
+  /** The supplier name that the product application contained when this entry was last changed. See `hasRequestedSupplierChanged`. */
   asked?: string
 }
 const STORAGE_KEY = 'applicationSuppliers'
@@ -88,16 +88,18 @@ async function readSupplierFromPhone(application: GoodsApplication): Promise<Req
  * suppliers with the applications. An entry is deleted once the requested product has been created. Every user has their own entries.
  */
 export const requestedSuppliers = {
-  /** Loads what the phone remembers about the supplier for a product application. Must run before the other methods. */
+  /**
+   * Loads what the phone remembers about the supplier for a product application. If the store requests another supplier by now, the old one is
+   * forgotten. From then on, the synchronous methods below can be used for this application.
+   */
   async loadStoredSupplier(application: GoodsApplication): Promise<RequestedSupplier> {
     const storedSupplier = await readSupplierFromPhone(application)
-    // the other methods are synchronous, so they read this copy
     if (storedSupplier) loadedSuppliers.set(getStorageKey(application), storedSupplier)
 
-    // forget the supplier if the store requests another one by now
-    const { asked: previouslyRequestedName } = this.getStoredSupplier(application)
-    if (isOtherSupplierRequested(previouslyRequestedName, application)) this.removeStoredSupplier(application)
-    return this.getStoredSupplier(application)
+    const supplier = this.getStoredSupplier(application)
+    if (!hasRequestedSupplierChanged(supplier.asked, application)) return supplier
+    this.removeStoredSupplier(application)
+    return {}
   },
   getStoredSupplier: (application: GoodsApplication): RequestedSupplier =>
     loadedSuppliers.get(getStorageKey(application)) ?? {},

@@ -284,11 +284,11 @@ export abstract class PriceAdjustment extends TermsEdit {
   private keepsPricesOfOtherOrganisation({ header, lines = this.tableData }: DocumentChange): boolean {
     const currentIds = this.getOrganisationIds(this.form)
     const newIds = this.getOrganisationIds({ ...this.form, ...header })
-    const haveOrganisationsChanged = newIds.join() !== currentIds.join()
+    if (newIds.join() === currentIds.join()) return false
 
     // a price is looked up for one organisation (or '' for all), so it may be wrong as soon as the document applies to any other
-    const isPricedForOther = (line: GoodsLine) => newIds.some(id => id !== line.pricedFor)
-    return haveOrganisationsChanged && lines.some(line => isPricedForOther(line) && this.hasLookedUpPriceOrRate(line))
+    const isPricedForOther = ({ pricedFor }: GoodsLine) => newIds.some(id => id !== pricedFor)
+    return lines.some(line => isPricedForOther(line) && this.hasLookedUpPriceOrRate(line))
   }
   /** Whether the line still has a price or deduction rate that was looked up, because the user hasn't changed it. */
   private hasLookedUpPriceOrRate(line: GoodsLine): boolean {
@@ -331,9 +331,9 @@ export abstract class PriceAdjustment extends TermsEdit {
     form.effectiveModeText = form.effectiveMode === atOnce.value ? atOnce.text : later.text
     this.loadedEffectiveDate = form.effectiveMode === later.value ? form.effectiveTime : ''
 
-    form.hasAll = Number(form.orgRange) === ALL_ORGANISATIONS
-    // don't preselect "all organisations" for users who may not choose it
-    if (isNew && !this.canChooseAllOrganisations) form.hasAll = false
+    // don't preselect "all organisations" in a new document if the user may not choose it
+    const canBeForAll = !isNew || this.canChooseAllOrganisations
+    form.hasAll = canBeForAll && Number(form.orgRange) === ALL_ORGANISATIONS
     this.selectKindOfPriceIfOnlyOne()
   }
   /** If the document can only change one kind of price, says so in the header. */

@@ -1,5 +1,5 @@
 import { add, multiply } from '@/common/calculate'
-import { formatTwoToFourDecimals, type Numeric, toNumber } from '@/common/number-format'
+import { formatTwoToFourDecimals, toNumber } from '@/common/number-format'
 import { isPriceHidden, type PriceKind } from '@/common/session'
 import { type GoodsLine, getEnumKey, type VoucherSettings } from '@/common/voucher'
 import type { LineField, LineText } from '@/documents/goods/line-popup'
@@ -99,17 +99,25 @@ export class PurchasePopup extends PricePopup {
     return [...super.getLineTexts(), { label: '供应商', text: supplierName ?? '', openPicker }]
   }
 
-  /** Lets the user choose the line's supplier. The supplier's price for the product becomes the purchase price. */
+  /**
+   * Lets the user choose the line's supplier. The supplier's price for the product becomes the purchase price. If the supplier has none, the
+   * line gets back its own price.
+   */
   private async pickSupplier(): Promise<void> {
     const supplier = await this.openPickerForProductSuppliers()
     if (!supplier) return
 
-    // `setSupplier` remembers the line's price for suppliers without one, so first replace a typed price that is too high
+    // a typed price that is too high must not become the line's own price below
     const priceError = this.restoreOldPriceIfRaisedTooFar()
-    const hasSupplierPrice = toNumber(supplier.purchasePrice) !== 0
-    // a supplier's price replaces the typed one anyway, so its error doesn't matter then
-    if (priceError && !hasSupplierPrice) toast(priceError)
-    this.setSupplier(supplier, hasSupplierPrice ? supplier.purchasePrice : undefined)
+    // the last price that didn't come from a supplier; the stored `ownPrice` is removed when the user types another price
+    const ownPrice = this.goodMsg.ownPrice ?? this.goodMsg.purchasePrice ?? 0
+
+    if (toNumber(supplier.purchasePrice) !== 0) {
+      this.setSupplier(supplier, { purchasePrice: supplier.purchasePrice, ownPrice })
+      return
+    }
+    if (priceError) toast(priceError)
+    this.setSupplier(supplier, { purchasePrice: ownPrice, ownPrice })
   }
   /** Lets the user choose one of the product's suppliers. The list also shows their purchase prices. */
   private openPickerForProductSuppliers(): Promise<SupplierRow | undefined> {
@@ -122,15 +130,10 @@ export class PurchasePopup extends PricePopup {
       orgId: hasAll ? '' : merchants.map(({ merchantId }) => merchantId).join(','),
     })
   }
-  /** Stores the supplier and their price in the line. If the supplier has none, the line gets back its `ownPrice`. */
-  private setSupplier(supplier: SupplierRow, supplierPrice: Numeric): void {
-    const { goodMsg: line } = this
-    // `ownPrice` is the last price that didn't come from a supplier. It is removed when the user types another price.
-    const ownPrice = line.ownPrice ?? line.purchasePrice ?? 0
-    const newPrice = supplierPrice ?? ownPrice
-    Object.assign(line, getSupplierFields(supplier), { purchasePrice: newPrice, ownPrice })
+  private setSupplier(supplier: SupplierRow, prices: Pick<GoodsLine, 'purchasePrice' | 'ownPrice'>): void {
+    Object.assign(this.goodMsg, getSupplierFields(supplier), prices)
     // the user hasn't typed this price, so it may be above the allowed increase
-    this.lastPriceSetByApp = newPrice
+    this.lastPriceSetByApp = prices.purchasePrice
   }
 }
 

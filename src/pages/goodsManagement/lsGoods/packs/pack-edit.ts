@@ -53,6 +53,8 @@ import {
 } from './packs'
 
 const NOT_FOUND = '未查询到商品'
+/** Stands for the server's response to a request for a deleted record. Because of `success: false`, the user can still view a draft of it. */
+const deletedRecordReply = { success: false, message: NOT_FOUND }
 
 /** Base class of the editors for packages, such as a box of 24 bottles, and for grades, such as second-class apples. */
 export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
@@ -94,17 +96,11 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     if ('errorMessage' in listReply) return { message: listReply.errorMessage }
 
     this.baseProduct = convertTypesToKeys(baseProduct)
-    return this.createRecordReply(listReply.rows, settings)
-  }
-  /** Creates the response for the package or grade to edit, because the server only sends all of them together. */
-  private createRecordReply(
-    packagesOrGrades: readonly BigPackGoods[],
-    settings: RequestData | undefined,
-  ): ResponseEnvelope<RecordReply<BigPackGoods>> {
-    const formData = packagesOrGrades.find(({ id }) => isSameId(id, this.selectId))
-    const isDeleted = !this.isNew && !formData
-    // with `success: false`, unlike after a lost connection, the user can still view a draft
-    return isDeleted ? { success: false, message: NOT_FOUND } : { success: true, content: { formData, settings } }
+    if (isNew) return { success: true, content: { settings } }
+
+    // the server only sends all packages or grades of the base product together
+    const record = listReply.rows.find(({ id }) => isSameId(id, this.selectId))
+    return record ? { success: true, content: { formData: record, settings } } : deletedRecordReply
   }
 
   protected fillForm({ formData, settings }: RecordReply<BigPackGoods>): void {
@@ -263,7 +259,10 @@ export class PackageEdit extends PackEdit {
     const missingPrices = pickFieldsMissingInForm(form, this.calculatePricesFromBaseProduct(form.ratio))
     return super.fillInMissingPrices({ ...form, ...missingPrices })
   }
-  /** Replaces the prices with the base product's prices × the number of units. */
+  /**
+   * Recalculates the prices as the base product's prices × the number of units. For a new package, this only clears the prices: as long as
+   * they are empty, they are calculated whenever they are shown or saved.
+   */
   async initBigPice(): Promise<void> {
     const { id, ratio: unitCount } = this.form
     if (toNumber(unitCount) <= 0) return
@@ -272,7 +271,6 @@ export class PackageEdit extends PackEdit {
     if (isExistingProduct) await this.askAndReplacePrices(this.calculatePricesFromBaseProduct(unitCount))
     else this.clearPricesToCalculate()
   }
-  /** Clears the prices of a new package, so that they are calculated again whenever they are shown or saved. */
   private clearPricesToCalculate(): void {
     this.arePricesCalculated = true
     // prices that the base product doesn't have can't be calculated, so they stay
@@ -356,41 +354,38 @@ export class PackageEdit extends PackEdit {
     const loadedProduct = await this.loadProduct(id)
     if (!loadedProduct) return
 
-    const { ratio: enteredRatio, hasSale: enteredHasSale } = this.form
-    // remove all other values that the user has entered, even where the existing product has none
-    this.form = {} as typeof this.form
-
     const { codeList, ...product } = loadedProduct
-    this.bound = loadedProduct
-    this.codeList = codeList
-
     // an ordinary product has the ratio 1, or none
     const isAlreadyPackage = toNumber(product.ratio) > 1
-    this.setFields({
+    const newForm: BigPackGoods = {
       ...product,
-      ratio: isAlreadyPackage ? product.ratio : enteredRatio,
-      hasSale: product.hasSale ?? enteredHasSale,
+      ratio: isAlreadyPackage ? product.ratio : this.form.ratio,
+      hasSale: product.hasSale ?? this.form.hasSale,
       isBind: true,
-    })
+    }
+
+    this.bound = loadedProduct
+    this.codeList = codeList
+    // `setFields` only adds values, so first remove those that the user has entered
+    this.form = {} as BigPackGoods
+    this.setFields(newForm)
   }
 
   /** If an existing product becomes this package, looks for colleagues' changes to that product. */
   protected override async loadColleagueChanges(): Promise<ColleagueChanges | undefined> {
-    const { bound: loadedProduct, valuesAsTexts: formValues } = this
+    const { bound: loadedProduct, valuesAsTexts: entered } = this
     if (!loadedProduct) return super.loadColleagueChanges()
-
     const currentProduct = await this.loadProduct(loadedProduct.id)
     if (!currentProduct) return undefined
 
+    const loaded = convertFieldsToTexts(loadedProduct)
+    const current = convertFieldsToTexts(currentProduct)
     const fields = Object.keys(currentProduct)
-    const currentValues = convertFieldsToTexts(currentProduct)
-    const loadedValues = convertFieldsToTexts(loadedProduct)
-    const fieldsChangedByUser = fields.filter(field => formValues[field] !== loadedValues[field])
-    // a value that the user has loaded or entered isn't a colleague's change
-    const knownVersions = [loadedValues, formValues]
+    const fieldsChangedByUser = fields.filter(field => entered[field] !== loaded[field])
     return {
-      needsQuestion: hasColleagueChange(this.getEditableFields(fields), currentValues, knownVersions),
-      applyToForm: () => this.updateFromExistingProduct(currentProduct, fieldsChangedByUser),
+      // a current value that was loaded before, or that the user has entered, too, isn't a colleague's change
+      needsQuestion: hasColleagueChange(this.getEditableFields(fields), current, [loaded, entered]),
+      onContinue: () => this.updateFromExistingProduct(currentProduct, fieldsChangedByUser),
     }
   }
   /** Fills in the form from the existing product again, except in fields that the user has changed. */
@@ -415,19 +410,22 @@ export class PackageEdit extends PackEdit {
     if (!(await this.askToSaveInvalidBarcodes())) return false
     return super.ensureReadyToSave()
   }
-  /** Adds duplicates of a new package's delivery prices, such as `deliveryBigPrice1`, if `initBigPice` has recalculated the prices. */
   protected override createRequestBody(): RequestData {
     const body = super.createRequestBody()
     const isExistingProduct = Boolean(this.form.id)
-    if (isExistingProduct) return body
-
+    return isExistingProduct ? body : { ...body, ...this.getSecondDeliveryPrices(body) }
+  }
+  /**
+   * Returns the second fields that the server has for delivery prices, such as `deliveryBigPrice1` for `deliveryPrice1`. They are only sent if
+   * the prices are calculated, or if the body already contains them: drafts of earlier app versions do, with outdated prices.
+   */
+  private getSecondDeliveryPrices(body: RequestData): RequestData {
+    const prices: RequestData = {}
     for (const level of [1, 2, 3]) {
-      const duplicateField = `deliveryBigPrice${level}`
-      // drafts of earlier app versions can contain this field with an outdated price
-      const isInOldDraft = duplicateField in body
-      if (this.arePricesCalculated || isInOldDraft) body[duplicateField] = body[`deliveryPrice${level}`]
+      const secondField = `deliveryBigPrice${level}`
+      if (this.arePricesCalculated || secondField in body) prices[secondField] = body[`deliveryPrice${level}`]
     }
-    return body
+    return prices
   }
 }
 

@@ -78,11 +78,11 @@ export default class ChangePrice extends PriceAdjustment {
     return [
       {
         label: '调价范围',
-        // the row changes all `priceGroupFields`; like every row, it needs one field as its id
+        // the row sets one switch for each kind of price; `field` is only its id
         field: 'havePurchasePrice',
         otherChangedFields: priceGroupFields,
         must: true,
-        // the chosen kinds of prices are listed below the row
+        // the row itself stays empty, because the chosen kinds of prices are listed below it
         getValue: () => '',
         getNotes: () => formatNumberedList(this.chosenGroups),
         openPicker: () => this.pickPriceGroups(),
