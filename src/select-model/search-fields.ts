@@ -122,22 +122,24 @@ export function createStoreField(
 /** Options for search fields in which disabled organisations and warehouses can't be chosen. */
 export const enabledOnlyOptions: FieldOptions = { title: '配送机构', enabledOnly: true }
 
+/** Returns the search field for the distribution centre of a delivery. These searches send its name as `centerName`, its id as `centreId`. */
+export function createDeliveringCentreField(options: FieldOptions): SearchField {
+  const field = createOrganisationField(
+    '配送中心',
+    { ...options, keyPrefix: 'centre' },
+    { orgType: DISTRIBUTION_CENTRE },
+  )
+  return { ...field, textKey: 'centerName' }
+}
+
 /** Returns the search fields for documents between a distribution centre and its stores. `labelPrefix` is, for example, "要货". */
 export function createDeliverySearchFields(
   labelPrefix: string,
-  { title: centreTitle, enabledOnly }: FieldOptions = {},
+  { title, enabledOnly }: FieldOptions = {},
 ): SearchField[] {
-  const centreOptions: FieldOptions = {
-    title: centreTitle,
-    keyPrefix: 'centre',
-    isHiddenWhenCollapsed: true,
-    enabledOnly,
-  }
-  const deliveringCentreField = createOrganisationField('配送中心', centreOptions, { orgType: DISTRIBUTION_CENTRE })
   return [
     createDocumentNumberField(),
-    // these searches send the name of the centre as `centerName`, but its id as `centreId`
-    { ...deliveringCentreField, textKey: 'centerName' },
+    createDeliveringCentreField({ title, enabledOnly, isHiddenWhenCollapsed: true }),
     createWarehouseField('配送仓库', { keyPrefix: 'centreWarehouse', organisationKey: 'centreId', enabledOnly }),
     createStoreField(`${labelPrefix}门店`, { enabledOnly }),
     createWarehouseField(`${labelPrefix}仓库`, { enabledOnly }),

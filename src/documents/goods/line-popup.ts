@@ -300,10 +300,14 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     this.moveFocusTo('')
   }
   private moveFocusTo(key: LineField | ''): void {
+    const leftField = this.focusKey
     this.focusKey = key
     this.mustTapField = false
     this.startInputFromCurrentLine()
+    this.onFocusMoved(leftField, key)
   }
+  /** Called after the user has moved the focus from one field to another. The name is empty if no field had, or now has, the focus. */
+  protected onFocusMoved(_leftField: LineField | '', _newField: LineField | ''): void {}
 
   /** Starts a new input. From now on, the other fields are recalculated from the current values. */
   private startInputFromCurrentLine(): void {

@@ -107,7 +107,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     const { countField, priceField, amountField } = fields
     if (changed === amountField) this.setPriceFromAmount(fields)
     else if (changed === countField) this.recalculateAmountUnlessTyped(fields)
-    else if (changed === priceField) this.recalculateAmountForNewPrice(fields)
+    else if (changed === priceField) this.recalculateForNewPrice(fields)
   }
   /** Recalculates the amount for a new quantity. But if the user has typed the amount, it stays, and the price is recalculated. */
   protected recalculateAmountUnlessTyped(fields: AmountFields): void {
@@ -124,7 +124,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     this.setPriceFromAmount(fields)
   }
   /** Recalculates the amount, even if the user has typed it: between price and amount, the one that was typed last counts. */
-  protected recalculateAmountForNewPrice(fields: AmountFields): void {
+  protected recalculateForNewPrice(fields: AmountFields): void {
     this.unmarkFieldAsTyped(fields.amountField)
     if (!this.willCalculateMissingCount(fields)) this.setAmountFromPrice(fields)
   }

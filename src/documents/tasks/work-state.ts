@@ -100,6 +100,10 @@ export class WorkState implements StateButton {
   get isHighlighted(): boolean {
     return this.taskState === this.work.highlightedState
   }
+  /** Shows the state of the work that the server has returned in the task's header. */
+  updateFromHeader({ handleState, handleStateText }: TaskPage['form']): void {
+    Object.assign(this.task.form, { handleState, handleStateText })
+  }
   get canChangeTaskState(): boolean {
     const isClosed = this.taskState === this.work.closedState
     return !this.isReadOnly && !isClosed && this.task.form.state !== 'NOAUDIT'

@@ -1,7 +1,7 @@
 import { divide, multiply, roundHalfUp, subtract } from '@/common/calculate'
 import { formatTwoToFourDecimals, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
-import type { LineField, LineOwner, NumberField } from '@/documents/goods/line-popup'
+import type { LineField, LineOwner } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { toast } from '@/platform/overlay'
 import { type AmountFields, calculateUnitPrice } from '@/rules/amounts'
@@ -112,12 +112,9 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     return this.getFieldAsNumber('quantityPerContainer') ? undefined : NO_NET_WEIGHT
   }
 
-  /** Moves the focus to `field`. Once the user has left both gross weight and tare, shows an error if they are wrong. */
-  override bindFocus(field: NumberField): void {
-    const leftField = this.focusKey
-    super.bindFocus(field)
-
-    const hasLeftWeights = this.isWeightField(leftField) && !this.isWeightField(field.key)
+  /** Once the user has left both gross weight and tare, shows an error if they are wrong. */
+  protected override onFocusMoved(leftField: string, newField: string): void {
+    const hasLeftWeights = this.isWeightField(leftField) && !this.isWeightField(newField)
     const hasGrossWeight = this.getFieldAsNumber('grossWeight') !== 0
     if (hasLeftWeights && hasGrossWeight && this.weightError) toast(this.weightError)
   }
@@ -166,19 +163,23 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     if (!hasAmount && !hasContainerPrice) this.expectedPurchasePrice = price
   }
 
-  /** Calculates the price of a container: its content × the expected price per unit. A price or an amount that the user has typed stays. */
+  /** The expected price of a container: 100.00 if it holds 20 kg at 5.00. Undefined if its content or the price of 1 kg is unknown. */
+  private get expectedContainerPrice(): number | undefined {
+    const quantityPerContainer = this.getFieldAsNumber('quantityPerContainer')
+    const pricePerUnit = toNumber(this.expectedPurchasePrice)
+    const areBothKnown = quantityPerContainer > 0 && pricePerUnit !== 0
+    return areBothKnown ? multiply(pricePerUnit, quantityPerContainer) : undefined
+  }
+  private get hasTypedPriceOrAmount(): boolean {
+    const { containerPrice, amount } = this.fieldNames
+    return containerPrice in this.typedValues || amount in this.typedValues
+  }
+  /** Sets the container's price to the expected one, and calculates the amount. A price or an amount that the user has typed stays. */
   protected calculateContainerPrice(): void {
-    const { containerPrice: priceField, amount: amountField } = this.fieldNames
-    const hasTypedPriceOrAmount = priceField in this.typedValues || amountField in this.typedValues
-    if (hasTypedPriceOrAmount) return
+    const { expectedContainerPrice } = this
+    if (expectedContainerPrice === undefined || this.hasTypedPriceOrAmount) return
 
-    const quantityPerContainer = this.getRawValue('quantityPerContainer')
-    const isContentKnown = toNumber(quantityPerContainer) > 0
-    const isExpectedPriceKnown = toNumber(this.expectedPurchasePrice) !== 0
-    if (!isContentKnown || !isExpectedPriceKnown) return
-
-    const containerPrice = multiply(this.expectedPurchasePrice, quantityPerContainer)
-    this.setRoundedValue('containerPrice', containerPrice, this.decimals)
+    this.setRoundedValue('containerPrice', expectedContainerPrice, this.decimals)
     this.setFieldValue('amount', this.calculateAmountFromPrice())
   }
 
@@ -209,9 +210,9 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   /** Calculates the price of one product unit. Without a quantity, the loaded price stays until the user types another price or an amount. */
   private calculatePricePerUnit(changed?: LineField): void {
     const hasQuantity = this.getFieldAsNumber('totalQuantity') !== 0
-    const hasTypedPriceOrAmount = changed === this.fieldNames.containerPrice || changed === this.fieldNames.amount
+    const isNewPriceOrAmount = changed === this.fieldNames.containerPrice || changed === this.fieldNames.amount
     if (hasQuantity) this.calculatePricePerUnitFromTotals()
-    else if (hasTypedPriceOrAmount) this.calculatePricePerUnitFromContainer()
+    else if (isNewPriceOrAmount) this.calculatePricePerUnitFromContainer()
   }
   /** Calculates the price of one product unit from that of a container: 5.00 if a crate with 20 kg costs 100.00. */
   private calculatePricePerUnitFromContainer(): void {

@@ -48,8 +48,9 @@ interface MovementKind {
   /** The setting that allows lines to exceed the sender's stock. */
   negativeStockSetting: string
   priceLabel: string
-  /** The beginning of the names of two settings: "directRefund" for `directRefundUpdatePrice` and `directRefundUpdateAmount`. */
-  settingPrefix: string
+  /** The settings that allow users to type the price and the amount of a line. */
+  typedPriceSetting: string
+  typedAmountSetting: string
 }
 
 /**
@@ -189,13 +190,11 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
 
   getNumberFields() {
     const { movementKind, settingForm } = this.page
-    const { actionName, priceLabel, settingPrefix } = movementKind
-    // for example `directRefundUpdatePrice`
-    const canTypePrice = Boolean(settingForm[`${settingPrefix}UpdatePrice`])
-    const canTypeAmount = Boolean(settingForm[`${settingPrefix}UpdateAmount`])
+    const canTypePrice = Boolean(settingForm[movementKind.typedPriceSetting])
+    const canTypeAmount = Boolean(settingForm[movementKind.typedAmountSetting])
     return [
-      createQuantityField(`${actionName}数量`),
-      createPriceField(priceLabel, 'price', { isEditable: canTypePrice }),
+      createQuantityField(`${movementKind.actionName}数量`),
+      createPriceField(movementKind.priceLabel, 'price', { isEditable: canTypePrice }),
       createAmountField('金额小计', 'amount', { isEditable: canTypeAmount }),
     ]
   }

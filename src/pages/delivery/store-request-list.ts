@@ -10,7 +10,14 @@ import {
   isApproved,
 } from '@/lists/card-rows'
 import type { SearchField } from '@/lists/search-form'
-import { createDeliverySearchFields, createOptionField, enabledOnlyOptions } from '@/select-model/search-fields'
+import {
+  createDeliveringCentreField,
+  createDocumentNumberField,
+  createOptionField,
+  createStoreField,
+  createWarehouseField,
+  enabledOnlyOptions,
+} from '@/select-model/search-fields'
 
 const states: readonly ListState[] = [
   { value: 'NO', text: '未配货', tone: 'faint' },
@@ -37,18 +44,16 @@ function isBeingProcessed(row: DocumentRow, processingField?: keyof DocumentRow)
   return processingField ? isIdSet(row[processingField]) : false
 }
 
-/** Returns the search fields for deliveries, adapted to the stores' requests. */
+/** Returns the search fields for requests: document number, distribution centre, store and the store's warehouse. */
 function createRequestSearchFields(actionName: string): SearchField[] {
-  const deliveryFields = createDeliverySearchFields(actionName, enabledOnlyOptions)
-  // the centre only chooses its warehouse when it processes a request
-  const requestFields = deliveryFields.filter(({ idKey }) => idKey !== 'centreWarehouseId')
-  return requestFields.map(field => {
-    // the centre is shown even when the panel is collapsed
-    if (field.idKey === 'centreId') return { ...field, isHiddenWhenCollapsed: false }
+  const storeField = createStoreField(`${actionName}门店`, { enabledOnly: true })
+  return [
+    createDocumentNumberField(),
+    createDeliveringCentreField(enabledOnlyOptions),
     // the store isn't cleared when the user chooses another centre
-    if (field.idKey === 'orgId') return { ...field, dependsOn: undefined }
-    return field
-  })
+    { ...storeField, dependsOn: undefined },
+    createWarehouseField(`${actionName}仓库`, { enabledOnly: true }),
+  ]
 }
 
 /** Returns the buttons of a request: one shows it, the other opens a new delivery or return. Each request can be processed only once. */

@@ -63,10 +63,10 @@ export abstract class CollectEdit extends DocumentEditMixin {
     const supplierPriceKind = super.priceKind(line)
     if (!line || !isForCentre(line)) return supplierPriceKind
 
-    // After a change of the delivery mode, the line may still have a supplier's price: hide it from users who may not see such prices.
-    const canUserChangeMode = !getPrescribedMode(line)
-    const mustHideSupplierPrice = canUserChangeMode && isPriceHidden(supplierPriceKind)
-    return mustHideSupplierPrice ? supplierPriceKind : 'DELIVERY_PRICE'
+    // if the user can change the delivery mode, the line may still have the price of its earlier supplier
+    const mayContainSupplierPrice = !getPrescribedMode(line)
+    if (mayContainSupplierPrice && isPriceHidden(supplierPriceKind)) return supplierPriceKind
+    return 'DELIVERY_PRICE'
   }
 
   override getLineNotes(line: GoodsLine): LabelledText[][] {
@@ -118,6 +118,13 @@ export const createCommonHeaderRows = (whenToDeleteLines: 'ifWarehouseReplaced' 
 const CENTRES_PATH = 'goods/goods/selectGoodsCentres'
 type DistributionCentre = Pick<GoodsLine, 'centreId' | 'centreNo' | 'centreName' | 'deliveryPrice'>
 
+/** The values of a line that belong to one delivery mode. */
+interface ValuesOfMode {
+  supplierAndPrice: GoodsLine
+  /** The numbers that the user has typed while the line had this mode. */
+  typedValues: Readonly<GoodsLine>
+}
+
 class CollectPopup extends PricedPopup<CollectEdit> {
   readonly title = '设定采集商品'
   override readonly shouldCalculateMissingCount = true
@@ -138,18 +145,26 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   }
 
   getNumberFields() {
-    const { page, chosenDeliveryMode } = this
-    const isFromSupplier = chosenDeliveryMode?.value === BY_SUPPLIER
-    const canEditPrice = isFromSupplier && Boolean(page.getSetting('UpdatePrice'))
-    const canEditAmount = isFromSupplier && Boolean(page.getSetting('UpdateAmount'))
-    const hidden = { isEditable: false, format: () => HIDDEN_PRICE }
+    const { quantityWord } = this.page
+    const { priceOptions, amountOptions } = this.getPriceAndAmountOptions()
     return [
-      createQuantityField(`${page.quantityWord}数量`),
-      // a line for a distribution centre only shows its amount
-      createPriceField(`${page.quantityWord}单价`, 'price', isFromSupplier ? { isEditable: canEditPrice } : hidden),
-      createAmountField('金额小计', 'amount', chosenDeliveryMode ? { isEditable: canEditAmount } : hidden),
+      createQuantityField(`${quantityWord}数量`),
+      createPriceField(`${quantityWord}单价`, 'price', priceOptions),
+      createAmountField('金额小计', 'amount', amountOptions),
       createStockField('库存数量', 'stockCount', this.goodMsg),
     ]
+  }
+  /** Returns which of price and amount the user can see and edit. This depends on the delivery mode. */
+  private getPriceAndAmountOptions() {
+    const { page, chosenDeliveryMode } = this
+    const readOnly = { isEditable: false }
+    const hidden = { isEditable: false, format: () => HIDDEN_PRICE }
+    if (!chosenDeliveryMode) return { priceOptions: hidden, amountOptions: hidden }
+    if (chosenDeliveryMode.value === BY_CENTRE) return { priceOptions: hidden, amountOptions: readOnly }
+    return {
+      priceOptions: { isEditable: Boolean(page.getSetting('UpdatePrice')) },
+      amountOptions: { isEditable: Boolean(page.getSetting('UpdateAmount')) },
+    }
   }
 
   override getLineTexts(): LineText[] {
@@ -194,46 +209,38 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     if (mode) this.changeDeliveryMode(mode.value)
   }
 
-  /** What the line contained with each earlier delivery mode. */
-  private readonly earlierModes = new Map<number, { supplierAndPrice: GoodsLine; typedValues: Readonly<GoodsLine> }>()
+  /** What the line contained with each delivery mode that the user has replaced by the other one. */
+  private readonly earlierValues = new Map<number, ValuesOfMode>()
 
   /** Changes the delivery mode, and with it the supplier and the price. */
   private changeDeliveryMode(newMode: number): void {
-    const { goodMsg: line } = this
     // until the line has a delivery mode, it has a supplier's price
-    const modeOfCurrentPrice = this.chosenDeliveryMode?.value ?? BY_SUPPLIER
-    line.goodsDeliveryMode = newMode
-    const isPriceForNewMode = newMode === modeOfCurrentPrice
-    if (isPriceForNewMode) return
+    const oldMode = this.chosenDeliveryMode?.value ?? BY_SUPPLIER
+    this.goodMsg.goodsDeliveryMode = newMode
+    if (newMode !== oldMode) this.replaceSupplierAndPrice(oldMode, newMode)
+  }
 
-    this.rememberValuesOfMode(modeOfCurrentPrice)
-    this.setValuesOfMode(newMode)
+  /** Replaces the values of the old mode by those of the new one. If the user returns to the old mode, its values are restored. */
+  private replaceSupplierAndPrice(oldMode: number, newMode: number): void {
+    const { goodMsg: line } = this
+    this.earlierValues.set(oldMode, this.getValuesOfCurrentMode())
+
+    const { supplierAndPrice, typedValues } = this.earlierValues.get(newMode) ?? this.getInitialValuesOfMode(newMode)
+    this.typedValues = typedValues
+    Object.assign(line, supplierAndPrice, { amount: typedValues.amount ?? 0 })
+    // calculates the amount from the new price, unless the user has typed the amount
     if (toNumber(line.count) > 0) this.recalculateFields('count')
   }
-
-  private rememberValuesOfMode(mode: number): void {
+  private getValuesOfCurrentMode(): ValuesOfMode {
     const { supplierId, supplierName, price, ownPrice } = this.goodMsg
-    this.earlierModes.set(mode, {
-      supplierAndPrice: { supplierId, supplierName, price, ownPrice },
-      typedValues: this.typedValues,
-    })
-  }
-
-  /** Restores the remembered values of a delivery mode. If the line didn't have this mode before, it gets the initial values. */
-  private setValuesOfMode(mode: number): void {
-    const earlierValues = this.earlierModes.get(mode)
-    const supplierAndPrice = earlierValues?.supplierAndPrice ?? this.getInitialSupplierAndPrice(mode)
-    this.typedValues = earlierValues?.typedValues ?? {}
-
-    // an amount that the user hasn't typed is calculated from the new price later
-    const amount = this.typedValues.amount ?? 0
-    // `ownPrice` is the fallback price of the old mode, so remove it if the new mode has none
-    Object.assign(this.goodMsg, { ownPrice: undefined, ...supplierAndPrice, amount })
+    return { supplierAndPrice: { supplierId, supplierName, price, ownPrice }, typedValues: this.typedValues }
   }
 
   /** Returns the values that change when the line gets a delivery mode for the first time. */
-  private getInitialSupplierAndPrice(deliveryMode: number): GoodsLine {
-    return deliveryMode === BY_CENTRE ? this.getInitialCentrePrice() : this.getEmptySupplier()
+  private getInitialValuesOfMode(mode: number): ValuesOfMode {
+    const supplierAndPrice = mode === BY_CENTRE ? this.getInitialCentrePrice() : this.getEmptySupplier()
+    // `ownPrice` is the fallback price of the old mode
+    return { supplierAndPrice: { ...supplierAndPrice, ownPrice: undefined }, typedValues: {} }
   }
   private getInitialCentrePrice(): GoodsLine {
     const { deliveryPrice } = this.goodMsg
@@ -289,8 +296,20 @@ class CollectPopup extends PricedPopup<CollectEdit> {
 
   /** Lets the user choose one of the product's suppliers, and sets the price that this supplier offers. */
   private async chooseSupplier(): Promise<void> {
+    const supplier = await this.openSupplierPicker()
+    if (!supplier) return
+
+    // the price before the first supplier can be that of a distribution centre, so it's no fallback for suppliers
+    const isFirstSupplier = !this.goodMsg.supplierName
+    if (isFirstSupplier) this.setPurchasePriceAsFallback()
+
+    const { supplierId, supplierName, purchasePrice: offeredPrice } = supplier
+    Object.assign(this.goodMsg, { supplierId, supplierName })
+    this.setOfferedPrice(offeredPrice)
+  }
+  private openSupplierPicker() {
     const { merchantId: orgId, warehouseId } = this.page.form
-    const row = await openDialog(SelectSupplier, {
+    return openDialog(SelectSupplier, {
       // lists the suppliers of one product, with their prices
       type: 'tiaojia',
       types: this.page.supplierTypes,
@@ -298,15 +317,6 @@ class CollectPopup extends PricedPopup<CollectEdit> {
       orgId,
       warehouseId,
     })
-    if (!row) return
-
-    // until now, the line may have had a distribution centre's price
-    const isFirstSupplier = !this.goodMsg.supplierName
-    if (isFirstSupplier) this.setPurchasePriceAsFallback()
-
-    const { supplierId, supplierName, purchasePrice: offeredPrice } = row
-    Object.assign(this.goodMsg, { supplierId, supplierName })
-    this.setOfferedPrice(offeredPrice)
   }
   /** Makes the purchase price the fallback, in case the supplier offers no price. A typed price stays. */
   private setPurchasePriceAsFallback(): void {
@@ -317,19 +327,22 @@ class CollectPopup extends PricedPopup<CollectEdit> {
 
   /** Sets the price that the chosen distribution centre or supplier offers, or the `fallbackPrice` if it offers none. */
   private setOfferedPrice(offeredPrice: Numeric): void {
-    const { goodMsg: line } = this
-    const fallbackPrice = this.fallbackPrice ?? 0
     const hasOffer = toNumber(offeredPrice) !== 0
-    const newPrice = hasOffer ? offeredPrice : fallbackPrice
+    if (hasOffer) {
+      this.setPriceAndRememberFallback(offeredPrice)
+      return
+    }
 
-    // setting the fallback price again would replace an amount that the user has typed
-    const isFallbackPriceSet = !hasOffer && toNumber(line.price) === toNumber(fallbackPrice)
-    if (isFallbackPriceSet) return
-
+    // setting the same price again would replace an amount that the user has typed
+    const hasFallbackPrice = toNumber(this.goodMsg.price) === toNumber(this.fallbackPrice)
+    if (!hasFallbackPrice) this.setPriceAndRememberFallback(this.fallbackPrice ?? 0)
+  }
+  /** Sets the line's price, and recalculates the amount. The `fallbackPrice` stays the same, in case the next supplier offers no price. */
+  private setPriceAndRememberFallback(newPrice: Numeric): void {
+    const { goodMsg: line } = this
+    line.ownPrice = this.fallbackPrice ?? 0
     line.price = newPrice
     if (isForCentre(line)) line.deliveryPrice = newPrice
-    // `ownPrice` stores the fallback price, because the next centre or supplier may offer none
-    line.ownPrice = fallbackPrice
     this.recalculatePriceOrAmount(LINE_AMOUNT_FIELDS, 'price')
   }
 }

@@ -119,7 +119,7 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
       this.setPriceFromAmount(LINE_AMOUNT_FIELDS)
     } else {
       if (changed === 'discount') this.goodMsg.price = this.calculateDiscountedPrice(this.goodMsg)
-      this.recalculateAmountForNewPrice(LINE_AMOUNT_FIELDS)
+      this.recalculateForNewPrice(LINE_AMOUNT_FIELDS)
     }
 
     this.setMissingQuantityFromAmount()

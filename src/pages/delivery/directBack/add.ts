@@ -22,7 +22,8 @@ export default class DirectReturn extends DirectEdit {
     senderName: '门店',
     negativeStockSetting: 'branchRefundNegativeStock',
     priceLabel: '直退单价',
-    settingPrefix: 'directRefund',
+    typedPriceSetting: 'directRefundUpdatePrice',
+    typedAmountSetting: 'directRefundUpdateAmount',
   } as const
   override readonly titleList = ['商品/数量', '直退单价', '直退金额'] as const
   override readonly quantityWord = '直退'

@@ -25,7 +25,8 @@ export default class DirectDelivery extends DirectEdit {
     senderName: '配送中心',
     negativeStockSetting: 'deliveryOrderNegativeStock',
     priceLabel: '配送单价',
-    settingPrefix: 'directDelivery',
+    typedPriceSetting: 'directDeliveryUpdatePrice',
+    typedAmountSetting: 'directDeliveryUpdateAmount',
   } as const
   override readonly titleList = ['商品/数量', '直配单价', '直配金额'] as const
   override readonly quantityWord = '直配'

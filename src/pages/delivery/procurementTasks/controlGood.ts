@@ -74,25 +74,25 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     this.setRoundedValue('containerPrice', multiply(price, purchaseRatio), this.decimals)
   }
 
-  /** Removes the weight, and usually the price, until the user has weighed the container. */
-  private resetWeightAndPrice(): void {
+  /** Removes the default weight and the price, because the user has to weigh the container first. A typed or paid amount stays. */
+  private removeDefaultWeightAndPrice(): void {
     const { goodMsg: line } = this
-    line.grossWeight = 0
-
     const hasTypedPrice = 'unitPrice' in this.typedValues
-    if (hasTypedPrice) this.rememberTypedPricePerUnit()
-    else this.markPaidAmountAsTyped()
-
-    // a typed amount stays, and the price with it
     const hasTypedAmount = 'amount' in this.typedValues
+    const hasPaidAmount = toNumber(this.operation.item.amount) !== 0
+
+    line.grossWeight = 0
+    if (hasTypedPrice) {
+      this.rememberTypedPricePerUnit()
+    } else if (hasPaidAmount) {
+      // further changes keep a typed amount, so the paid one must count as typed
+      this.markFieldAsTyped('amount')
+      return
+    }
+
     if (hasTypedAmount) return
     line.unitPrice = 0
     line.amount = this.calculateAmountFromPrice()
-  }
-  /** If the buyer has already paid for this line, its amount counts as typed, so that it stays. */
-  private markPaidAmountAsTyped(): void {
-    const hasPaidAmount = toNumber(this.operation.item.amount) !== 0
-    if (hasPaidAmount) this.markFieldAsTyped('amount')
   }
   /**
    * Remembers the typed price as the price of one product unit, such as 1 kg. Once the user has weighed the container, its price is
@@ -179,8 +179,8 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     if (!container) return
 
     const tareWeight = this.convertKilogramsToProductUnit(container.weight)
-    // a default weight, such as 0.5 kg for 1 斤, belongs to the old purchase unit, so reset it before the unit changes
-    if (this.hasDefaultWeight) this.resetWeightAndPrice()
+    // the default weight is that of the old purchase unit, such as 0.5 kg for 1 斤
+    if (this.hasDefaultWeight) this.removeDefaultWeightAndPrice()
     Object.assign(this.goodMsg, { purchaseUnit: container.name, tareWeight })
 
     this.calculateQuantityPerContainer()

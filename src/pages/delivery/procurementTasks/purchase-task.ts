@@ -76,22 +76,18 @@ export class PurchaseTask extends DocumentTask {
 
   /** Returns whether the user can continue. If a colleague has finished the work, the user has to resume it first. */
   protected override async ensureUserCanContinue(currentHeader: VoucherHeader): Promise<boolean> {
-    // `workState` reads the state of the work from the form
-    const { handleState, handleStateText } = currentHeader
-    Object.assign(this.form, { handleState, handleStateText })
+    const { workState } = this
+    workState.updateFromHeader(currentHeader)
 
     // once the products are in the warehouse, for example, nobody can resume the work: unsaved changes become read-only
-    const canResumeWork = this.workState.canChangeTaskState
+    const canResumeWork = workState.canChangeTaskState
     if (!canResumeWork) return super.ensureUserCanContinue(currentHeader)
 
-    const canContinue = this.canSaveOrFinish
-    if (!canContinue) await this.showWorkState(handleStateText)
+    // a task without changes can be marked as finished even if nobody has started it
+    const canFinishWithoutStart = workState.isNotStarted && !this.hasUnsavedChanges
+    const canContinue = workState.canWorkOnTask || canFinishWithoutStart
+    if (!canContinue) await this.showWorkState(currentHeader.handleStateText)
     return canContinue
-  }
-  /** Whether the work is in progress. A task without changes can also be marked as finished if nobody has started it. */
-  private get canSaveOrFinish(): boolean {
-    const { canWorkOnTask, isNotStarted } = this.workState
-    return canWorkOnTask || (isNotStarted && !this.hasUnsavedChanges)
   }
   /** Tells the user the state of the work. Unsaved changes stay. Without any, also shows what colleagues have changed. */
   private async showWorkState(stateText: string | undefined): Promise<void> {
@@ -182,13 +178,18 @@ export class PurchaseTask extends DocumentTask {
   /** Opens the line with this code, or shows that the work isn't in progress. Returns false if the code must become the search text. */
   handleCode(code: string): boolean {
     if (this.isViewingOnly) return false
-    const line = this.tableData.find(line => hasCode(line, code))
-    if (!line) return false
+    const lineWithCode = this.tableData.find(line => hasCode(line, code))
+    if (!lineWithCode) return false
 
-    // `scanGoods` opens the line. But while the work is being started or finished, codes wait in the queue
-    if (this.workState.isChanging) void this.codeQueue.addCode(code)
-    else if (this.workState.canWorkOnTask) void this.scanGoods(code)
-    else this.showWorkStateAfterScan(line, code)
+    const { isChanging, canWorkOnTask } = this.workState
+    if (isChanging) {
+      // the code waits until the work has been started or finished, and then opens the line
+      void this.codeQueue.addCode(code)
+    } else if (canWorkOnTask) {
+      void this.scanGoods(code)
+    } else {
+      this.showWorkStateAfterScan(lineWithCode, code)
+    }
     return true
   }
   /**
@@ -238,18 +239,18 @@ export class PurchaseTask extends DocumentTask {
     else if (this.canAddProducts) await super.getScanGoods(code)
   }
 
-  /** Returns the new line for a product that the buyer adds. Runs before the line's popup opens. */
-  protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
-    const goodsType = getEnumKey(item.goodsType)
+  /** Converts a product that the buyer adds to a line. */
+  protected override controlGoodBefore({ item: product }: LineOperation): GoodsLine {
+    const goodsType = getEnumKey(product.goodsType)
     const isWeighedType = goodsType === 'WEIGH'
     return {
-      ...item,
+      ...product,
       goodsType,
-      state: getEnumKey(item.state),
-      sellWay: getEnumKey(item.sellWay),
+      state: getEnumKey(product.state),
+      sellWay: getEnumKey(product.sellWay),
       // the product is bought by its own unit until the buyer chooses a container
-      purchaseUnit: item.unit,
-      hasWeigh: item.hasWeigh ?? Number(isWeighedType),
+      purchaseUnit: product.unit,
+      hasWeigh: product.hasWeigh ?? Number(isWeighedType),
     }
   }
   control(operation: LineOperation) {

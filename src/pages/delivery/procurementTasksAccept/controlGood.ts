@@ -158,17 +158,17 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
   private get isQuantityCalculated(): boolean {
     return !this.hasEnteredQuantity && toNumber(this.typedValues.confirmAmount) > 0
   }
-  /** Recalculates the price or the amount. But if the quantity was calculated from a typed amount, a new price changes the quantity. */
-  protected override recalculatePriceOrAmount(fields: AmountFields, changed: LineField): void {
-    const isNewPrice = changed === 'confirmUnitPrice' && toNumber(this.goodMsg.confirmUnitPrice) > 0
-    const mustKeepAmount = isNewPrice && this.isQuantityCalculated
-    if (mustKeepAmount) {
-      this.setQuantityFromAmount()
-      // the price is now the value that was typed last, so further changes recalculate the amount
-      this.unmarkFieldAsTyped('confirmAmount')
-    } else {
-      super.recalculatePriceOrAmount(fields, changed)
+  /** Recalculates the amount for a new price. But if the quantity was calculated from a typed amount, recalculates the quantity instead. */
+  protected override recalculateForNewPrice(fields: AmountFields): void {
+    const hasPrice = toNumber(this.goodMsg.confirmUnitPrice) > 0
+    if (!hasPrice || !this.isQuantityCalculated) {
+      super.recalculateForNewPrice(fields)
+      return
     }
+
+    this.setQuantityFromAmount()
+    // the price is now the value that was typed last, so further changes recalculate the amount
+    this.unmarkFieldAsTyped('confirmAmount')
   }
 
   /** Does nothing while the tare is above the gross weight, because the user is probably still typing one of the two. */

@@ -74,7 +74,10 @@ const unchangedFields = [
 const numberFields = ['unitCount', 'purchaseRatio', 'grossWeight', 'tareWeight'] as const
 const totalFields = ['totalCount', 'totalGrossWeight', 'totalTareWeight'] as const
 
-/** Returns one line for each combination of the three properties that decide which values of a line are shown. */
+/**
+ * Returns one line of each kind. Lines of the same kind show the same values, so long lists open faster if only these examples are used to
+ * find out how tall the rows are.
+ */
 function getExamplesOfAllKinds(lines: readonly PickLine[]): PickLine[] {
   const examples = new Map<string, PickLine>()
   for (const line of lines) {
@@ -198,10 +201,12 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
 
     const isRescan = isScanned && toNumber(currentLine.unitCount) > 0
     await this.openPopup(currentLine, index, isRescan)
-
-    // if the response to the pick was lost, show whether it was saved
-    const isListStillOpen = this.task.openedList === this
-    if (isListStillOpen) await this.reloadLinesIfOutdated()
+    await this.showWhetherPickWasSaved()
+  }
+  /** If the response to a pick was lost, reloads the lines, unless the user has left the list. */
+  private async showWhetherPickWasSaved(): Promise<void> {
+    const isListOpen = this.task.openedList === this
+    if (isListOpen) await this.reloadLinesIfOutdated()
   }
   /** Shows the user that the work has to be started or resumed first. */
   private showWorkState(): void {
@@ -240,13 +245,15 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   }
   /** Handles a code while the list shows the stores that need one product. Returns false if the code must become the search text. */
   private handleCodeInStoreList(code: string): boolean {
-    const isStoreFound = filterRows(this.lines, code, ...receiverFields).length > 0
+    const isStoreNumber = filterRows(this.lines, code, ...receiverFields).length > 0
+    if (isStoreNumber) return false
     const isProductOfTask = this.task.findProductRow(code) !== undefined
-    if (isStoreFound || !isProductOfTask) return false
+    if (!isProductOfTask) return false
 
-    // The product of this list is already open, so ignore its code. To pick another product, the user has to leave the list.
-    const isOtherProduct = !hasCode(this.row, code)
-    if (isOtherProduct) this.reportCodeAsNotEntered(code)
+    // the list of this product is already open
+    if (hasCode(this.row, code)) return true
+    // to pick another product, the user has to leave the list first
+    this.reportCodeAsNotEntered(code)
     return true
   }
   private reportCodeAsNotEntered(code: string): void {
@@ -260,7 +267,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     const code = await scanCode()
     if (!code) return
 
-    // `handleCode` would also open a product whose code only contains this one
+    // without a product that has exactly this code, `handleCode` would open one whose code only contains it
     const hasExactMatch = this.lines.some(line => hasCode(line, code))
     const isHandled = hasExactMatch && this.handleCode(code)
     this.search = isHandled ? '' : code
@@ -311,12 +318,8 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
       return false
     }
 
-    // the response to this pick may have been lost after the server had saved it
     const isAlreadySaved = wasResponseLost && isSamePick(savedLine, picked)
-    if (isAlreadySaved) return true
-
-    const pickedWithLocation = await this.askForLocation(picked)
-    return pickedWithLocation ? this.savePick(pickedWithLocation, index) : false
+    return isAlreadySaved || this.askForLocationAndSave(picked, index)
   }
 
   /** Removes a batch that the user chose before leaving the choice to the server. The popup hides it, but the server would use it. */
@@ -327,16 +330,23 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   /** The location that the user has chosen for the open line. If the line can't be saved, the next attempt starts with this location. */
   private chosenLocation: Pick<PickLine, 'locationId' | 'locationName' | 'locationNo'> = {}
 
-  /** Asks for the line's location if the warehouse requires one. Returns the line with its location, or undefined if the user cancels. */
-  private async askForLocation(line: PickLine): Promise<PickLine | undefined> {
-    // the list for one store contains several products: users scan one after the other, so the location's code may be in the queue
-    const codeQueue = this.isForOneStore ? this.codeQueue : undefined
-    const lineWithLocation = await confirmLocation(this.lines, line, this.requiredLocations, codeQueue)
-    if (!lineWithLocation) return undefined
+  /** Asks for the line's location if the warehouse requires one, and saves the line. Returns false if the user cancels or the save fails. */
+  private async askForLocationAndSave(line: PickLine, index: number): Promise<boolean> {
+    const lineWithLocation = await confirmLocation(
+      this.lines,
+      line,
+      this.requiredLocations,
+      this.queueOfScannedLocations,
+    )
+    if (!lineWithLocation) return false
 
     const { locationId, locationName, locationNo } = lineWithLocation
     this.chosenLocation = { locationId, locationName, locationNo }
-    return lineWithLocation
+    return this.savePick(lineWithLocation, index)
+  }
+  /** The queue that may contain the code of a location. Undefined in a list of stores, which puts no codes into the queue. */
+  private get queueOfScannedLocations(): CodeQueue | undefined {
+    return this.isForOneStore ? this.codeQueue : undefined
   }
 
   private sendPick(line: PickLine): Promise<ResponseEnvelope> {
@@ -395,11 +405,13 @@ function getCrateWeights(line: PickLine): RowValue[] {
   ]
 }
 
-/** Returns the values that are shown for a product that isn't weighed. `money` formats any number with two decimals. */
+const formatWithTwoDecimals = (quantity: unknown): string => money(quantity)
+
+/** Returns the values that are shown for a product that isn't weighed. */
 function getCountedLineValues(line: PickLine, batchAndLocation: readonly RowValue[]): RowValue[] {
   const { unit = '', purchaseUnit = '' } = line
   const values: RowValue[] = [
-    { label: '分拣数量', text: `${money(line.unitCount)}${purchaseUnit}` },
+    { label: '分拣数量', text: `${formatWithTwoDecimals(line.unitCount)}${purchaseUnit}` },
     createQuantityValue('要货数量', line.adviceCount, unit),
     ...batchAndLocation,
   ]

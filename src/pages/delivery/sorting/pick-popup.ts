@@ -78,13 +78,10 @@ export class PickPopup extends LinePopup<PickList> {
       fields.push({ label: '分拣单位', text: purchaseUnit ?? '', openPicker: () => this.chooseUnit() })
     }
 
-    const batchFields = super.getLineTexts()
+    // until the user has chosen a batch, only show the field that opens the picker, and not the stock of the batch
     const isBatchChosen = Boolean(this.line.batchNo)
-    if (isBatchChosen) return [...fields, ...batchFields]
-
-    // the other fields, such as the batch's stock, are still empty
-    const fieldsWithPicker = batchFields.filter(({ openPicker }) => openPicker)
-    return [...fields, ...fieldsWithPicker]
+    const batchFields = super.getLineTexts().filter(({ openPicker }) => isBatchChosen || openPicker)
+    return [...fields, ...batchFields]
   }
 
   /** Lets the user choose in which unit they pick, such as a crate. The weights and the total then change with the unit. */
@@ -122,13 +119,10 @@ export class PickPopup extends LinePopup<PickList> {
     return isWeighedInCrates(this.line) && toNumber(unitCount) > 0 && !toNumber(purchaseRatio)
   }
 
-  /** Moves the focus to `field`. Once the user has left both gross weight and tare, reports a tare that is too high. */
-  override bindFocus(field: NumberField): void {
+  /** Once the user has left both gross weight and tare, reports a tare that is too high. */
+  protected override onFocusMoved(leftField: string, newField: string): void {
     const isWeightField = (key: string) => key === 'grossWeight' || key === 'tareWeight'
-    const leftField = this.focusKey
-    const hasLeftWeights = isWeightField(leftField) && !isWeightField(field.key)
-    super.bindFocus(field)
-
+    const hasLeftWeights = isWeightField(leftField) && !isWeightField(newField)
     const hasGrossWeight = toNumber(this.line.grossWeight) !== 0
     if (hasLeftWeights && hasGrossWeight && this.isTareTooHigh) toast(TARE_TOO_HIGH)
   }

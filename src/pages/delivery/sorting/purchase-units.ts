@@ -88,14 +88,17 @@ export class PurchaseUnits extends ReactiveObject {
     const reply = await this.sendUnits([...this.getUnitsToKeep(currentUnits, unit), unit])
     if (isSuccess(reply)) {
       toastSuccess('保存成功')
-      this.unconfirmedUnits = this.unconfirmedUnits.filter(({ purchaseUnit }) => purchaseUnit !== unit.purchaseUnit)
+      this.markAsConfirmed(unit)
       return true
     }
 
     showWhyChangeFailed(reply, '保存失败')
-    // without a clear response, the unit may have been saved
-    if (!isFailure(reply)) this.unconfirmedUnits = [...this.unconfirmedUnits, unit]
+    const mayBeSaved = !isFailure(reply)
+    if (mayBeSaved) this.unconfirmedUnits = [...this.unconfirmedUnits, unit]
     return false
+  }
+  private markAsConfirmed({ purchaseUnit }: PurchaseUnit): void {
+    this.unconfirmedUnits = this.unconfirmedUnits.filter(unit => unit.purchaseUnit !== purchaseUnit)
   }
   private sendUnits(unitList: readonly PurchaseUnit[]) {
     const body = { goodsId: this.goods.goodsId, unitList }
@@ -103,13 +106,14 @@ export class PurchaseUnits extends ReactiveObject {
   }
   /** Returns the saved units that stay in the list when `newUnit` is added. */
   private getUnitsToKeep(savedUnits: readonly PurchaseUnit[], newUnit: PurchaseUnit): PurchaseUnit[] {
-    // `selectableUnits` always contains the product's own unit, so it needn't be saved
-    const otherUnits = savedUnits.filter(saved => !this.isProductsOwnUnit(saved))
+    // if the response to an earlier attempt to add the unit was lost, the server may already have it: the new one replaces it
+    const earlierAttempts = this.unconfirmedUnits.filter(({ purchaseUnit }) => purchaseUnit === newUnit.purchaseUnit)
 
-    // if the response to an earlier attempt was lost, the new unit may already be in the list
-    const isEarlierAttempt = (saved: PurchaseUnit) =>
-      saved.purchaseUnit === newUnit.purchaseUnit && this.unconfirmedUnits.some(unit => isSameUnit(saved, unit))
-    return otherUnits.filter(saved => !isEarlierAttempt(saved))
+    return savedUnits.filter(saved => {
+      // `selectableUnits` always contains the product's own unit, so it needn't be saved
+      if (this.isProductsOwnUnit(saved)) return false
+      return !earlierAttempts.some(attempt => isSameUnit(attempt, saved))
+    })
   }
 }
 
@@ -130,18 +134,22 @@ export class NewUnitForm extends ReactiveObject {
     return toNumber(this.tareWeight) > 0 && toNumber(this.tareWeight) >= toNumber(this.grossWeight)
   }
 
-  /** Runs after the user has typed the gross weight or the tare. `purchaseRatio` is the net weight. */
-  resetWrongTareAndCalculateNetWeight(): void {
-    // without a gross weight, the tare isn't wrong: the user has typed it first
-    const hasGrossWeight = toNumber(this.grossWeight) > 0
-    if (hasGrossWeight && this.isTareTooHigh) {
-      toast(TARE_TOO_HIGH)
-      this.tareWeight = '0'
-    }
+  /** Checks, formats and uses the weights after the user has typed one of them. */
+  completeWeights(): void {
+    this.resetWrongTare()
     this.grossWeight = formatTwoToFourDecimals(this.grossWeight)
     this.tareWeight = formatTwoToFourDecimals(this.tareWeight)
-
-    // until the user types the gross weight, the tare is still too high, and the net weight unknown
+    this.calculateNetWeight()
+  }
+  private resetWrongTare(): void {
+    // without a gross weight, the tare isn't wrong: the user has typed it first
+    const hasGrossWeight = toNumber(this.grossWeight) > 0
+    if (!hasGrossWeight || !this.isTareTooHigh) return
+    toast(TARE_TOO_HIGH)
+    this.tareWeight = '0'
+  }
+  /** Calculates the net weight, which is stored in `purchaseRatio`. It is unknown as long as the gross weight is missing. */
+  private calculateNetWeight(): void {
     if (this.isTareTooHigh) return
     this.purchaseRatio = formatTwoToFourDecimals(subtract(this.grossWeight, this.tareWeight))
   }
@@ -153,17 +161,22 @@ export class NewUnitForm extends ReactiveObject {
   /** Validates and saves the unit. Returns whether the server has saved it. */
   async save(): Promise<boolean> {
     const error = this.findValidationError()
-    if (error) toast(error)
-    if (error || this.isSaving) return false
+    if (error) {
+      toast(error)
+      return false
+    }
+    if (this.isSaving) return false
 
     this.isSaving = true
-    const isSaved = await this.units.addUnit({
-      purchaseUnit: this.purchaseUnit.trim(),
-      purchaseRatio: toNumber(this.purchaseRatio),
-      grossWeight: toNumber(this.grossWeight),
-      tareWeight: toNumber(this.tareWeight),
-    })
-    this.isSaving = false
-    return isSaved
+    try {
+      return await this.units.addUnit({
+        purchaseUnit: this.purchaseUnit.trim(),
+        purchaseRatio: toNumber(this.purchaseRatio),
+        grossWeight: toNumber(this.grossWeight),
+        tareWeight: toNumber(this.tareWeight),
+      })
+    } finally {
+      this.isSaving = false
+    }
   }
 }

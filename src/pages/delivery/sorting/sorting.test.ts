@@ -454,9 +454,9 @@ test('a new unit is saved together with the existing ones, which have to be load
   expect([await unit.save(), overlay.toast]).toEqual([false, '请输入包装单位'])
   unit.purchaseUnit = '袋'
   unit.tareWeight = '0.01'
-  unit.resetWrongTareAndCalculateNetWeight()
+  unit.completeWeights()
   unit.grossWeight = '0.135'
-  unit.resetWrongTareAndCalculateNetWeight()
+  unit.completeWeights()
   expect([unit.tareWeight, unit.purchaseRatio]).toEqual(['0.01', '0.125'])
   expect(await unit.save()).toBe(true)
   const [, body] = (await getSentBodies('deliveryPurchaseUnits/create')) as { unitList: object[] }[]

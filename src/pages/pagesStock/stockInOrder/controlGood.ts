@@ -79,15 +79,17 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
     return toNumber(amount) > toNumber(calculateAmount(count, maxPrice))
   }
 
+  /** The amount that the user typed last. It stays known while they type a price, although the price then replaces the amount. */
+  private get lastTypedAmount() {
+    const { amount } = { ...this.earlierTypedValues, ...this.typedValues }
+    return amount
+  }
   /** Resets a rejected price. Also restores the amount that the user had typed before the price, or calculates the amount. */
   private resetToOldPrice(): void {
-    const { goodMsg: line } = this
+    const { goodMsg: line, lastTypedAmount } = this
     line.price = line.oldPrice
-
-    // typing the price has removed the typed amount from `typedValues`, but not from `earlierTypedValues`
-    const { amount: typedAmount } = { ...this.earlierTypedValues, ...this.typedValues }
-    if (toNumber(typedAmount) > 0) {
-      line.amount = typedAmount
+    if (toNumber(lastTypedAmount) > 0) {
+      line.amount = lastTypedAmount
       this.markFieldAsTyped('amount')
     } else {
       this.recalculateFields('price')

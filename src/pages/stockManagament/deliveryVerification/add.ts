@@ -94,9 +94,8 @@ export default class SalePickUp extends DocumentEditMixin {
     const isOtherSale = !isSameId(pickUpCode, previousCode)
     if (isOtherSale) {
       // a remark that was typed before the first code belongs to this sale
-      const isFirstCode = !previousCode
-      const typedRemark = isFirstCode ? remark : undefined
-      Object.assign(header, { id: '', no: '', state: 'NOAUDIT', remark: typedRemark || sale.order.remark })
+      const typedRemark = previousCode ? undefined : remark
+      Object.assign(header, newDocumentFields, { remark: typedRemark || sale.order.remark })
     }
 
     const lines = sale.details.map(createPickUpLine)
@@ -119,15 +118,17 @@ export default class SalePickUp extends DocumentEditMixin {
   /** Shows the lines. The pick-up code is looked up first if it is new or if the lines were removed. */
   override async goAdd(): Promise<void> {
     const code = this.currentPickUpCode
-    const hasLinesForCode = () => isSameId(code, this.form.takeCode) && this.tableData.length > 0
-    const mustLookUpSale = !this.readonly && code !== '' && !hasLinesForCode()
+    const mustLookUpSale = !this.readonly && code !== '' && !this.hasLinesForCode(code)
     if (mustLookUpSale) {
       await this.lookUpSaleByCode()
-      const hasFailed = !hasLinesForCode()
-      if (hasFailed) return
+      // if no sale was found, or the user has cancelled, there is nothing to show
+      if (!this.hasLinesForCode(code)) return
     }
 
     super.goAdd()
+  }
+  private hasLinesForCode(pickUpCode: string): boolean {
+    return isSameId(pickUpCode, this.form.takeCode) && this.tableData.length > 0
   }
 
   protected override getExtraHeaderFields() {
@@ -155,6 +156,9 @@ export default class SalePickUp extends DocumentEditMixin {
     ]
   }
 }
+
+/** The header fields that turn the editor's content into a new document. */
+const newDocumentFields: Partial<VoucherHeader> = { id: '', no: '', state: 'NOAUDIT' }
 
 /** Returns the header fields that a pick-up document copies from its sale. */
 const createHeaderFromSale = ({ order, details }: Sale, pickUpCode: string): Partial<VoucherHeader> => ({

@@ -84,20 +84,24 @@ export default class TransferAcceptance extends AcceptanceEdit {
     return distributeExpenses(this.tableData, totalExpenses)
   }
 
-  /** Asks before an approval if some products haven't been accepted. Without any accepted product, the document can't be saved. */
+  /** Asks before an approval if some products haven't arrived. Without any accepted product, the document can't be saved. */
   protected override async confirmSaveOrApproval({ details }: VoucherSaveBody, action: DocumentAction) {
     const acceptedLines = details.filter(line => getAcceptedCount(line) > 0)
-    const areAllAccepted = acceptedLines.length === details.length
-    if (action === APPROVE && !areAllAccepted) {
-      // despite the word 过滤 (filter), these lines stay, because they are part of the sender's document
-      const isConfirmed = await ask('当前存在验收数量为0的商品,是否确认过滤后审核')
+    const isAnyMissing = acceptedLines.length < details.length
+    if (action === APPROVE && isAnyMissing) {
+      const isConfirmed = await this.askToApproveWithMissingProducts()
       if (!isConfirmed) return false
     }
 
+    if (acceptedLines.length > 0) return true
     // if only zeros were saved, the sent quantities would reappear when the document is opened again
-    const isAnyAccepted = acceptedLines.length > 0
-    if (!isAnyAccepted) toast('当前单据申请数量为0')
-    return isAnyAccepted
+    toast('当前单据申请数量为0')
+    return false
+  }
+  /** Asks whether to approve although some products have an accepted quantity of 0. */
+  private askToApproveWithMissingProducts(): Promise<boolean> {
+    // despite the word 过滤 (filter), the lines of these products stay, because they are part of the sender's document
+    return ask('当前存在验收数量为0的商品,是否确认过滤后审核')
   }
   protected override async mulitiAudit(body: VoucherSaveBody, action: DocumentAction) {
     const isConfirmed = action === SAVE || (await ask('单据审核后不可编辑，确定审核此单据吗?'))
@@ -131,7 +135,7 @@ export default class TransferAcceptance extends AcceptanceEdit {
   }
 }
 
-/** Distributes the expenses over the lines by accepted quantity, whatever the user has chosen in `costShareWay`. */
+/** Adds a share of the expenses to each line, in proportion to its accepted quantity. */
 function distributeExpenses(lines: readonly GoodsLine[], expenses: number): GoodsLine[] {
   const totalCount = sum(lines, getAcceptedCount)
   const expensePerUnit = totalCount > 0 ? divide(expenses, totalCount) : 0

@@ -59,14 +59,14 @@ import {
 /** Formats the sending store's stock of a product for the screen, in the unit of the line. */
 const formatSenderStock = ({ outStockCount, ratio }: GoodsLine) => formatStock(outStockCount, ratio)
 
-/** Returns the price in the transfer application. The line's own price may have changed since, for example to the cost of its batch. */
-function getPriceInTransferApplication({ applyCount: count, applyAmount: amount, price }: GoodsLine): Numeric {
-  const isPriceUnchanged = calculateAmount(count, price) === money(amount)
-  if (isPriceUnchanged) return price
+/** Returns the price for a quantity and an amount. It has four decimals, or more if quantity × price would differ from the amount. */
+const calculateExactPrice = (count: Numeric, amount: Numeric): Numeric =>
+  getExactPrice({ count, amount, price: calculateUnitPrice(amount, count) })
 
-  // four decimals are usually enough, but `getExactPrice` adds more if quantity × price would differ from the amount
-  const priceWithFourDecimals = calculateUnitPrice(amount, count)
-  return getExactPrice({ count, amount, price: priceWithFourDecimals })
+/** Returns the price in the transfer application. The line's own price may have changed since, for example to the cost of its batch. */
+function getPriceInTransferApplication({ applyCount, applyAmount, price }: GoodsLine): Numeric {
+  const isPriceUnchanged = calculateAmount(applyCount, price) === money(applyAmount)
+  return isPriceUnchanged ? price : calculateExactPrice(applyCount, applyAmount)
 }
 
 /**
@@ -126,22 +126,24 @@ export default class TransferDelivery extends TransferEdit {
     const isLoaded = await super.init(event)
     if (!isLoaded) return false
 
-    const { initialSourceDocumentId: applicationId } = this
+    const { initialSourceDocumentId: id } = this
     const isEmptyNewDelivery = !this.selectId && !this.form.applyVoucherId && !this.hasDraftToRestore
-    if (!applicationId || !isEmptyNewDelivery) return true
-    return this.fillInOrOpenDelivery({ id: applicationId, no: this.screen.query.applyVoucherNo ?? '' })
-  }
-  /** Fills in the new delivery, or opens the one that the transfer application already has. Returns whether the editor can be used. */
-  private async fillInOrOpenDelivery(applicationRef: SourceRef): Promise<boolean> {
-    const application = await loadWithSpinner('加载中', () => loadTransferApplication(applicationRef))
-    if (this.isScreenClosed) return true
-    // the user can still choose a transfer application in the header
-    if (!application) return true
+    if (!id || !isEmptyNewDelivery) return true
 
+    const application = await this.loadApplication({ id, no: this.screen.query.applyVoucherNo ?? '' })
+    // if loading has failed, the user can still choose a transfer application in the header
+    return application ? this.fillInOrOpenDelivery(application) : true
+  }
+  /** Loads a transfer application. Returns undefined if that fails, or if the user closes the screen in the meantime. */
+  private async loadApplication(applicationRef: SourceRef): Promise<LoadedTransferApplication | undefined> {
+    const application = await loadWithSpinner('加载中', () => loadTransferApplication(applicationRef))
+    return this.isScreenClosed ? undefined : application
+  }
+  /** Fills in the new delivery, or opens the one that the transfer application already has. Returns whether that has succeeded. */
+  private async fillInOrOpenDelivery(application: LoadedTransferApplication): Promise<boolean> {
     const existingDeliveryMessage = describeExistingDelivery(application)
     if (!existingDeliveryMessage) return this.apply(getChangesForTransferApplication(application))
 
-    // from here on, as if the user had opened the existing delivery from the list
     toastFailure(existingDeliveryMessage, 3000)
     this.selectId = String(application.header.deliverVoucherId)
     return super.init('opened')
@@ -149,30 +151,31 @@ export default class TransferDelivery extends TransferEdit {
 
   /** Stops the first save if the transfer application already has a delivery, unless that delivery may be the user's own. */
   protected override async confirmSaveOrApproval({ voucher }: VoucherSaveBody) {
-    const { applyVoucherId, applyVoucherNo } = this.form
+    const { applyVoucherId: id, applyVoucherNo } = this.form
     const isFirstSave = !this.selectId
-    if (!isFirstSave || !applyVoucherId) return true
+    if (!isFirstSave || !id) return true
 
-    const applicationRef = { id: applyVoucherId, no: applyVoucherNo ?? '' }
-    const application = await loadWithSpinner('加载中', () => loadTransferApplication(applicationRef))
-    if (!application || this.isScreenClosed) return false
-
+    const application = await this.loadApplication({ id, no: applyVoucherNo ?? '' })
+    if (!application) return false
     const existingDeliveryMessage = describeExistingDelivery(application)
     if (!existingDeliveryMessage) return true
-    // if the response to an earlier save was lost, the existing delivery can be the user's own
-    if (this.isCreationUnconfirmed) return this.askToUpdateDelivery(existingDeliveryMessage, application, voucher)
-    toastFailure(existingDeliveryMessage, 3000)
-    return false
-  }
-  /** Asks whether to update the existing delivery. If so, the editor and the data to send (`voucher`) get its id and number. */
-  private async askToUpdateDelivery(question: string, { header }: LoadedTransferApplication, voucher: VoucherHeader) {
-    const isConfirmed = await askToContinueEditing(question)
-    if (!isConfirmed) return false
 
-    const { deliverVoucherId: id, deliverVoucherNo: no } = header
+    // only if the response to an earlier save was lost, the existing delivery can be the user's own
+    if (!this.isCreationUnconfirmed) {
+      toastFailure(existingDeliveryMessage, 3000)
+      return false
+    }
+    const shouldUpdateDelivery = await askToContinueEditing(existingDeliveryMessage)
+    if (shouldUpdateDelivery) this.updateInsteadOfCreating(application.header, voucher)
+    return shouldUpdateDelivery
+  }
+  /** Gives the existing delivery's id and number to the editor, and to the `voucher` that is about to be sent. */
+  private updateInsteadOfCreating(
+    { deliverVoucherId: id, deliverVoucherNo: no }: VoucherHeader,
+    voucher: VoucherHeader,
+  ) {
     this.setIdAndNumber({ id, no })
     Object.assign(voucher, { id, no })
-    return true
   }
 
   // ---- products ----

@@ -1,7 +1,7 @@
 import { isSameId } from '@/common/ids'
 import { formatAmount, formatWithPriceDecimals } from '@/common/number-format'
 import { pickFields } from '@/common/values'
-import type { DocumentRow, GoodsLine, VoucherHeader } from '@/common/voucher'
+import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import type { DocumentChange, DocumentEditMixin } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import {
@@ -126,19 +126,21 @@ function openTransferApplicationPicker({ form, tableData }: DocumentEditMixin) {
     ],
     chosen: getChosenTransferApplications(form),
     emptyMessage: '请选择单据',
-    submitChoice: ([row]) => confirmTransferApplication(row, form, hasLines),
+    submitChoice: ([row]) => confirmTransferApplication({ newId: row?.id, currentId: form.applyVoucherId, hasLines }),
   })
 }
 
+interface ApplicationChoice {
+  newId: string | undefined
+  currentId: string | undefined
+  /** Whether the delivery has lines. */
+  hasLines: boolean
+}
+
 /** Asks whether to replace the delivery's header and lines. Returns true without asking if the choice changes nothing. */
-async function confirmTransferApplication(
-  application: DocumentRow | undefined,
-  { applyVoucherId }: VoucherHeader,
-  hasLines: boolean,
-): Promise<boolean> {
-  const isCurrentChoice = application !== undefined && isSameId(application.id, applyVoucherId)
+async function confirmTransferApplication({ newId, currentId, hasLines }: ApplicationChoice): Promise<boolean> {
   // choosing the same application again only matters if its lines were deleted
-  const changesNothing = isCurrentChoice && hasLines
+  const changesNothing = isSameId(newId, currentId) && hasLines
   if (changesNothing) return true
 
   return ask('切换调拨申请单会切换当前单据信息，是否确定切换？', { isDestructive: hasLines })
