@@ -1,4 +1,4 @@
-import { defineComponent, h } from 'vue'
+import { defineComponent, h, type VNode } from 'vue'
 import { type RequestData, type SuccessRule, treatContentAsSuccess } from '@/common/http'
 import { ReactiveObject } from '@/common/reactive-object'
 import { getEnumKey } from '@/common/voucher'
@@ -70,19 +70,32 @@ export const hasOneOfStates = (row: { state?: unknown }, ...states: readonly str
 
 export const splitStates = (states = ''): string[] => states.split(',')
 
-/** Creates the component of a picker. It emits `success` with the row that the user taps. */
-export function definePicker<Props extends object, Row>(getOptions: (props: Props) => PickerOptions<Row>) {
-  // these validators accept everything: they only declare the types of the events
-  const emits = { success: (_row: Row) => true, close: () => true }
+interface PickerListeners<Choice> {
+  onSuccess: (choice: Choice) => void
+  onClose: () => void
+}
+
+/**
+ * Creates a Vue component that emits `success` with the user's choice, or `close`. `setUp` is called when the component opens. It returns
+ * the function that renders the picker.
+ */
+export function definePickerComponent<Props extends object, Choice>(
+  setUp: (props: Props, listeners: PickerListeners<Choice>) => () => VNode,
+) {
+  // Vue needs a validator for each event; these only declare the types
+  const emits = { success: (_choice: Choice) => true, close: () => true }
   return defineComponent<Props, typeof emits>(
-    (_, { attrs, emit }) => {
-      // each picker has different props, so none are declared, and Vue passes all of them in `attrs`
-      const picker = new Picker(getOptions(attrs as Props))
-      void picker.list.reload()
-      const onSuccess = (row: Row) => emit('success', row)
-      const onClose = () => emit('close')
-      return () => h(PickerSheet<Row>, { picker, onSuccess, onClose })
-    },
+    // the props aren't declared, so Vue passes them in `attrs`
+    (_, { attrs, emit }) =>
+      setUp(attrs as Props, { onSuccess: choice => emit('success', choice), onClose: () => emit('close') }),
     { inheritAttrs: false, emits },
   )
 }
+
+/** Creates the component of a picker in which the user taps one row. */
+export const definePicker = <Props extends object, Row>(getOptions: (props: Props) => PickerOptions<Row>) =>
+  definePickerComponent<Props, Row>((props, listeners) => {
+    const picker = new Picker(getOptions(props))
+    void picker.list.reload()
+    return () => h(PickerSheet<Row>, { picker, ...listeners })
+  })

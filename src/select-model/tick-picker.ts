@@ -1,11 +1,11 @@
-import { defineComponent, h } from 'vue'
+import { h } from 'vue'
 import { type RequestData, type SuccessRule, treatContentAsSuccess } from '@/common/http'
 import { idToString } from '@/common/ids'
 import { ReactiveObject, shallowField } from '@/common/reactive-object'
 import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
 import { type SearchField, SearchForm, type SearchValues } from '@/lists/search-form'
 import { toast } from '@/platform/overlay'
-import { LOADING_TEXT } from './picker'
+import { definePickerComponent, LOADING_TEXT } from './picker'
 import TickSheet from './TickSheet.vue'
 
 /** The options of a picker in which the user ticks rows. */
@@ -118,11 +118,13 @@ export class TickPicker<Row> extends ReactiveObject {
   /** Returns the rows to show. Unless the user searches for others, these include all earlier choices, so that the user can untick them. */
   getVisibleRows(): readonly Row[] {
     const { rows, hasSearchResult: isLoaded } = this.list
-    const isOtherSearch = JSON.stringify(this.form.appliedSearch) !== JSON.stringify(this.initialSearch)
-    if (!isLoaded || isOtherSearch) return rows
-
     // a list of all choices already contains the earlier ones, except those that can't be chosen any more
-    return this.options.listsAllChoices ? rows : this.addEarlierChoices(rows)
+    const mustAddEarlierChoices = !this.options.listsAllChoices && isLoaded && this.hasInitialSearchValues
+    return mustAddEarlierChoices ? this.addEarlierChoices(rows) : rows
+  }
+  /** Whether the list shows the result of the search with which the picker opened, or of one with the same values. */
+  private get hasInitialSearchValues(): boolean {
+    return JSON.stringify(this.form.appliedSearch) === JSON.stringify(this.initialSearch)
   }
 
   /** Returns the rows, preceded by the earlier choices that aren't on the first page, because the user would have to look for these. */
@@ -192,21 +194,12 @@ function getNumberedRowText({ row, index }: { row: NumberedRow; index: number })
   return `${index + 1}.${row.name ?? ''}${number}`
 }
 
-/** Creates the component of a picker that shows the name and number of each row. It emits `success` with the ticked rows. */
-export function definePickerWithCheckboxes<Props extends object, Row extends NumberedRow>(
+/** Creates the component of a picker in which the user ticks rows. Each row shows its name and number. */
+export const definePickerWithCheckboxes = <Props extends object, Row extends NumberedRow>(
   getOptions: (props: Props) => TickPickerOptions<Row>,
-) {
-  // these validators accept everything: they only declare the types of the events
-  const emits = { success: (_rows: Row[]) => true, close: () => true }
-  return defineComponent<Props, typeof emits>(
-    (_, { attrs, emit }) => {
-      // each picker has different props, so none are declared, and Vue passes all of them in `attrs`
-      const picker = new TickPicker(getOptions(attrs as Props))
-      const onSuccess = (rows: Row[]) => emit('success', rows)
-      const onClose = () => emit('close')
-      // the slot shows the text of each row
-      return () => h(TickSheet<Row>, { picker, onSuccess, onClose }, { default: getNumberedRowText })
-    },
-    { inheritAttrs: false, emits },
-  )
-}
+) =>
+  definePickerComponent<Props, Row[]>((props, listeners) => {
+    const picker = new TickPicker(getOptions(props))
+    // the slot shows the text of each row
+    return () => h(TickSheet<Row>, { picker, ...listeners }, { default: getNumberedRowText })
+  })

@@ -115,10 +115,10 @@ export class Login extends ReactiveObject {
       return
     }
 
-    // empty if the user has deleted something
-    const typedText = event.data ?? ''
-    const isOldPasswordGone = this.password === typedText
-    if (isOldPasswordGone) this.hasStoredPassword = false
+    // the new characters; none if the user has deleted something
+    const insertedText = event.data ?? ''
+    const containsOnlyNewText = this.password === insertedText
+    if (containsOnlyNewText) this.hasStoredPassword = false
   }
 
   private findValidationError(): string | undefined {

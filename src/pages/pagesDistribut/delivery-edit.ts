@@ -56,8 +56,6 @@ import {
   createWarehouseField,
 } from '@/select-model/search-fields'
 
-type Page = DocumentEditMixin
-
 /** A kind of store request: for a delivery from the distribution centre, or for a return to it. */
 interface StoreRequestKind {
   /** The label of the header row, for example "要货单". */
@@ -132,17 +130,17 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
 
   /** Fills in a new document from the request that the user has opened in the centre's list of requests. */
   private async fillInFromOpenedRequest(): Promise<void> {
-    const { openedRequest, requestKind } = this
+    const { openedRequest } = this
     if (!openedRequest?.centreId || !openedRequest.merchantId) return
 
     // the user can't delete lines of a request that they have opened in the list
     const lineOptions = { canDeleteLines: false }
     const change = await loadWithSpinner('加载中', () =>
-      createChangeFromStoreRequests(this, [openedRequest], requestKind, lineOptions),
+      createChangeFromStoreRequests(this, [openedRequest], lineOptions),
     )
     if (!change) return
 
-    const extraFields = pickFields(openedRequest, requestKind.extraHeaderFields ?? [])
+    const extraFields = pickFields(openedRequest, this.requestKind.extraHeaderFields ?? [])
     await this.apply({ ...change, header: { ...change.header, ...extraFields } })
   }
 
@@ -176,15 +174,19 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
 
   /** Opens the line popup. A requested product that the user has deleted and adds again starts with the requested quantity. */
   override async toControl(operation: LineOperation): Promise<void> {
-    const { item: product, index } = operation
-    const isAlreadyInDocument = this.isReport(product)
-    const isFirstLineOfProduct = index === NEW_LINE && !isAlreadyInDocument
-    const requestedLine = isFirstLineOfProduct ? await this.findRequestedLine(product) : undefined
-    if (this.isScreenClosed) return
-    if (!requestedLine) return super.toControl(operation)
+    const isAlreadyInDocument = this.isReport(operation.item)
+    const isFirstLineOfProduct = operation.index === NEW_LINE && !isAlreadyInDocument
+    const completeOperation = isFirstLineOfProduct ? await this.addRequestedQuantity(operation) : operation
+    if (!this.isScreenClosed) await super.toControl(completeOperation)
+  }
+  /** Adds the requested quantity to a new line, if the chosen requests contain its product. */
+  private async addRequestedQuantity(operation: LineOperation): Promise<LineOperation> {
+    const { item: product } = operation
+    const requestedLine = await this.findRequestedLine(product)
+    if (!requestedLine) return operation
 
     const requestedFields = this.requestKind.getLineFields(requestedLine, { canDeleteLines: true })
-    await super.toControl({ ...operation, item: { ...product, ...requestedFields } })
+    return { ...operation, item: { ...product, ...requestedFields } }
   }
 
   /**
@@ -259,14 +261,15 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
       this.processingStatusWhenChosen.set(idToString(request.id), getProcessingStatus(request))
     }
   }
-  /** Returns what has happened to a request since the user chose it, such as "已汇总", or an empty string if nothing has. */
-  private describeProcessingSinceChoice({ id }: SourceRef, currentHeader: Partial<DocumentRow>): string {
-    // this can be the user's own delivery, if the response to an earlier save was lost, so the text names no colleague
+  /** Returns what has happened to a request since the user chose it, such as "已汇总" (combined with others), if anything has. */
+  private describeProcessingSinceChoice({ id }: SourceRef, currentHeader: Partial<DocumentRow>): string | undefined {
+    // this can be the user's own delivery, if the response to an earlier save was lost
     if (hasDeliveryOrReturn(currentHeader)) return `已有${this.title}`
 
     const statusWhenChosen = this.processingStatusWhenChosen.get(idToString(id))
     const currentStatus = getProcessingStatus(currentHeader)
-    return currentStatus === statusWhenChosen ? '' : currentStatus
+    const hasChanged = currentStatus !== statusWhenChosen
+    return hasChanged ? currentStatus : undefined
   }
 }
 
@@ -289,9 +292,8 @@ function createLinesFromRequests(
 
 /** Returns the change that fills in the document from requests, or undefined if loading fails. The first request determines the header. */
 async function createChangeFromStoreRequests(
-  page: Page,
+  page: DeliveryEdit,
   requests: readonly [DocumentRow, ...DocumentRow[]],
-  requestKind: StoreRequestKind,
   lineOptions: RequestedLineOptions,
 ): Promise<DocumentChange | undefined> {
   const [firstRequest] = requests
@@ -299,13 +301,13 @@ async function createChangeFromStoreRequests(
   const requestLines = await loadStoreRequestLines({ ...page.form, ...parties }, requests)
   if (!requestLines) return undefined
 
-  const { loadStoreWarehouse } = requestKind
+  const { loadStoreWarehouse } = page.requestKind
   const storeWarehouse = loadStoreWarehouse ? await loadStoreWarehouse(firstRequest) : {}
   if (!storeWarehouse) return undefined
 
   return {
     header: { ...parties, ...storeWarehouse, applyVouchers: stringifySourceDocuments(requests) },
-    lines: createLinesFromRequests(requestLines, requestKind, lineOptions),
+    lines: createLinesFromRequests(requestLines, page.requestKind, lineOptions),
   }
 }
 
@@ -335,20 +337,18 @@ async function loadStoreRequestLines(
 }
 
 /** Creates the header row for the store's requests. Choosing requests fills in the centre, the store and the lines. */
-export const createStoreRequestsRow = (requestKind: StoreRequestKind): HeaderRow =>
+const createStoreRequestsRow = (page: DeliveryEdit): HeaderRow =>
   createSourceDocumentsRow({
-    label: requestKind.label,
+    label: page.requestKind.label,
     field: 'applyVouchers',
     must: true,
     getSources: ({ applyVouchers }) => parseSourceDocuments(applyVouchers),
-    async chooseSourceDocuments(page) {
-      const requests = await openStoreRequestPicker(page.form, requestKind)
-      // Remember how far the requests are processed, so that a save only asks about later changes. `instanceof` is for the type check.
-      if (requests && page instanceof DeliveryEdit) page.rememberProcessingStatus(requests)
+    async chooseSourceDocuments() {
+      const requests = await openStoreRequestPicker(page.form, page.requestKind)
+      if (requests) page.rememberProcessingStatus(requests)
       return requests
     },
-    loadContentFromSourceDocuments: (chosen, page) =>
-      createChangeFromStoreRequests(page, chosen, requestKind, { canDeleteLines: true }),
+    loadContentFromSourceDocuments: chosen => createChangeFromStoreRequests(page, chosen, { canDeleteLines: true }),
   })
 
 /**
@@ -403,17 +403,17 @@ function openStoreRequestPicker(form: VoucherHeader, requestKind: StoreRequestKi
 }
 
 /** Creates the first rows of the header: the requests, centre and store with their warehouses, and the employee in charge. */
-export function createDeliveryHeaderRows(labelPrefix: string, requestsRow: HeaderRow, storeWarehouseRow: HeaderRow) {
+export function createDeliveryHeaderRows(page: DeliveryEdit, labelPrefix: string, storeWarehouseRow: HeaderRow) {
   const getResetQuestion = (label: string) => `切换${label}后会重新初始化单据，是否确认切换？`
   return [
-    requestsRow,
+    createStoreRequestsRow(page),
     createOrganisationRow('配送中心', {
       role: centreRole,
       // another centre supplies other stores
       fieldsToClear: [...centreWarehouseFields, 'merchantId', 'merchantName', ...storeWarehouseFields],
       question: getResetQuestion('配送中心'),
     }),
-    centreWarehouseRow,
+    createCentreWarehouseRow(page),
     batchSelectionMethodRow,
     createOrganisationRow(`${labelPrefix}门店`, {
       role: createStoreRoleInDocument('配送门店'),
@@ -431,24 +431,24 @@ export const deliveryInfoRows = [
   attachmentsRow,
 ]
 
-const plainWarehouseRow = createWarehouseRow('配送仓库', {
-  ownerIdField: 'centreId',
-  fields: centreWarehouseFields,
-  whenToDeleteLines: 'never',
-})
-/** The row for the centre's warehouse. */
-const centreWarehouseRow: HeaderRow = {
-  ...plainWarehouseRow,
-  /** Lets the user choose the warehouse. If the document has requests, loads their lines again, because these contain the stock. */
-  async openPicker(page) {
-    const change = await plainWarehouseRow.openPicker?.(page)
-    if (!change) return undefined
+/** Creates the header row for the centre's warehouse. */
+function createCentreWarehouseRow(page: DeliveryEdit): HeaderRow {
+  const warehouseRow = createWarehouseRow('配送仓库', {
+    ownerIdField: 'centreId',
+    fields: centreWarehouseFields,
+    whenToDeleteLines: 'never',
+  })
+  return {
+    ...warehouseRow,
+    async openPicker() {
+      const change = await warehouseRow.openPicker?.(page)
+      if (!change) return undefined
 
-    const hasRequests = parseSourceDocuments(page.form.applyVouchers).length > 0
-    // only for the type check: this header row only exists in a `DeliveryEdit`
-    const isDelivery = page instanceof DeliveryEdit
-    return hasRequests && isDelivery ? addLinesForNewWarehouse(page, change) : change
-  },
+      // the requested lines contain the warehouse's stock, so load them again
+      const hasRequests = parseSourceDocuments(page.form.applyVouchers).length > 0
+      return hasRequests ? addLinesForNewWarehouse(page, change) : change
+    },
+  }
 }
 
 /** Adds the requested lines, with the stock of the chosen warehouse, to the change. Returns undefined if loading fails. */

@@ -3,10 +3,10 @@ import { formatTwoToFourDecimals, money } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { ignoreStaleTaps } from '@/platform/overlay'
 import {
+  print_FeedLine as createLineFeed,
   setString as encodeText,
-  print_FeedLine,
+  Uint8ArraysToUint8Array as joinBytes,
   removeUnprintableCharacters,
-  Uint8ArraysToUint8Array,
 } from '@/printing/print'
 import { writeData } from '@/printing/print-queue'
 import { ensurePrinterConnected } from '@/printing/printer-link'
@@ -53,9 +53,9 @@ function createPrintedProductLines(line: GoodsLine): string[] {
 
 const createLabelledLine = (label: string, text: unknown) => `${label}:${removeUnprintableCharacters(text)}`
 
-/** Returns the data that a printer needs to print the receipt of a document. */
-export function createReceiptBytes(texts: ReceiptTexts, form: VoucherHeader, lines: readonly GoodsLine[]): Uint8Array {
-  const printedLines = [
+/** Returns the text lines below the title. An empty text is a blank line. */
+function createPrintedLines(texts: ReceiptTexts, form: VoucherHeader, lines: readonly GoodsLine[]): string[] {
+  return [
     '',
     createLabelledLine('大客户', form.customerName),
     createLabelledLine(texts.warehouse, form.warehouseName),
@@ -73,10 +73,14 @@ export function createReceiptBytes(texts: ReceiptTexts, form: VoucherHeader, lin
     `打印日期:${new DateHelper().format('YYYY-MM-DD HH:mm:ss')}`,
     ...Array<string>(FEED_LINES).fill(''),
   ]
+}
+
+/** Returns the data that a printer needs to print the receipt of a document. */
+export function createReceiptBytes(texts: ReceiptTexts, form: VoucherHeader, lines: readonly GoodsLine[]): Uint8Array {
   const title = encodeText(`       ${texts.title}`, NO_INDENT, DOUBLE_SIZE, DOUBLE_SIZE)
   const blankLine = new Uint8Array()
-  const parts = [title, ...printedLines.map(text => (text ? encodeText(text) : blankLine))]
-  return Uint8ArraysToUint8Array(parts.flatMap(part => [part, print_FeedLine()]))
+  const otherLines = createPrintedLines(texts, form, lines).map(text => (text ? encodeText(text) : blankLine))
+  return joinBytes([title, ...otherLines].flatMap(line => [line, createLineFeed()]))
 }
 
 /** Prints a receipt, or tells the user that no printer is connected. */

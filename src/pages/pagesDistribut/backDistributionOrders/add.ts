@@ -8,7 +8,7 @@ import {
   type VoucherSaveBody,
 } from '@/common/voucher'
 import { type Check, requireField } from '@/documents/editor/checks'
-import { disablePickersAfterFirstSave } from '@/documents/editor/header-rows'
+import { disablePickersAfterFirstSave, type HeaderRow } from '@/documents/editor/header-rows'
 import { createWarehouseRow } from '@/documents/editor/organisation-rows'
 import { Batches } from '@/documents/goods/batches'
 import { createAmountField } from '@/documents/goods/line-popup'
@@ -17,7 +17,6 @@ import { ask } from '@/platform/dialogs'
 import { isMissing } from '@/rules/amounts'
 import {
   createDeliveryHeaderRows,
-  createStoreRequestsRow,
   DeliveryEdit,
   DeliveryLinePopup,
   deliveryInfoRows,
@@ -44,11 +43,11 @@ export default class DistributionReturn extends DeliveryEdit {
     stockLimit: { popupError: '退货数量不能大于批次库存数量', saveError: '退货量不能大于批次库存量' },
   })
 
-  readonly headerRows = [
+  readonly headerRows: readonly HeaderRow[] = [
     ...disablePickersAfterFirstSave(
       createDeliveryHeaderRows(
+        this,
         '退货',
-        createStoreRequestsRow(requestKind),
         createWarehouseRow('退货仓库', { whenToDeleteLines: 'ifWarehouseReplaced' }),
       ),
     ),

@@ -1,17 +1,11 @@
 import type { GoodsLine, LineOperation, LineWarehouse } from '@/common/voucher'
 import { type Check, requireField } from '@/documents/editor/checks'
-import { disablePickersAfterFirstSave } from '@/documents/editor/header-rows'
+import { disablePickersAfterFirstSave, type HeaderRow } from '@/documents/editor/header-rows'
 import { createWarehouseRow } from '@/documents/editor/organisation-rows'
 import { Batches } from '@/documents/goods/batches'
 import { createQuantityField } from '@/documents/goods/line-popup'
 import { pickingStateRow } from '@/pages/delivery/picking-progress'
-import {
-  createDeliveryHeaderRows,
-  createStoreRequestsRow,
-  DeliveryEdit,
-  DeliveryLinePopup,
-  deliveryInfoRows,
-} from '../delivery-edit'
+import { createDeliveryHeaderRows, DeliveryEdit, DeliveryLinePopup, deliveryInfoRows } from '../delivery-edit'
 
 const requestKind = {
   label: '要货单',
@@ -32,11 +26,11 @@ export default class DistributionOrder extends DeliveryEdit {
     stockLimit: { popupError: '配送数量不能大于批次库存', saveError: '退货量不能大于批次库存量' },
   })
 
-  readonly headerRows = [
+  readonly headerRows: readonly HeaderRow[] = [
     ...disablePickersAfterFirstSave(
       createDeliveryHeaderRows(
+        this,
         '要货',
-        createStoreRequestsRow(requestKind),
         createWarehouseRow('要货仓库', {
           fields: ['warehouseId', 'warehouseName'],
           whenToDeleteLines: 'ifWarehouseReplaced',

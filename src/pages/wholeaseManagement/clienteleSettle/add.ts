@@ -65,11 +65,8 @@ const createSettlementLine = ({ no, type, ...line }: GoodsLine): GoodsLine => ({
   type: getEnumKey(type),
 })
 
-/**
- * Adds the initial payment (`currentAmount`) and discount (`currentGiftAmount`) to a line, unless it already has them. The payment settles
- * everything that is still unpaid, and the discount is 0.
- */
-function addInitialPaymentAndDiscount(line: GoodsLine): GoodsLine {
+/** Converts the amounts to numbers. A missing payment (`currentAmount`) becomes everything that is still unpaid, and so does one of 0. */
+function addInitialPayment(line: GoodsLine): GoodsLine {
   const lineWithNumbers = {
     ...line,
     paidAmount: toNumber(line.paidAmount),
@@ -87,6 +84,29 @@ function getAmountsTypedByUser({ currentAmount, currentGiftAmount }: GoodsLine):
   if (typeof currentAmount === 'string') typedAmounts.currentAmount = currentAmount
   if (typeof currentGiftAmount === 'string') typedAmounts.currentGiftAmount = currentGiftAmount
   return typedAmounts
+}
+
+/**
+ * Replaces the lines with their current versions, and keeps the amounts that the user has typed. Lines without a current version, and
+ * those that have been fully paid by now, are removed.
+ */
+function updateUnpaidLines(lines: readonly GoodsLine[], currentLines: readonly GoodsLine[]) {
+  const unpaidLines = currentLines.filter(line => !isFullySettled(line))
+  const unpaidLinesById = new Map(unpaidLines.map(line => [getDocumentId(line), line]))
+
+  const remainingLines: GoodsLine[] = []
+  const removedLines: GoodsLine[] = []
+  for (const line of lines) {
+    const unpaidLine = unpaidLinesById.get(getDocumentId(line))
+    if (unpaidLine) remainingLines.push({ ...unpaidLine, ...getAmountsTypedByUser(line) })
+    else removedLines.push(line)
+  }
+  return { remainingLines, removedLines }
+}
+
+function showEmptySearchResult(reply: ResponseEnvelope): void {
+  if (isSuccess(reply)) toast('当前时间未查询到单据')
+  else toastFailure('查询单据失败')
 }
 
 /** The organisation whose sales are settled. The picker also offers closed stores, because their sales still have to be settled. */
@@ -224,13 +244,15 @@ export default class CustomerSettlement extends DocumentEditMixin {
 
   /** Shows what colleagues have changed: they may have approved the settlement, or settled the same sales in another one. */
   protected override async showChangesAfterServerError(): Promise<void> {
-    const hadUnsavedChanges = this.hasUnsavedChanges
-    // this would replace unsaved changes
-    if (!hadUnsavedChanges) await this.reloadAndReportChanges()
+    if (this.hasUnsavedChanges) {
+      // only reload the lines, because the typed amounts then stay
+      if (!this.readonly) await this.reloadLines()
+      return
+    }
 
-    // `reloadLines` removes fully paid sales, and keeps the amounts that the user has typed
-    const mayHaveFullyPaidLine = hadUnsavedChanges || this.hasFullyPaidLine
-    if (mayHaveFullyPaidLine && !this.readonly) await this.reloadLines()
+    await this.reloadAndReportChanges()
+    // `reloadLines` removes the fully paid ones
+    if (this.hasFullyPaidLine && !this.readonly) await this.reloadLines()
   }
 
   // ---- loading the lines, from a search for unpaid documents or from the saved settlement ----
@@ -256,7 +278,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
     const { content, ...reply } = await $http.get<GoodsLine[]>(path, searchValues)
 
     const details = (content ?? []).map(document => {
-      const line = addInitialPaymentAndDiscount(createSettlementLine(document))
+      const line = addInitialPayment(createSettlementLine(document))
       // `soughtFor` shows later whether the user has changed the search values
       return { ...line, soughtFor: joinedSearchValues }
     })
@@ -288,9 +310,8 @@ export default class CustomerSettlement extends DocumentEditMixin {
     const reply = await loadWithSpinner('加载中', () => this.fetchUnpaidDocuments())
     const foundLines = getContent(reply)?.details ?? []
     if (foundLines.length === 0) {
-      if (isSuccess(reply)) toast('当前时间未查询到单据')
       // without a response, the user has already seen a message
-      else if (reply) toastFailure('查询单据失败')
+      if (reply) showEmptySearchResult(reply)
       return false
     }
 
@@ -313,21 +334,14 @@ export default class CustomerSettlement extends DocumentEditMixin {
     const currentLines = await this.fetchCurrentLines()
     if (!currentLines || this.isScreenClosed) return
 
-    const unpaidLines = currentLines.filter(line => !isFullySettled(line))
-    const unpaidLinesById = new Map(unpaidLines.map(line => [getDocumentId(line), line]))
-    const newLines: GoodsLine[] = []
-    const removedNumbers: unknown[] = []
-    for (const line of this.tableData) {
-      const unpaidLine = unpaidLinesById.get(getDocumentId(line))
-      if (unpaidLine) newLines.push({ ...unpaidLine, ...getAmountsTypedByUser(line) })
-      // in a settlement, `name` is the document's number
-      else removedNumbers.push(line.name)
-    }
-    this.tableData = newLines
+    const { remainingLines, removedLines } = updateUnpaidLines(this.tableData, currentLines)
+    this.tableData = remainingLines
+    if (removedLines.length === 0) return
 
-    if (removedNumbers.length === 0) return
     this.markAsEdited()
-    await ask(`${removedNumbers.join('、')}已不在待结算单据中，已从明细中移除`, { noCancel: true })
+    // in a settlement, `name` is the document's number
+    const removedNumbers = removedLines.map(({ name }) => name).join('、')
+    await ask(`${removedNumbers}已不在待结算单据中，已从明细中移除`, { noCancel: true })
   }
   /**
    * Loads the lines again, from the search or the saved settlement that they come from. Returns undefined if loading fails, or if a
@@ -335,12 +349,12 @@ export default class CustomerSettlement extends DocumentEditMixin {
    */
   private async fetchCurrentLines(): Promise<readonly GoodsLine[] | undefined> {
     const isSaved = this.selectId !== ''
-    // needed even for lines from a search: it fails with a message if a colleague has approved the settlement
-    const savedVersion = isSaved ? await this.loadCurrentVersionOrShowError() : undefined
-    const hasFailed = isSaved && !savedVersion
-    if (hasFailed) return undefined
+    if (!isSaved) return this.areLinesFromSearch ? this.repeatSearch() : undefined
 
-    return this.areLinesFromSearch ? this.repeatSearch() : savedVersion?.details
+    // also needed for lines from a search: it shows a message if a colleague has approved the settlement
+    const savedVersion = await this.loadCurrentVersionOrShowError()
+    if (!savedVersion) return undefined
+    return this.areLinesFromSearch ? this.repeatSearch() : savedVersion.details
   }
   /** Returns the unpaid documents that a search finds now, or undefined if it fails. */
   private async repeatSearch(): Promise<readonly GoodsLine[] | undefined> {

@@ -121,18 +121,12 @@ export class MallOrderTask extends DocumentTask {
     })
   }
 
-  /** Tells the server that the whole order is prepared. Before that, the user must confirm, and any changes are saved. */
+  /** Marks the whole order as prepared, after the user has confirmed that. */
   private markOrderAsPrepared(): Promise<void> {
     return this.submitIfReady(async () => {
-      if (!this.canMarkOrderAsPrepared) return
-      const unpreparedIndex = this.tableData.findIndex(isLineUnprepared)
-      if (unpreparedIndex >= 0) return showUnpreparedLine(this, unpreparedIndex)
-
-      const isConfirmed = await askToCompleteOrder()
-      if (!isConfirmed) return
-      const isSaved = await this.saveUnsavedChanges()
-      if (!isSaved) return
-      const isReported = await reportOrderAsPrepared(this)
+      const isReady = this.canMarkOrderAsPrepared && this.ensureAllLinesPrepared()
+      const isConfirmed = isReady && (await askToCompleteOrder())
+      const isReported = isConfirmed && (await this.saveChangesAndReportAsPrepared())
       if (!isReported) return
 
       await this.init()
@@ -141,6 +135,18 @@ export class MallOrderTask extends DocumentTask {
       this.form.orderStateText = PREPARED_TEXT
       showOrderPreparedMessage()
     })
+  }
+
+  /** Returns whether all lines are prepared. If not, highlights the first one that isn't. */
+  private ensureAllLinesPrepared(): boolean {
+    const unpreparedIndex = this.tableData.findIndex(isLineUnprepared)
+    const areAllPrepared = unpreparedIndex < 0
+    if (!areAllPrepared) showUnpreparedLine(this, unpreparedIndex)
+    return areAllPrepared
+  }
+  private async saveChangesAndReportAsPrepared(): Promise<boolean> {
+    const isSaved = await this.saveUnsavedChanges()
+    return isSaved && reportOrderAsPrepared(this)
   }
 
   private askReasonAndReturnProducts(): Promise<void> {

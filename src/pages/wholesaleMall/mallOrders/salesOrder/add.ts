@@ -122,9 +122,14 @@ export default class MallSale extends WholesaleEdit {
 
   // ---- the order and its sale ----
 
+  /** The id of the mall order. Other editors have the id of their own document in `selectId`, but the sale doesn't exist yet. */
+  private get mallOrderId(): string {
+    return this.selectId
+  }
+
   /** Loads the mall order, and converts it to a wholesale sale. */
   protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
-    const { content, ...reply } = await fetchMallOrder(this.selectId)
+    const { content, ...reply } = await fetchMallOrder(this.mallOrderId)
     if (!content?.order) return reply
     const voucher = createSaleHeader(content.order)
     const details = content.details?.map(createSaleLine)
@@ -133,19 +138,17 @@ export default class MallSale extends WholesaleEdit {
 
   /** Asks the server to create the sale. The request has no lines, because the server takes them from the order. */
   protected override async sendSaveOrApprovalRequest(
-    _: DocumentAction,
+    _action: DocumentAction,
     { voucher }: VoucherSaveBody,
   ): Promise<SaveReply> {
     // Until there is a clear response, the server may have created the sale. If the response gets lost, the next save checks that.
     this.isCreationUnconfirmed = true
 
-    // this screen was opened with the id of the mall order
-    const orderId = this.selectId
     const path = 'wsmall/wxOrders/saveWholesaleVoucher'
-    const body = { orderId, ...pickFields(voucher, sentHeaderFields) }
+    const body = { orderId: this.mallOrderId, ...pickFields(voucher, sentHeaderFields) }
     const reply = await $http.postJSON<{ voucher?: { no?: string } }>(path, body)
 
-    // only return the sale's number: its id would replace the order's id in `selectId`
+    // only return the sale's number, because the editor would store the sale's id in `selectId`
     const saleNumber = reply.content?.voucher?.no
     return { ...reply, content: { voucher: { no: saleNumber } } }
   }
