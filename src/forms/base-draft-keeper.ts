@@ -36,6 +36,16 @@ interface StoredDraft<Content> {
   lines: object[]
 }
 
+/** What has changed in the lines since the last write. */
+interface LineChanges {
+  /** New and changed lines. */
+  linesToWrite: TextEntry[]
+  /** The database keys of lines that are no longer in the document. */
+  deletedKeys: string[]
+  /** The database keys of all current lines, in the order of the document. Undefined for records, which have no lines. */
+  order: number[] | undefined
+}
+
 /** What one write changes in the database. */
 interface DraftUpdate {
   /** The draft's entry in the list of drafts. */
@@ -47,6 +57,12 @@ interface DraftUpdate {
   /** The whole draft as one text. If nothing has changed, it is the same as in the last write. */
   version: string
 }
+
+/** Returns the condition that no other window has changed a draft: its entry in the database must be one of `expectedEntries`. */
+const createUnchangedCondition = (id: string, expectedEntries: readonly (string | undefined)[]): StoreCondition => ({
+  key: getDraftEntryKey(id),
+  expectedTexts: expectedEntries,
+})
 
 /**
  * Stores an editor's unsaved changes as a draft on the phone, until the user saves or discards them.
@@ -106,7 +122,9 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
       for (const stop of this.stopWatchers) stop()
       // If the changes were saved or discarded, delete the draft now. The list of documents appears immediately, and would still offer the
       // draft if its deletion had to wait in the queue.
-      if (this.hasDraft && !editor.hasUnsavedChanges) void deleteDraft(this.id, this.unchangedDraftCondition)
+      if (this.hasDraft && !editor.hasUnsavedChanges) {
+        void deleteDraft(this.id, createUnchangedCondition(this.id, this.expectedEntries))
+      }
       this.scheduleDraftUpdate()
     })
   }
@@ -190,11 +208,6 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     this.hasWarned = true
   }
 
-  /** The condition for writing or deleting the draft: its entry is one of the `expectedEntries`, so no other window has changed it. */
-  private get unchangedDraftCondition(): StoreCondition {
-    return { key: getDraftEntryKey(this.id), expectedTexts: this.expectedEntries }
-  }
-
   /** Begins a new draft. The old one stays in the database as it is. */
   private startNewDraft(): void {
     this.id = createId()
@@ -205,31 +218,26 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
   }
 
   private async discardDraft(): Promise<void> {
-    const { id, unchangedDraftCondition } = this
+    const { id, expectedEntries } = this
     // Use a new id for later changes before deleting the draft. If the deletion fails, the app deletes the draft with the old id again
     // later, and these changes must not be lost with it.
     this.startNewDraft()
     this.hasDraft = false
-    await deleteDraft(id, unchangedDraftCondition)
+    await deleteDraft(id, createUnchangedCondition(id, expectedEntries))
   }
 
-  /** Writes the draft to the database. If the draft there isn't the one that was written last, writes everything as a new draft. */
+  /** Writes the draft to the database, unless it already contains the same version. */
   private async writeDraft(content: Content): Promise<void> {
     if (!this.hasDraft) void requestPersistentStorage().catch(() => {})
     this.hasDraft = true
 
-    const update = this.prepareUpdate(content)
+    const update = this.collectChanges(content)
     // writing the same version again could bring back a draft that another window has deleted
     const isUnchanged = update.version === this.lastVersion
     if (isUnchanged && !(await this.wasDatabaseEmptied())) return
 
     const isSaved = await this.saveUnlessChangedElsewhere(update)
-    if (!isSaved) {
-      // another window has changed the draft, or the browser has deleted it
-      this.startNewDraft()
-      return this.writeDraft(content)
-    }
-
+    if (!isSaved) await this.saveAsNewDraft(content)
     this.databaseId ??= await readDatabaseId()
     this.hasWarned = false
 
@@ -237,26 +245,38 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     if (!this.editor.hasUnsavedChanges) await this.discardDraft()
   }
 
+  /** Stores everything as a new draft, because another window has changed the old one, or the browser has deleted it. */
+  private async saveAsNewDraft(content: Content): Promise<void> {
+    this.startNewDraft()
+    await this.saveUnlessChangedElsewhere(this.collectChanges(content))
+  }
+
   /** Whether the browser has emptied the database since the last write, so that everything must be written again. */
   private async wasDatabaseEmptied(): Promise<boolean> {
     return (await readDatabaseId()) !== this.databaseId
   }
 
-  /** Collects what has changed in the draft since the last write. */
-  private prepareUpdate(content: Content): DraftUpdate {
-    const newLines = this.addKeysForNewLines()
-    const deletedKeys = this.removeKeysOfDeletedLines()
-    // the content includes the keys of all lines
-    const contentJson = this.convertContentToJson(content)
+  /** Returns what the next write has to change in the database. Also updates the `lineKeys`. */
+  private collectChanges(content: Content): DraftUpdate {
+    const { linesToWrite, deletedKeys, order } = this.updateLineKeys()
+    const contentJson = this.convertContentToJson(content, order)
     const description = this.describeDraft()
 
     return {
       entry: { ...description, at: this.getDraftTime(), stamp: createId() },
-      changedTexts: [...newLines, { key: `${this.id}/`, text: contentJson }],
+      changedTexts: [...linesToWrite, { key: `${this.id}/`, value: contentJson }],
       deletedKeys,
       // without `at` and `stamp`, which differ even if nothing has changed
       version: JSON.stringify(description) + this.editor.sentAt + contentJson,
     }
+  }
+
+  /** Gives each new line a database key, and forgets the keys of deleted lines. */
+  private updateLineKeys(): LineChanges {
+    const linesToWrite = this.addKeysForNewLines()
+    const deletedKeys = this.removeKeysOfDeletedLines()
+    const order = this.lines?.map(line => this.lineKeys.get(line)!)
+    return { linesToWrite, deletedKeys, order }
   }
 
   /** Gives each new line a database key, and returns what to store. A changed line is a new object, so it counts as a new line. */
@@ -266,8 +286,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
       if (this.lineKeys.has(line)) continue
       const key = this.nextLineKey++
       this.lineKeys.set(line, key)
-      // `keptTexts` converts the line to a text
-      newLines.push({ key: `${this.id}/${key}`, text: line })
+      newLines.push({ key: `${this.id}/${key}`, value: line })
     }
     return newLines
   }
@@ -285,9 +304,8 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     return deletedEntries.map(([, key]) => `${this.id}/${key}`)
   }
 
-  private convertContentToJson(content: Content): string {
-    const lineKeys = this.lines?.map(line => this.lineKeys.get(line)!)
-    const commonContent: CommonContent = { unconfirmed: this.editor.isCreationUnconfirmed, order: lineKeys }
+  private convertContentToJson(content: Content, order: CommonContent['order']): string {
+    const commonContent: CommonContent = { unconfirmed: this.editor.isCreationUnconfirmed, order }
     // Store undefined as null. Without this, a field that the user has emptied would be missing from the draft, and would have the server's
     // value again after the draft is restored.
     return JSON.stringify({ ...content, ...commonContent }, (_, value) => value ?? null)
@@ -323,14 +341,14 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
 
   /** Saves an update of the draft. Returns false without saving if the stored entry is no longer one of the `expectedEntries`. */
   private async saveUnlessChangedElsewhere({ entry, version, ...changes }: DraftUpdate): Promise<boolean> {
-    // if this write fails, the new entry may have been stored anyway, so expect it from now on
+    // if this write fails, the new entry may have been stored anyway, so the next write must accept it, too
     this.expectedEntries.push(JSON.stringify(entry))
-    const condition = this.unchangedDraftCondition
+    const condition = createUnchangedCondition(this.id, this.expectedEntries)
     try {
       const isSaved = await saveDraft(entry, { ...changes, condition })
       if (isSaved) {
-        // the new entry has replaced the earlier ones
-        this.expectedEntries = this.expectedEntries.slice(-1)
+        // the new entry has replaced the earlier ones; remove them in place, because a pending deletion may use this list in its condition
+        this.expectedEntries.splice(0, this.expectedEntries.length - 1)
         this.lastVersion = version
       }
       return isSaved
@@ -359,11 +377,10 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
   /** Reads a draft from the database, and shows it in the editor. */
   private async restoreDraft(id: string): Promise<void> {
     const texts = await this.readStoredTexts(id)
-    if (this.editor.isScreenClosed) return
-    // the document is being loaded again after a server task; this method is called again when that is done
-    if (!this.canRestoreDraft) return
-    // another call has restored the draft in the meantime
-    if (!this.isRestorePending) return
+    // In the meantime, the screen may have closed, or another call may have restored the draft. Or the document is being loaded again after a
+    // server task: then this method is called again when that is done.
+    const canStillRestore = !this.editor.isScreenClosed && this.isRestorePending && this.canRestoreDraft
+    if (!canStillRestore) return
     this.isRestorePending = false
 
     const draft = this.parseStoredDraft(id, texts)
@@ -446,8 +463,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     const entry = parseJson<Draft>(entryJson)
     if (!entry) return
 
-    // only write if no other window has changed the draft since it was read
-    const condition: StoreCondition = { key: getDraftEntryKey(id), expectedTexts: [entryJson] }
+    const condition = createUnchangedCondition(id, [entryJson])
     // if this fails, the user is merely asked again next time
     await saveDraft({ ...entry, declined: true }, { condition }).catch(() => {})
   }

@@ -117,7 +117,7 @@ export async function saveDraft(
   draft: Draft,
   { changedTexts = [], deletedKeys, condition }: DraftChanges = {},
 ): Promise<boolean> {
-  const entry = { key: getDraftEntryKey(draft.id), text: JSON.stringify(draft) }
+  const entry = { key: getDraftEntryKey(draft.id), value: JSON.stringify(draft) }
   const isSaved = await keptTexts.write([...changedTexts, entry], deletedKeys, condition)
   if (isSaved) allDrafts.value = [draft, ...getDraftsExcept(draft.id)]
   return isSaved
@@ -125,25 +125,26 @@ export async function saveDraft(
 
 /** Deletes a draft. If `condition` isn't met, it only disappears from the list until the next `reloadDrafts`. */
 export async function deleteDraft(id: string, condition?: StoreCondition): Promise<void> {
-  allDrafts.value = getDraftsExcept(id)
-  const hasFailed = !(await removeFromDatabase(id, condition))
+  // a list that appears during the deletion mustn't offer the draft
+  hideDraft(id)
+  const outcome = await removeFromDatabase(id, condition)
 
   // `reloadDrafts` repeats failed deletions
   const otherIdsToDelete = getDraftIdsToDelete().filter(otherId => otherId !== id)
-  setDraftIdsToDelete(hasFailed ? [...otherIdsToDelete, id] : otherIdsToDelete)
+  setDraftIdsToDelete(outcome === 'failed' ? [...otherIdsToDelete, id] : otherIdsToDelete)
 
   // the list contains the draft again if it was reloaded during the deletion
+  hideDraft(id)
+}
+function hideDraft(id: string): void {
   allDrafts.value = getDraftsExcept(id)
 }
-/**
- * Removes a draft's entry and content from the database, but only if `condition` is met. Returns false after an error, such as a full disk.
- * If the condition isn't met, that is no error.
- */
-async function removeFromDatabase(id: string, condition?: StoreCondition): Promise<boolean> {
+/** Removes a draft's entry and content from the database, unless `condition` isn't met. This only fails after an error, such as a full disk. */
+async function removeFromDatabase(id: string, condition?: StoreCondition): Promise<'done' | 'failed'> {
   try {
     await keptTexts.remove(`${id}/`, getDraftEntryKey(id), condition)
-    return true
+    return 'done'
   } catch {
-    return false
+    return 'failed'
   }
 }

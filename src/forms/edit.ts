@@ -159,8 +159,8 @@ export abstract class BaseEditor extends ReactiveObject {
   }
 
   /**
-   * Sends a save or an approval. If the server rejects it, the editor's previous state is restored. After a success, the caller resets
-   * `isCreationUnconfirmed`.
+   * Sends a save or an approval. If the server rejects it, the editor's previous state is restored. The caller decides whether the response
+   * proves the first save, and then resets `isCreationUnconfirmed`.
    */
   protected async sendChange<T>(
     spinnerText: string,
@@ -197,8 +197,8 @@ export abstract class BaseEditor extends ReactiveObject {
     return this.hasUnsavedChanges ? LEAVE_QUESTION : undefined
   }
 
-  /** Returns whether the editor can close. If necessary, asks the user whether to discard their unsaved changes. */
-  protected async askToLeave(): Promise<boolean> {
+  /** Returns whether the editor can close. If necessary, first asks the user, and discards their unsaved changes if they agree. */
+  protected async askToDiscardChanges(): Promise<boolean> {
     const canHaveChanges = this.loading === 'done' && !this.isViewingOnly
     if (!canHaveChanges) return true
     // the draft stays while the outcome of a save is unknown, so nothing gets lost
@@ -208,7 +208,7 @@ export abstract class BaseEditor extends ReactiveObject {
     if (!question) return true
     // editors of documents ask even if there are no unsaved changes
     const isConfirmed = await ask(question, { isDestructive: this.hasUnsavedChanges })
-    // this discards the changes: without `hasUnsavedChanges`, the draft is deleted when the screen closes
+    // without unsaved changes, the draft is deleted when the screen closes
     if (isConfirmed) this.hasUnsavedChanges = false
     return isConfirmed
   }

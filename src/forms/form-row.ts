@@ -106,10 +106,10 @@ export const createNumberRow = createRowFactory('num')
 export const removePasswords = <Fields extends object>(
   fields: Fields,
   rows: readonly Pick<FormRow<never>, 'type' | 'field'>[],
-): Fields => {
+): Partial<Fields> => {
   const passwordFields = rows.filter(({ type }) => type === 'secret').map(({ field }) => field)
   const otherEntries = Object.entries(fields).filter(([field]) => !passwordFields.includes(field))
-  return Object.fromEntries(otherEntries) as Fields
+  return Object.fromEntries(otherEntries) as Partial<Fields>
 }
 
 export interface RowOption {

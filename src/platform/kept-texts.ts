@@ -3,10 +3,10 @@ import { createTransactionRunner } from './database'
 /** The number of texts that are written at once. Writing a long document in one step would block the app. */
 const CHUNK_SIZE = 250
 
-/** A text to store. Objects are converted to JSON just before they are written. */
+/** A text to store. An object as `value` is converted to JSON just before it is written. */
 export interface TextEntry {
   key: string
-  text: string | object
+  value: string | object
 }
 
 /**
@@ -71,8 +71,8 @@ async function changeStore(applyChange: (store: IDBObjectStore) => void, conditi
 function writeEntries(store: IDBObjectStore, entries: readonly TextEntry[], firstIndex = 0): void {
   const nextIndex = firstIndex + CHUNK_SIZE
   let lastRequest: IDBRequest | undefined
-  for (const { key, text: textOrObject } of entries.slice(firstIndex, nextIndex)) {
-    const text = typeof textOrObject === 'string' ? textOrObject : JSON.stringify(textOrObject)
+  for (const { key, value } of entries.slice(firstIndex, nextIndex)) {
+    const text = typeof value === 'string' ? value : JSON.stringify(value)
     lastRequest = store.put(text, key)
   }
 

@@ -30,7 +30,7 @@ test('an operation fails if the database never opens, and the next one tries to 
   const open = vi.fn(() => ({}))
   vi.stubGlobal('indexedDB', { open })
   for (const times of [1, 2]) {
-    const refused = expect(keptTexts.write([{ key: 'key', text: 'text' }])).rejects.toThrow()
+    const refused = expect(keptTexts.write([{ key: 'key', value: 'text' }])).rejects.toThrow()
     await vi.runAllTimersAsync()
     await refused
     expect(open).toHaveBeenCalledTimes(times)
@@ -54,7 +54,7 @@ test('if the page can’t open the database any more, an iframe opens it, and is
   vi.stubGlobal('indexedDB', { open: () => soon({ error: new Error('Connection lost') }, 'onerror') })
   vi.stubGlobal('document', { createElement, body: { append() {} } })
   for (const times of [1, 2]) {
-    await keptTexts.write([{ key: 'key', text: 'text' }])
+    await keptTexts.write([{ key: 'key', value: 'text' }])
     expect([put.mock.calls.length, frames.size]).toEqual([times, 1])
     connection.onclose()
     expect(frames.size).toBe(0)

@@ -448,7 +448,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   // ---- leaving ----
 
   async goBack(): Promise<void> {
-    if (!(await this.askToLeave())) return
+    if (!(await this.askToDiscardChanges())) return
     if (this.hasUnsavedChanges) this.closeAndKeepDraft()
     else this.closeAndDeleteDraft()
   }

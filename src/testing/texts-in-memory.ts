@@ -9,7 +9,7 @@ export const createMemoryTexts = (stored: Map<string, string>): KeptTexts => {
   return {
     async write(entries, removedKeys = [], condition) {
       if (!isMet(condition)) return false
-      for (const { key, text } of entries) stored.set(key, typeof text === 'string' ? text : JSON.stringify(text))
+      for (const { key, value } of entries) stored.set(key, typeof value === 'string' ? value : JSON.stringify(value))
       for (const key of removedKeys) stored.delete(key)
       return true
     },

@@ -669,7 +669,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
 
   async toList(): Promise<void> {
-    if (await this.askToLeave()) back()
+    if (await this.askToDiscardChanges()) back()
   }
   protected override getLeaveQuestion(): string | undefined {
     return this.state === READ_ONLY ? undefined : LEAVE_QUESTION

@@ -63,7 +63,7 @@ export class UnansweredRequests {
 
   /** Saves the times of the requests on the phone. Returns false if they will be lost when the app is closed. */
   private saveTimes(times: string): Promise<boolean> {
-    return keptTexts.write([{ key: this.storageKey, text: times }]).then(
+    return keptTexts.write([{ key: this.storageKey, value: times }]).then(
       () => true,
       () => storage.set(this.storageKey, times),
     )

@@ -107,7 +107,7 @@ export const requestedSuppliers = {
     const storageKey = getStorageKey(application)
     const updated = { ...this.getStoredSupplier(application), ...changed, asked: application.supplierName }
     loadedSuppliers.set(storageKey, updated)
-    void keptTexts.write([{ key: storageKey, text: JSON.stringify(updated) }]).catch(() => {})
+    void keptTexts.write([{ key: storageKey, value: JSON.stringify(updated) }]).catch(() => {})
   },
   removeStoredSupplier(application: GoodsApplication): void {
     const storageKey = getStorageKey(application)
