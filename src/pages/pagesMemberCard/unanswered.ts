@@ -50,7 +50,7 @@ export class UnansweredRequests {
     if (isSaved) return true
 
     const shouldSend = await ask('本机无法存储数据，如果保存时断网，重新打开后不会提醒您核对。是否继续保存?')
-    // `saveTimes` has kept the new time in memory, so remove it if no request is sent
+    // until the app is closed, `storage` still contains the new time, so remove it if no request is sent
     if (!shouldSend) this.forgetNewRequest()
     return shouldSend
   }
@@ -80,7 +80,7 @@ export class UnansweredRequests {
       this.forgetAllRequests()
       return
     }
-    // if the database works again, `saveTimes` writes there, and `storage` must not keep the old times
+    // `saveTimes` only writes to `storage` if the database can't be used, so the old times there must be removed first
     storage.remove(this.storageKey)
     void this.saveTimes(this.earlierTimes)
   }

@@ -181,7 +181,7 @@ export function getValuesForProductType(form: GoodsRecord, loadedProduct: GoodsR
   const hasProductTypeChanged = goodsType !== loadedProduct.goodsType
   const hasSupplierTypeChanged = sellWay !== loadedProduct.sellWay
 
-  // A stored product keeps the values of fields that don't depend on the changed type. Later rules override earlier ones.
+  // While its types are the loaded ones, a stored product keeps its own freshness and stock. Later rules override earlier ones.
   const values: GoodsRecord = {}
   if (hasProductTypeChanged || isNew) Object.assign(values, getFreshnessValues(form))
   if (hasProductTypeChanged || hasSupplierTypeChanged) Object.assign(values, getStockValues(form))

@@ -13,6 +13,7 @@ import {
 import { isSameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { getUserInfo } from '@/common/session'
+import { pickFields } from '@/common/values'
 import type { EnumValue } from '@/common/voucher'
 import { ask, openDialog } from '@/platform/dialogs'
 import { runWithSpinner, toast, toastFailure, toastSuccess } from '@/platform/overlay'
@@ -63,6 +64,9 @@ interface NewCard extends MemberFields {
   payName: string
   payNo: string
 }
+
+/** Whether another card already has a number. "unknown" if the server hasn't answered the question. */
+type NumberState = 'free' | 'taken' | 'unknown'
 
 /** How a new card gets its number: the user types it, it is the member's phone number, or it is random. */
 type CardNumberSource = 'MANUAL' | 'PHONE' | 'RANDOM'
@@ -116,6 +120,8 @@ const EMPTY_CARD: NewCard = {
   repass: '',
 }
 
+const memberFields: readonly (keyof MemberFields)[] = ['name', 'gender', 'birthday', 'idCard']
+
 const PHONE_LENGTH = 11
 const MAX_ATTEMPTS = 10
 const AMOUNT_PATTERN = /^([1-9]\d*|(0|[1-9]\d*)\.\d{1,2})$/
@@ -153,8 +159,12 @@ export class NewCardForm extends RecordEdit<NewCard> {
   private unansweredRequests: UnansweredRequests | undefined
   /** The checks that started when the user left a field. A save waits for them. */
   private runningChecks: Promise<unknown> = Promise.resolve()
-  /** The total on the screen when the user last left a field. The `runningChecks` can change it. Undefined if no check is running. */
+  /** The total when the user last left a field. Undefined if no check is running. */
   private totalBeforeChecks: number | undefined
+  /** The total that the user has seen. Running checks may already have changed it. */
+  private get totalSeenByUser(): number {
+    return this.totalBeforeChecks ?? this.totalToPay
+  }
 
   get tabs() {
     return createNewCardTabs(this)
@@ -246,26 +256,20 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   /** Fills in the member's data, except in fields that the user has changed during the request. */
   private fillInMemberFields(member: KnownMember, formBeforeRequest: NewCard): void {
-    const knownValues = {
+    const knownValues: Partial<MemberFields> = {
       name: member.name,
       gender: member.gender?.text,
       birthday: member.birthday,
       idCard: member.cardNo,
     }
-    const newValues: Partial<MemberFields> = {}
-    const autofilledFields: AutofilledFields = {}
-    for (const field of Object.keys(knownValues) as (keyof MemberFields)[]) {
-      const knownValue = knownValues[field]
-      const valueBefore = formBeforeRequest[field]
-      const hasUserChangedField = this.form[field] !== valueBefore
-      if (!knownValue || hasUserChangedField) continue
+    const isUntouched = (field: keyof MemberFields) => this.form[field] === formBeforeRequest[field]
+    const fieldsToFillIn = memberFields.filter(field => knownValues[field] && isUntouched(field))
 
-      newValues[field] = knownValue
-      // `undoMemberAutofill` needs both values
-      autofilledFields[field] = [knownValue, valueBefore]
-    }
-    this.autofilledFields = autofilledFields
-    this.setFields(newValues)
+    // `undoMemberAutofill` needs the new values and those before
+    this.autofilledFields = Object.fromEntries(
+      fieldsToFillIn.map(field => [field, [knownValues[field], formBeforeRequest[field]]]),
+    )
+    this.setFields(pickFields(knownValues, fieldsToFillIn))
   }
 
   // ---- the card ----
@@ -303,33 +307,28 @@ export class NewCardForm extends RecordEdit<NewCard> {
   private async applyCardChoice(card: Partial<NewCard>): Promise<void> {
     const { cardId: previousId, cardTypeId: previousTypeId } = this.form
     const isSameCard = isSameId(card.cardId, previousId) && isSameId(card.cardTypeId, previousTypeId)
-    if (isSameCard) {
-      this.setFields(card)
-      // an amount that the user has already entered for this card stays
-      await this.loadRechargeRule({ shouldSetMinimumAmount: this.hasNoAmount })
-      return
-    }
+    const replacesOtherCard = !isSameCard && Boolean(previousTypeId)
+    // the amount was entered for the other card
+    this.setFields(replacesOtherCard ? { ...card, amount: 0 } : card)
 
-    const hasPreviousCard = Boolean(previousTypeId)
-    // the amount was entered for the previous card
-    this.setFields(hasPreviousCard ? { ...card, amount: 0 } : card)
-    await this.loadRechargeRule({ shouldSetMinimumAmount: true })
+    const hasAmountForThisCard = isSameCard && !this.hasNoAmount
+    await this.loadRechargeRule({ shouldSetMinimumAmount: !hasAmountForThisCard })
   }
 
-  /** Returns whether another card already has this number, or undefined if the request fails. */
-  private async isNumberTakenOrShowError(no: string, runRequest = runWithScreenBlocked): Promise<boolean | undefined> {
+  /** Asks the server whether another card already has this number. If the request fails, the result is "unknown". */
+  private async checkNumberOrShowError(no: string, runRequest = runWithScreenBlocked): Promise<NumberState> {
     const reply = await runRequest(() =>
       treatStatus200AsSuccess($http.get(`${this.recordsPath}/fetchCardBySn`, { no })),
     )
-    if (isSuccess(reply)) return reply?.content != null
+    if (isSuccess(reply)) return reply?.content == null ? 'free' : 'taken'
     showFailure(reply, '查询失败')
-    return undefined
+    return 'unknown'
   }
 
   /** Removes the card number that the user has typed if another card already has it. Otherwise, loads the card's recharge rule. */
   async applyTypedCardNumber(): Promise<void> {
     const { sn } = this.form
-    const isTaken = sn !== '' && (await this.isNumberTakenOrShowError(sn, runInBackground))
+    const isTaken = sn !== '' && (await this.checkNumberOrShowError(sn, runInBackground)) === 'taken'
     // a number that the user has typed in the meantime is checked separately
     const hasNumberChanged = sn !== this.form.sn
     if (hasNumberChanged) return
@@ -368,14 +367,13 @@ export class NewCardForm extends RecordEdit<NewCard> {
       return
     }
 
-    const isTaken = await this.isNumberTakenOrShowError(phone)
+    // if the check fails, the number is used anyway
+    const isTaken = (await this.checkNumberOrShowError(phone)) === 'taken'
     if (isTaken) {
       toastFailure('此手机号已注册会员卡，请勿重复注册')
       this.setFields({ sn: '' })
       return
     }
-
-    // the number is also used if the check has failed (undefined)
     await this.setNumberAndLoadRechargeRule(phone)
   }
 
@@ -383,10 +381,9 @@ export class NewCardForm extends RecordEdit<NewCard> {
   private async findFreeNumberOrShowError(): Promise<string | undefined> {
     for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
       const sn = createRandomCardNumber()
-      const isTaken = await this.isNumberTakenOrShowError(sn)
-      const hasRequestFailed = isTaken === undefined
-      if (hasRequestFailed) return undefined
-      if (!isTaken) return sn
+      const numberState = await this.checkNumberOrShowError(sn)
+      if (numberState === 'unknown') return undefined
+      if (numberState === 'free') return sn
     }
     toastFailure('卡号生成失败，请重试')
     return undefined
@@ -422,22 +419,24 @@ export class NewCardForm extends RecordEdit<NewCard> {
     const rule = await this.loadRuleOrRemoveBonus(runRequest)
     if (!rule) return false
 
-    const hasUserChangedAmount = this.form.amount !== amountBeforeRequest
-    // the bonus depends on the amount, so a new minimum amount needs another request
-    if (shouldSetMinimumAmount && !hasUserChangedAmount) return this.applyRuleWithMinimumAmount(rule, runRequest)
-    this.setFields(convertRuleToCardFields(rule))
-    return true
-  }
-  /** Puts the rule's values and its minimum amount into the form. If the amount is new, loads the bonus for it. */
-  private async applyRuleWithMinimumAmount(rule: RechargeRule, runRequest: RequestRunner): Promise<boolean> {
     const ruleFields = convertRuleToCardFields(rule)
+    const hasUserChangedAmount = this.form.amount !== amountBeforeRequest
+    if (!shouldSetMinimumAmount || hasUserChangedAmount) {
+      this.setFields(ruleFields)
+      return true
+    }
+
     const { minAmount } = ruleFields
-    const isNewAmount = minAmount !== toNumber(this.form.amount)
     this.setFields({ ...ruleFields, amount: minAmount })
+    // the bonus depends on the amount, so load it for the new one
+    const isNewAmount = minAmount !== toNumber(amountBeforeRequest)
     return isNewAmount ? this.loadRechargeRule({ runRequest }) : true
   }
 
-  /** Loads the recharge rule for the form's values. After an error, removes the bonus. A response to an outdated request is ignored. */
+  /**
+   * Loads the recharge rule for the form's values. If the server refuses, the bonus is removed. The result is then undefined, as it is without
+   * a response, or if the user has made another change during the request, which loads the rule again.
+   */
   private async loadRuleOrRemoveBonus(runRequest: RequestRunner): Promise<RechargeRule | undefined> {
     const requestNumber = ++this.ruleRequestCount
     const { merchantId, cardId, cardTypeId, amount } = this.form
@@ -460,31 +459,35 @@ export class NewCardForm extends RecordEdit<NewCard> {
   async runFieldCheck(check: () => Promise<unknown>): Promise<void> {
     // if the check changes the total, `saveGoods` must show the new one before it saves
     this.totalBeforeChecks = this.totalToPay
-    const checks = Promise.all([this.runningChecks, check()])
-    this.runningChecks = checks
-    await checks
+    const checksSoFar = Promise.all([this.runningChecks, check()])
+    this.runningChecks = checksSoFar
+    await checksSoFar
 
-    // the user may have left another field in the meantime, which starts another check
-    const areAllChecksDone = this.runningChecks === checks
-    if (areAllChecksDone) this.totalBeforeChecks = undefined
+    // if the user has left another field in the meantime, its check is still running
+    const isNewerCheckRunning = this.runningChecks !== checksSoFar
+    if (!isNewerCheckRunning) this.totalBeforeChecks = undefined
   }
 
   /** Saves the card after the running checks of its fields. Stops if they have changed something that the user must see first. */
   override async saveGoods(): Promise<void> {
-    // running checks may already have changed the total, but the user hasn't seen the new one
-    const seenTotal = this.totalBeforeChecks ?? this.totalToPay
-    const { phone, sn: cardNumber } = this.form
-    await runWithSpinner('加载中', () => this.runningChecks)
+    const { totalSeenByUser } = this
+    const fieldClearedByCheck = await this.waitForChecksAndFindClearedField()
+    if (fieldClearedByCheck) {
+      // the check has already told the user what is wrong
+      this.scrollToField(fieldClearedByCheck)
+      return
+    }
 
-    // a check that removes an invalid number has already told the user why
-    const wasPhoneRemoved = phone !== this.form.phone
-    if (wasPhoneRemoved) return this.scrollToField('phone')
-    const wasCardNumberRemoved = cardNumber !== this.form.sn
-    if (wasCardNumberRemoved) return this.scrollToField('sn')
-
-    const error = this.findFormError() ?? this.findErrorIfTotalChanged(seenTotal)
+    const error = this.findFormError() ?? this.findErrorIfTotalChanged(totalSeenByUser)
     if (error) this.showError(error)
     else await super.saveGoods()
+  }
+  /** Waits for the running checks. If one has removed an invalid phone number or card number, returns its field. */
+  private async waitForChecksAndFindClearedField(): Promise<'phone' | 'sn' | undefined> {
+    const { phone, sn } = this.form
+    await runWithSpinner('加载中', () => this.runningChecks)
+    if (phone !== this.form.phone) return 'phone'
+    return sn === this.form.sn ? undefined : 'sn'
   }
   /** Returns a message with the new total if it differs from the one that the user has seen. To accept it, the user saves again. */
   private findErrorIfTotalChanged(seenTotal: number): ValidationError | undefined {
@@ -508,7 +511,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     const seenTotal = this.totalToPay
     const isRuleLoaded = await this.loadRechargeRule()
     if (!isRuleLoaded) return false
-    // a form that the user has closed may still be waiting for its response
+    // another form, which the user has closed, may still be waiting for the response to its save
     if (isCardBeingIssued) return false
 
     const error = this.findFormError() ?? this.findErrorIfTotalChanged(seenTotal)
@@ -543,16 +546,20 @@ export class NewCardForm extends RecordEdit<NewCard> {
     }
   }
 
-  /** Asks whether to send the request if an earlier one got no response, because that one may have issued a card. */
+  /**
+   * Asks whether to send the request if an earlier one got no response, because that one may have issued a card. The phone then remembers the
+   * new request, in case it gets no response either.
+   */
   protected override async askAboutPossibleDuplicate(): Promise<boolean> {
-    const requestsForPhone = await UnansweredRequests.load(this.requestKey)
-    this.unansweredRequests = requestsForPhone
+    const requests = await UnansweredRequests.load(this.requestKey)
+    this.unansweredRequests = requests
 
-    // without such a request, the base class still asks if this form has sent one for another phone number
-    const shouldSend = requestsForPhone.hasEarlierRequests
-      ? await this.askToSendAgain(requestsForPhone.earlierTimes)
-      : await super.askAboutPossibleDuplicate()
-    return shouldSend && requestsForPhone.saveNewRequestOrAskToContinue()
+    const shouldSend = requests.hasEarlierRequests
+      ? await this.askToSendAgain(requests.earlierTimes)
+      : // this form may have sent a request for another phone number
+        await super.askAboutPossibleDuplicate()
+    if (!shouldSend) return false
+    return requests.saveNewRequestOrAskToContinue()
   }
   private askToSendAgain(earlierTimes: string): Promise<boolean> {
     const question = `上次${this.unknownOutcomeMessage}。\n上次保存：${earlierTimes}\n是否再次保存?`

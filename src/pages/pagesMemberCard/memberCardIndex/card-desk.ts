@@ -76,7 +76,7 @@ export class MemberCardScreen extends ReactiveObject {
   /** Finds a card by its number or by the member's phone number, and shows it. */
   async findAndShowCard(): Promise<void> {
     const searchText = this.keyword.trim()
-    // after a second tap on the search button, the text is empty. The card then stays, unless the server finds another one
+    // A search empties the field. So after a second tap on the search button, there is no text, and the card that was found stays.
     if (searchText) this.removeShownCard()
 
     const foundCards = await this.searchCards(searchText)
@@ -151,13 +151,20 @@ export class MemberCardScreen extends ReactiveObject {
     const card = needsReload ? await this.getData() : member
     if (!card) return undefined
 
-    const reloadCard = () => this.getData(card.id)
-    const valuesFromLastDialog = this.getValuesFromLastDialog(operation, card)
-    const dialogState = new CardOperation(operation, card, reloadCard, this.screen, valuesFromLastDialog)
+    const dialogState = new CardOperation({
+      operation,
+      card,
+      reloadCard: () => this.getData(card.id),
+      screen: this.screen,
+      valuesFromLastDialog: this.getValuesFromLastDialog(operation, card),
+    })
+    if (operation.loadBeforeOpening) {
+      const isDataLoaded = await operation.loadBeforeOpening(dialogState)
+      if (!isDataLoaded) return undefined
+    }
 
-    const isDataLoaded = operation.loadBeforeOpening ? await operation.loadBeforeOpening(dialogState) : true
     const isCardStillShown = isSameId(card.id, this.cardId)
-    return isDataLoaded && isCardStillShown ? dialogState : undefined
+    return isCardStillShown ? dialogState : undefined
   }
 
   private async reloadCardAfterSuccess(cardId: string): Promise<void> {

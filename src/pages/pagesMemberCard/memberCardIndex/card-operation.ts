@@ -101,6 +101,14 @@ export interface Operation {
   getSuccessMessage?: (form: DialogValues) => string | undefined
 }
 
+interface CardOperationOptions {
+  operation: Operation
+  card: MemberCard
+  reloadCard: () => Promise<MemberCard | undefined>
+  screen: Pick<Screen, 'onLeave'>
+  valuesFromLastDialog: DialogValues | undefined
+}
+
 const UNKNOWN_OUTCOME = '未收到保存结果，可能已保存成功'
 
 /**
@@ -108,22 +116,22 @@ const UNKNOWN_OUTCOME = '未收到保存结果，可能已保存成功'
  * card. The user must confirm before a recharge, for example, is sent again, because the first request may have succeeded.
  */
 export class CardOperation extends BaseEditor {
+  readonly operation: Operation
+  card: MemberCard
+  /** Loads the card again. Returns undefined if that fails. */
+  private readonly reloadCard: () => Promise<MemberCard | undefined>
   form: DialogValues
   payTypes: readonly PayType[] = []
   /** Earlier requests for this operation on this card that got no response. They are loaded before each new request. */
   private unansweredRequests: UnansweredRequests | undefined
 
-  constructor(
-    readonly operation: Operation,
-    public card: MemberCard,
-    /** Loads the card again. Returns undefined if that fails. */
-    private readonly reload: () => Promise<MemberCard | undefined>,
-    { onLeave }: Pick<Screen, 'onLeave'>,
-    keptValues: DialogValues = {},
-  ) {
-    super({ query: {}, onLeave })
+  constructor({ operation, card, reloadCard, screen, valuesFromLastDialog }: CardOperationOptions) {
+    super({ query: {}, onLeave: screen.onLeave })
+    this.operation = operation
+    this.card = card
+    this.reloadCard = reloadCard
     this.loading = 'done'
-    this.form = { ...this.getInitialValues(card), ...keptValues }
+    this.form = { ...this.getInitialValues(card), ...valuesFromLastDialog }
   }
 
   /** The key under which the app remembers unanswered requests for this operation on this card. */
@@ -195,23 +203,18 @@ export class CardOperation extends BaseEditor {
     const requests = await UnansweredRequests.load(this.requestKey)
     this.unansweredRequests = requests
     const { hasEarlierRequests, earlierTimes } = requests
-    if (hasEarlierRequests) {
-      const shouldRepeat = await this.askToRepeatOperation(earlierTimes)
-      if (!shouldRepeat) return false
-    }
+    if (hasEarlierRequests && !(await this.askToRepeatOperation(earlierTimes))) return false
 
     // the user has decided by the balance on the screen, for example how much to pay back when they cancel a card
     const dependsOnSeenBalance = hasEarlierRequests || this.operation.needsCurrentCard
-    if (dependsOnSeenBalance) {
-      const isUnchanged = await this.ensureCardUnchanged()
-      if (!isUnchanged) return false
-    }
+    if (dependsOnSeenBalance && !(await this.ensureCardUnchanged())) return false
+
     return requests.saveNewRequestOrAskToContinue()
   }
 
   /** Asks whether to send an operation again. The card's current balance, points or validity show whether it was carried out. */
   private async askToRepeatOperation(earlierTimes: string): Promise<boolean> {
-    const card = await this.reload()
+    const card = await this.reloadCard()
     if (!card) return false
     this.showReloadedCard(card)
     // the entered values may no longer be valid for the reloaded card
@@ -228,7 +231,7 @@ export class CardOperation extends BaseEditor {
 
   /** Returns whether the card's balance, points or validity are the same on the server. If not, the user sees the new values. */
   private async ensureCardUnchanged(): Promise<boolean> {
-    const card = await this.reload()
+    const card = await this.reloadCard()
     if (!card) return false
     const isUnchanged = this.showReloadedCard(card)
     if (!isUnchanged) toastFailure(`会员卡有变动，${this.getBalanceTexts(card).join('，')}`, 3000)
@@ -249,16 +252,15 @@ export class CardOperation extends BaseEditor {
 
   /** Adds colleagues' changes to the member's data before it is sent, and asks the user to confirm them. Returns whether to send it. */
   private async mergeColleagueChanges(): Promise<boolean> {
-    const seenValues = this.getInitialValues(this.card)
-    const card = await this.reload()
+    const seen = this.getInitialValues(this.card)
+    const card = await this.reloadCard()
     if (!card) return false
     this.card = card
 
-    const currentValues = this.getInitialValues(card)
-    // compare the values before `updateUntouchedFields` changes the form
-    const hasChanges = this.hasColleagueChanges(seenValues, currentValues)
-    this.updateUntouchedFields(seenValues, currentValues)
-    if (!hasChanges) return true
+    const current = this.getInitialValues(card)
+    const { hasColleagueChanges, valuesToUpdate } = compareWithServer({ seen, entered: this.form, current })
+    this.setFields(valuesToUpdate)
+    if (!hasColleagueChanges) return true
 
     const isConfirmed = await askToContinueEditing(RECORD_CHANGED)
     // the question may have been open for minutes, so look for changes again
@@ -268,21 +270,6 @@ export class CardOperation extends BaseEditor {
   /** Returns the values with which the dialog opens for a card. */
   private getInitialValues(card: MemberCard): DialogValues {
     return this.operation.getInitialValues?.(card) ?? {}
-  }
-
-  /** Returns whether the current values are neither those that the user has seen, nor those that an earlier request may have saved. */
-  private hasColleagueChanges(seenValues: DialogValues, currentValues: DialogValues): boolean {
-    const knownVersions = [seenValues, this.form].map(convertFieldsToTexts)
-    return hasColleagueChange(Object.keys(currentValues), convertFieldsToTexts(currentValues), knownVersions)
-  }
-
-  /** Puts the current values into the fields that the user hasn't changed. */
-  private updateUntouchedFields(seenValues: DialogValues, currentValues: DialogValues): void {
-    const seenTexts = convertFieldsToTexts(seenValues)
-    const enteredTexts = convertFieldsToTexts(this.form)
-    const fields = Object.keys(currentValues) as (keyof DialogValues)[]
-    const untouchedFields = fields.filter(field => enteredTexts[field] === seenTexts[field])
-    this.setFields(pickFields(currentValues, untouchedFields))
   }
 
   /** Sends the operation, and shows the outcome. Returns whether it has succeeded and the user hasn't left the screen. */
@@ -307,9 +294,30 @@ export class CardOperation extends BaseEditor {
 
   /** Loads the card's current values, so that the user can see whether the operation was carried out. */
   private async showCardAfterUnknownOutcome(): Promise<void> {
-    const card = await this.reload()
+    const card = await this.reloadCard()
     if (card) this.showReloadedCard(card)
     await this.operation.loadAfterOpening?.(this)
     toastFailure(UNKNOWN_OUTCOME, 3000)
+  }
+}
+
+interface MemberDataVersions {
+  /** The values with which the dialog opened. */
+  seen: DialogValues
+  /** The values in the dialog's fields. */
+  entered: DialogValues
+  /** The values on the server. */
+  current: DialogValues
+}
+/** Finds out whether colleagues have changed the member's data, and which fields need the server's value because the user hasn't changed them. */
+function compareWithServer({ seen, entered, current }: MemberDataVersions) {
+  const seenTexts = convertFieldsToTexts(seen)
+  const enteredTexts = convertFieldsToTexts(entered)
+  const fields = Object.keys(current) as (keyof DialogValues)[]
+  const untouchedFields = fields.filter(field => enteredTexts[field] === seenTexts[field])
+  return {
+    // an earlier request may have saved the entered values, so these aren't a colleague's
+    hasColleagueChanges: hasColleagueChange(fields, convertFieldsToTexts(current), [seenTexts, enteredTexts]),
+    valuesToUpdate: pickFields(current, untouchedFields),
   }
 }
