@@ -52,22 +52,26 @@ export class PrinterFinder extends ReactiveObject {
     this.isSwitchOn = true
     this.foundDevices = []
     try {
-      const isBluetoothOn = await bluetooth.prepareBluetooth()
-      if (!isBluetoothOn) {
-        // the switch stays on, and the page lists the saved printers
-        toast('蓝牙未打开')
-        return
-      }
-
-      this.isSearching = true
-      // a browser's search ends when the user has chosen a device. The phone's search continues until the switch is off
-      const isStillSearching = await bluetooth.startDiscovery([SERVICE_UUID], device => this.addFoundDevice(device))
-      this.isSearching = isStillSearching && this.isSwitchOn
+      await this.startSearch()
     } catch (error) {
       this.isSwitchOn = false
       this.isSearching = false
+      // other errors need no message: for example, the user has closed the browser's dialog without choosing a device
       if (error instanceof NotAvailableError && error.message) toastFailure(error.message, 5000)
     }
+  }
+  private async startSearch(): Promise<void> {
+    const isBluetoothOn = await bluetooth.prepareBluetooth()
+    if (!isBluetoothOn) {
+      // the switch stays on, and the page lists the saved printers
+      toast('蓝牙未打开')
+      return
+    }
+
+    this.isSearching = true
+    // a browser's search is over when the user has chosen a device; the phone's search continues until the switch is off
+    const doesSearchContinue = await bluetooth.startDiscovery([SERVICE_UUID], device => this.addFoundDevice(device))
+    this.isSearching = doesSearchContinue && this.isSwitchOn
   }
 
   /** Adds a device to the list, unless it has no name or is already listed. */

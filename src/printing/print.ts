@@ -53,20 +53,26 @@ function createStyleCommands(style: number): number[][] {
 }
 
 /**
- * Returns the printer commands for a piece of receipt text, with all settings, because printers keep those of the previous piece.
- * `position` is the distance from the left margin in dots, or an alignment: -1 for left, -2 for centred, -3 for right.
+ * Returns the commands for the position of a text: its distance from the left margin in dots, or an alignment, which is -1 for left, -2 for
+ * centred and -3 for right.
  */
-export function setString(text: string, position = 0, widthScale = 0, heightScale = 0, font = 0, style = 0) {
+function createPositionCommands(position: number): number[][] {
   const isAlignment = position < 0 && position >= -3
   // printers call the alignments 0, 1 and 2 instead of -1, -2 and -3
   const alignment = isAlignment ? -position - 1 : 0
   const distance = isAlignment ? 0 : position
-  // one byte: the height is in the lower four bits, the width in the upper ones
-  const size = heightScale | (widthScale * 16)
-
-  const settings = [
+  return [
     [...commands.align, alignment],
     [...commands.moveRight, distance % 256, Math.floor(distance / 256)],
+  ]
+}
+
+/** Returns the printer commands for a piece of receipt text, with all settings, because printers keep those of the previous piece. */
+export function setString(text: string, position = 0, widthScale = 0, heightScale = 0, font = 0, style = 0) {
+  // one byte: the height is in the lower four bits, the width in the upper ones
+  const size = heightScale | (widthScale * 16)
+  const settings = [
+    ...createPositionCommands(position),
     [...commands.setSize, size],
     [...commands.setFont, font],
     ...createStyleCommands(style),

@@ -29,19 +29,20 @@ const DOTS_PER_MM = 8
 const px2mm = (pixels: unknown) => Number(pixels ?? 0) / PIXELS_PER_MM
 const convertMillimetresToDots = (millimetres: number) => roundLikeToFixed(DOTS_PER_MM * millimetres, 2)
 const convertPixelsToDots = (pixels: unknown) => convertMillimetresToDots(roundLikeToFixed(px2mm(pixels), 2))
+/** Converts the height of a barcode, which is rounded to whole millimetres, unlike positions. */
+const convertBarcodeHeightToDots = (pixels: unknown) => convertMillimetresToDots(roundLikeToFixed(px2mm(pixels), 0))
 
 const priceFieldPattern = /^(price[1-5]?|vipPrice|specialPrice|count[1-5])$/
 
 /** Returns the commands that print one element of a label: a barcode, a price or another text. */
 function createElementPrintCommands(element: TagElement, line: GoodsLine): string[] {
-  const { code: field, isCode: isBarcode, codeType: barcodeType, codeHeight: barcodeHeight, pleft, ptop } = element
+  const { code: field, isCode: isBarcode } = element
   const value = line[field as keyof GoodsLine]
-  const position = `${convertPixelsToDots(pleft)},${convertPixelsToDots(ptop)}`
+  const position = `${convertPixelsToDots(element.pleft)},${convertPixelsToDots(element.ptop)}`
 
   if (isBarcode) {
-    const wholeMillimetres = roundLikeToFixed(px2mm(barcodeHeight), 0)
-    const height = convertMillimetresToDots(wholeMillimetres)
-    return createBarcodeCommand({ position, type: barcodeType, height, codes: value })
+    const height = convertBarcodeHeightToDots(element.codeHeight)
+    return createBarcodeCommand({ position, type: element.codeType, height, codes: value })
   }
 
   const isPrice = priceFieldPattern.test(field)

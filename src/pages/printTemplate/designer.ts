@@ -263,7 +263,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     const hasMoved = x !== element.x || y !== element.y
     if (!hasMoved) return
 
-    // larger paper must not move the element back to where the user had put it before
+    // on larger paper, the element must stay here instead of returning to an earlier position
     this.forgetChosenPosition()
     this.replaceSelectedElement({ ...element, x, y })
   }
@@ -294,15 +294,11 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     const edited = await openDialog(SettingSheet, { setting: pageSetting, value: this.paperForm })
     if (!edited) return
 
-    // the previous paper may have been smaller, so that elements had to be moved
-    const chosenPositions = this.getChosenPositions()
-    this.chosenPositions = chosenPositions
+    const elementsAtChosenPositions = this.modules.map((element, at) => ({ ...element, ...this.chosenPositions[at] }))
+    // the new paper may be smaller, so remember the positions before the elements are moved to fit
+    this.chosenPositions = elementsAtChosenPositions.map(({ x, y }) => ({ x, y }))
     this.setFields({ paperTemp: { ...this.paperForm, ...edited } })
-    this.placeElementsOnLabel(this.modules.map((element, at) => ({ ...element, ...chosenPositions[at] })))
-  }
-  /** Returns where the user has put each element. */
-  private getChosenPositions(): readonly Point[] {
-    return this.modules.map(({ x, y }, at) => this.chosenPositions[at] ?? { x, y })
+    this.placeElementsOnLabel(elementsAtChosenPositions)
   }
 
   // ---- printing and saving ----
@@ -343,16 +339,18 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     if (isIdUnknown) this.closeAndDeleteDraft()
   }
 
-  /** Loads the saved template, and keeps the positions that the user has chosen for its elements. */
+  /** Loads the saved template again. If that fails, the user can continue with the values that were just saved. */
   private async reloadSavedTemplate(): Promise<void> {
     const { chosenPositions, modules: savedElements } = this
-    // also clears `chosenPositions`
     await this.getData()
+    const isReloaded = this.loading === 'done'
+    if (!isReloaded) {
+      this.loading = 'done'
+      return
+    }
 
-    // the positions are in the order of the elements, which a colleague may have changed
+    // keep the chosen positions, which the server doesn't store, unless a colleague has changed the elements that they belong to
     const hasSameElements = this.modules.every(({ type }, at) => type === savedElements[at]?.type)
     if (hasSameElements) this.chosenPositions = chosenPositions
-    // if the template can't be loaded again, the user can continue with the values that were just saved
-    this.loading = 'done'
   }
 }

@@ -46,20 +46,20 @@ export function measureElement(element: LabelElement, { dpi }: PaperTemp) {
   return { ...measureText(text, dotSize, element), dotSize, bars: undefined, barHeight: 0 }
 }
 
-/** Returns the size of the bars, and of the text below them. */
+/** Returns the bars with their height, the text below them, and the size of both together (`width` and `height`). */
 function measureBarcode(element: LabelElement, dotSize: number) {
-  // the text below the bars can't be enlarged
-  const { width, height, ...text } = measureText(String(testValue.barcode), dotSize, { scaleX: 1, scaleY: 1 })
   const bars = createBarcodeSvgPath(element)
   const barsWidth = (bars?.dots ?? 0) * dotSize
   const barHeight = Number(element.bcHeight) * PIXELS_PER_MM
+  // the text below the bars can't be enlarged
+  const textBelow = measureText(String(testValue.barcode), dotSize, { scaleX: 1, scaleY: 1 })
   return {
-    ...text,
+    ...textBelow,
     dotSize,
     bars: bars?.path,
     barHeight,
-    width: Math.max(width, barsWidth),
-    height: barHeight + height,
+    width: Math.max(textBelow.width, barsWidth),
+    height: barHeight + textBelow.height,
   }
 }
 

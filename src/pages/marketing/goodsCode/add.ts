@@ -95,17 +95,20 @@ export default class GoodsCode extends DocumentEditMixin {
     return this.form.expireAt || (this.selectId ? '' : getToday())
   }
 
-  /** Adds the fields that the server doesn't send: two texts, and the times of day between which the discount applies (`foundTime`). */
+  /** Sets the date and hours of a new discount, and adds header fields that the server doesn't send. */
   protected override initFormTable(): void {
     const { form } = this
     if (form.targetType) form.targetTypeText = discountRangeTexts[form.targetType] ?? ''
     if (form.discountType) form.discountTypeText = discountTypeTexts[form.discountType] ?? ''
 
     const isNew = !this.selectId
-    // an empty date means that the discount ends on the day on which it is saved
-    if (isNew) form.expireAt = ''
-    const timesOfDay = isNew ? ['00:00', '23:59'] : [form.startTime, form.endTime]
-    form.foundTime = timesOfDay.filter(Boolean) as string[]
+    if (isNew) {
+      // the discount ends on the day on which it is saved, unless the user chooses another date
+      form.expireAt = ''
+      form.foundTime = ['00:00', '23:59']
+    } else {
+      form.foundTime = [form.startTime, form.endTime].filter((time): time is string => Boolean(time))
+    }
   }
   protected override getExtraHeaderFields() {
     return { platform: 'XCX', expireAt: this.discountEndDate }
@@ -150,7 +153,7 @@ export default class GoodsCode extends DocumentEditMixin {
   /** Adds a print button to read-only documents. It becomes the main button of an approved document without other actions. */
   override getFooterButtons(): BarButton[] {
     const actionButtons = this.getActionButtons()
-    const canPrint = this.state === READ_ONLY && this.form.no
+    const canPrint = this.state === READ_ONLY && Boolean(this.form.no)
     if (!canPrint) return [this.backButton, ...actionButtons]
 
     const isApproved = this.isClosed(this.form)

@@ -105,15 +105,13 @@ export abstract class PromotionEditMixin extends TermsEdit {
       this.requestPromotion(originalId),
       this.requestNewPromotion(),
     ])
-    const content = getContent(reply)
-    // a reply without content counts as an error
-    const original = content?.formData
-    if (!original) return { ...reply, content: undefined }
-    const newPromotion = getContent(newPromotionReply)?.formData
-    if (!newPromotion) return { ...newPromotionReply, content: undefined }
+    const original = getContent(reply)
+    if (!original?.formData) return toErrorReply(reply)
+    const newPromotion = getContent(newPromotionReply)
+    if (!newPromotion?.formData) return toErrorReply(newPromotionReply)
 
-    const formData = copyPromotion(original, newPromotion)
-    return convertLoadedPromotion({ ...reply, content: { ...content, formData } }, { needsLines: true })
+    const copy = { ...original, formData: copyPromotion(original.formData, newPromotion.formData) }
+    return convertLoadedPromotion({ ...reply, content: copy }, { needsLines: true })
   }
 
   private requestPromotion(id: string) {
@@ -147,14 +145,12 @@ export abstract class PromotionEditMixin extends TermsEdit {
 
     const isNew = !this.selectId
     const mustChooseNewDates = isNew && new DateHelper(form.endTime).isBefore(getToday())
-    if (!mustChooseNewDates) {
-      super.restoreDraft(form, lines, isCreationUnconfirmed)
-      return
+    const header = mustChooseNewDates ? this.replaceDatesOfDraft(form) : form
+    super.restoreDraft(header, lines, isCreationUnconfirmed)
+    if (mustChooseNewDates) {
+      this.isHeaderShown = true
+      this.fieldToHighlight = 'startTime'
     }
-
-    super.restoreDraft(this.replaceDatesOfDraft(form), lines, isCreationUnconfirmed)
-    this.isHeaderShown = true
-    this.fieldToHighlight = 'startTime'
   }
   /** Returns a draft's header with the default dates, and without its schedule, which had set the dates. */
   private replaceDatesOfDraft(form: VoucherHeader): VoucherHeader {
@@ -225,7 +221,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
     return true
   }
 
-  /** Handles the result of a server task. Its `order` is an incomplete header, which must not replace the header on the screen. */
+  /** Shows the result of a server task, but not the document's header that it contains (`order`), because that header is incomplete. */
   protected override auditClose(
     progress: TaskProgress | undefined,
     action: DocumentAction,
@@ -244,6 +240,9 @@ export abstract class PromotionEditMixin extends TermsEdit {
 const isForAllOrganisationsByDefault = ({ orgRange }: { orgRange?: unknown }): boolean =>
   Number(orgRange) === 2 && hasAccessToAllOrganisations()
 
+/** Removes the content from a response that lacks the promotion, so that the response counts as an error. Its message remains. */
+const toErrorReply = (reply: ResponseEnvelope<LoadedPromotion>) => ({ ...reply, content: undefined })
+
 /** Whether the promotion applies to all products of a store. Such a promotion has no lines. */
 const isForWholeStore = ({ rules }: RequestData): boolean => parseJson<PromotionRules>(rules)?.range === 'ALL'
 
@@ -255,17 +254,16 @@ function convertLoadedPromotion(
   reply: ResponseEnvelope<LoadedPromotion>,
   { needsLines }: { needsLines: boolean },
 ): ResponseEnvelope<VoucherLoadReply> {
-  const { formData, ...content } = getContent(reply) ?? {}
-  if (!formData) return { ...reply, content: undefined }
+  const { formData, ...otherContent } = getContent(reply) ?? {}
+  if (!formData) return toErrorReply(reply)
   if (hasInvalidJsonField(formData)) return { message: '活动规则无法读取' }
 
-  const { details: innerLines = [], ...voucher } = formData
-  // the server sends the lines either inside `formData` or next to it
-  const lines = innerLines.length > 0 ? innerLines : content.details
-  const areLinesMissing = !lines && !isForWholeStore(voucher)
-  if (needsLines && areLinesMissing) return { message: '加载失败' }
+  const { details: linesInFormData, ...voucher } = formData
+  const lines = linesInFormData?.length ? linesInFormData : otherContent.details
+  const mustHaveLines = needsLines && !isForWholeStore(voucher)
+  if (mustHaveLines && !lines) return { message: '加载失败' }
 
-  return { ...reply, content: { ...content, voucher, details: lines ?? [] } }
+  return { ...reply, content: { ...otherContent, voucher, details: lines ?? [] } }
 }
 
 type PromotionRecord = NonNullable<LoadedPromotion['formData']>

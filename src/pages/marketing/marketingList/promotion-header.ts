@@ -253,11 +253,7 @@ function createOrganisationsRow(page: PromotionEditMixin): HeaderRow {
     getValue: () => Boolean(form.hasAllMerchant),
     options: createAllOrSomeOptions(page),
     isEnabled: () => !isSetBySchedule,
-    // runs when the user taps the option that is already chosen
-    async openPicker() {
-      if (!form.hasAllMerchant) await chooseOrganisations(page)
-      return undefined
-    },
+    openPicker: () => chooseOrganisationsAfterSecondTap(page),
     getNotes: () => formatNumberedList(chosenOrganisations),
     removeNote: (_, index) => askAndRemoveOrganisation(page, chosenOrganisations, index),
     buttons: [createOrganisationPickerButton(page)],
@@ -282,6 +278,11 @@ function createOrganisationPickerButton(page: PromotionEditMixin) {
     isShown: () => !form.hasAllMerchant && !form.scheduleId,
     run: () => chooseOrganisations(page),
   }
+}
+
+/** Runs when the user taps the option that is already chosen. A second tap on "some organisations" lets them choose these again. */
+async function chooseOrganisationsAfterSecondTap(page: PromotionEditMixin): Promise<undefined> {
+  if (!page.form.hasAllMerchant) await chooseOrganisations(page)
 }
 
 async function chooseOrganisations(page: PromotionEditMixin): Promise<void> {

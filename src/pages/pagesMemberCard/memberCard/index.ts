@@ -35,14 +35,17 @@ const cardStates: readonly Option[] = [
 ]
 const cardTypes: Option[] = shallowReactive([])
 
-/** Creates a search field in which the user chooses one of the `options`. Its key is stored in `idKey`, and its text in `textKey`. */
-const createChoiceField = (
-  title: string,
-  placeholder: string,
-  idKey: string,
-  textKey: string,
-  options: readonly Option[],
-) =>
+interface ChoiceFieldOptions {
+  title: string
+  placeholder: string
+  /** The search value for the key of the chosen option. */
+  idKey: string
+  /** The search value for the text of the chosen option. */
+  textKey: string
+  options: readonly Option[]
+}
+/** Creates a search field in which the user chooses one of the `options`. */
+const createChoiceField = ({ title, placeholder, idKey, textKey, options }: ChoiceFieldOptions) =>
   ({
     idKey,
     textKey,
@@ -79,9 +82,27 @@ const kind: ListKind = {
         return day ? { text: day } : undefined
       },
     },
-    createChoiceField('会员卡类型', '选择会员卡类型', 'typeId', 'typeName', cardTypes),
-    createChoiceField('开卡来源', '选择开卡来源', 'source', 'sourceName', issuingSources),
-    createChoiceField('会员状态', '选择会员状态', 'state', 'stateText', cardStates),
+    createChoiceField({
+      title: '会员卡类型',
+      placeholder: '选择会员卡类型',
+      idKey: 'typeId',
+      textKey: 'typeName',
+      options: cardTypes,
+    }),
+    createChoiceField({
+      title: '开卡来源',
+      placeholder: '选择开卡来源',
+      idKey: 'source',
+      textKey: 'sourceName',
+      options: issuingSources,
+    }),
+    createChoiceField({
+      title: '会员状态',
+      placeholder: '选择会员状态',
+      idKey: 'state',
+      textKey: 'stateText',
+      options: cardStates,
+    }),
   ],
   states: [],
   optionLists: { types: cardTypes },
