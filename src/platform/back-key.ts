@@ -1,38 +1,36 @@
 import { dialogs } from './dialogs'
 import { back, currentScreen, screens } from './navigation'
-import { getCurrentSpinner, overlay, SPINNER_DELAY, type Spinner } from './overlay'
+import { getCurrentSpinner, overlay, SPINNER_DELAY } from './overlay'
 import { scanHandlers } from './stray-scans'
 
 /** Handles the phone's back key: cancels the spinner, closes the topmost dialog, or closes the screen. */
 export function pressBack(): void {
   const spinner = getCurrentSpinner()
-  if (spinner) {
-    spinner.cancel?.()
-    // a spinner that has only just started isn't visible yet, so the user means the dialog or screen beneath it
-    if (!isKeyMeantForScreenBeneath(spinner)) return
+  if (!spinner) {
+    closeDialogOrScreen()
+    return
   }
 
+  const isSpinnerVisible = performance.now() - spinner.startedAt > SPINNER_DELAY
+  spinner.cancel?.()
+  // another spinner is left, or this one can't be cancelled
+  const isStillBlocked = overlay.spinners.length > 0
+  // this may be the second of two quick presses, which must not leave the app
+  const wouldLeaveApp = dialogs.length === 0 && screens.length <= 1
+
+  // a user who hasn't seen the spinner yet means the dialog or screen beneath it
+  if (!isSpinnerVisible && !isStillBlocked && !wouldLeaveApp) closeDialogOrScreen()
+}
+
+/** Closes the topmost dialog or, without one, the current screen. Either may have a function of its own for the back key. */
+function closeDialogOrScreen(): void {
   markScreenAsUsed()
   const dialog = dialogs[dialogs.length - 1]
   const screen = currentScreen()
-  if (dialog) (dialog.onBack ?? dialog.close)()
+  if (dialog?.onBack) dialog.onBack()
+  else if (dialog) dialog.close()
   else if (screen?.onBack) screen.onBack()
   else back()
-}
-
-/**
- * Whether the back key should also close the dialog or screen beneath a spinner. This is the case if the user hasn't seen the spinner. The
- * caller has already cancelled the spinner, unless it can't be cancelled.
- */
-function isKeyMeantForScreenBeneath(spinner: Spinner): boolean {
-  const isStillBlocked = overlay.spinners.length > 0
-  // spinners only become visible after `SPINNER_DELAY`
-  const wasVisible = performance.now() - spinner.startedAt > SPINNER_DELAY
-  if (isStillBlocked || wasVisible) return false
-
-  // this may be the second of two quick presses, which must not leave the app
-  const wouldLeaveApp = dialogs.length === 0 && screens.length <= 1
-  return !wouldLeaveApp
 }
 
 /** Remembers that the user is looking at the current screen, as after a tap. The next typed number then belongs to what they see. */
@@ -67,8 +65,8 @@ export function listenForBackKey(): void {
 const getEntryNumber = (): number => history.state ?? 0
 
 /**
- * Goes back to the first of the app's entries in the browser's history. When the browser restores a window, the app starts on the last one,
- * and each step back to another entry would load the app again.
+ * Goes back to the first of the app's entries in the browser's history. After the browser has restored a window, the app starts on the last
+ * entry. Each press of the back key would then load the app again, instead of closing a dialog or screen.
  */
 function goToFirstHistoryEntry(): void {
   const stepsBack = countStepsToFirstEntry()
@@ -77,20 +75,20 @@ function goToFirstHistoryEntry(): void {
     history.replaceState(0, '')
     return
   }
-  // wait until the page has loaded, because WebKit would otherwise cancel the loading
+  // the page is still loading, and WebKit would cancel that if the app went back now
   addEventListener('load', () => setTimeout(() => history.go(-stepsBack)))
 }
 
 /**
- * Returns how many of the app's entries come before the current one. Usually, that is the entry's number. But the browser may have removed
- * the oldest ones: if it has kept the entries 3 to 10, for example, only 7 come before the last one.
+ * Returns how many steps lead from the current entry back to the first of the app's entries. The browser may have removed the oldest ones, so
+ * that the first one no longer has the number 0.
  */
 function countStepsToFirstEntry(): number {
-  const entry = getEntryNumber()
-  const laterEntryCount = LAST_ENTRY - entry
-  // may include pages that the user has visited before the app
-  const earlierPageCount = history.length - 1 - laterEntryCount
-  return Math.min(entry, earlierPageCount)
+  const stepsIfComplete = getEntryNumber()
+  const laterEntryCount = LAST_ENTRY - stepsIfComplete
+  // the history may also contain pages from before the app, and is then longer
+  const stepsInWholeHistory = history.length - 1 - laterEntryCount
+  return Math.min(stepsIfComplete, stepsInWholeHistory)
 }
 
 function addSpareHistoryEntries(): void {

@@ -7,8 +7,8 @@ import QuestionDialog from './QuestionDialog.vue'
  * to it (see `scans.ts`).
  */
 export interface Keypad {
-  /** Handles a key. Returns "ignored" if the key has no effect here. */
-  press(key: string): void | 'ignored'
+  /** Handles a digit, a decimal point, "enter" or "delete". */
+  press(key: string): void
   /** Returns a function that restores the numbers as they are now. */
   createUndoAction(): () => void
 }
@@ -64,23 +64,12 @@ export function openDialogWithHandle<C extends Component>(component: C, props: P
   const answerPromise = new Promise<AnswerOf<C> | undefined>(resolve => (resolveAnswer = resolve))
 
   const screen = currentScreen()
-  const id = nextId++
-  // new elements take time to create, so reuse those of the last dialog if possible
-  const reusedDialog = takeHiddenDialog(component)
-  const dialog: Dialog = {
-    id,
-    elementsId: reusedDialog?.elementsId ?? id,
-    keypad: reusedDialog?.keypad,
-    component: markRaw(component),
-    props,
-    close(answer) {
-      // from now on, the screen doesn't have to close this dialog any more
-      screen?.onLeave.delete(closeWithScreen)
-      removeFromOpenDialogs(dialog, screen)
-      resolveAnswer(answer as AnswerOf<C> | undefined)
-    },
-  }
-
+  const dialog = createDialog(component, props, answer => {
+    // from now on, the screen doesn't have to close this dialog any more
+    screen?.onLeave.delete(closeWithScreen)
+    removeFromOpenDialogs(dialog, screen)
+    resolveAnswer(answer as AnswerOf<C> | undefined)
+  })
   // a dialog closes with the screen that it was opened on, and its elements aren't kept for another dialog
   const closeWithScreen = () => {
     dialog.close()
@@ -90,6 +79,20 @@ export function openDialogWithHandle<C extends Component>(component: C, props: P
 
   dialogs.push(dialog)
   return { answer: answerPromise, close: () => dialog.close() }
+}
+
+/** Creates a dialog with the elements of the hidden one, if possible, because new elements take time to create. */
+function createDialog(component: Component, props: Dialog['props'], close: Dialog['close']): Dialog {
+  const id = nextId++
+  const reusedDialog = takeHiddenDialog(component)
+  return {
+    id,
+    elementsId: reusedDialog?.elementsId ?? id,
+    keypad: reusedDialog?.keypad,
+    component: markRaw(component),
+    props,
+    close,
+  }
 }
 
 function removeFromOpenDialogs(dialog: Dialog, screen?: Screen): void {
@@ -110,14 +113,14 @@ function takeHiddenDialog(component: Component): Dialog | undefined {
   return hidden
 }
 
-/**
- * Called when a dialog has closed. If its component has the option `stays`, keeps the elements for the next dialog with this component.
- * When the screen closes, they are removed.
- */
+/** Whether the component has the option `stays`, so that its elements can be reused (see `hiddenDialog`). */
+const canReuseElements = (component: Component) => 'stays' in component
+
+/** Called when a dialog has closed. Keeps its elements for the next dialog, if possible, until the screen closes. */
 function hideElementsIfReusable(dialog: Dialog, screen?: Screen): void {
   // the next dialog can't use the elements while another one is open, see `takeHiddenDialog`
-  const isReusable = 'stays' in dialog.component && dialogs.length === 0
-  if (!isReusable) return
+  const isOtherDialogOpen = dialogs.length > 0
+  if (isOtherDialogOpen || !canReuseElements(dialog.component)) return
   // `App.vue` still renders this dialog, but hides it
   hiddenDialog.value = dialog
   screen?.onLeave.add(forgetHiddenDialog)

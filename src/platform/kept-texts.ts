@@ -77,6 +77,7 @@ function writeEntries(store: IDBObjectStore, entries: readonly TextEntry[], firs
   }
 
   const hasMore = nextIndex < entries.length
+  // the transaction stays open until this callback has returned, so the next chunk is still a part of it
   if (lastRequest && hasMore) lastRequest.onsuccess = () => writeEntries(store, entries, nextIndex)
 }
 

@@ -27,8 +27,8 @@ export const screens = shallowReactive<Screen[]>([])
 let findRoute: (path: string) => Promise<Route | undefined> | Route | undefined = () => undefined
 let leaveApp: () => void = () => {}
 let nextId = 1
-/** Stops waiting for a screen that is still loading. */
-let cancelCurrentLoading = () => {}
+/** Stops the wait for the screen that is loading, if there is one. */
+let currentLoading: AbortController | undefined
 
 export function setUpNavigation(options: { findRoute: typeof findRoute; leaveApp: typeof leaveApp }): void {
   findRoute = options.findRoute
@@ -82,15 +82,16 @@ async function loadScreen(address: string): Promise<Screen | undefined> {
  */
 async function loadScreenWithSpinner(address: string): Promise<Screen | undefined> {
   // if another screen is still loading, the user no longer wants to see it
-  cancelCurrentLoading()
+  currentLoading?.abort()
+  const loading = new AbortController()
+  currentLoading = loading
 
-  const hideSpinner = showSpinner('加载中', () => cancelCurrentLoading())
+  const hideSpinner = showSpinner('加载中', () => loading.abort())
   const cancellation = new Promise<undefined>(resolve => {
-    // from now on, this function cancels the loading of the new screen
-    cancelCurrentLoading = () => {
+    loading.signal.addEventListener('abort', () => {
       hideSpinner()
       resolve(undefined)
-    }
+    })
   })
 
   try {
@@ -139,7 +140,7 @@ export async function relaunch(address: string): Promise<void> {
 
 /** Closes the current screen, or leaves the app if this is the only screen. */
 export function back(): void {
-  cancelCurrentLoading()
+  currentLoading?.abort()
   if (screens.length <= 1) {
     leaveApp()
     return
@@ -152,7 +153,7 @@ export function back(): void {
 export async function returnTo(path: string): Promise<void> {
   const index = screens.map(screen => screen.path).lastIndexOf(path)
   if (index < 0) return redirect(path)
-  cancelCurrentLoading()
+  currentLoading?.abort()
   notifyClosedScreens(screens.splice(index + 1))
   notifyCurrentScreen()
 }

@@ -3,13 +3,15 @@ import { KeyRun, MAX_PAUSE_IN_CODE, normalizeNumber, USUAL_KEY_PAUSE } from './k
 import { overlay, toastFailure } from './overlay'
 import {
   findOrCreateScan,
+  findUnknownScanForNumber,
   getKeypadOfTopDialog,
+  getReceiverOfEnter,
   getReceiverOfTypedKeys,
+  isWaitingForFirstDigit,
   markAsNotFoundIfScanned,
   markScreenAsSeen,
   markScreenAsTouched,
   registerCodeUnlessRepeated,
-  reportNumberOfUnknownCode,
 } from './scans'
 import { isStillComposing, isTextField, MAX_KEY_PAUSE, scanHandlers } from './stray-scans'
 import { addToUnknownCodes, CODE_MESSAGE_TIME } from './unknown-codes'
@@ -153,24 +155,18 @@ function writeCodeIntoField(field?: Field): KeyResult {
 /** Handles an Enter: submits the code that has just arrived, or confirms the typed number. Two quick Enters count as one. */
 function handleEnter(time: number, field?: Field, isHeldDown = false): KeyResult {
   const finishedKeys = incomingKeys
-  if (finishedKeys.isRepeatedEnter(time)) {
-    // also ignore a third Enter that follows as quickly
-    resetIncomingKeys(time, finishedKeys.ignoredEnterTime)
-    return 'handled'
-  }
-
+  const isRepeatedEnter = finishedKeys.isRepeatedEnter(time)
   const isEndOfCode = finishedKeys.isCodeArriving(time)
-  resetIncomingKeys(time, getIgnoredEnterTime(isEndOfCode))
-  if (isEndOfCode) return field ? finishCodeInField(field, finishedKeys, time) : finishCodeWithoutField(finishedKeys)
 
+  // the next key starts a new number or code, and a third Enter is ignored for as long as the second one
+  const ignoredEnterTime = isRepeatedEnter ? finishedKeys.ignoredEnterTime : getIgnoredEnterTime(isEndOfCode)
+  incomingKeys = new IncomingKeys({ lastKeyAt: time, ignoredEnterTime })
+
+  if (isRepeatedEnter) return 'handled'
+  if (isEndOfCode) return field ? finishCodeInField(field, finishedKeys, time) : finishCodeWithoutField(finishedKeys)
   // a key that is held down counts once
   if (isHeldDown) return 'handled'
   return acceptsTypedText(field) ? submitTypedText(field) : confirmTypedNumber(field)
-}
-
-/** Called after an Enter: the next key starts a new number or code. Another Enter is ignored for `ignoredEnterTime` milliseconds. */
-function resetIncomingKeys(enterTime: number, ignoredEnterTime: number): void {
-  incomingKeys = new IncomingKeys({ lastKeyAt: enterTime, ignoredEnterTime })
 }
 
 /**
@@ -191,9 +187,9 @@ function getIgnoredEnterTime(isEndOfCode: boolean): number {
 function finishCodeWithoutField(keys: IncomingKeys): KeyResult {
   const code = keys.text.trim()
   const isNew = registerCodeUnlessRepeated(code, { isScanned: keys.isScannedCode })
-  // nobody looks up the code, so treat it like an unknown one: the next typed number is its quantity, and must not change the open popup
+  // nobody looks up this code. A number that is typed next is its quantity, which must not change the open popup.
   if (isNew) markAsNotFoundIfScanned(code)
-  // `reportCodeOutsideFields` gets this Enter next, and tells the user that the code wasn't entered
+  // `reportCodeOutsideFields` handles this Enter next, and tells the user that the code wasn't entered
   return 'leaveToBrowser'
 }
 
@@ -220,38 +216,43 @@ function removeNumberBeforeCode(field: Field, keys: IncomingKeys, enterTime: num
   const number = normalizeNumber(field.value.slice(0, -keys.text.length))
   if (!number) return
 
-  // if the code before this one wasn't found, the number is its quantity, and the user now sees both in a message
-  const isReported = reportNumberOfUnknownCode(number)
-  const mayBePartOfCode = !isReported && !keys.isFromScanner(enterTime)
-  if (!mayBePartOfCode) setFieldText(field, keys.text)
+  const unknownScan = findUnknownScanForNumber(number)
+  const mayBePartOfCode = !unknownScan && !keys.isFromScanner(enterTime)
+  if (mayBePartOfCode) return
+
+  // the code before this one wasn't found, and the number is its quantity
+  unknownScan?.finishWithNumberFromField(number)
+  setFieldText(field, keys.text)
 }
 
 /** Confirms the number in the open popup or after the last scanned code. */
 function confirmTypedNumber(field?: Field): KeyResult {
-  const isIgnored = getReceiverOfTypedKeys()?.press('enter') === 'ignored'
+  const receiver = getReceiverOfEnter()
+  if (receiver) {
+    receiver.press('enter')
+    return 'handled'
+  }
   // a field beneath a dialog must not submit its text
-  return isIgnored && !isCoveredByDialog(field) ? 'leaveToBrowser' : 'handled'
+  return isCoveredByDialog(field) ? 'handled' : 'leaveToBrowser'
 }
 
 /** Handles an Enter after text that the user has typed into the scan field. The field submits the text, unless it is only a quantity. */
 function submitTypedText(field?: Field): KeyResult {
   if (!field?.value) return 'leaveToBrowser'
-  if (reportQuantityOfUnknownCode(field)) return 'handled'
-  if (dropNumberForLoadingPopup(field)) return 'handled'
 
+  // if the last scanned code wasn't found, a typed number is its quantity
+  const number = normalizeNumber(field.value)
+  const unknownScan = findUnknownScanForNumber(number)
+  if (unknownScan) {
+    unknownScan.finishWithNumberFromField(number)
+    // keep the number, but select it: another Enter looks it up as a code, and the next scan replaces it
+    field.select()
+    return 'handled'
+  }
+
+  if (dropNumberForLoadingPopup(field)) return 'handled'
   const isNew = registerCodeUnlessRepeated(field.value.trim(), { isScanned: false })
   return isNew ? 'leaveToBrowser' : 'handled'
-}
-
-/**
- * If the last scanned code wasn't found, a number in the field is its quantity. Tells the user that neither was entered. Returns false if
- * the field contains something else.
- */
-function reportQuantityOfUnknownCode(field: Field): boolean {
-  const isReported = reportNumberOfUnknownCode(normalizeNumber(field.value))
-  // keep the number, but select it: another Enter looks it up as a code, and the next scan replaces it
-  if (isReported) field.select()
-  return isReported
 }
 
 /**
@@ -273,15 +274,16 @@ function handleBackspace(time: number, field?: Field): KeyResult {
   // scanners never send Backspace, so the keys before it weren't part of a code
   incomingKeys = new IncomingKeys({ lastKeyAt: time })
 
+  // if there is nothing to delete, the user wants to correct something that they see on the screen
+  const isForEmptyField = getReceiverOfTypedKeys() === undefined && !field?.value
+  const hasNothingToDelete = isForEmptyField || isWaitingForFirstDigit()
+  if (hasNothingToDelete) markScreenAsSeen()
+
   const receiver = getReceiverOfTypedKeys()
   if (receiver) {
-    const result = receiver.press('delete')
-    if (result !== 'ignored') return 'handled'
-  } else if (!field?.value) {
-    // there is nothing to delete, so the user wants to correct something that they see on the screen
-    markScreenAsSeen()
+    receiver.press('delete')
+    return 'handled'
   }
-
   // text in a field beneath a dialog must not be deleted
   return isCoveredByDialog(field) ? 'handled' : 'leaveToBrowser'
 }
@@ -349,20 +351,20 @@ export function handleTextWithoutKeyEvents(event: InputEvent | CompositionEvent)
 /** Splits a text into lines and the line breaks between them. */
 const splitAtLineBreaks = (text: string): string[] => text.match(/\r\n|[\r\n]|[^\r\n]+/g) ?? []
 
-/**
- * Handles text that an input method has composed. The browser has already written it into the field, and a line break has submitted it. But
- * a typed number may belong to a popup.
- */
+/** Handles text that an input method has composed. The browser has already written it into the field, and a line break has submitted it. */
 function handleComposedText(text: string, time: number, field: Field): void {
-  const isForField = acceptsTypedText(field)
-  // the text may be a number for a popup, so it must not stay in the field
-  if (!isForField) setFieldText(field, '')
+  const parts = splitAtLineBreaks(text)
+  if (acceptsTypedText(field)) {
+    for (const part of parts) handleTextOrLineBreak(part, time, field)
+    return
+  }
 
-  for (const part of splitAtLineBreaks(text)) {
+  // typed numbers currently go to a popup, so the text must not stay in the field
+  setFieldText(field, '')
+  for (const part of parts) {
     const result = handleTextOrLineBreak(part, time, field)
-    // a line break makes `handleEnter` put the code into the field again, but the field must not submit it twice
-    const isCodeInFieldAgain = !isForField && result === 'leaveToBrowser'
-    if (isCodeInFieldAgain) setFieldText(field, '')
+    // the field contains a code again, which it has already submitted
+    if (result === 'leaveToBrowser') setFieldText(field, '')
   }
 }
 
@@ -378,8 +380,8 @@ function handleTextBeforeInsertion(event: Event, text: string, field: Field): vo
   // a line break submits the field, which must contain the whole code by then, so insert the text here, part by part
   event.preventDefault()
   for (const part of splitAtLineBreaks(text)) {
-    const belongsInField = handleTextOrLineBreak(part, event.timeStamp, field) === 'leaveToBrowser'
-    if (belongsInField) insertText(field, part)
+    const result = handleTextOrLineBreak(part, event.timeStamp, field)
+    if (result === 'leaveToBrowser') insertText(field, part)
   }
 }
 
@@ -420,16 +422,15 @@ function submitPastedCode(field: Field, code: string, isProductCode: boolean): v
 // ---- functions that other files call ----
 
 /**
- * Called when a dialog has opened or closed over the scan field. Returns the text that stays in the field: a code that is still arriving.
- * A number that was typed just before goes to the popup, or to the last scanned code.
+ * Called when a dialog has opened or closed over the scan field. Sends a number that was typed just before to the popup, or to the last
+ * scanned code. Returns the text that stays in the field: the start of a code that is still arriving.
  */
 export function moveTypedNumberToPopup(fieldText: string): string {
   if (isReceivingScannedCode()) return fieldText
 
-  // an older number isn't meant for this popup
   const isJustTyped = performance.now() - incomingKeys.lastKeyAt < MAX_PAUSE_IN_CODE
   if (isJustTyped) incomingKeys.sendDigitsToPopupOrScan(fieldText)
-  // otherwise, the next code would be appended to the old text
+  // also remove an older number, which isn't meant for this popup: the next code would be appended to it
   return ''
 }
 
@@ -452,4 +453,4 @@ scanHandlers.moveToScanField = code => {
   setFieldText(field, isNew ? `${code}\n` : '')
   return true
 }
-scanHandlers.addToUnknownCodes = code => addToUnknownCodes('未录入', code)
+scanHandlers.addToUnknownCodes = code => addToUnknownCodes({ reason: '未录入', code })

@@ -104,32 +104,32 @@ class ArrivingText {
 /** Undefined if the user is typing into a field that isn't protected. */
 let arrivingText: ArrivingText | undefined
 
-/** Called when the user starts to type, scan or paste text into a field. Ignores unprotected fields, which may contain a password. */
-function startArrivingText(field: Field): void {
-  const isOtherField = field !== arrivingText?.field
-  if (isOtherField) composedText = ''
-  const isProtected = isNumberField(field) || isRemarkField(field)
-  arrivingText = isProtected ? new ArrivingText(field) : undefined
-}
+/** Returns an object for new text in a field. Returns undefined for unprotected fields, which may contain a password. */
+const createArrivingText = (field: Field): ArrivingText | undefined =>
+  isNumberField(field) || isRemarkField(field) ? new ArrivingText(field) : undefined
 
 /**
  * Called before the browser inserts text. Marks text as rejected if it is a scanned code in a number field or remark, or no number in a
  * number field. `restoreTextIfRejected` removes it as soon as it has been inserted.
  */
 function checkTextBeforeInsertion(event: InputEvent): void {
-  if (!continuesArrivingText(event)) startArrivingText(event.target as Field)
-  // the field isn't protected
+  const field = event.target as Field
+  const isSameField = field === arrivingText?.field
+  const earlierComposedText = isSameField ? composedText : ''
+  arrivingText = continuesArrivingText(event) ? arrivingText : createArrivingText(field)
   if (!arrivingText) return
 
   // a line break at the end stands for an Enter, and isn't part of the text
   const text = (event.data ?? '').replace(/[\r\n]+$/, '')
+  composedText = event.isComposing ? text : ''
   if (isPastedText(event)) {
     rejectPastedTextIfInvalid(arrivingText, text, event.isComposing)
-  } else {
-    arrivingText.addCharacters(getNewCharacters(text, event.isComposing), event)
-    rejectTypedTextIfInvalid(arrivingText, text, event.isComposing)
+    return
   }
-  composedText = event.isComposing ? text : ''
+  // with each key, an input method reports the whole text again
+  const newCharacters = event.isComposing ? removeStart(text, earlierComposedText) : text
+  arrivingText.addCharacters(newCharacters, event)
+  rejectTypedTextIfInvalid(arrivingText, text, event.isComposing)
 }
 
 /** Rejects pasted text in a number field, unless it is a single number. Text that is being composed is only checked once it is complete. */
@@ -182,16 +182,10 @@ function forwardScannedCodeOnEnter({ key, target, timeStamp }: KeyboardEvent): v
 
 // ---- text from input methods, such as pinyin ----
 
-/** The text that is being composed. With each key, an input method reports the whole text again. */
+/** The text that an input method is composing in the field of `arrivingText`. */
 let composedText = ''
-/**
- * Returns the part of a text that is new. For example, an input method reports "12" and then "123", of which only "3" is new. Without an
- * input method, all of the text is new.
- */
-function getNewCharacters(text: string, isComposing: boolean): string {
-  const continuesComposedText = isComposing && text.startsWith(composedText)
-  return continuesComposedText ? text.slice(composedText.length) : text
-}
+/** Removes the start of a text, if it is there. For example, returns "3" for "123" and "12". */
+const removeStart = (text: string, start: string) => (text.startsWith(start) ? text.slice(start.length) : text)
 
 /** The text of a number field before an input method started composing. */
 let textBeforeComposing = ''

@@ -103,61 +103,59 @@ export class Scan implements Keypad {
   // ---- typed keys ----
 
   /** Whether the next typed key is part of a number for this code. If not, the key goes to the popup or field on the screen. */
-  shouldTakeKeys(popup = getKeypadOfTopDialog()): boolean {
-    // on screens without a queue, codes stay `received`, and typed numbers don't belong to them
-    if (this.state === 'received' || this.state === 'finished') return false
-
-    // the popup of this code isn't open yet
-    if (this.state === 'queued') return true
-    // the first digits of the number are already stored here
-    if (this.unfinishedNumber !== '') return true
-
-    // without a popup or spinner, the user sees the scan field and types the number there
-    const isScanFieldCovered = popup !== undefined || overlay.spinners.length > 0
-    return isScanFieldCovered
+  shouldTakeKeys(): boolean {
+    switch (this.state) {
+      // on screens without a queue, codes stay `received`, and typed numbers don't belong to them
+      case 'received':
+      case 'finished':
+        return false
+      case 'queued':
+        return true
+      case 'popupOpen':
+      case 'awaitingNumber':
+        // without a popup or spinner, the user sees the scan field and types there, except the rest of a number that is already stored here
+        return this.hasUnfinishedNumber || isScanFieldCovered()
+    }
   }
 
-  /** Handles a key that the user types after this code, usually a digit of the quantity. */
-  press(key: string): void | 'ignored' {
-    const popup = getKeypadOfTopDialog()
-    if (this.isEnterOrDeleteWithoutNumber(key)) return this.pressOnScreen(key, popup)
+  get hasUnfinishedNumber(): boolean {
+    return this.unfinishedNumber !== ''
+  }
+  /** Whether the popup of this code isn't open yet, and the user hasn't typed a number for it. */
+  get isWaitingForFirstDigit(): boolean {
+    return this.state === 'queued' && !this.hasTypedNumbers
+  }
 
+  /** Handles a key of a number that the user types after this code, usually the quantity. */
+  press(key: string): void {
+    const hasNothingToDelete = key === 'delete' && this.isWaitingForFirstDigit
+    if (hasNothingToDelete) return
     // storage locations have no quantity, so a code with a typed number is a product
     if (key !== 'enter') this.isProductCode = true
 
-    const isTyped = this.typeIntoOwnPopup(key, popup)
-    if (!isTyped) this.storeKey(key)
+    const isTyped = this.typeIntoOwnPopup(key)
+    if (isTyped) return
+    this.storeKey(key)
+    // the code wasn't found, or its popup has closed: once the user has ended the number, tell them that it wasn't entered
+    if (this.state === 'awaitingNumber') this.finishUnlessNumberFollows()
+    this.onNumbersChanged()
   }
 
-  /** Whether the key is an Enter or Backspace, but no number is stored here that it could confirm or change. */
-  private isEnterOrDeleteWithoutNumber(key: string): boolean {
-    if (key === 'enter') return this.unfinishedNumber === ''
-    return key === 'delete' && this.state === 'queued' && !this.hasTypedNumbers
-  }
+  /** Types a key into this code's popup, if it is open. Returns false if the key has to be stored instead. */
+  private typeIntoOwnPopup(key: string): boolean {
+    const popup = this.state === 'popupOpen' ? getKeypadOfTopDialog() : undefined
+    if (!popup) return false
 
-  /** Handles an Enter or Backspace that is meant for the open popup. Without a popup, the key goes to the scan field. */
-  private pressOnScreen(key: string, popup?: NumberKeypad): void | 'ignored' {
-    if (key === 'delete') {
-      // behind a spinner, the user can't see what they would delete, so Backspace does nothing
-      const isScreenBlocked = overlay.spinners.length > 0
-      if (isScreenBlocked) return undefined
-      // a user who corrects something on the screen is looking at it
-      markScreenAsSeen()
+    if (!popup.hasFocusedField) {
+      // the popup doesn't take the key, but shows the user which field to tap
+      popup.press(key)
+      return false
     }
-    return popup ? popup.press(key) : 'ignored'
-  }
+    // the first digits were stored because no field had the focus then, so store the rest of the number, too
+    if (this.hasUnfinishedNumber) return false
 
-  /** Types a key into this code's popup. Returns false if the key has to be stored instead. */
-  private typeIntoOwnPopup(key: string, popup?: NumberKeypad): boolean {
-    if (this.state !== 'popupOpen' || !popup) return false
-
-    // No field had the focus when the user typed the first digits, so these are stored here. Keep the number together.
-    const areFirstDigitsStored = this.unfinishedNumber !== ''
-    if (popup.hasFocusedField && areFirstDigitsStored) return false
-
-    // without a focused field, the popup doesn't take the key, but shows the user which field to tap
     popup.press(key)
-    return popup.hasFocusedField
+    return true
   }
 
   /** Stores a key of a number until this code's popup opens. */
@@ -165,10 +163,6 @@ export class Scan implements Keypad {
     if (key === 'enter') this.completeNumber()
     else if (key === 'delete') this.deleteLastDigit()
     else this.unfinishedNumber += key
-
-    // the code wasn't found, or its popup has closed: once the user has ended the number, tell them that it wasn't entered
-    if (this.state === 'awaitingNumber') this.finishUnlessTyping()
-    this.onNumbersChanged()
   }
 
   /** Ends the number that the user is typing, if there is one. The next key then starts a new number. */
@@ -192,10 +186,10 @@ export class Scan implements Keypad {
     const { completeNumbers, unfinishedNumber, isProductCode, state: earlierState } = this
     const restorePopup = earlierState === 'popupOpen' ? getKeypadOfTopDialog()?.createUndoAction() : undefined
     return () => {
-      // When the state changes, a popup receives the complete numbers, or they are reported. Restoring them would enter them twice. The
-      // unfinished number stays here until the user has ended it.
-      const areNumbersUsed = this.state !== earlierState
-      this.completeNumbers = areNumbersUsed ? [] : completeNumbers
+      // If the state has changed, a popup has received the complete numbers, or the user was told that they weren't entered. So don't store
+      // them again.
+      const hasStateChanged = this.state !== earlierState
+      this.completeNumbers = hasStateChanged ? [] : completeNumbers
       this.unfinishedNumber = unfinishedNumber
       this.isProductCode = isProductCode
       restorePopup?.()
@@ -210,21 +204,24 @@ export class Scan implements Keypad {
    * always belong to the last scanned one.
    */
   startReceivingKeys(): void {
-    const doesLastScanTakeKeys = activeScan?.shouldTakeKeys()
-    if (doesLastScanTakeKeys) return
+    const isLastScanReceivingKeys = activeScan?.shouldTakeKeys()
+    if (isLastScanReceivingKeys) return
 
     activeScan = this
-    // a number that was typed after the scan is complete, because the user has done something else since
+    // the user has done something else since they typed a number after this code, so the next digit starts a new number
     this.completeNumber()
   }
 
   /** Called when the popup of this code has opened. Types the number that the user has typed in the meantime, if there is one. */
   typeStoredNumberIntoPopup(popup: NumberKeypad): void {
     this.state = 'popupOpen'
-    if (!this.hasTypedNumbers) return
-
     const isNumberComplete = this.completeNumbers.length > 0
-    this.moveFirstNumberToPopup(popup)
+    const firstNumber = this.completeNumbers[0] ?? this.unfinishedNumber
+    if (!firstNumber) return
+
+    for (const digit of firstNumber) popup.press(digit)
+    // without a focused field, the digits have only shown the user which field to tap, so the number stays stored
+    if (popup.hasFocusedField) this.removeFirstNumber()
 
     // if the user has scanned another code since, the next digits belong to that one
     const canDigitsFollow = !isNumberComplete && activeScan === this
@@ -236,30 +233,23 @@ export class Scan implements Keypad {
     else popup.replaceNumberOnNextKey()
   }
 
-  /** Types the first stored number into the popup. The number stays stored if the popup can't take it, because no field has the focus. */
-  private moveFirstNumberToPopup(popup: NumberKeypad): void {
-    const [completeNumber, ...laterNumbers] = this.completeNumbers
-    const firstNumber = completeNumber ?? this.unfinishedNumber
-    // without a focused field, these keys only show the user which field to tap
-    for (const key of firstNumber) popup.press(key)
-    if (!popup.hasFocusedField) return
-
-    this.completeNumbers = laterNumbers
-    if (completeNumber === undefined) this.unfinishedNumber = ''
+  /** Removes the first stored number, after a popup has received it. */
+  private removeFirstNumber(): void {
+    if (this.completeNumbers.length > 0) this.completeNumbers = this.completeNumbers.slice(1)
+    else this.unfinishedNumber = ''
   }
 
   /**
-   * Called when the code has been processed. Tells the user which typed numbers weren't entered, because no popup has received them. While
-   * they are still typing a number, each further key calls this function again.
+   * Called when the code has been processed. Tells the user which typed numbers weren't entered, because no popup has received them. Then
+   * finishes the code, unless the user is still typing a number for it, or may do so.
    */
-  finishUnlessTyping(): void {
-    // the code wasn't found, and the user may still type its quantity
-    if (this.isWaitingForFirstNumber) return
+  finishUnlessNumberFollows(): void {
+    const isStillTyping = activeScan === this && this.hasUnfinishedNumber
+    const canNumberFollow = isStillTyping || this.isWaitingForFirstNumber
 
-    const isStillTyping = activeScan === this && this.unfinishedNumber !== ''
     if (!isStillTyping) this.completeNumber()
     this.reportCompleteNumbers()
-    this.state = isStillTyping ? 'awaitingNumber' : 'finished'
+    this.state = canNumberFollow ? 'awaitingNumber' : 'finished'
   }
 
   /** Whether the user may still type a quantity after a code that wasn't found, because they haven't seen that yet. */
@@ -273,13 +263,21 @@ export class Scan implements Keypad {
     // if the user has looked at the screen since the scan, assume that they typed the number into the open popup themselves
     const isSeen = this.state === 'popupOpen' && this.hasUserLookedSince
     const hasNumbers = this.completeNumbers.length > 0
-    if (hasNumbers && !isSeen) reportUnknownCode('未录入', this.code, this.completeNumbers.join(' '))
+    if (hasNumbers && !isSeen) {
+      reportUnknownCode({ reason: '未录入', code: this.code, typedNumber: this.completeNumbers.join(' ') })
+    }
     this.completeNumbers = []
+  }
+
+  /** Called when the code wasn't found, and the user has typed its quantity into the scan field. Tells them that neither was entered. */
+  finishWithNumberFromField(number: string): void {
+    this.state = 'finished'
+    reportUnknownCode({ reason: '未录入', code: this.code, typedNumber: number })
   }
 
   /** Called when the code was used as a storage location. */
   markCodeAsLocation(): void {
-    this.finishUnlessTyping()
+    this.finishUnlessNumberFollows()
     this.isLocation = true
     // Codes from slow scanners look as if they were typed, and typed codes never become the active scan. Remember this one anyway, to
     // recognize a double pull of the trigger.
@@ -317,7 +315,7 @@ function setActiveScan(scan?: Scan): void {
   const earlierScan = activeScan
   activeScan = scan
   // no more numbers can follow the earlier code
-  if (earlierScan?.state === 'awaitingNumber') earlierScan.finishUnlessTyping()
+  if (earlierScan?.state === 'awaitingNumber') earlierScan.finishUnlessNumberFollows()
 }
 
 /** Called when the user looks at the screen (see above). From now on, typed numbers go to the popup or field that they see. */
@@ -337,11 +335,22 @@ export function markScreenAsTouched(): void {
   markScreenAsSeen()
 }
 
-/** Returns the code or the popup that receives the next typed key. If it returns undefined, the key goes to the focused field. */
-export function getReceiverOfTypedKeys(): Keypad | undefined {
-  const popup = getKeypadOfTopDialog()
-  return activeScan?.shouldTakeKeys(popup) ? activeScan : popup
+/** Whether a popup or spinner covers the scan field, so that the user can't type there. */
+const isScanFieldCovered = () => overlay.spinners.length > 0 || getKeypadOfTopDialog() !== undefined
+
+/** Returns the code or the popup that receives the next typed digit. If it returns undefined, the digit goes to the focused field. */
+export const getReceiverOfTypedKeys = (): Keypad | undefined =>
+  activeScan?.shouldTakeKeys() ? activeScan : getKeypadOfTopDialog()
+
+/** Returns the code or the popup whose number Enter confirms. If it returns undefined, the focused field receives the Enter. */
+export function getReceiverOfEnter(): Keypad | undefined {
+  // if no number was typed after the last scanned code, the user wants to confirm what is on the screen
+  const hasNumberToConfirm = activeScan?.hasUnfinishedNumber && activeScan.shouldTakeKeys()
+  return hasNumberToConfirm ? activeScan : getKeypadOfTopDialog()
 }
+
+/** Whether the last scanned code is waiting for its popup, and the user hasn't typed a number after it. */
+export const isWaitingForFirstDigit = (): boolean => activeScan?.isWaitingForFirstDigit ?? false
 
 /**
  * Called before an input field submits a code. Returns false if the code must be ignored, because the scanner's trigger was pulled twice.
@@ -381,13 +390,8 @@ export function markAsNotFoundIfScanned(code: string): boolean {
 /** Whether a text is a typed number and not a code: a number with a decimal point, or with up to five digits. */
 const isTypedNumber = (text: string) => /^(\d{1,5}|\d*\.\d+)$/.test(text.replace(/,/g, ''))
 
-/**
- * Called when the user has typed a text. If it is the quantity of a scanned code that wasn't found, reports both as not entered, and
- * returns true.
- */
-export function reportNumberOfUnknownCode(text: string): boolean {
-  if (activeScan?.state !== 'awaitingNumber' || !isTypedNumber(text)) return false
-  activeScan.state = 'finished'
-  reportUnknownCode('未录入', activeScan.code, text)
-  return true
+/** Returns the last scanned code if it wasn't found, and the typed text can be its quantity. */
+export function findUnknownScanForNumber(text: string): Scan | undefined {
+  const isNumberAwaited = activeScan?.state === 'awaitingNumber'
+  return isNumberAwaited && isTypedNumber(text) ? activeScan : undefined
 }

@@ -97,13 +97,16 @@ function submitAfterLineBreak(event: InputEvent | CompositionEvent): void {
   const endsInLineBreak = /[\r\n]$/.test(data ?? '')
   if (!endsInLineBreak || !isSearchField(target) || isStillComposing(event)) return
 
+  const { form } = target
   const options = { bubbles: true, cancelable: true }
-  // browsers don't submit a form on a simulated Enter
-  const submitOrEnter = target.form
-    ? new Event('submit', options)
-    : new KeyboardEvent('keydown', { ...options, key: 'Enter' })
+  // create the event now, because `protected-fields.ts` recognizes a scanned code by the time of its Enter
+  const enter = new KeyboardEvent('keydown', { ...options, key: 'Enter' })
   // wait until the field contains the text
-  setTimeout(() => (target.form ?? target).dispatchEvent(submitOrEnter))
+  setTimeout(() => {
+    // browsers don't submit a form on a simulated Enter
+    if (form) form.dispatchEvent(new Event('submit', options))
+    else target.dispatchEvent(enter)
+  })
 }
 
 /**

@@ -5,11 +5,14 @@ import { overlay, toastFailure } from './overlay'
 export const CODE_MESSAGE_TIME = 3000
 
 interface UnknownCode {
+  /** Why the code wasn't entered. */
   readonly reason: string
   readonly code: string
+  /** The quantity that the user has typed after the code. */
   readonly typedNumber: string
   readonly reportedAt: number
 }
+type NewUnknownCode = Pick<UnknownCode, 'reason' | 'code'> & { typedNumber?: string }
 /**
  * Codes that weren't entered, for example because no product was found. Many users don't look at the screen while they scan, so the list
  * stays until they have seen it, and know what they still have to enter.
@@ -24,6 +27,9 @@ export interface UnknownCodes {
   readonly hasUserTouchedScreen?: boolean
 }
 
+/** The timer of `removeAfterVisibleTime`, which removes the list once the user has read it. */
+let countdown: ReturnType<typeof setTimeout> | undefined
+
 const formatUnknownCode = ({ code, typedNumber }: UnknownCode) => `${code} ${typedNumber}`.trim()
 /** Groups the codes by reason, such as "未录入1001 5、1002；未查询到商品：1003". A reason may end with a colon. */
 function formatUnknownCodes(unknownCodes: readonly UnknownCode[]): string {
@@ -35,7 +41,9 @@ function formatUnknownCodes(unknownCodes: readonly UnknownCode[]): string {
   return groups.join('；')
 }
 
+/** Shows a new list of unknown codes. It stays until the user touches the screen again. */
 function showUnknownCodes(unknownCodes: readonly UnknownCode[]): void {
+  clearTimeout(countdown)
   overlay.unknownCodes =
     unknownCodes.length > 0 ? { text: formatUnknownCodes(unknownCodes), codes: unknownCodes } : undefined
 }
@@ -43,7 +51,7 @@ function showUnknownCodes(unknownCodes: readonly UnknownCode[]): void {
 function removeUnknownCodes(shouldRemove: (entry: UnknownCode) => boolean): void {
   const codes = overlay.unknownCodes?.codes ?? []
   const remainingCodes = codes.filter(entry => !shouldRemove(entry))
-  // if nothing was removed, keep the list object: otherwise, a countdown that has already started would end
+  // an unchanged list keeps its countdown
   if (remainingCodes.length < codes.length) showUnknownCodes(remainingCodes)
 }
 
@@ -51,7 +59,7 @@ function removeUnknownCodes(shouldRemove: (entry: UnknownCode) => boolean): void
  * Adds a code to the list of unknown codes, with the reason and the typed number that belongs to the code. If the number is added later,
  * the code keeps its first reason.
  */
-export function addToUnknownCodes(reason: string, code: string, typedNumber = ''): UnknownCode {
+export function addToUnknownCodes({ reason, code, typedNumber = '' }: NewUnknownCode): UnknownCode {
   const codes = overlay.unknownCodes?.codes ?? []
   // If the code is already listed without a number, replace that entry: the user has now typed the number, or scanned the code again.
   const replacedEntry = codes.find(entry => entry.code === code && !entry.typedNumber)
@@ -63,9 +71,12 @@ export function addToUnknownCodes(reason: string, code: string, typedNumber = ''
   return newEntry
 }
 
-/** Adds a code to the list of unknown codes, with the quantity that the user typed after it, and shows a toast. */
-export function reportUnknownCode(reason: string, code: string, typedNumber?: string, isCodeTyped = false): void {
-  const newEntry = addToUnknownCodes(reason, code, typedNumber)
+/**
+ * Adds a code to the list of unknown codes, and shows a toast. `isTyped` is true if the user has typed the code by hand, and doesn't need the
+ * list after the toast.
+ */
+export function reportUnknownCode({ isTyped = false, ...unknownCode }: NewUnknownCode & { isTyped?: boolean }): void {
+  const newEntry = addToUnknownCodes(unknownCode)
 
   // the new toast replaces the previous one before it could be read, so repeat all recent codes
   const codes = overlay.unknownCodes?.codes ?? []
@@ -73,7 +84,7 @@ export function reportUnknownCode(reason: string, code: string, typedNumber?: st
   toastFailure(formatUnknownCodes(recentCodes), CODE_MESSAGE_TIME)
 
   // a user who types a code sees the toast at once, so the code leaves the list together with the toast
-  if (isCodeTyped) setTimeout(() => removeUnknownCodes(entry => entry === newEntry), CODE_MESSAGE_TIME)
+  if (isTyped) setTimeout(() => removeUnknownCodes(entry => entry === newEntry), CODE_MESSAGE_TIME)
 }
 
 /** Removes a code from the list of unknown codes after it has been found. */
@@ -92,24 +103,19 @@ export function startRemovingUnknownCodes(): void {
   const mustStartAgain = isScreenCoveredByDialog()
   if (hasCountdownStarted && !mustStartAgain) return
 
-  // an earlier countdown ends when it finds another object here
-  const seenCodes = { ...unknownCodes, hasUserTouchedScreen: true }
-  overlay.unknownCodes = seenCodes
+  overlay.unknownCodes = { ...unknownCodes, hasUserTouchedScreen: true }
   // two or more codes take longer to read
-  const readingTime = CODE_MESSAGE_TIME * Math.min(seenCodes.codes.length, 2)
-  removeAfterVisibleTime(seenCodes, readingTime)
+  const readingTime = CODE_MESSAGE_TIME * Math.min(unknownCodes.codes.length, 2)
+  removeAfterVisibleTime(readingTime)
 }
 
 /** Removes the list of unknown codes after it has been visible for `remainingTime` milliseconds. */
-function removeAfterVisibleTime(seenCodes: UnknownCodes, remainingTime: number): void {
-  setTimeout(() => {
-    // a changed list is a new object, with a countdown of its own
-    const hasListChanged = overlay.unknownCodes !== seenCodes
-    if (hasListChanged) return
-
+function removeAfterVisibleTime(remainingTime: number): void {
+  clearTimeout(countdown)
+  countdown = setTimeout(() => {
     const isListVisible = !overlay.toast && overlay.spinners.length === 0 && !isScreenCoveredByDialog()
     const newRemainingTime = isListVisible ? remainingTime - CHECK_INTERVAL : remainingTime
-    if (newRemainingTime > 0) removeAfterVisibleTime(seenCodes, newRemainingTime)
+    if (newRemainingTime > 0) removeAfterVisibleTime(newRemainingTime)
     else overlay.unknownCodes = undefined
   }, CHECK_INTERVAL)
 }

@@ -90,7 +90,7 @@ export class CodeQueue {
     // only codes that weren't found are already waiting for a number
     const isFound = scan.state !== 'awaitingNumber'
     if (isFound) removeFromUnknownCodes(scan.code)
-    scan.finishUnlessTyping()
+    scan.finishUnlessNumberFollows()
   }
 
   /** Tells the user that the session has ended, and that the current and the waiting codes were not entered. */
@@ -144,7 +144,7 @@ export class CodeQueue {
   /** Tells the user that the current and the waiting codes were not entered. */
   private rejectScans(currentScan: Scan, reason: string): void {
     for (const scan of [currentScan, ...this.waitingScans]) {
-      reportUnknownCode(`${reason}未录入`, scan.code, scan.typedNumbersText)
+      reportUnknownCode({ reason: `${reason}未录入`, code: scan.code, typedNumber: scan.typedNumbersText })
       scan.state = 'finished'
     }
   }
@@ -178,7 +178,7 @@ export class CodeQueue {
   private removeUnknownCodes(): void {
     const unknownScans = this.waitingScans.filter(isUnknownCode)
     this.waitingScans = this.waitingScans.filter(scan => !unknownScans.includes(scan))
-    for (const { code } of unknownScans) reportUnknownCode('未录入', code)
+    for (const { code } of unknownScans) reportUnknownCode({ reason: '未录入', code })
   }
 
   // ---- messages ----
@@ -186,7 +186,7 @@ export class CodeQueue {
   /** Tells the user that the lookup of the current code has failed. A quantity that they type afterwards is added to the message. */
   reportFailure(reason: string, code: string): void {
     if (this.currentScan) this.currentScan.state = 'awaitingNumber'
-    reportUnknownCode(`${reason}：`, code, '', !this.isCurrentCodeScanned)
+    reportUnknownCode({ reason: `${reason}：`, code, isTyped: !this.isCurrentCodeScanned })
   }
 
   private waitingNotice: { text: string } | undefined

@@ -162,7 +162,7 @@ export class ProductCodeHandler {
     if (!code) return false
     const isFound = this.findLineIndexes(code).length > 0
     if (isFound) void this.queue.addCode(code)
-    else reportUnknownCode('未查询到商品：', code)
+    else reportUnknownCode({ reason: '未查询到商品：', code })
     return isFound
   }
 }

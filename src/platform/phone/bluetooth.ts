@@ -1,5 +1,11 @@
 import { BleClient } from '@capacitor-community/bluetooth-le'
-import { type BluetoothCentral, describeService, ResponseTimeoutError, reportConnectionChange } from '../bluetooth'
+import {
+  type BluetoothCentral,
+  type BluetoothDevice,
+  describeService,
+  ResponseTimeoutError,
+  reportConnectionChange,
+} from '../bluetooth'
 import { NotAvailableError } from '../not-available'
 import { toast } from '../overlay'
 
@@ -24,11 +30,15 @@ function ensureBluetoothStarted(): Promise<void> {
   return bluetoothStart
 }
 
-/** Whether Bluetooth was started before this page was loaded: iOS may reload the page while the app is running. */
+/**
+ * Whether Bluetooth was started before this page was loaded: iOS may reload the page while the app is running. Undefined until the first
+ * call of `startBluetooth`.
+ */
 let wasStartedBeforeReload: boolean | undefined
 
+/** Starts Bluetooth, or prepares it for further use if it was started before the page was reloaded. */
 async function startBluetooth(): Promise<void> {
-  // if this function runs again after an error, the first answer still counts, because the failed attempt may have started Bluetooth
+  // only check this in the first attempt: if that fails, it may still have started Bluetooth
   wasStartedBeforeReload ??= await isBluetoothStarted()
 
   // Don't start Bluetooth a second time: an iPhone could then no longer connect to the devices that it has already found. But stop any
@@ -49,9 +59,32 @@ const isBluetoothStarted = (): Promise<boolean> =>
     () => false,
   )
 
-/** Starts the current search again. Undefined if there is no search. */
-let restartSearch: (() => Promise<void>) | undefined
+interface Search {
+  readonly onFound: (device: BluetoothDevice) => void
+}
+/** The search that the user has started. It is paused while the app connects to a device. */
+let currentSearch: Search | undefined
 let noResultTimer: ReturnType<typeof setTimeout> | undefined
+
+/** Starts a search, or resumes it after a pause. */
+const runSearch = ({ onFound }: Search): Promise<void> =>
+  BleClient.requestLEScan({}, ({ device, localName }) => {
+    clearTimeout(noResultTimer)
+    onFound({ deviceId: device.deviceId, name: localName ?? device.name ?? '' })
+  })
+
+/** Pauses the current search until `operation` has ended. */
+async function runWithoutSearch(operation: () => Promise<void>): Promise<void> {
+  const pausedSearch = currentSearch
+  if (pausedSearch) await BleClient.stopLEScan()
+  try {
+    await operation()
+  } finally {
+    // in the meantime, the search may have been stopped or replaced by another one
+    const isStillCurrent = currentSearch === pausedSearch
+    if (pausedSearch && isStillCurrent) void runSearch(pausedSearch).catch(() => {})
+  }
+}
 
 /** Tells the user if location services are off. Up to Android 11, a search then finds nothing, without an error. */
 async function warnIfLocationServicesOff(): Promise<void> {
@@ -59,8 +92,7 @@ async function warnIfLocationServicesOff(): Promise<void> {
   if (!isEnabled) toast('未搜索到设备，请打开手机的定位服务')
 }
 
-/** Connects to a device while no search is running. */
-async function connectWithoutSearch(deviceId: string): Promise<void> {
+async function connectToDevice(deviceId: string): Promise<void> {
   // an iPhone only connects to devices that it has found since the app was started, or that the app has requested by their id
   await BleClient.getDevices([deviceId])
   // a connection from before the page was reloaded may still be open
@@ -80,18 +112,13 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
     // up to Android 11, phones find no devices while location services are off
     noResultTimer = setTimeout(warnIfLocationServicesOff, 6000)
 
-    // `connect` pauses the search, and resumes it with `restartSearch`
-    restartSearch = () =>
-      BleClient.requestLEScan({}, ({ device, localName }) => {
-        clearTimeout(noResultTimer)
-        onFound({ deviceId: device.deviceId, name: localName ?? device.name ?? '' })
-      })
-    await restartSearch()
+    currentSearch = { onFound }
+    await runSearch(currentSearch)
     return true
   },
   async stopDiscovery() {
     clearTimeout(noResultTimer)
-    restartSearch = undefined
+    currentSearch = undefined
     if (bluetoothStart) await BleClient.stopLEScan()
   },
   async connect(deviceId) {
@@ -99,18 +126,8 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
     // fail at once, because the plugin would wait ten seconds for a connection
     if (!(await BleClient.isEnabled())) throw new Error('Bluetooth is off')
 
-    // pause the search: an iPhone that finds the device again while connecting doesn't notice that the connection is open
-    const restartPausedSearch = restartSearch
-    const isSearching = restartPausedSearch !== undefined
-    if (isSearching) await BleClient.stopLEScan()
-    try {
-      await connectWithoutSearch(deviceId)
-    } finally {
-      // resume the search, unless it was stopped or replaced in the meantime
-      const isSameSearch = restartSearch === restartPausedSearch
-      if (isSameSearch) void restartPausedSearch?.().catch(() => {})
-    }
-
+    // an iPhone that finds the device again while connecting doesn't notice that the connection is open
+    await runWithoutSearch(() => connectToDevice(deviceId))
     connectedIds.add(deviceId)
     reportConnectionChange(deviceId, true)
   },

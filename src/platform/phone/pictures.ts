@@ -39,6 +39,7 @@ async function getPhotosUnlessCancelled<T>(getPhotos: () => Promise<T>): Promise
   try {
     return await getPhotos()
   } catch (error) {
+    // the camera plugin's messages are "User cancelled photos app", "User denied access to photos" and "User denied access to camera"
     const reason = String(error)
     if (/cancel/i.test(reason)) return undefined
     if (/denied access to photos/i.test(reason)) throw new NotAvailableError('无法访问相册')

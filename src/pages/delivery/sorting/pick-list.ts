@@ -257,9 +257,8 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     return true
   }
   private reportCodeAsNotEntered(code: string): void {
-    const typedNumber = ''
     const isTyped = !markAsNotFoundIfScanned(code)
-    reportUnknownCode('未录入', code, typedNumber, isTyped)
+    reportUnknownCode({ reason: '未录入', code, isTyped })
   }
 
   /** Opens the product with the code that the camera scans. If that isn't possible, the code becomes the search text. */
