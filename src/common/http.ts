@@ -61,20 +61,25 @@ function createSessionHeaders() {
   }
 }
 
+/**
+ * Whether a request with this token was sent from the sign-in screen. Such a request has no token, or that of an old session from which the
+ * user hasn't signed out. Other requests whose responses arrive late have the token of a session that is no longer stored.
+ */
+function isSignInRequest(token: string): boolean {
+  const isSignInScreenOpen = currentScreen()?.path === SIGN_IN_PATH
+  return isSignInScreenOpen && (token === '' || token === storage.get('token'))
+}
+
 /** Signs the user out after the server has rejected a request with this token, because the session has expired. */
 function endExpiredSession(token: string): void {
-  const isSessionStored = storage.get('token') === token
-  const isSignInScreenOpen = currentScreen()?.path === SIGN_IN_PATH
-  // late responses to earlier requests can also arrive on the sign-in screen, but their session is no longer stored
-  const isSignInRequest = isSignInScreenOpen && (isSessionStored || token === '')
-  if (isSignInRequest) {
-    // the user hadn't signed out before, so the sign-in request contained the token of their old session
+  if (isSignInRequest(token)) {
     if (token !== '') clearSession()
     // the caller shows why the sign-in failed
     return
   }
 
   // if several requests are rejected, the first response has already signed the user out
+  const isSessionStored = storage.get('token') === token
   if (isSessionStored) {
     clearSession()
     void relaunch(SIGN_IN_PATH)

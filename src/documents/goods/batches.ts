@@ -119,12 +119,12 @@ export class Batches {
   /** If users have picked the batches although the warehouse has another method, their method was chosen for the document. */
   private inferChosenMethodFields(): Partial<VoucherHeader> {
     const { form } = this.owner
-    const isChosenMethodKnown = Boolean(form[this.chosenMethodField])
-    if (isChosenMethodKnown) return {}
+    const chosenMethod = form[this.chosenMethodField]
+    const savedMethod = form[this.savedMethodField]
+    const warehouseMethod = form[this.warehouseMethodField]
 
-    const haveUsersPicked = form[this.savedMethodField] === USER_PICKS_BATCHES
-    const isWarehouseMethod = form[this.warehouseMethodField] === USER_PICKS_BATCHES
-    return haveUsersPicked && !isWarehouseMethod ? this.getBatchSelectionFields(USER_PICKS_BATCHES) : {}
+    const differsFromWarehouse = savedMethod === USER_PICKS_BATCHES && warehouseMethod !== USER_PICKS_BATCHES
+    return !chosenMethod && differsFromWarehouse ? this.getBatchSelectionFields(USER_PICKS_BATCHES) : {}
   }
 
   // ---- in the header ----
@@ -170,15 +170,17 @@ export class Batches {
   }
   /** If a line has lost its batch, and its price was the batch's cost, returns the line with its earlier price. */
   restorePriceAfterBatchRemoval(newLine: GoodsLine, oldLine: GoodsLine): GoodsLine {
-    const hasLostBatchPrice = !this.hasBatch(newLine) && this.hasBatchPrice(oldLine)
-    if (!hasLostBatchPrice) return newLine
-
-    const { ownPrice: priceBeforeBatch } = oldLine
-    // lines from the server don't contain that price, so they get the price of a new line
-    const earlierPrice = priceBeforeBatch ?? this.owner.calculateInitialPrice?.(newLine)
-    const isPriceKnown = toNumber(earlierPrice) !== 0
-    if (!isPriceKnown || earlierPrice === newLine.price) return newLine
-    return { ...newLine, price: earlierPrice, amount: calculateAmount(newLine.count, earlierPrice) }
+    if (this.hasBatch(newLine)) return newLine
+    const price = this.findPriceBeforeBatch(oldLine, newLine)
+    if (price === undefined || price === newLine.price) return newLine
+    return { ...newLine, price, amount: calculateAmount(newLine.count, price) }
+  }
+  /** If the line's price is the cost of its batch, returns the price from before the batch was chosen. Undefined if there was none. */
+  private findPriceBeforeBatch(line: GoodsLine, lineWithoutBatch: GoodsLine): Numeric {
+    if (!this.hasBatchPrice(line)) return undefined
+    // lines from the server don't contain `ownPrice`, so they get the price of a new line
+    const price = line.ownPrice ?? this.owner.calculateInitialPrice?.(lineWithoutBatch)
+    return toNumber(price) === 0 ? undefined : price
   }
 
   /** Whether the line has a batch, and its price is the cost of that batch. */
@@ -194,19 +196,24 @@ export class Batches {
     return this.hasBatchPrice(line) ? getBatchCost(line, this.owner.getWarehouse(line).fieldPrefix) : undefined
   }
 
-  /** Loads the method set for the warehouse if `method` requires it and it is missing. Returns false if the request fails or is cancelled. */
+  /**
+   * Loads the method set for the warehouse into the document's header, if `method` requires it and it is missing. Returns false if the
+   * request fails or is cancelled.
+   */
   async loadMissingBatchSelectionMethod(method = this.configuredBatchSelectionMethod): Promise<boolean> {
-    if (method !== FOLLOW_WAREHOUSE || !this.isWarehouseMethodMissing) return true
+    const mustLoad = method === FOLLOW_WAREHOUSE && this.isWarehouseMethodMissing
+    if (!mustLoad) return true
 
     const { form } = this.owner
-    const warehouse = this.owner.getWarehouse()
-    const { merchantId = form.merchantId } = warehouse
-    const loadedWarehouse = await loadWithSpinner('加载中', () =>
-      loadWarehouse({ ...warehouse, merchantId, warehouseBatchOutWay: undefined }),
-    )
-    if (!loadedWarehouse) return false
-    form[this.warehouseMethodField] = loadedWarehouse.warehouseBatchOutWay
+    const warehouse = await loadWithSpinner('加载中', () => this.loadDocumentWarehouse())
+    if (!warehouse) return false
+    form[this.warehouseMethodField] = warehouse.warehouseBatchOutWay
     return true
+  }
+  private loadDocumentWarehouse() {
+    const { merchantId = this.owner.form.merchantId, ...warehouse } = this.owner.getWarehouse()
+    // the missing method can be an empty text, which `loadWarehouse` would take for a known method
+    return loadWarehouse({ ...warehouse, merchantId, warehouseBatchOutWay: undefined })
   }
   /** Whether the method set for the warehouse is unknown. False if the warehouse has no batches, and needs no method. */
   private get isWarehouseMethodMissing(): boolean {
@@ -287,28 +294,22 @@ export class Batches {
 
   /** Lets the user choose a batch, whose cost becomes the line's price. If the batch has no cost, the line gets its earlier price back. */
   private async chooseBatchAndUpdatePrice(line: GoodsLine, onPriceChange: () => void): Promise<void> {
-    const earlierPrice = this.getPriceWithoutBatch(line)
+    const { fieldPrefix } = this.owner.getWarehouse(line)
+    const earlierPrice = this.findPriceBeforeBatch(line, removeBatch(line, fieldPrefix)) ?? line.price
     const isBatchChosen = await this.chooseBatch(line)
     if (!isBatchChosen || this.options.shouldKeepPrice) return
 
-    const batchCost = getBatchCost(line, this.owner.getWarehouse(line).fieldPrefix)
-    if (batchCost) {
-      line.price = batchCost
+    const batchCost = getBatchCost(line, fieldPrefix)
+    const newPrice = batchCost ?? earlierPrice
+    // a batch's cost replaces an amount that the user has typed, even if the price stays the same
+    const mustRecalculate = batchCost !== undefined || newPrice !== line.price
+    if (mustRecalculate) {
+      line.price = newPrice
       onPriceChange()
-      // remember the earlier price after `onPriceChange`, which sets `ownPrice` as if the user had typed the new price
-      line.ownPrice = earlierPrice ?? undefined
-      return
     }
 
-    if (line.price !== earlierPrice) {
-      line.price = earlierPrice
-      onPriceChange()
-    }
-    line.ownPrice = PRICE_NOT_FROM_BATCH
-  }
-  private getPriceWithoutBatch(line: GoodsLine): Numeric {
-    const lineWithoutBatch = removeBatch(line, this.owner.getWarehouse(line).fieldPrefix)
-    return this.restorePriceAfterBatchRemoval(lineWithoutBatch, line).price
+    // `onPriceChange` has marked the price as typed by the user, so set its real source last
+    line.ownPrice = batchCost === undefined ? PRICE_NOT_FROM_BATCH : (earlierPrice ?? undefined)
   }
 
   /** Lets the user choose a batch, and puts it into the line. Returns false if they cancel. */

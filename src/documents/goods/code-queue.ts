@@ -126,14 +126,14 @@ export class CodeQueue {
     }
   }
 
-  /** Called when a popup opens or closes. The first popup that opens receives the quantity that the user has typed after the code. */
+  /** Types the quantity that the user has typed after a code into the code's popup. Does nothing if no popup is open. */
   private async typeQuantityIntoPopup(scan: Scan): Promise<void> {
     // the last keys may be the start of the next code and not a quantity: wait until that is known
     await waitForTypingPause(MAX_KEY_PAUSE)
     const popup = getKeypadOfTopDialog()
-    // from the first popup on, the state is "popupOpen"
-    const isFirstPopupOfScan = scan.state === 'queued'
-    if (!popup || !isFirstPopupOfScan) return
+    // the code is no longer "queued" once its popup has received the quantity, so a second popup doesn't get it again
+    const isQuantityStored = scan.state === 'queued'
+    if (!popup || !isQuantityStored) return
 
     // the code was found this time, even if an earlier scan has failed
     removeFromUnknownCodes(scan.code)
@@ -154,17 +154,14 @@ export class CodeQueue {
   /**
    * Returns the waiting code that is probably the location for which a dialog asks. Usually, this is the first code.
    *
-   * But the user may have scanned the next product and typed its quantity before they notice the dialog. They then touch the screen and scan
-   * the location, so it is the first code after that touch.
+   * But the user may have scanned the next product and typed its quantity before they notice the dialog. They then look at the screen and
+   * scan the location, so it is the first code after that look.
    */
   findPossibleLocationScan(): Scan | undefined {
     // codes that were looked up as locations without a result aren't looked up again
     const scans = this.waitingScans.filter(scan => !isUnknownCode(scan))
-    const [firstScan] = scans
-    if (firstScan && !firstScan.isProductCode) return firstScan
-
-    const firstScanAfterTouch = scans.find(scan => !scan.hasUserLookedSince)
-    return firstScanAfterTouch?.isProductCode ? undefined : firstScanAfterTouch
+    const firstScanAfterLook = scans.find(scan => !scan.hasUserLookedSince)
+    return [scans[0], firstScanAfterLook].find(scan => scan && !scan.isProductCode)
   }
 
   /** Removes a code from the queue, because it was the location for which a dialog asked. */

@@ -410,11 +410,11 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   /** Gives the focused field a value after the user has emptied it: usually the old one, but a cleared quantity can become 0. */
   private resetFocusedField(focusKey: LineField): void {
     const value = this.getValueForEmptyField()
-    // the other fields already match the old value, and 0 instead of an empty field makes no difference to them
-    const equalsOldValue = (value || 0) === (this.lineBeforeInput[focusKey] || 0)
-
     this.restoreLineBeforeInput()
-    if (equalsOldValue) Object.assign(this.goodMsg, { [focusKey]: value })
+
+    // the other fields have their old values again, which only need a change if this field gets another number
+    const isOldNumber = (value || 0) === (this.goodMsg[focusKey] || 0)
+    if (isOldNumber) Object.assign(this.goodMsg, { [focusKey]: value })
     else this.setValueAndRecalculate(focusKey, value)
     this.rememberChangedFields()
   }
@@ -516,19 +516,18 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /**
-   * Restores the line as the user typed it, because a price that was adjusted for 3 pieces may be wrong for the next quantity. Only the
-   * `replacements` stay, such as the old price instead of one that was too high.
+   * Called when the line wasn't accepted. Shows the values that the user typed instead of the corrected ones. Only the `replacements` of
+   * wrong values stay, such as the old price instead of one that was too high.
    */
   private restoreTypedLine(typedLine: GoodsLine, replacements: Partial<GoodsLine>): void {
     this.goodMsg = { ...typedLine, ...replacements }
     this.willNextKeyReplaceValue = true
 
     const hasReplacements = Object.keys(replacements).length > 0
-    if (hasReplacements) this.continueWithReplacements()
-  }
-  private continueWithReplacements(): void {
+    if (!hasReplacements) return
+    // otherwise, the next key would undo the replacements
     this.startInputFromCurrentLine()
-    // ignores the second half of a double tap, which would submit a replacement before the user has seen it
+    // ignore the second half of a double tap on Enter, which would submit the replacements before the user has seen them
     ignoreStaleTaps()
   }
 

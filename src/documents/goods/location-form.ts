@@ -86,24 +86,25 @@ export class LocationForm extends ReactiveObject {
   /** Returns the entry that a scanned code is for: the code fills an empty entry, or confirms the location that the line already has. */
   findEntryForCode(code: string): LocationEntry {
     const matches = this.entries.filter(entry => canBeForEntry(code, entry))
-    // two warehouses can have a location with the same code: the second scan of the code is for the other warehouse
-    const firstNotFilledInDialog = matches.find(({ wasFilledInDialog }) => !wasFilledInDialog)
-    const match = firstNotFilledInDialog ?? matches[0]
-    // if all entries contain other texts, the code replaces one of them
-    return match ?? this.findIncompleteEntry() ?? this.entries[0]!
+    return (
+      // two warehouses can have a location with the same code: the second scan of the code is for the other warehouse
+      matches.find(({ wasFilledInDialog }) => !wasFilledInDialog) ??
+      matches[0] ??
+      // all entries contain other texts, so the code replaces one of them
+      this.findIncompleteEntry() ??
+      this.entries[0]!
+    )
   }
 
   /**
-   * Called when a scanner has typed a code over the text of an entry. Clears the entry, so that `findEntryForCode` can choose it.
-   *
-   * But if the code confirms another entry, restores the text. Example: The line already has the locations A and B, and the user scans B
-   * while the field with A has the focus.
+   * Removes a code that a scanner has typed into the focused entry. Usually, the code is for this entry, which is left empty for it. But if
+   * the code confirms the location of another entry, the focused one gets its own location back.
    */
-  clearOrRestoreText(entry: LocationEntry, code: string): void {
-    const otherEntries = this.entries.filter(other => other !== entry)
+  removeScannedCode(focusedEntry: LocationEntry, code: string): void {
+    const otherEntries = this.entries.filter(entry => entry !== focusedEntry)
     // locations that were entered in this dialog need no confirmation
-    const isForOtherEntry = otherEntries.some(other => !other.wasFilledInDialog && isConfirmedBy(other, code))
-    entry.text = isForOtherEntry ? (entry.location?.name ?? '') : ''
+    const isForOtherEntry = otherEntries.some(entry => !entry.wasFilledInDialog && isConfirmedBy(entry, code))
+    focusedEntry.text = isForOtherEntry ? (focusedEntry.location?.name ?? '') : ''
   }
 
   setLocation(entry: LocationEntry, { id, name, no }: StorageLocation): void {

@@ -40,32 +40,34 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     for (const fields of this.quantityPriceAmountFields) this.prepareQuantityAndAmount(fields)
   }
 
-  /** Called when the popup opens. Decides which quantity and amount count as entered. */
+  /** Called when the popup opens. Removes the amount of a new line, and calculates a missing amount of an existing one. */
   private prepareQuantityAndAmount(fields: AmountFields): void {
     const { countField, amountField } = fields
-    this.markZeroAsNotEntered(countField)
+    this.replaceLoadedZero(countField)
     if (this.isAddingLine) {
       // the amount from the catalogue doesn't apply to this document
       Object.assign(this.goodMsg, { [amountField]: undefined })
-    } else {
-      this.markZeroAsNotEntered(amountField)
-      this.calculateOrKeepAmount(fields)
+      return
     }
+
+    this.replaceLoadedZero(amountField)
+    const hasCount = toNumber(this.goodMsg[countField]) !== 0
+    if (hasCount) this.calculateMissingAmount(fields)
+    else this.keepAmountForLaterQuantity(amountField)
   }
-  /** Marks a field as not entered if it contains a loaded zero, such as "0.0000". */
-  private markZeroAsNotEntered(field: LineField): void {
+  /** Replaces a loaded zero, such as "0.0000", because a text would count as a zero that the user has typed. */
+  private replaceLoadedZero(field: LineField): void {
     if (isSameNumber(this.goodMsg[field], 0)) Object.assign(this.goodMsg, { [field]: NOT_ENTERED })
   }
-  /** Calculates a missing amount. Keeps an amount without a quantity. */
-  private calculateOrKeepAmount(fields: AmountFields): void {
-    const { goodMsg: line } = this
-    const { countField, priceField, amountField } = fields
-    const hasCount = toNumber(line[countField]) !== 0
-    const hasPrice = toNumber(line[priceField]) !== 0
-    const hasAmount = toNumber(line[amountField]) !== 0
-    if (!hasAmount && hasCount && hasPrice) this.setAmountFromPrice(fields)
-    // when the user enters the quantity, a typed amount stays, and the price is calculated from it
-    if (hasAmount && !hasCount) this.markFieldAsTyped(amountField)
+  private calculateMissingAmount(fields: AmountFields): void {
+    const hasAmount = toNumber(this.goodMsg[fields.amountField]) !== 0
+    const hasPrice = toNumber(this.goodMsg[fields.priceField]) !== 0
+    if (!hasAmount && hasPrice) this.setAmountFromPrice(fields)
+  }
+  /** Treats an amount without a quantity as typed. Once the user enters the quantity, the amount stays, and the price is calculated. */
+  private keepAmountForLaterQuantity(amountField: LineField): void {
+    const hasAmount = toNumber(this.goodMsg[amountField]) !== 0
+    if (hasAmount) this.markFieldAsTyped(amountField)
   }
 
   /** Recalculates the other fields after the user has changed one of them. */
@@ -89,12 +91,9 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     if (changed === baseUnitField) line.count = toProductUnits(line[baseUnitField], line.ratio)
     else line[baseUnitField] = toBaseUnits(line.count, line.ratio)
   }
-  /**
-   * Replaces a rounded batch price with the exact one. Older documents contain prices that only fit the old quantity: 3 pieces at 1.2346
-   * cost 3.70, so their price was rounded to 1.2333. To recognize 1.2333 as the batch's price, `findBatchPrice` needs the old quantity, 3.
-   */
+  /** If the price is that of a batch, but was rounded for the old quantity, restores the exact one. Older documents have such prices. */
   private restoreExactBatchPrice(): void {
-    // `lineBeforeInput` contains the old quantity
+    // a rounded price can only be recognized together with its quantity, so look at the line before the new quantity was typed
     const exactPrice = this.page.batches?.findBatchPrice(this.lineBeforeInput)
     if (exactPrice !== undefined) this.goodMsg.price = exactPrice
   }
@@ -106,22 +105,21 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   protected recalculatePriceOrAmount(fields: AmountFields, changed: LineField): void {
     const { countField, priceField, amountField } = fields
     if (changed === amountField) this.setPriceFromAmount(fields)
-    else if (changed === countField) this.recalculateAmountUnlessTyped(fields)
+    else if (changed === countField) this.recalculateForNewQuantity(fields)
     else if (changed === priceField) this.recalculateForNewPrice(fields)
   }
-  /** Recalculates the amount for a new quantity. But if the user has typed the amount, it stays, and the price is recalculated. */
-  protected recalculateAmountUnlessTyped(fields: AmountFields): void {
+  /** Recalculates the amount for a new quantity. But if the user has typed the amount, recalculates the price instead. */
+  protected recalculateForNewQuantity(fields: AmountFields): void {
     const { countField, amountField } = fields
     const hasCount = toNumber(this.goodMsg[countField]) > 0
     const hasTypedAmount = amountField in this.typedValues
-    if (!hasCount || !hasTypedAmount) {
+    if (hasCount && hasTypedAmount) {
+      // while the quantity was 0, the amount was, too
+      Object.assign(this.goodMsg, { [amountField]: this.typedValues[amountField] })
+      this.setPriceFromAmount(fields)
+    } else {
       this.setAmountFromPrice(fields)
-      return
     }
-
-    // restore the typed amount: if the quantity was 0 in the meantime, the amount was, too
-    Object.assign(this.goodMsg, { [amountField]: this.typedValues[amountField] })
-    this.setPriceFromAmount(fields)
   }
   /** Recalculates the amount, even if the user has typed it: between price and amount, the one that was typed last counts. */
   protected recalculateForNewPrice(fields: AmountFields): void {

@@ -12,11 +12,12 @@ export const toWarehouseFields = (row: WarehouseRow): WarehouseFields => ({
   warehouseBatchOutWay: getEnumKey(row.batchOutWay),
 })
 
+/** A document or line with its warehouse. */
+type WarehouseSource = Pick<DocumentRow, 'merchantId' | 'batchOutWay'> & WarehouseFields
+
 /** Loads the warehouse of a document or line. If the server's list doesn't contain it, returns the values from `source`. */
-export async function loadWarehouse(
-  source: Pick<DocumentRow, 'merchantId' | 'batchOutWay'> & WarehouseFields,
-): Promise<WarehouseFields | undefined> {
-  const { warehouseId = '', warehouseName = '', locationManage, hasBatch } = source
+export async function loadWarehouse(source: WarehouseSource): Promise<WarehouseFields | undefined> {
+  const { warehouseId = '', warehouseName = '' } = source
   const query = { orgId: source.merchantId, keyword: warehouseName, 'page.pn': 1, 'page.size': 50 }
   const page = await loadContentOrShowError<PagedContent<WarehouseRow>>('base/warehouses', query, {
     successRule: treatContentAsSuccess,
@@ -24,18 +25,17 @@ export async function loadWarehouse(
   if (!page) return undefined
 
   const row = page.content?.find(row => isSameId(row.id, warehouseId))
-  if (row) return toWarehouseFields(row)
-
-  // The server calls this method `batchOutWay`. If the warehouse's one is unknown, use the one that applied to the document.
-  const batchSelectionMethod = source.warehouseBatchOutWay ?? source.batchOutWay
-  return {
-    warehouseId,
-    warehouseName,
-    locationManage,
-    hasBatch,
-    warehouseBatchOutWay: getEnumKey(batchSelectionMethod),
-  }
+  return row ? toWarehouseFields(row) : getWarehouseFields(source)
 }
+/** Returns the fields for the warehouse that a document or line already contains. */
+const getWarehouseFields = (source: WarehouseSource): WarehouseFields => ({
+  warehouseId: source.warehouseId ?? '',
+  warehouseName: source.warehouseName ?? '',
+  locationManage: source.locationManage,
+  hasBatch: source.hasBatch,
+  // if it isn't known how the warehouse chooses batches, use the way in which they were chosen for the document
+  warehouseBatchOutWay: getEnumKey(source.warehouseBatchOutWay ?? source.batchOutWay),
+})
 
 /**
  * Moves a product's stock levels to the fields that a document line uses for them. This is for documents with a distribution centre and a

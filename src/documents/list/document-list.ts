@@ -186,10 +186,12 @@ export class DocumentListMixin extends ReactiveObject {
     const hasNoStates = states.length === 0
     if (hasNoStates) return []
 
-    const rowState = getEnumKey(row[stateKey])
-    // documents have a number by the time they are approved
+    const rowStates = [getEnumKey(row[stateKey])]
+    // documents get a number when they are approved, at the latest
     const wasNeverApproved = !row.no
-    const badges = states.filter(({ value }) => value === rowState || (value === 'NOAUDIT' && wasNeverApproved))
+    if (wasNeverApproved) rowStates.push('NOAUDIT')
+
+    const badges = states.filter(({ value }) => rowStates.includes(value))
     return badges.length > 0 ? badges : this.createBadgeFromServerText(row[stateKey])
   }
   /** Returns the badge for a state that isn't one of the list's `states`. */
@@ -287,15 +289,12 @@ export class DocumentListMixin extends ReactiveObject {
   /** Returns whether the user may continue a draft from the editor that this list opens. */
   private canResumeDraftInEditorOfList({ documentId, made: wasDocumentCreatedFromDraft }: Draft): boolean {
     const isNewDocument = !documentId
-    if (isNewDocument) {
-      // a list without a button for new documents has no permission for them, either
-      const needsPermission = this.kind.createPermission !== null
-      return !needsPermission || this.canCreate
-    }
+    // if the list has no button for new documents, `createPermission` is null, and they need no permission
+    if (isNewDocument) return this.canCreate || this.kind.createPermission === null
 
-    // users who may create documents can also finish them after the first save, even without the permission to edit documents
-    if (wasDocumentCreatedFromDraft && this.canCreate) return true
-    return this.canEdit
+    // users who may create documents can also finish their own after the first save, without the permission to edit documents
+    const canFinishOwnDocument = wasDocumentCreatedFromDraft && this.canCreate
+    return canFinishOwnDocument || this.canEdit
   }
   /** Whether the user has the permission of a button that opens the editor. Also true if the list has no such button. */
   private get canEdit(): boolean {

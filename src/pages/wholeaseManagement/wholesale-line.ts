@@ -91,7 +91,7 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
 
     this.setPricesForQuantityTier()
     this.markAsPricedForCurrentCustomer()
-    this.recalculateAmountUnlessTyped(LINE_AMOUNT_FIELDS)
+    this.recalculateForNewQuantity(LINE_AMOUNT_FIELDS)
     this.recalculateDiscountUnlessTyped()
   }
   /** Whether the user has changed the quantity. The first one counts as new even if the popup has already calculated the same one. */
