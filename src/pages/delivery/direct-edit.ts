@@ -237,7 +237,7 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
     if (!hasChanged) return
 
     this.goodMsg.amount = 0
-    // 0 counts as empty, and Enter fills an empty field with `valueIfLeftEmpty`, which is still the old amount
+    // 0 counts as empty, so Enter would otherwise fill in the old amount again
     this.valueIfLeftEmpty = 0
   }
 }

@@ -63,7 +63,7 @@ export abstract class CollectEdit extends DocumentEditMixin {
     const supplierPriceKind = super.priceKind(line)
     if (!line || !isForCentre(line)) return supplierPriceKind
 
-    // if the user can change the delivery mode, the line may still have the price of its earlier supplier
+    // if the user can change the delivery mode, the line may still have a supplier's price, which must stay hidden
     const mayContainSupplierPrice = !getPrescribedMode(line)
     if (mayContainSupplierPrice && isPriceHidden(supplierPriceKind)) return supplierPriceKind
     return 'DELIVERY_PRICE'

@@ -80,17 +80,16 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     const hasTypedPrice = 'unitPrice' in this.typedValues
     const hasTypedAmount = 'amount' in this.typedValues
     const hasPaidAmount = toNumber(this.operation.item.amount) !== 0
+    // a typed price replaces what was paid
+    const mustKeepPaidAmount = hasPaidAmount && !hasTypedPrice
 
     line.grossWeight = 0
-    if (hasTypedPrice) {
-      this.rememberTypedPricePerUnit()
-    } else if (hasPaidAmount) {
-      // further changes keep a typed amount, so the paid one must count as typed
-      this.markFieldAsTyped('amount')
-      return
-    }
+    if (hasTypedPrice) this.rememberTypedPricePerUnit()
+    // later changes only keep typed amounts, so the paid one must count as typed
+    if (mustKeepPaidAmount) this.markFieldAsTyped('amount')
 
-    if (hasTypedAmount) return
+    // the price in the line belongs to this amount
+    if (mustKeepPaidAmount || hasTypedAmount) return
     line.unitPrice = 0
     line.amount = this.calculateAmountFromPrice()
   }

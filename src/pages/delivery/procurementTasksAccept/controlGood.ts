@@ -161,7 +161,8 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
   /** Recalculates the amount for a new price. But if the quantity was calculated from a typed amount, recalculates the quantity instead. */
   protected override recalculateForNewPrice(fields: AmountFields): void {
     const hasPrice = toNumber(this.goodMsg.confirmUnitPrice) > 0
-    if (!hasPrice || !this.isQuantityCalculated) {
+    const mustKeepAmount = hasPrice && this.isQuantityCalculated
+    if (!mustKeepAmount) {
       super.recalculateForNewPrice(fields)
       return
     }

@@ -134,7 +134,7 @@ export class NewUnitForm extends ReactiveObject {
     return toNumber(this.tareWeight) > 0 && toNumber(this.tareWeight) >= toNumber(this.grossWeight)
   }
 
-  /** Checks, formats and uses the weights after the user has typed one of them. */
+  /** Runs after the user has typed the gross weight or the tare. Checks and formats both, and calculates the net weight. */
   completeWeights(): void {
     this.resetWrongTare()
     this.grossWeight = formatTwoToFourDecimals(this.grossWeight)

@@ -64,26 +64,24 @@ export const countPlanRow = createSourceDocumentsRow({
   /** Returns the plan's header fields, and the document's lines. For another warehouse, these lose their locations and batches. */
   async loadContentFromSourceDocuments([plan], page) {
     const lines = removeLocationsInOldWarehouse(page, page.form.warehouseId, plan.warehouseId ?? '')
-    const lostValuesText = describeLostLocationsAndBatches(page, lines)
+    // for example "库位" (locations), or an empty text
+    const lostValues = describeLostLocationsAndBatches(page, lines)
     return {
-      question: createWarehouseQuestion(page, plan, lostValuesText),
-      losesData: lostValuesText !== '',
+      question: createWarehouseQuestion(page, plan, lostValues),
+      losesData: lostValues !== '',
       header: createHeaderFromCountPlan(plan),
       lines,
     }
   },
 })
 
-/**
- * Returns the question whether to count the document's lines in the plan's warehouse, or false if there are no lines for another one.
- * `lostValuesText` says what the lines would lose, such as 库位 (locations).
- */
-function createWarehouseQuestion({ form, tableData }: DocumentEditMixin, plan: DocumentRow, lostValuesText: string) {
+/** Returns the question whether to count the document's lines in the plan's warehouse, or false if there are no lines for another one. */
+function createWarehouseQuestion({ form, tableData }: DocumentEditMixin, plan: DocumentRow, lostValues: string) {
   const { merchantName, warehouseId = '', warehouseName = '' } = plan
   const isOtherWarehouse = Boolean(form.warehouseId) && !isSameId(form.warehouseId, warehouseId)
   if (!isOtherWarehouse || tableData.length === 0) return false
 
-  const lossWarning = lostValuesText && `，已选择的${lostValuesText}会清除`
+  const lossWarning = lostValues && `，已选择的${lostValues}会清除`
   return `已录入的商品将计入${merchantName}的${warehouseName}${lossWarning}，是否继续?`
 }
 

@@ -95,16 +95,15 @@ export default class WarehouseTransfer extends StockOutEdit {
   }
 
   /** Converts a product to a line. The product's `locationId` is in the receiving warehouse, but the line's is in the sending one. */
-  protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
-    const { locationId, locationName, locationNo, outLocationId, outLocationName, outLocationNo } = item
+  protected override controlGoodBefore({ item: product }: LineOperation): GoodsLine {
     return {
-      ...item,
-      inLocationId: locationId,
-      inLocationName: locationName,
-      inLocationNo: locationNo,
-      locationId: outLocationId,
-      locationName: outLocationName,
-      locationNo: outLocationNo,
+      ...product,
+      inLocationId: product.locationId,
+      inLocationName: product.locationName,
+      inLocationNo: product.locationNo,
+      locationId: product.outLocationId,
+      locationName: product.outLocationName,
+      locationNo: product.outLocationNo,
     }
   }
 

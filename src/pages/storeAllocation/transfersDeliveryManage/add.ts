@@ -160,14 +160,17 @@ export default class TransferDelivery extends TransferEdit {
     const existingDeliveryMessage = describeExistingDelivery(application)
     if (!existingDeliveryMessage) return true
 
-    // only if the response to an earlier save was lost, the existing delivery can be the user's own
-    if (!this.isCreationUnconfirmed) {
-      toastFailure(existingDeliveryMessage, 3000)
-      return false
-    }
-    const shouldUpdateDelivery = await askToContinueEditing(existingDeliveryMessage)
+    const shouldUpdateDelivery = await this.askToUpdateIfOwnDelivery(existingDeliveryMessage)
     if (shouldUpdateDelivery) this.updateInsteadOfCreating(application.header, voucher)
     return shouldUpdateDelivery
+  }
+  /** Asks whether to update the existing delivery. If it can't be the user's own, only shows the message, and returns false. */
+  private async askToUpdateIfOwnDelivery(existingDeliveryMessage: string): Promise<boolean> {
+    // if the response to an earlier save was lost, the user may have created the delivery
+    const mayBeOwnDelivery = this.isCreationUnconfirmed
+    if (mayBeOwnDelivery) return askToContinueEditing(existingDeliveryMessage)
+    toastFailure(existingDeliveryMessage, 3000)
+    return false
   }
   /** Gives the existing delivery's id and number to the editor, and to the `voucher` that is about to be sent. */
   private updateInsteadOfCreating(
