@@ -33,17 +33,19 @@ export class Menu extends ReactiveObject {
     void reloadDrafts()
 
     const authorization = await this.loadAuthorizationOrShowError()
-    // not earlier, because the screen shows the button "重新加载" (load again) until the permissions are stored below
     this.hasFinishedLoading = true
     // the data and permissions that are stored on the phone still apply
     if (!authorization) return
 
-    const permissionCodes = authorization.permissions?.map(({ code }) => code) ?? []
-    saveUserAndPermissions(authorization.user, permissionCodes)
-    this.hasLoadedPermissions = true
+    this.storeAuthorization(authorization)
     // a tab that the user has selected stays
     this.current ||= 'menu'
     await this.openStartScreen()
+  }
+  private storeAuthorization({ user, permissions }: Authorization): void {
+    const permissionCodes = permissions?.map(({ code }) => code) ?? []
+    saveUserAndPermissions(user, permissionCodes)
+    this.hasLoadedPermissions = true
   }
   /** Loads the user's data and permissions. Returns undefined if that fails, or if another user has signed in in the meantime. */
   private async loadAuthorizationOrShowError(): Promise<Authorization | undefined> {

@@ -93,7 +93,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     const { content, ...reply } = await super.fetchVoucher()
     if (!content) return reply
 
-    const details = content.details && addMissingPricedFor(content.details, this.tableData)
+    const details = content.details && copyPricedFor(this.tableData, content.details)
     const voucher = content.voucher && standardiseHeaderState(content.voucher)
     return { ...reply, content: { ...content, details, voucher } }
   }
@@ -264,10 +264,10 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
 }
 
 /**
- * Adds to the loaded lines for which customer their prices were set (`pricedFor`). The server doesn't store this, but it returns the lines
- * in the order in which the screen shows them.
+ * Copies `pricedFor`, the customer for whom a price was set, from the lines on the screen to the loaded ones, because the server doesn't
+ * store it. The server returns the lines in the same order.
  */
-const addMissingPricedFor = (loadedLines: readonly GoodsLine[], shownLines: readonly GoodsLine[]): GoodsLine[] =>
+const copyPricedFor = (shownLines: readonly GoodsLine[], loadedLines: readonly GoodsLine[]): GoodsLine[] =>
   loadedLines.map((line, index) => {
     const shownLine = shownLines[index]
     const isSameProduct = isSameId(shownLine?.goodsItemId, line.goodsItemId)

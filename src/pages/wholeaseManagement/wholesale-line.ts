@@ -172,10 +172,11 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     const { goodMsg: line, typedValues } = this
     // free products are free in every tier
     const price = isFreeProduct(line) ? line.price : tierPrices.price
-    const newValues = { ...tierPrices, price, ...typedValues }
+    const newValues: GoodsLine = { ...tierPrices, price, ...typedValues }
 
-    const hasTypedDiscount = 'discount' in typedValues
-    return hasTypedDiscount ? { ...newValues, price: this.calculateDiscountedPrice(newValues) } : newValues
+    // a typed discount applies to the new tier's price
+    if ('discount' in typedValues) newValues.price = this.calculateDiscountedPrice(newValues)
+    return newValues
   }
 
   /** Returns the prices for the current quantity, if the price plan has quantity tiers. */
@@ -187,8 +188,9 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     if (!isSameTier) return tierPrices
 
     // keep the line's own prices, because the user may have changed them when they entered the line
-    const ownValues = Object.entries(this.operation.item).filter(([, value]) => value != null)
-    const ownPrices = ownValues.filter(([field]) => field in tierPrices)
+    const ownPrices = Object.entries(this.operation.item).filter(
+      ([field, value]) => field in tierPrices && value != null,
+    )
     return { ...tierPrices, ...Object.fromEntries(ownPrices) }
   }
   /** Returns the price plan's prices for the quantity that the line had when the popup opened. Undefined if it had no price from there. */

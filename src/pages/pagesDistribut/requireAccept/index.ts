@@ -3,21 +3,15 @@ import { getEnumKey } from '@/common/voucher'
 import { parseSourceDocuments } from '@/documents/editor/source-documents'
 import { createAmountTotal, createCountTotal, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
 import { centreRow, createOrganisationCardRow } from '@/lists/card-rows'
-import type { SearchField } from '@/lists/search-form'
-import { createDeliverySearchFields, createOptionField, enabledOnlyOptions } from '@/select-model/search-fields'
+import { DISTRIBUTION_CENTRE } from '@/select-model'
+import {
+  createOptionField,
+  createOrganisationField,
+  createStoreField,
+  createWarehouseField,
+  enabledOnlyOptions,
+} from '@/select-model/search-fields'
 import { acceptanceStateRow, createPaymentRow, reconciliationRow } from '../delivery-list'
-
-/** Returns the usual search fields for deliveries, with small changes to those for the document number, the store and the centre. */
-function createAcceptanceSearchFields(): SearchField[] {
-  return createDeliverySearchFields('要货', enabledOnlyOptions).map(field => {
-    if (field.textKey === 'no') return { ...field, placeholder: '请输入配送编号' }
-    // the store
-    if (field.idKey === 'orgId') return { ...field, isHiddenWhenCollapsed: false }
-    // other searches for deliveries send the centre's name as `centerName`, but this one as `centreName`
-    if (field.idKey === 'centreId') return { ...field, textKey: 'centreName' }
-    return field
-  })
-}
 
 const states = [
   { text: '未验收', value: 'NO' },
@@ -33,7 +27,16 @@ export default {
   createPermission: null,
   filters: { state: 'AUDIT', type: 'REQUIRE' },
   fields: [
-    ...createAcceptanceSearchFields(),
+    { textKey: 'no', placeholder: '请输入配送编号' },
+    // unlike other searches for deliveries, this one sends the centre's name as `centreName`
+    createOrganisationField(
+      '配送中心',
+      { ...enabledOnlyOptions, keyPrefix: 'centre', isHiddenWhenCollapsed: true },
+      { orgType: DISTRIBUTION_CENTRE },
+    ),
+    createWarehouseField('配送仓库', { keyPrefix: 'centreWarehouse', organisationKey: 'centreId', enabledOnly: true }),
+    { ...createStoreField('要货门店', { enabledOnly: true }), isHiddenWhenCollapsed: false },
+    createWarehouseField('要货仓库', { enabledOnly: true }),
     createOptionField('验收状态', states, { placeholder: '请输入验收状态', keyPrefix: 'confirmState' }),
   ],
   states: [],

@@ -52,14 +52,17 @@ export interface CustomerOptions {
   planList?: readonly NamedRow[]
 }
 
-const normaliseOrganisation = (organisation: SellingOrganisation) => ({
+const createOrganisation = (id: string | undefined, organisation: SellingOrganisation) => ({
   linker: organisation.linker,
   phone: organisation.phone,
-  id: organisation.merchantId ?? organisation.id ?? '',
+  id: id ?? '',
   name: organisation.name ?? organisation.merchantName ?? '',
   no: organisation.no ?? organisation.merchantNo ?? '',
 })
-type Organisation = ReturnType<typeof normaliseOrganisation>
+type Organisation = ReturnType<typeof createOrganisation>
+
+const convertSavedOrganisation = (organisation: SellingOrganisation): Organisation =>
+  createOrganisation(organisation.merchantId ?? organisation.id, organisation)
 
 /** The values of `orgRange`. */
 const CHOSEN_ORGANISATIONS = 1
@@ -111,7 +114,7 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     }
     // either all organisations sell to the customer, or only those in `merchants`
     this.hasAll = toNumber(formData.orgRange) === ALL_ORGANISATIONS
-    this.merchants = (formData.organizationRelations ?? []).map(normaliseOrganisation)
+    this.merchants = (formData.organizationRelations ?? []).map(convertSavedOrganisation)
 
     if (this.isNew) {
       this.setDefaultPlan()
@@ -137,7 +140,7 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     const { orgRange, orgList } = getUserInfo()
     const own = Array.isArray(orgList) ? (orgList as SellingOrganisation[]) : []
     this.hasAll = Number(orgRange) !== CHOSEN_ORGANISATIONS
-    this.merchants = !this.hasAll && own.length === 1 ? own.map(normaliseOrganisation) : []
+    this.merchants = !this.hasAll && own.length === 1 ? own.map(convertSavedOrganisation) : []
     this.defaultMerchants = this.merchants
   }
 
@@ -162,8 +165,7 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     })
     if (!chosenRows) return
 
-    // remove `merchantId`, which would take precedence: in rows from the picker, the organisation's id is `id`
-    this.merchants = chosenRows.map(row => normaliseOrganisation({ ...row, merchantId: undefined }))
+    this.merchants = chosenRows.map(row => createOrganisation(row.id, row))
     this.hasUnsavedChanges = true
   }
 

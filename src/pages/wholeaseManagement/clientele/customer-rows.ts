@@ -3,7 +3,7 @@ import { createNumberRow, createTextRow, type FormRow, formatNumberedList } from
 import { openDialog } from '@/platform/dialogs'
 import type { FormTab } from '@/records/record-edit'
 import { chooseOption, type Option, SelectSalesmans } from '@/select-model'
-import type { CustomerEdit, CustomerForm, CustomerOptions } from './customer-edit'
+import type { CustomerEdit, CustomerForm } from './customer-edit'
 
 type CustomerFormRow = FormRow<CustomerEdit>
 
@@ -11,10 +11,10 @@ type CustomerFormRow = FormRow<CustomerEdit>
 const createRecordOptionRow = (
   label: string,
   fieldPrefix: string,
-  optionsKey: keyof CustomerOptions,
+  optionsKey: 'typeList' | 'areaList' | 'planList',
   placeholder = `请选择${label}`,
 ): CustomerFormRow =>
-  createChoiceRow(label, [`${fieldPrefix}Id`, `${fieldPrefix}Name`], ({ options }) => options[optionsKey] as Option[], {
+  createChoiceRow(label, [`${fieldPrefix}Id`, `${fieldPrefix}Name`], ({ options }) => options[optionsKey], {
     must: true,
     placeholder,
   })

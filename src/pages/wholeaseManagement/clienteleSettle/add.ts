@@ -65,7 +65,7 @@ const createSettlementLine = ({ no, type, ...line }: GoodsLine): GoodsLine => ({
   type: getEnumKey(type),
 })
 
-/** Converts the amounts to numbers. A missing payment (`currentAmount`) becomes everything that is still unpaid, and so does one of 0. */
+/** Fills in the initial payment (`currentAmount`), which settles everything that is still unpaid. */
 function addInitialPayment(line: GoodsLine): GoodsLine {
   const lineWithNumbers = {
     ...line,
@@ -74,6 +74,7 @@ function addInitialPayment(line: GoodsLine): GoodsLine {
     giftAmount: toNumber(line.giftAmount),
     currentGiftAmount: toNumber(line.currentGiftAmount),
   }
+  // a payment of 0 counts as missing
   const currentAmount = toNumber(line.currentAmount) || calculateRemainingPayment(lineWithNumbers)
   return { ...lineWithNumbers, currentAmount }
 }
@@ -86,10 +87,7 @@ function getAmountsTypedByUser({ currentAmount, currentGiftAmount }: GoodsLine):
   return typedAmounts
 }
 
-/**
- * Replaces the lines with their current versions, and keeps the amounts that the user has typed. Lines without a current version, and
- * those that have been fully paid by now, are removed.
- */
+/** Replaces the lines with their current versions, and keeps the typed amounts. Lines that have been fully paid by now are removed. */
 function updateUnpaidLines(lines: readonly GoodsLine[], currentLines: readonly GoodsLine[]) {
   const unpaidLines = currentLines.filter(line => !isFullySettled(line))
   const unpaidLinesById = new Map(unpaidLines.map(line => [getDocumentId(line), line]))
@@ -251,7 +249,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
     }
 
     await this.reloadAndReportChanges()
-    // `reloadLines` removes the fully paid ones
+    // `reloadLines` removes such lines
     if (this.hasFullyPaidLine && !this.readonly) await this.reloadLines()
   }
 

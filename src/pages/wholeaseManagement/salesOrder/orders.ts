@@ -77,12 +77,7 @@ async function loadNewSaleFromOrders(
   if (!warehouseFields || !salesmanFields) return undefined
 
   return {
-    header: {
-      ...salesmanFields,
-      ...createHeaderOfNewSale(mergedOrders, warehouseFields),
-      purchaseVoucherIds: orders.map(({ id }) => String(id)),
-      purchaseVoucherNos: orders.map(({ no }) => no),
-    },
+    header: { ...salesmanFields, ...createHeaderOfNewSale(orders, mergedOrders, warehouseFields) },
     lines: createSaleLines(mergedOrders, orders),
   }
 }
@@ -129,6 +124,7 @@ async function loadMergedOrders(
 
 /** Returns the header fields that the orders determine. The id, number and state are those of a new document. */
 function createHeaderOfNewSale(
+  orders: readonly SourceRef[],
   { customer, merchant, warehouse, plan }: MergedOrders,
   warehouseFields: WarehouseFields,
 ): Partial<VoucherHeader> {
@@ -136,7 +132,7 @@ function createHeaderOfNewSale(
     id: '',
     no: '',
     state: 'NOAUDIT',
-    // clear the order of the old sale; the caller sets `purchaseVoucherIds` instead
+    // a saved sale has its order in these two fields; a new one has its orders in `purchaseVoucherIds`
     purchaseOrderId: '',
     purchaseOrderNo: '',
     customerId: customer.id,
@@ -149,5 +145,7 @@ function createHeaderOfNewSale(
     warehouseNo: warehouse.no,
     planId: plan?.id ?? '',
     planName: plan?.name ?? '',
+    purchaseVoucherIds: orders.map(({ id }) => String(id)),
+    purchaseVoucherNos: orders.map(({ no }) => no),
   }
 }
