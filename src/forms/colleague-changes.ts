@@ -14,17 +14,21 @@ export function convertFieldsToTexts(fields: object): FieldTexts {
 const treatZeroAsEmpty = (text: string | undefined) => (text === '0' || text === 'false' ? undefined : text)
 
 /**
- * Whether a colleague has changed one of these fields: its value on the server differs from every version that this user has loaded or
+ * Returns those `fields` that a colleague has changed: their values on the server differ from every version that this user has loaded or
  * sent. Here, 0 is the same as an empty value, because requests leave out both.
  */
-export function hasColleagueChange(
+export function findFieldsChangedByColleague(
   fields: readonly string[],
   serverVersion: FieldTexts,
   knownVersions: readonly FieldTexts[],
-): boolean {
-  return fields.some(field => {
+): string[] {
+  return fields.filter(field => {
     const serverValue = treatZeroAsEmpty(serverVersion[field])
     const isKnownValue = knownVersions.some(known => treatZeroAsEmpty(known[field]) === serverValue)
     return !isKnownValue
   })
 }
+
+/** Whether a colleague has changed one of these fields. */
+export const hasColleagueChange = (...versions: Parameters<typeof findFieldsChangedByColleague>): boolean =>
+  findFieldsChangedByColleague(...versions).length > 0

@@ -129,6 +129,10 @@ export const isApproved = ({ state }: DocumentRow): boolean => getEnumKey(state)
 export const hasDeliveryOrReturn = ({ deliveryState, deliveryVouchers }: Partial<DocumentRow>): boolean =>
   getEnumKey(deliveryState) === 'DELIVERY' || Boolean(deliveryVouchers)
 
+/** The values of an order's `useState`. */
+const UNUSED = 0
+const USED_FOR_RECEIPT = 1
+
 /**
  * Returns a line that says whether an approved order has been used for a receipt, or has expired. Orders that cover many deliveries
  * normally expire, so for these, don't pass a warning colour as `expiredOrderTone`.
@@ -138,10 +142,10 @@ export const createReceiptStateCardRow = (expiredOrderTone: Tone): DocumentCardR
   isBadge: true,
   isShown: isApproved,
   getStatusLabels({ useState, validityTime }) {
-    const isUsed = toNumber(useState) === 1
-    if (isUsed) return [{ text: '已使用', tone: 'warning' }]
-    const isUnused = toNumber(useState) === 0
-    if (!isUnused || !validityTime) return []
+    const state = toNumber(useState)
+    if (state === USED_FOR_RECEIPT) return [{ text: '已使用', tone: 'warning' }]
+    // an unused order only needs a label if it can expire
+    if (state !== UNUSED || !validityTime) return []
 
     const lastValidDay = new DateHelper(validityTime as DateValue).format()
     const hasExpired = lastValidDay < getToday()

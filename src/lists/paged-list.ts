@@ -39,14 +39,16 @@ export async function requestPage<Row, Content = Page<Row>>(
   query: RequestData,
   options: PageOptions<Row, Content> = {},
 ): Promise<PageReply<Row>> {
-  const { getPage = content => content as Page<Row>, successRule: applySuccessRule = standardSuccessRule } = options
+  const { getPage, successRule: applySuccessRule = standardSuccessRule } = options
   // any list can report success with status 200, and some have a further rule
   const request = treatStatus200AsSuccess($http.get<Content>(path, query))
   const reply = await catchNoResponseError(applySuccessRule(request))
 
   if (!isSuccess(reply)) return { errorMessage: reply?.message || '请求失败' }
-  if (reply?.content == null) return { rows: [] }
-  return convertPage(getPage(reply.content))
+  const content = reply?.content
+  if (content == null) return { rows: [] }
+  // without `getPage`, the content is the page itself
+  return convertPage(getPage ? getPage(content) : (content as Page<Row>))
 }
 
 /** Converts a page from the server: an array of rows, or `{ content: rows, total: 40, addition: { sum: { amount: 99 } } }`. */
@@ -128,25 +130,24 @@ export class PagedList<Row> extends ReactiveObject {
   /** Loads the list again, and blocks the screen until the new rows arrive or the user cancels. */
   async reload({ keepsScrollPosition = false, usesLastSearch = false }: ReloadOptions = {}): Promise<void> {
     this.keepsScrollPosition = keepsScrollPosition
-    const reloadId = ++this.reloadId
-    // After a save, an error toast would replace the success message. So show that message again; the list itself shows the error, too.
+    const pageCount = keepsScrollPosition ? Math.max(this.lastLoadedPage, 1) : 1
     const repeatSuccessToast = prepareToRepeatSuccessToast()
+    await this.reloadPagesWithSpinner(pageCount, usesLastSearch)
 
-    // if the user cancels, `loadWithSpinner` returns undefined
-    const hasCompleted = await loadWithSpinner(this.spinnerText, async () => {
-      await this.reloadFromFirstPage(usesLastSearch)
-      return true
-    })
-    if (!hasCompleted) this.stopCancelledReload(reloadId)
-
+    // After a save, an error toast has replaced the success message. So show that message again; the list itself shows the error, too.
     if (keepsScrollPosition && this.status === 'failed') repeatSuccessToast()
   }
 
-  /** Reloads the first page or, to keep the scroll position, all pages that were loaded. */
-  private async reloadFromFirstPage(usesLastSearch: boolean): Promise<void> {
-    const pageCount = this.keepsScrollPosition ? Math.max(this.lastLoadedPage, 1) : 1
-    if (pageCount > MAX_PARALLEL_PAGES) await this.reloadVisiblePagesFirst(pageCount, usesLastSearch)
-    else await this.reloadPages(pageCount, usesLastSearch)
+  /** Reloads the first `pageCount` pages. The user can cancel this. */
+  private async reloadPagesWithSpinner(pageCount: number, usesLastSearch: boolean): Promise<void> {
+    const reloadId = ++this.reloadId
+    const hasCompleted = await loadWithSpinner(this.spinnerText, async () => {
+      if (pageCount > MAX_PARALLEL_PAGES) await this.reloadVisiblePagesFirst(pageCount, usesLastSearch)
+      else await this.reloadPages(pageCount, usesLastSearch)
+      return true
+    })
+    // if the user cancels, `loadWithSpinner` returns undefined
+    if (!hasCompleted) this.stopCancelledReload(reloadId)
   }
 
   /** Whether another reload has started since the one with this id, so that its replies must be ignored. */
@@ -191,7 +192,7 @@ export class PagedList<Row> extends ReactiveObject {
       return
     }
 
-    // replace the old rows of these pages
+    // replace the old rows of these pages; until all pages have arrived, a row that has moved can appear twice
     const start = (firstPage - 1) * pageSize
     const end = start + MAX_PARALLEL_PAGES * pageSize
     this.rows = [...this.rows.slice(0, start), ...reply.rows, ...this.rows.slice(end)]
@@ -240,11 +241,16 @@ export class PagedList<Row> extends ReactiveObject {
     this.serverSums = serverSums ?? this.serverSums
     this.total = total || this.total
 
-    // if the last page is full, the list only ends when the page after it is requested
+    // after a full page, the app can only find out that it was the last one by requesting another page
     const hasNewRows = this.rows.length > earlierRows.length
-    const isPageMissing = !hasNewRows && this.isPageAfterLast(page)
-    if (!isPageMissing) this.lastLoadedPage = page
-    this.status = isPageMissing || isLast ? 'nomore' : 'loadmore'
+    const wasListComplete = !hasNewRows && this.isPageAfterLast(page)
+    if (wasListComplete) {
+      this.status = 'nomore'
+      return
+    }
+
+    this.lastLoadedPage = page
+    this.status = isLast ? 'nomore' : 'loadmore'
   }
 
   /**
@@ -262,22 +268,25 @@ export class PagedList<Row> extends ReactiveObject {
   private async addRowsThatHaveMoved(nextPage: PageReply<Row>, page: number): Promise<PageReply<Row>> {
     if ('errorMessage' in nextPage) return nextPage
     const isTotalUnchanged = nextPage.total && nextPage.total === this.total
-    if (isTotalUnchanged) return nextPage
+    return isTotalUnchanged ? nextPage : this.extendBackToListedRows(nextPage, page)
+  }
 
+  /**
+   * Extends a page by the pages before it, until it overlaps with the rows in the list. No row between them is missing then. `addPage`
+   * leaves out the rows that are already listed.
+   */
+  private async extendBackToListedRows(loadedPage: LoadedPage<Row>, page: number): Promise<PageReply<Row>> {
     const listedKeys = new Set(this.rows.map(this.getRowKey))
     const isListed = (row: Row) => listedKeys.has(this.getRowKey(row))
 
-    // fetch earlier pages until they overlap with the list, so that no row between them is missing
-    let { rows } = nextPage
-    let firstPage = page
-    while (firstPage > 1 && !rows.some(isListed)) {
-      firstPage--
+    let { rows } = loadedPage
+    for (let earlierPage = page - 1; earlierPage >= 1 && !rows.some(isListed); earlierPage--) {
       const usesLastSearch = true
-      const reply = await this.fetchPage(firstPage, this.pageSize, usesLastSearch)
+      const reply = await this.fetchPage(earlierPage, this.pageSize, usesLastSearch)
       if ('errorMessage' in reply) return reply
       rows = this.joinPages([reply.rows, rows])
     }
-    return { ...nextPage, rows }
+    return { ...loadedPage, rows }
   }
 
   // ---- errors ----
@@ -287,15 +296,16 @@ export class PagedList<Row> extends ReactiveObject {
 
   /** Puts the list into the error state. After a new search, the old rows are wrong, so they disappear. */
   private markReloadAsFailed(errorMessage: string): void {
-    // other reloads only update the rows, and keep the scroll position
-    const isNewSearch = !this.keepsScrollPosition
-    if (isNewSearch) {
-      this.rows = []
-      this.lastLoadedPage = 0
-      this.total = 0
-      this.serverSums = undefined
-    }
+    // a reload that keeps the scroll position only updates the rows, so the old ones can stay
+    if (!this.keepsScrollPosition) this.clear()
     this.markAsFailed('reload', errorMessage)
+  }
+
+  private clear(): void {
+    this.rows = []
+    this.lastLoadedPage = 0
+    this.total = 0
+    this.serverSums = undefined
   }
 
   private markAsFailed(failedRequest: 'reload' | 'nextPage', errorMessage: string): void {
@@ -311,7 +321,10 @@ export class PagedList<Row> extends ReactiveObject {
 
   // ---- requests ----
 
-  /** Fetches several successive pages, and returns them as one. Stops at the last page, or if another reload has started. */
+  /**
+   * Fetches several successive pages, and returns them as one. Stops at the last page. Also stops if another reload has started; the caller
+   * then ignores the result.
+   */
   private async fetchPages(firstPage: number, pageCount: number, usesLastSearch = false): Promise<PageReply<Row>> {
     const { reloadId } = this
     const pages: LoadedPage<Row>[] = []
@@ -330,7 +343,9 @@ export class PagedList<Row> extends ReactiveObject {
       isLast = pages.some(page => this.isLastPage(page))
     }
 
-    return { ...pages[0]!, rows: this.joinPages(pages.map(({ rows }) => rows)), isLast }
+    const rows = this.joinPages(pages.map(page => page.rows))
+    // some servers only send the totals with the first page
+    return { rows, total: pages[0]?.total, serverSums: pages[0]?.serverSums, isLast }
   }
 
   /** Whether no page follows. The last page has fewer rows than others. With more rows, the server has sent the whole list at once. */

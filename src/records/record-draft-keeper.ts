@@ -7,35 +7,71 @@ import type { RecordEdit } from './record-edit'
 
 type Fields = Record<string, unknown>
 
-/** The content of a draft. Drafts on users' phones contain the names of these fields, so they must stay as they are. */
 interface DraftContent {
   /** The user's changes in the form. */
-  form: Fields
+  formChanges: Fields
   /** The user's changes outside of the form; see `valuesOutsideForm` in `RecordEdit`. */
-  own: Fields
+  changesOutsideForm: Fields
   /**
    * Several versions of the changed fields: as loaded, as sent by each save, and as the user has left them. If a field has another value on
    * the server when the draft is restored, a colleague has changed it.
    */
-  before: readonly FieldTexts[]
-  /**
-   * Names of the password fields that the user has filled in. The passwords themselves aren't stored, so these become the
-   * `missingPasswordFields` of the restored form.
-   */
-  forgotten: readonly string[]
-  /** The field that the user was typing in: `fieldBeingTyped` in `RecordEdit`. */
+  knownVersions: readonly FieldTexts[]
+  /** The password fields that the user must fill in again after the draft is restored, because the passwords aren't stored. */
+  missingPasswordFields: readonly string[]
+  /** The field that the user was typing in. */
+  fieldBeingTyped: string
+  /** The value of that field before the user started typing. */
+  valueBeforeTyping: string
+  /** Fields that the form has filled in by itself, and that the user hasn't visited yet. */
+  prefilledFields: readonly string[]
+}
+
+/** The same content with the field names in the drafts on users' phones. Earlier app versions haven't stored all of the fields. */
+interface StoredContent {
+  form: Fields
+  own: Fields
+  /** Earlier app versions stored a single object instead of a list. It never matches the record, so the user gets a warning. */
+  before: readonly FieldTexts[] | FieldTexts
+  forgotten?: readonly string[]
   typing?: string
-  /** The value of that field before the user started typing: `valueBeforeTyping` in `RecordEdit`. */
   typedOver?: string
-  /** Fields that the form has filled in by itself, and that the user hasn't visited yet: `prefilledFields` in `RecordEdit`. */
   given?: readonly string[]
 }
+
+const toStoredContent = (content: DraftContent): StoredContent => ({
+  form: content.formChanges,
+  own: content.changesOutsideForm,
+  before: content.knownVersions,
+  forgotten: content.missingPasswordFields,
+  typing: content.fieldBeingTyped,
+  typedOver: content.valueBeforeTyping,
+  given: content.prefilledFields,
+})
+
+const fromStoredContent = ({
+  form,
+  own,
+  before,
+  forgotten = [],
+  typing = '',
+  typedOver = '',
+  given = [],
+}: StoredContent): DraftContent => ({
+  formChanges: form,
+  changesOutsideForm: own,
+  knownVersions: [before].flat(),
+  missingPasswordFields: forgotten,
+  fieldBeingTyped: typing,
+  valueBeforeTyping: typedOver,
+  prefilledFields: given,
+})
 
 /**
  * Stores the draft of a record's form. The draft only contains the user's changes. When the user continues with the draft, the rest of the
  * record comes from the server.
  */
-class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent> {
+class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, StoredContent> {
   /** Longer than usual, because each write compares the whole record. */
   protected override readonly writeDelay = 300
 
@@ -47,25 +83,25 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
     return name || title || no
   }
 
-  /** Returns the user's changes without the passwords. `DraftContent` explains the names of the stored fields. */
-  protected getDraftContent(): DraftContent | undefined {
+  /** Returns the user's changes without the passwords, or undefined if there are none. */
+  protected getDraftContent(): StoredContent | undefined {
     const { editor } = this
-    const { form: formChanges, own } = editor.userChanges as { form: Fields; own: Fields }
-    const form = removePasswords(formChanges, editor.rows)
-    const changedFields = Object.keys({ ...form, ...own })
+    const { form, own: changesOutsideForm } = editor.userChanges as { form: Fields; own: Fields }
+    const formChanges = removePasswords(form, editor.rows)
+    const changedFields = Object.keys({ ...formChanges, ...changesOutsideForm })
     // Without changes, for example if the user has only typed a password, nothing is worth storing. But after a first save without a
     // response, the draft must say that the record may already exist.
     if (changedFields.length === 0 && !editor.isCreationUnconfirmed) return undefined
 
-    return {
-      form,
-      own,
-      before: this.getKnownVersions([...changedFields, ...editor.rejectionFields]),
-      forgotten: this.getPasswordFieldsToRetype(formChanges),
-      typing: editor.fieldBeingTyped,
-      typedOver: editor.valueBeforeTyping,
-      given: [...editor.prefilledFields],
-    }
+    return toStoredContent({
+      formChanges,
+      changesOutsideForm,
+      knownVersions: this.getKnownVersions([...changedFields, ...editor.rejectionFields]),
+      missingPasswordFields: this.getPasswordFieldsToRetype(form),
+      fieldBeingTyped: editor.fieldBeingTyped,
+      valueBeforeTyping: editor.valueBeforeTyping,
+      prefilledFields: [...editor.prefilledFields],
+    })
   }
 
   /** Returns the password fields that the user has to fill in again after the draft was restored. */
@@ -85,47 +121,41 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
     return versions.map(version => Object.fromEntries(fields.map(field => [field, version[field]])))
   }
 
-  protected showReadOnlyDraft({ form, own }: DraftContent): Promise<unknown> {
-    this.editor.showReadOnlyDraft(form, own)
+  protected showReadOnlyDraft(stored: StoredContent): Promise<unknown> {
+    const { formChanges, changesOutsideForm } = fromStoredContent(stored)
+    this.editor.showReadOnlyDraft(formChanges, changesOutsideForm)
     return tellDraftIsReadOnly('无法打开')
   }
 
   /** Returns a warning if a colleague has changed one of the draft's fields, or has rejected the record. */
-  protected findConflict({ form, own, before }: DraftContent): string | undefined {
+  protected findConflict(stored: StoredContent): string | undefined {
     const { editor } = this
     if (editor.isNew) return undefined
 
+    const { formChanges, changesOutsideForm, knownVersions } = fromStoredContent(stored)
+    const changedFields = Object.keys({ ...formChanges, ...changesOutsideForm })
     // the editor has just loaded the record
     const serverVersion = editor.valuesAsTexts
-    const fieldsToCompare = [...Object.keys({ ...form, ...own }), ...editor.getFilledRejectionFields(serverVersion)]
-    // Earlier app versions stored a single object instead of a list. It never matches the record, so the user gets the warning.
-    const knownVersions = [before].flat()
+    const fieldsToCompare = [...changedFields, ...editor.getFilledRejectionFields(serverVersion)]
     const hasConflict = hasColleagueChange(fieldsToCompare, serverVersion, knownVersions)
     return hasConflict ? RECORD_CHANGED : undefined
   }
 
   /** Shows the draft's content in the editor, and takes the user back to the field in which they were typing. */
-  protected restoreContent(content: DraftContent & { unconfirmed: boolean }): void {
+  protected restoreContent(stored: StoredContent & { unconfirmed: boolean }): void {
     const { editor } = this
-    const { form, own: valuesOutsideForm, unconfirmed } = content
-    Object.assign(editor, valuesOutsideForm)
-    editor.isCreationUnconfirmed = unconfirmed
-    this.restoreTypingState(content)
-    editor.setFields(form)
-    this.returnToLastField()
-  }
+    const content = fromStoredContent(stored)
+    Object.assign(editor, content.changesOutsideForm)
+    editor.isCreationUnconfirmed = stored.unconfirmed
 
-  /**
-   * Restores which passwords the user must retype, which field they were typing in, and which prefilled fields they haven't visited. Drafts
-   * of earlier app versions lack some of this.
-   */
-  private restoreTypingState({ forgotten = [], typing = '', typedOver = '', given = [] }: DraftContent): void {
-    const { editor } = this
-    editor.missingPasswordFields = forgotten
-    editor.fieldBeingTyped = typing
-    editor.valueBeforeTyping = typedOver
+    editor.missingPasswordFields = content.missingPasswordFields
+    editor.fieldBeingTyped = content.fieldBeingTyped
+    editor.valueBeforeTyping = content.valueBeforeTyping
     editor.prefilledFields.clear()
-    for (const field of given) editor.prefilledFields.add(field)
+    for (const field of content.prefilledFields) editor.prefilledFields.add(field)
+
+    editor.setFields(content.formChanges)
+    this.returnToLastField()
   }
 
   /** Takes the user back to the field in which they were typing, because its value is only checked when they leave it. */

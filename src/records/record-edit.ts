@@ -11,7 +11,12 @@ import {
 } from '@/common/http'
 import { toComparableString } from '@/common/values'
 import { TASK_FAILED, TASK_SUCCEEDED } from '@/common/voucher'
-import { convertFieldsToTexts, type FieldTexts, hasColleagueChange, RECORD_CHANGED } from '@/forms/colleague-changes'
+import {
+  convertFieldsToTexts,
+  type FieldTexts,
+  findFieldsChangedByColleague,
+  RECORD_CHANGED,
+} from '@/forms/colleague-changes'
 import { askToContinueEditing, BaseEditor } from '@/forms/edit'
 import { type FormRow, isSameOptionChosen, pickFieldsMissingInForm, removeFieldSuffix } from '@/forms/form-row'
 import { ask } from '@/platform/dialogs'
@@ -374,28 +379,27 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   protected async loadColleagueChanges(): Promise<ColleagueChanges | undefined> {
     if (this.isNew) return NO_CHANGES
 
-    const current = await this.loadCurrentRecord()
+    const current = await this.loadCurrentRecordOrShowError()
     if (!current) return undefined
     const { content, serverVersion } = current
 
     // what the user has entered isn't a colleague's change, even if a colleague has entered the same
     const knownVersions = [...this.knownVersions, this.valuesAsTexts]
-    const hasChangeIn = (fields: string[]) => hasColleagueChange(fields, serverVersion, knownVersions)
     const allFields = Object.keys({ ...this.valuesAsTexts, ...serverVersion })
-    if (!hasChangeIn(allFields)) return NO_CHANGES
+    const changedFields = findFieldsChangedByColleague(allFields, serverVersion, knownVersions)
+    if (changedFields.length === 0) return NO_CHANGES
 
-    const needsQuestion = hasChangeIn(this.getFieldsToAskAbout(allFields, serverVersion))
-    return { needsQuestion, onContinue: () => this.mergeChangesIntoRecord(content, serverVersion) }
+    // changes of other fields, such as the stock, are merged without a question
+    const fieldsToAskAbout = [...this.getEditableFields(allFields), ...this.getFilledRejectionFields(serverVersion)]
+    return {
+      needsQuestion: changedFields.some(field => fieldsToAskAbout.includes(field)),
+      onContinue: () => this.mergeChangesIntoRecord(content, serverVersion),
+    }
   }
-  /**
-   * Returns the fields whose changes need a question: those that users can fill in, and those that say why a colleague has rejected the
-   * record. Changes of other fields, such as the stock, are merged without a question.
-   */
-  private getFieldsToAskAbout(allFields: readonly string[], serverVersion: FieldTexts): string[] {
-    return [...this.getEditableFields(allFields), ...this.getFilledRejectionFields(serverVersion)]
-  }
-  /** Loads the record again without changing the form. If that fails, the save fails, too: shows a message and returns undefined. */
-  private async loadCurrentRecord(): Promise<{ content: RecordReply<Form>; serverVersion: FieldTexts } | undefined> {
+  /** Loads the record again without changing the form. If that fails, tells the user that the save has failed. */
+  private async loadCurrentRecordOrShowError(): Promise<
+    { content: RecordReply<Form>; serverVersion: FieldTexts } | undefined
+  > {
     // The form adds and converts some values. So fill a copy of the editor, and compare that, or these would look like colleagues' changes.
     const hiddenEditor = this.createHiddenCopy()
     const reply = await loadWithSpinner('加载中', () => hiddenEditor.fetchRecord())
