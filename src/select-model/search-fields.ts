@@ -182,7 +182,7 @@ export function createSupplierField({
   }
 }
 
-/** Returns a search field for one of a few options. `valueList` can still be empty: it is read when the user opens the picker. */
+/** Returns a search field for one of a few options. Some lists only fill `valueList` later, when the server has sent the options. */
 export function createOptionField(
   title: string,
   valueList: readonly Option[],
@@ -198,7 +198,7 @@ export function createOptionField(
     async openPicker(values) {
       const option = await chooseOption({ title, valueList, chosen: values[`${keyPrefix}Text`] })
       if (!option) return undefined
-      // options can have their value in either field
+      // options from the server have a `key` instead of a `value`
       return { id: option.value ?? option.key, text: option.text }
     },
   }

@@ -273,10 +273,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
   }
 }
 
-/**
- * The lists of lines that the user hasn't changed since they were loaded from requests. Every change creates a new list, which isn't in
- * this set.
- */
+/** The lists of lines that the user hasn't changed since they were loaded from requests. */
 const listsWithoutUserChanges = new WeakSet<readonly GoodsLine[]>()
 
 /** Creates the document's lines from those of its requests. Until the user changes them, they can be reloaded without a question. */
@@ -286,6 +283,7 @@ function createLinesFromRequests(
   options: RequestedLineOptions,
 ): readonly GoodsLine[] {
   const lines = requestLines.map(line => ({ ...line, ...getLineFields(line, options) }))
+  // when the user changes a line, the document gets a new list, which isn't in this set
   listsWithoutUserChanges.add(lines)
   return lines
 }
