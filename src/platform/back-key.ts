@@ -80,15 +80,15 @@ function goToFirstHistoryEntry(): void {
 }
 
 /**
- * Returns how many steps lead from the current entry back to the first of the app's entries. The browser may have removed the oldest ones, so
- * that the first one no longer has the number 0.
+ * Returns how many steps lead from the current entry back to the first of the app's entries. That one may no longer have the number 0,
+ * because the browser removes the oldest entries of a long history.
  */
 function countStepsToFirstEntry(): number {
-  const stepsIfComplete = getEntryNumber()
-  const laterEntryCount = LAST_ENTRY - stepsIfComplete
+  const stepsIfNoneRemoved = getEntryNumber()
+  const laterEntryCount = LAST_ENTRY - stepsIfNoneRemoved
   // the history may also contain pages from before the app, and is then longer
   const stepsInWholeHistory = history.length - 1 - laterEntryCount
-  return Math.min(stepsIfComplete, stepsInWholeHistory)
+  return Math.min(stepsIfNoneRemoved, stepsInWholeHistory)
 }
 
 function addSpareHistoryEntries(): void {

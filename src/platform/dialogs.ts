@@ -60,25 +60,32 @@ let nextId = 1
 
 /** Opens a dialog that the caller can also close, such as one that shows the progress of a task. */
 export function openDialogWithHandle<C extends Component>(component: C, props: PropsWithoutEvents<C>) {
-  let resolveAnswer!: (answer: AnswerOf<C> | undefined) => void
-  const answerPromise = new Promise<AnswerOf<C> | undefined>(resolve => (resolveAnswer = resolve))
+  let close = () => {}
+  const answer = new Promise<AnswerOf<C> | undefined>(resolve => {
+    const dialog = showDialog(component, props, answer => resolve(answer as AnswerOf<C> | undefined))
+    close = () => dialog.close()
+  })
+  return { answer, close }
+}
 
+/** Shows a dialog over the current screen, and closes it with the screen. When the dialog closes, passes its answer to `onClose`. */
+function showDialog(component: Component, props: Dialog['props'], onClose: Dialog['close']): Dialog {
   const screen = currentScreen()
+  const closeWithScreen = () => {
+    dialog.close()
+    // don't keep the elements for another dialog
+    forgetHiddenDialog()
+  }
+
   const dialog = createDialog(component, props, answer => {
     // from now on, the screen doesn't have to close this dialog any more
     screen?.onLeave.delete(closeWithScreen)
     removeFromOpenDialogs(dialog, screen)
-    resolveAnswer(answer as AnswerOf<C> | undefined)
+    onClose(answer)
   })
-  // a dialog closes with the screen that it was opened on, and its elements aren't kept for another dialog
-  const closeWithScreen = () => {
-    dialog.close()
-    forgetHiddenDialog()
-  }
   screen?.onLeave.add(closeWithScreen)
-
   dialogs.push(dialog)
-  return { answer: answerPromise, close: () => dialog.close() }
+  return dialog
 }
 
 /** Creates a dialog with the elements of the hidden one, if possible, because new elements take time to create. */

@@ -2,7 +2,12 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { type Dialog, dialogs } from './dialogs'
 import { overlay, showSpinner } from './overlay'
-import { handleTextWithoutKeyEvents, moveTypedNumberToPopup, waitForTypingPause } from './own-keys'
+import {
+  handleTextWithoutKeyEvents,
+  isReceivingScannedCode,
+  sendRecentNumberToPopupOrScan,
+  waitForTypingPause,
+} from './own-keys'
 import { watchForScansOutsideFields } from './stray-scans'
 
 let now = 5000
@@ -54,7 +59,9 @@ beforeEach(() => {
 const touch = () => document.body.dispatchEvent(new Event('pointerdown', { bubbles: true }))
 /** Does what the scan field does when a dialog opens or closes over it. */
 function changed(): void {
-  field.value = moveTypedNumberToPopup(field.value)
+  if (isReceivingScannedCode()) return
+  sendRecentNumberToPopupOrScan(field.value)
+  field.value = ''
 }
 
 const at = (event: Event) => Object.defineProperty(event, 'timeStamp', { value: now })
@@ -217,7 +224,7 @@ test('a number typed just before a popup opens goes to the popup, but an older n
   const open = (after: number) => {
     now += after
     dialogs.push(popup)
-    field.value = moveTypedNumberToPopup(field.value)
+    changed()
   }
   dialogs.pop()
   type('100:12')

@@ -7,7 +7,7 @@ import {
   getKeypadOfTopDialog,
   getReceiverOfEnter,
   getReceiverOfTypedKeys,
-  isWaitingForFirstDigit,
+  isLastScanWithoutNumber,
   markAsNotFoundIfScanned,
   markScreenAsSeen,
   markScreenAsTouched,
@@ -276,7 +276,7 @@ function handleBackspace(time: number, field?: Field): KeyResult {
 
   // if there is nothing to delete, the user wants to correct something that they see on the screen
   const isForEmptyField = getReceiverOfTypedKeys() === undefined && !field?.value
-  const hasNothingToDelete = isForEmptyField || isWaitingForFirstDigit()
+  const hasNothingToDelete = isForEmptyField || isLastScanWithoutNumber()
   if (hasNothingToDelete) markScreenAsSeen()
 
   const receiver = getReceiverOfTypedKeys()
@@ -355,6 +355,7 @@ const splitAtLineBreaks = (text: string): string[] => text.match(/\r\n|[\r\n]|[^
 function handleComposedText(text: string, time: number, field: Field): void {
   const parts = splitAtLineBreaks(text)
   if (acceptsTypedText(field)) {
+    // the text stays in the field, so only register the codes and numbers that it contains
     for (const part of parts) handleTextOrLineBreak(part, time, field)
     return
   }
@@ -422,16 +423,12 @@ function submitPastedCode(field: Field, code: string, isProductCode: boolean): v
 // ---- functions that other files call ----
 
 /**
- * Called when a dialog has opened or closed over the scan field. Sends a number that was typed just before to the popup, or to the last
- * scanned code. Returns the text that stays in the field: the start of a code that is still arriving.
+ * Called when a popup may have opened over the scan field. If the text in the field is a number that was typed just before, sends it to the
+ * popup or to the last scanned code. An older number isn't meant for them.
  */
-export function moveTypedNumberToPopup(fieldText: string): string {
-  if (isReceivingScannedCode()) return fieldText
-
+export function sendRecentNumberToPopupOrScan(fieldText: string): void {
   const isJustTyped = performance.now() - incomingKeys.lastKeyAt < MAX_PAUSE_IN_CODE
   if (isJustTyped) incomingKeys.sendDigitsToPopupOrScan(fieldText)
-  // also remove an older number, which isn't meant for this popup: the next code would be appended to it
-  return ''
 }
 
 /**

@@ -20,6 +20,9 @@ import { MAX_KEY_PAUSE, scanHandlers, tellUserToTapFieldFirst } from './stray-sc
 
 type Field = HTMLInputElement
 
+/** Removes the start of a text, if it is there. */
+const removeStart = (text: string, start: string) => (text.startsWith(start) ? text.slice(start.length) : text)
+
 const isNumberField = (field: Field) => field.matches('[inputmode=decimal], [inputmode=numeric]')
 const isRemarkField = (field: Field) => field.matches('.popup textarea')
 
@@ -34,7 +37,11 @@ class ArrivingText {
   /** Whether the rejected text is a whole code, sent together with its line break. */
   isWholeCode = false
 
-  constructor(readonly field: Field) {
+  /** `composedText` is the text that an input method, such as pinyin, is composing in the field. */
+  constructor(
+    readonly field: Field,
+    public composedText: string,
+  ) {
     this.originalText = field.value
     this.isInNumberField = isNumberField(field)
   }
@@ -47,8 +54,10 @@ class ArrivingText {
     return this.keys.lastKeyAt
   }
 
-  /** Adds the new characters of a typed or scanned text, and checks whether they complete a code. */
-  addCharacters(newCharacters: string, { data, timeStamp }: InputEvent): void {
+  /** Adds typed or scanned text, and checks whether it completes a code. */
+  addText(text: string, { data, isComposing, timeStamp }: InputEvent): void {
+    // with each key, an input method reports the whole text again: first "12", then "123", of which only "3" is new
+    const newCharacters = isComposing ? removeStart(text, this.composedText) : text
     if (newCharacters) this.keys.addTypedCharacters(newCharacters, timeStamp)
     // scanners may send a whole code at once, with a line break in place of the Enter
     const endsInLineBreak = /[\r\n]$/.test(data ?? '')
@@ -104,32 +113,32 @@ class ArrivingText {
 /** Undefined if the user is typing into a field that isn't protected. */
 let arrivingText: ArrivingText | undefined
 
-/** Returns an object for new text in a field. Returns undefined for unprotected fields, which may contain a password. */
-const createArrivingText = (field: Field): ArrivingText | undefined =>
-  isNumberField(field) || isRemarkField(field) ? new ArrivingText(field) : undefined
+/** Called when new text starts to arrive in a field. Returns undefined for unprotected fields, which may contain a password. */
+function createArrivingText(field: Field): ArrivingText | undefined {
+  const isProtected = isNumberField(field) || isRemarkField(field)
+  if (!isProtected) return undefined
+  // an input method may go on composing after a pause
+  const composedText = field === arrivingText?.field ? arrivingText.composedText : ''
+  return new ArrivingText(field, composedText)
+}
 
 /**
  * Called before the browser inserts text. Marks text as rejected if it is a scanned code in a number field or remark, or no number in a
  * number field. `restoreTextIfRejected` removes it as soon as it has been inserted.
  */
 function checkTextBeforeInsertion(event: InputEvent): void {
-  const field = event.target as Field
-  const isSameField = field === arrivingText?.field
-  const earlierComposedText = isSameField ? composedText : ''
-  arrivingText = continuesArrivingText(event) ? arrivingText : createArrivingText(field)
+  if (!continuesArrivingText(event)) arrivingText = createArrivingText(event.target as Field)
   if (!arrivingText) return
 
   // a line break at the end stands for an Enter, and isn't part of the text
   const text = (event.data ?? '').replace(/[\r\n]+$/, '')
-  composedText = event.isComposing ? text : ''
   if (isPastedText(event)) {
     rejectPastedTextIfInvalid(arrivingText, text, event.isComposing)
-    return
+  } else {
+    arrivingText.addText(text, event)
+    rejectTypedTextIfInvalid(arrivingText, text, event.isComposing)
   }
-  // with each key, an input method reports the whole text again
-  const newCharacters = event.isComposing ? removeStart(text, earlierComposedText) : text
-  arrivingText.addCharacters(newCharacters, event)
-  rejectTypedTextIfInvalid(arrivingText, text, event.isComposing)
+  arrivingText.composedText = event.isComposing ? text : ''
 }
 
 /** Rejects pasted text in a number field, unless it is a single number. Text that is being composed is only checked once it is complete. */
@@ -181,11 +190,6 @@ function forwardScannedCodeOnEnter({ key, target, timeStamp }: KeyboardEvent): v
 }
 
 // ---- text from input methods, such as pinyin ----
-
-/** The text that an input method is composing in the field of `arrivingText`. */
-let composedText = ''
-/** Removes the start of a text, if it is there. For example, returns "3" for "123" and "12". */
-const removeStart = (text: string, start: string) => (text.startsWith(start) ? text.slice(start.length) : text)
 
 /** The text of a number field before an input method started composing. */
 let textBeforeComposing = ''

@@ -113,7 +113,7 @@ export class Scan implements Keypad {
         return true
       case 'popupOpen':
       case 'awaitingNumber':
-        // without a popup or spinner, the user sees the scan field and types there, except the rest of a number that is already stored here
+        // if the user sees the scan field, they type a new number there, but the rest of a stored number belongs here
         return this.hasUnfinishedNumber || isScanFieldCovered()
     }
   }
@@ -122,13 +122,13 @@ export class Scan implements Keypad {
     return this.unfinishedNumber !== ''
   }
   /** Whether the popup of this code isn't open yet, and the user hasn't typed a number for it. */
-  get isWaitingForFirstDigit(): boolean {
+  get isQueuedWithoutNumber(): boolean {
     return this.state === 'queued' && !this.hasTypedNumbers
   }
 
   /** Handles a key of a number that the user types after this code, usually the quantity. */
   press(key: string): void {
-    const hasNothingToDelete = key === 'delete' && this.isWaitingForFirstDigit
+    const hasNothingToDelete = key === 'delete' && this.isQueuedWithoutNumber
     if (hasNothingToDelete) return
     // storage locations have no quantity, so a code with a typed number is a product
     if (key !== 'enter') this.isProductCode = true
@@ -215,28 +215,24 @@ export class Scan implements Keypad {
   /** Called when the popup of this code has opened. Types the number that the user has typed in the meantime, if there is one. */
   typeStoredNumberIntoPopup(popup: NumberKeypad): void {
     this.state = 'popupOpen'
-    const isNumberComplete = this.completeNumbers.length > 0
-    const firstNumber = this.completeNumbers[0] ?? this.unfinishedNumber
-    if (!firstNumber) return
+    const [completeNumber, ...laterNumbers] = this.completeNumbers
 
-    for (const digit of firstNumber) popup.press(digit)
-    // without a focused field, the digits have only shown the user which field to tap, so the number stays stored
-    if (popup.hasFocusedField) this.removeFirstNumber()
+    if (completeNumber) {
+      const isTyped = typeNumber(popup, completeNumber)
+      if (isTyped) this.completeNumbers = laterNumbers
+      // users who have looked at the screen since the scan check the number themselves: they confirm it, or type another one instead
+      if (this.hasUserLookedSince) popup.replaceNumberOnNextKey()
+      else popup.press('enter')
+      return
+    }
 
-    // if the user has scanned another code since, the next digits belong to that one
-    const canDigitsFollow = !isNumberComplete && activeScan === this
-    if (canDigitsFollow) return
-
-    // users who have looked at the screen since the scan check the number themselves: they confirm it, or type another one instead
-    const canConfirm = isNumberComplete && !this.hasUserLookedSince
-    if (canConfirm) popup.press('enter')
-    else popup.replaceNumberOnNextKey()
-  }
-
-  /** Removes the first stored number, after a popup has received it. */
-  private removeFirstNumber(): void {
-    if (this.completeNumbers.length > 0) this.completeNumbers = this.completeNumbers.slice(1)
-    else this.unfinishedNumber = ''
+    if (this.hasUnfinishedNumber) {
+      const isTyped = typeNumber(popup, this.unfinishedNumber)
+      if (isTyped) this.unfinishedNumber = ''
+      // if the user has scanned another code since, the next digits belong to that one
+      const canDigitsFollow = activeScan === this
+      if (!canDigitsFollow) popup.replaceNumberOnNextKey()
+    }
   }
 
   /**
@@ -245,7 +241,7 @@ export class Scan implements Keypad {
    */
   finishUnlessNumberFollows(): void {
     const isStillTyping = activeScan === this && this.hasUnfinishedNumber
-    const canNumberFollow = isStillTyping || this.isWaitingForFirstNumber
+    const canNumberFollow = isStillTyping || this.mayFirstNumberFollow
 
     if (!isStillTyping) this.completeNumber()
     this.reportCompleteNumbers()
@@ -253,7 +249,7 @@ export class Scan implements Keypad {
   }
 
   /** Whether the user may still type a quantity after a code that wasn't found, because they haven't seen that yet. */
-  private get isWaitingForFirstNumber(): boolean {
+  private get mayFirstNumberFollow(): boolean {
     const hasSeenResult = !this.isScanned || this.hasUserLookedSince
     return this.state === 'awaitingNumber' && !this.hasTypedNumbers && !hasSeenResult
   }
@@ -310,6 +306,12 @@ export class Scan implements Keypad {
   }
 }
 
+/** Types a number into a popup. Returns false if no field has the focus: the popup then only shows the user which field to tap. */
+function typeNumber(popup: NumberKeypad, number: string): boolean {
+  for (const key of number) popup.press(key)
+  return popup.hasFocusedField
+}
+
 /** Makes `scan` the code to which the next typed numbers belong. Without `scan`, they belong to no code. */
 function setActiveScan(scan?: Scan): void {
   const earlierScan = activeScan
@@ -350,7 +352,7 @@ export function getReceiverOfEnter(): Keypad | undefined {
 }
 
 /** Whether the last scanned code is waiting for its popup, and the user hasn't typed a number after it. */
-export const isWaitingForFirstDigit = (): boolean => activeScan?.isWaitingForFirstDigit ?? false
+export const isLastScanWithoutNumber = (): boolean => activeScan?.isQueuedWithoutNumber ?? false
 
 /**
  * Called before an input field submits a code. Returns false if the code must be ignored, because the scanner's trigger was pulled twice.

@@ -72,8 +72,7 @@ export function addToUnknownCodes({ reason, code, typedNumber = '' }: NewUnknown
 }
 
 /**
- * Adds a code to the list of unknown codes, and shows a toast. `isTyped` is true if the user has typed the code by hand, and doesn't need the
- * list after the toast.
+ * Adds a code to the list of unknown codes, and shows a toast. `isTyped` is true if the user has typed the code by hand.
  */
 export function reportUnknownCode({ isTyped = false, ...unknownCode }: NewUnknownCode & { isTyped?: boolean }): void {
   const newEntry = addToUnknownCodes(unknownCode)
