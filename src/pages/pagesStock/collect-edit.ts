@@ -216,14 +216,14 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   private changeDeliveryMode(newMode: number): void {
     // until the line has a delivery mode, it has a supplier's price
     const oldMode = this.chosenDeliveryMode?.value ?? BY_SUPPLIER
-    this.goodMsg.goodsDeliveryMode = newMode
     if (newMode !== oldMode) this.replaceSupplierAndPrice(oldMode, newMode)
+    this.goodMsg.goodsDeliveryMode = newMode
   }
 
   /** Replaces the values of the old mode by those of the new one. If the user returns to the old mode, its values are restored. */
   private replaceSupplierAndPrice(oldMode: number, newMode: number): void {
     const { goodMsg: line } = this
-    this.earlierValues.set(oldMode, this.getValuesOfCurrentMode())
+    this.earlierValues.set(oldMode, this.getSupplierPriceAndTypedValues())
 
     const { supplierAndPrice, typedValues } = this.earlierValues.get(newMode) ?? this.getInitialValuesOfMode(newMode)
     this.typedValues = typedValues
@@ -231,7 +231,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     // calculates the amount from the new price, unless the user has typed the amount
     if (toNumber(line.count) > 0) this.recalculateFields('count')
   }
-  private getValuesOfCurrentMode(): ValuesOfMode {
+  private getSupplierPriceAndTypedValues(): ValuesOfMode {
     const { supplierId, supplierName, price, ownPrice } = this.goodMsg
     return { supplierAndPrice: { supplierId, supplierName, price, ownPrice }, typedValues: this.typedValues }
   }
@@ -327,21 +327,21 @@ class CollectPopup extends PricedPopup<CollectEdit> {
 
   /** Sets the price that the chosen distribution centre or supplier offers, or the `fallbackPrice` if it offers none. */
   private setOfferedPrice(offeredPrice: Numeric): void {
+    const fallbackPrice = this.fallbackPrice ?? 0
     const hasOffer = toNumber(offeredPrice) !== 0
     if (hasOffer) {
-      this.setPriceAndRememberFallback(offeredPrice)
+      this.replacePrice({ newPrice: offeredPrice, fallbackPrice })
       return
     }
 
-    // setting the same price again would replace an amount that the user has typed
-    const hasFallbackPrice = toNumber(this.goodMsg.price) === toNumber(this.fallbackPrice)
-    if (!hasFallbackPrice) this.setPriceAndRememberFallback(this.fallbackPrice ?? 0)
+    // setting the same price again would replace an amount that the user has typed for it
+    const hasFallbackPrice = toNumber(this.goodMsg.price) === toNumber(fallbackPrice)
+    if (!hasFallbackPrice) this.replacePrice({ newPrice: fallbackPrice, fallbackPrice })
   }
-  /** Sets the line's price, and recalculates the amount. The `fallbackPrice` stays the same, in case the next supplier offers no price. */
-  private setPriceAndRememberFallback(newPrice: Numeric): void {
+  /** Sets the line's price, recalculates the amount, and stores the fallback price in case the next supplier offers none. */
+  private replacePrice({ newPrice, fallbackPrice }: Record<'newPrice' | 'fallbackPrice', Numeric>): void {
     const { goodMsg: line } = this
-    line.ownPrice = this.fallbackPrice ?? 0
-    line.price = newPrice
+    Object.assign(line, { price: newPrice, ownPrice: fallbackPrice })
     if (isForCentre(line)) line.deliveryPrice = newPrice
     this.recalculatePriceOrAmount(LINE_AMOUNT_FIELDS, 'price')
   }
