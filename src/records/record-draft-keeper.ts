@@ -27,7 +27,10 @@ interface DraftContent {
   prefilledFields: readonly string[]
 }
 
-/** The same content with the field names in the drafts on users' phones. Earlier app versions haven't stored all of the fields. */
+/**
+ * The same content with the field names in the drafts on users' phones, which must stay as they are. Drafts of earlier app versions lack
+ * some of the fields.
+ */
 interface StoredContent {
   form: Fields
   own: Fields
@@ -86,7 +89,7 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, StoredConten
   /** Returns the user's changes without the passwords, or undefined if there are none. */
   protected getDraftContent(): StoredContent | undefined {
     const { editor } = this
-    const { form, own: changesOutsideForm } = editor.userChanges as { form: Fields; own: Fields }
+    const { form, outsideForm: changesOutsideForm } = editor.userChanges as Record<'form' | 'outsideForm', Fields>
     const formChanges = removePasswords(form, editor.rows)
     const changedFields = Object.keys({ ...formChanges, ...changesOutsideForm })
     // Without changes, for example if the user has only typed a password, nothing is worth storing. But after a first save without a

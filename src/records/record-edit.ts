@@ -205,10 +205,10 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   knownVersions: readonly FieldTexts[] = []
 
   /**
-   * The user's changes. `form` contains the changed fields of the form, and `own` the changed `valuesOutsideForm`. If a field has changed,
+   * The user's changes. `form` contains the changed fields of the form, and `outsideForm` the changed `valuesOutsideForm`. If a field has changed,
    * all fields that were set together with it are included, even if their values are the same as before.
    */
-  get userChanges(): { form: Partial<Form>; own: Record<string, unknown> } {
+  get userChanges(): { form: Partial<Form>; outsideForm: Record<string, unknown> } {
     const { valuesAsTexts, knownVersions } = this
     // A field has changed if it differs from any known version. If the response to a save was lost, the server may have stored either the
     // loaded or the sent value.
@@ -219,7 +219,10 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     const includedFields = [...changedFields, ...changedGroups.flat()]
     const pickIncludedFields = (values: object) =>
       Object.fromEntries(Object.entries(values).filter(([field]) => includedFields.includes(field)))
-    return { form: pickIncludedFields(this.form) as Partial<Form>, own: pickIncludedFields(this.valuesOutsideForm) }
+    return {
+      form: pickIncludedFields(this.form) as Partial<Form>,
+      outsideForm: pickIncludedFields(this.valuesOutsideForm),
+    }
   }
 
   // ---- saving ----
@@ -418,10 +421,10 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   }
   /** Fills the form with the server's record, and then adds the user's changes to it. */
   private mergeChangesIntoRecord(content: RecordReply<Form>, serverVersion: FieldTexts): void {
-    const { form, own } = this.userChanges
+    const { form, outsideForm } = this.userChanges
     this.fillForm(content)
     Object.assign(this.form, form)
-    Object.assign(this, own)
+    Object.assign(this, outsideForm)
     this.knownVersions = [serverVersion]
   }
 

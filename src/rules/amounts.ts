@@ -30,12 +30,17 @@ export const getQuantityWithGifts = ({ count, giftCount }: GoodsLine): number =>
 /** Whether a line has a quantity, of paid or free items. */
 export const hasPaidOrFreeItems = (line: GoodsLine): boolean => toNumber(line.count) > 0 || toNumber(line.giftCount) > 0
 
+/** Prices from the server are rounded to this number of decimals. */
+const STORED_PRICE_DECIMALS = 4
+/** Decimals of a price that is multiplied by a quantity afterwards: with fewer, the amount could be wrong by some cents. */
+const EXACT_PRICE_DECIMALS = 8
+
 /** Returns amount ÷ count. If the price would be rounded to 0, it gets eight decimals, so that the product doesn't look free. */
-export function calculateUnitPrice(amount: unknown, count: unknown, decimals = 4): string {
+export function calculateUnitPrice(amount: unknown, count: unknown, decimals = STORED_PRICE_DECIMALS): string {
   const price = divide(amount, count)
   const roundedPrice = roundHalfUp(price, decimals).toFixed(decimals)
   const isRoundedToZero = toNumber(roundedPrice) === 0 && price > 0
-  return isRoundedToZero ? price.toFixed(8) : roundedPrice
+  return isRoundedToZero ? price.toFixed(EXACT_PRICE_DECIMALS) : roundedPrice
 }
 
 /** Rounds a price to this number of decimals. If it would become 0, it gets eight decimals. */
@@ -70,8 +75,9 @@ export function getExactPrice(line: GoodsLine, fields: AmountFields = LINE_AMOUN
   if (isStoredPriceExact) return price
 
   // if the quantity has changed, the amount may be that of the old one: 240 pieces at 7.7083 can't cost 3700.00
-  const isAmountForThisQuantity = toNumber(count) > 0 && isSameNumber(calculateUnitPrice(amount, count, 4), price)
-  return isAmountForThisQuantity ? calculateUnitPrice(amount, count, 8) : price
+  const roundedPrice = calculateUnitPrice(amount, count, STORED_PRICE_DECIMALS)
+  const isAmountForThisQuantity = toNumber(count) > 0 && isSameNumber(roundedPrice, price)
+  return isAmountForThisQuantity ? calculateUnitPrice(amount, count, EXACT_PRICE_DECIMALS) : price
 }
 
 /** Calculates the amount of an edited line. If its quantity and price are the same as in the `originalLine`, the amount stays, too. */
@@ -147,17 +153,16 @@ export function reconcilePriceWithAmount(
   shouldCalculateMissingCount = false,
   decimals = 4,
 ): Partial<GoodsLine> {
-  const { price, amount } = line
-  const count = toNumber(line.count)
-  if (count === 0) return shouldCalculateMissingCount ? calculateMissingCount(line, decimals) : {}
+  const { count, amount } = line
+  if (toNumber(count) === 0) return shouldCalculateMissingCount ? calculateMissingCount(line, decimals) : {}
   // 3 pieces at 1.2346 cost 3.70, so the price becomes 1.2333
   if (toNumber(amount) > 0) return { price: calculateUnitPrice(amount, count, decimals) }
+  return isMissing(amount) ? { amount: calculateAmount(count, line.price) } : applyZeroAmount(line)
+}
 
-  const calculatedAmount = calculateAmount(count, price)
-  if (isMissing(amount)) return { amount: calculatedAmount }
-
-  // An amount of 0 that the user has typed makes the product free. Only a price such as 0.001 stays, because its amount is 0.00 anyway.
-  const isMadeFree = isEntered(amount) && toNumber(calculatedAmount) > 0
+/** An amount of 0 that the user has typed makes the product free. Only a price such as 0.001 stays, because its amount is 0.00 anyway. */
+function applyZeroAmount({ count, price, amount }: GoodsLine): Partial<GoodsLine> {
+  const isMadeFree = isEntered(amount) && toNumber(calculateAmount(count, price)) > 0
   return isMadeFree ? { price: 0 } : {}
 }
 

@@ -21,8 +21,8 @@ export const checkEAN13 = (code: string): boolean =>
   /^\d{13}$/.test(code) && calculateCheckDigit(code) === Number(code[12])
 
 /**
- * Checks the last of eight digits by this system's own rule, which differs from that of real EAN-8 barcodes. For example, the sum includes
- * the check digit itself.
+ * Checks the last of eight digits by this system's own rule, which differs from that of real EAN-8 barcodes: the sum includes the check
+ * digit itself. For example, 12345672 is valid.
  */
 function checkEAN8(code: string): boolean {
   if (!/^\d{8}$/.test(code)) return false

@@ -1,6 +1,6 @@
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { FieldPrefix, GoodsLine } from '@/common/voucher'
-import { calculateAmount, isMissing, reconcilePriceWithAmount } from './amounts'
+import { calculateAmount, calculateUnitPrice, isMissing } from './amounts'
 
 /** The header field that says how the batches of outgoing products are chosen in this document. */
 export type BatchMethodField = 'batchOut' | 'outBatchOut' | 'centreBatchOut'
@@ -88,8 +88,8 @@ export function isPriceFromBatch(line: GoodsLine, fieldPrefix?: FieldPrefix): bo
 
   // 3 pieces at 1.2346 cost 3.70, because amounts are in whole cents, so the line's price becomes 1.2333
   const roundedAmount = calculateAmount(count, batchCost)
-  const adjustedCost = reconcilePriceWithAmount({ count, price: batchCost, amount: roundedAmount }).price
-  return !isMissing(adjustedCost) && toNumber(price) === toNumber(adjustedCost)
+  const adjustedCost = calculateUnitPrice(roundedAmount, count)
+  return toNumber(roundedAmount) > 0 && toNumber(price) === toNumber(adjustedCost)
 }
 
 /** Whether the quantity of a line exceeds the stock of its batch. False if that stock is unknown. */

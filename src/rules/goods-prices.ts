@@ -42,13 +42,9 @@ export function normaliseMissingPrices<Loaded extends object>(
   record: Loaded,
   fields: readonly (keyof Loaded)[],
 ): Loaded {
-  const normalisedRecord = { ...record }
-  for (const field of fields) {
-    const value = record[field]
-    const isTextWithZero = typeof value === 'string' && value !== '' && toNumber(value) === 0
-    if (isTextWithZero) normalisedRecord[field] = 0 as Loaded[keyof Loaded]
-  }
-  return normalisedRecord
+  const isTextWithZero = (value: unknown) => typeof value === 'string' && value !== '' && toNumber(value) === 0
+  const missingPrices = fields.filter(field => isTextWithZero(record[field]))
+  return { ...record, ...Object.fromEntries(missingPrices.map(field => [field, 0])) }
 }
 
 /** Adds a percentage to a price and rounds it to cents. If the result would be 0, it keeps four decimals. */

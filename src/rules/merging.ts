@@ -11,8 +11,8 @@ const isBaseUnitQuantityKnown = ({ count, totalCount }: GoodsLine): boolean =>
   toNumber(totalCount) !== 0 || toNumber(count) === 0
 
 /**
- * Merges lines with the same key into the first one. Lines for which `isSeparate` is true, such as those from a receipt, aren't merged with
- * each other, but later lines are merged into them.
+ * Merges each line into the last one with the same key. Lines for which `isSeparate` is true, such as those from a receipt, aren't merged
+ * into others.
  */
 export function mergeLines(
   lines: readonly GoodsLine[],
@@ -20,18 +20,18 @@ export function mergeLines(
   isSeparate: (line: GoodsLine) => boolean = () => false,
 ): GoodsLine[] {
   const mergedLines: GoodsLine[] = []
-  const mergedLinesByKey = new Map<string, GoodsLine>()
+  const lastLinesByKey = new Map<string, GoodsLine>()
   for (const line of lines) {
     const key = getKey(line)
-    const earlierLine = mergedLinesByKey.get(key)
-    if (earlierLine && !isSeparate(line)) {
-      addToLine(earlierLine, line)
+    const lastLine = lastLinesByKey.get(key)
+    if (lastLine && !isSeparate(line)) {
+      addToLine(lastLine, line)
       continue
     }
 
     const copy = { ...line }
     mergedLines.push(copy)
-    mergedLinesByKey.set(key, copy)
+    lastLinesByKey.set(key, copy)
   }
   return mergedLines
 }
@@ -42,7 +42,7 @@ function addToLine(target: GoodsLine, line: GoodsLine): void {
   for (const field of summedFields) {
     if (line[field] !== undefined) totals[field] = add(target[field], line[field])
   }
-  // the loop has also added up `totalCount`, but if it is unknown in one of the lines, so is the sum
+  // a sum with an unknown part is unknown, too
   const areBaseUnitsKnown = isBaseUnitQuantityKnown(target) && isBaseUnitQuantityKnown(line)
   if (!areBaseUnitsKnown) totals.totalCount = undefined
 

@@ -64,7 +64,7 @@ export function getInitialPrice(
   basis: string,
   { stockCostSource, ignoresPromotions = false }: InitialPriceOptions = {},
 ): Numeric {
-  // the server sends -1 if there is no promotion
+  // the server sends -1 if there is no promotion; a missing price counts as 0, and leads to the usual purchase price below
   const hasPromotion = toNumber(goods.activityPrice) >= 0
   const isPromotionPrice = hasPromotion && !ignoresPromotions
   const price = isPromotionPrice ? goods.activityPrice : getBasisPrice(goods, basis, stockCostSource)

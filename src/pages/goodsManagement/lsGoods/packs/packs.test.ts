@@ -124,7 +124,7 @@ test('missing prices are calculated from the typed ones, and prices above the re
   expect(page.recordToSave).toMatchObject(now)
   // The prices are the same after the draft has been restored.
   const again = await open(PackageEdit)
-  const { form, own } = JSON.parse(JSON.stringify(page.userChanges))
+  const { form, outsideForm: own } = JSON.parse(JSON.stringify(page.userChanges))
   again.setFields({ ...form, ratio: '5' })
   Object.assign(again, own)
   await type(again, 'ratio', '2')
