@@ -279,6 +279,7 @@ function handleBackspace(time: number, field?: Field): KeyResult {
   const hasNothingToDelete = isForEmptyField || isLastScanWithoutNumber()
   if (hasNothingToDelete) markScreenAsSeen()
 
+  // for a user who looks at the screen, this is the open popup
   const receiver = getReceiverOfTypedKeys()
   if (receiver) {
     receiver.press('delete')

@@ -243,6 +243,7 @@ export class Scan implements Keypad {
     const isStillTyping = activeScan === this && this.hasUnfinishedNumber
     const canNumberFollow = isStillTyping || this.mayFirstNumberFollow
 
+    // no more digits follow, so report the last number, too
     if (!isStillTyping) this.completeNumber()
     this.reportCompleteNumbers()
     this.state = canNumberFollow ? 'awaitingNumber' : 'finished'
@@ -340,7 +341,7 @@ export function markScreenAsTouched(): void {
 /** Whether a popup or spinner covers the scan field, so that the user can't type there. */
 const isScanFieldCovered = () => overlay.spinners.length > 0 || getKeypadOfTopDialog() !== undefined
 
-/** Returns the code or the popup that receives the next typed digit. If it returns undefined, the digit goes to the focused field. */
+/** Returns the code or the popup that receives the next digit or Backspace. If it returns undefined, the focused field receives the key. */
 export const getReceiverOfTypedKeys = (): Keypad | undefined =>
   activeScan?.shouldTakeKeys() ? activeScan : getKeypadOfTopDialog()
 

@@ -71,9 +71,7 @@ export function addToUnknownCodes({ reason, code, typedNumber = '' }: NewUnknown
   return newEntry
 }
 
-/**
- * Adds a code to the list of unknown codes, and shows a toast. `isTyped` is true if the user has typed the code by hand.
- */
+/** Adds a code to the list of unknown codes, and shows a toast. `isTyped` is true if the user has typed the code by hand. */
 export function reportUnknownCode({ isTyped = false, ...unknownCode }: NewUnknownCode & { isTyped?: boolean }): void {
   const newEntry = addToUnknownCodes(unknownCode)
 
