@@ -273,16 +273,18 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
 
   /** Gives each new line a database key, and forgets the keys of deleted lines. */
   private updateLineKeys(): LineChanges {
-    const linesToWrite = this.addKeysForNewLines()
-    const deletedKeys = this.removeKeysOfDeletedLines()
-    const order = this.lines?.map(line => this.lineKeys.get(line)!)
-    return { linesToWrite, deletedKeys, order }
+    const { lines, lineKeys } = this
+    const linesToWrite = this.addKeysForNewLines(lines)
+    // each current line has a key by now, so any further keys belong to deleted lines
+    const hasDeletedLines = lineKeys.size !== (lines?.length ?? 0)
+    const deletedKeys = hasDeletedLines ? this.removeKeysOfDeletedLines(lines) : []
+    return { linesToWrite, deletedKeys, order: lines?.map(line => lineKeys.get(line)!) }
   }
 
   /** Gives each new line a database key, and returns what to store. A changed line is a new object, so it counts as a new line. */
-  private addKeysForNewLines(): TextEntry[] {
+  private addKeysForNewLines(lines: readonly object[] = []): TextEntry[] {
     const newLines: TextEntry[] = []
-    for (const line of this.lines ?? []) {
+    for (const line of lines) {
       if (this.lineKeys.has(line)) continue
       const key = this.nextLineKey++
       this.lineKeys.set(line, key)
@@ -292,15 +294,10 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
   }
 
   /** Forgets the lines that are no longer in the document. Returns their database keys. */
-  private removeKeysOfDeletedLines(): string[] {
-    const { lines = [], lineKeys } = this
-    // each current line has a key by now, so any further keys belong to deleted lines
-    const hasDeletedLines = lineKeys.size !== lines.length
-    if (!hasDeletedLines) return []
-
+  private removeKeysOfDeletedLines(lines: readonly object[] = []): string[] {
     const currentLines = new Set(lines)
-    const deletedEntries = [...lineKeys].filter(([line]) => !currentLines.has(line))
-    for (const [line] of deletedEntries) lineKeys.delete(line)
+    const deletedEntries = [...this.lineKeys].filter(([line]) => !currentLines.has(line))
+    for (const [line] of deletedEntries) this.lineKeys.delete(line)
     return deletedEntries.map(([, key]) => `${this.id}/${key}`)
   }
 

@@ -29,7 +29,7 @@ interface DraftContent {
 
 /**
  * The same content with the field names in the drafts on users' phones, which must stay as they are. Drafts of earlier app versions lack
- * some of the fields.
+ * the optional fields.
  */
 interface StoredContent {
   form: Fields
@@ -42,6 +42,7 @@ interface StoredContent {
   given?: readonly string[]
 }
 
+/** Gives the fields of a draft the names that are stored on the phone. */
 const toStoredContent = (content: DraftContent): StoredContent => ({
   form: content.formChanges,
   own: content.changesOutsideForm,
@@ -52,6 +53,7 @@ const toStoredContent = (content: DraftContent): StoredContent => ({
   given: content.prefilledFields,
 })
 
+/** Gives the stored fields of a draft their full names, and adds those that drafts of earlier app versions lack. */
 const fromStoredContent = ({
   form,
   own,
