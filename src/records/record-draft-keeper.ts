@@ -180,7 +180,7 @@ export function startStoringRecordDraft(
   path = getDefaultDraftPath(editor, screen),
 ): void {
   if (editor.isViewingOnly || !path) return
-  // the new object watches the editor
+  // the new object watches the editor until the screen is closed
   new RecordDraftKeeper(editor, screen, path)
 }
 

@@ -182,24 +182,27 @@ export function compareWithOrderedQuantity({ count, purchaseCount }: GoodsLine):
   return toNumber(count) === toNumber(purchaseCount) ? 'complete' : 'differs'
 }
 
-/**
- * Creates a function that returns the amount of a line. If `amountField` is missing or 0 in the line, that function calculates price ×
- * quantity. The result can be cached, because changed lines are always new objects.
- */
+/** Calculates a value only once for each line. This is safe, because changed lines are always new objects. */
+function cacheByLine(calculate: (line: GoodsLine) => number): (line: GoodsLine) => number {
+  const results = new WeakMap<GoodsLine, number>()
+  return line => {
+    const cachedResult = results.get(line)
+    if (cachedResult !== undefined) return cachedResult
+    const result = calculate(line)
+    results.set(line, result)
+    return result
+  }
+}
+
+/** Creates a function that returns the amount of a line: the one in `amountField`, or price × quantity if that is missing or 0. */
 function createAmountGetter(
   priceField: 'price' | 'deliveryPrice' | 'outPrice' | 'inPrice' | 'stockCost',
   amountField?: 'amount' | 'deliveryAmount' | 'outAmount' | 'inAmount',
 ) {
-  const calculatedAmounts = new WeakMap<GoodsLine, number>()
+  const multiplyPrice = cacheByLine(line => multiply(line[priceField], line.count))
   return (line: GoodsLine): number => {
     const storedAmount = amountField ? toNumber(line[amountField]) : 0
-    if (storedAmount !== 0) return storedAmount
-
-    const cachedAmount = calculatedAmounts.get(line)
-    if (cachedAmount !== undefined) return cachedAmount
-    const calculatedAmount = multiply(line[priceField], line.count)
-    calculatedAmounts.set(line, calculatedAmount)
-    return calculatedAmount
+    return storedAmount === 0 ? multiplyPrice(line) : storedAmount
   }
 }
 export const getLineAmount = createAmountGetter('price', 'amount')
