@@ -8,6 +8,8 @@ interface PollOptions<T> {
   requestProgress: () => Promise<ResponseEnvelope<T>>
   onProgress?: (progress: T) => void
   hasEnded: (progress: T) => boolean
+  /** Called about once a second, before `shouldContinue`. */
+  onSecond?: () => void
   /** Called before each request. Returns false to stop polling. */
   shouldContinue: () => boolean
 }
@@ -20,11 +22,13 @@ export async function pollTask<T extends { code?: number }>({
   requestProgress,
   onProgress,
   hasEnded,
+  onSecond,
   shouldContinue,
 }: PollOptions<T>): Promise<T | undefined> {
   let responsesWithoutProgress = 0
   while (responsesWithoutProgress < MAX_RESPONSES_WITHOUT_PROGRESS) {
     await new Promise(resolve => setTimeout(resolve, 1000))
+    onSecond?.()
     if (!shouldContinue()) return undefined
 
     const reply = await catchNoResponseError(requestProgress())

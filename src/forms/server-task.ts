@@ -29,11 +29,8 @@ export class ServerTask extends ReactiveObject {
   /** Returns the outcome of the task when it has ended, and shows the server's message. Undefined if the outcome stays unknown. */
   async waitForOutcome(shouldContinue: () => boolean): Promise<TaskProgress | undefined> {
     const progress = await pollTask<TaskProgress>({
-      // called once a second, so `time` counts the seconds
-      shouldContinue: () => {
-        this.time++
-        return shouldContinue()
-      },
+      onSecond: () => this.time++,
+      shouldContinue,
       requestProgress: () => $http.get<TaskProgress>('system/redisTask/fetchTaskProcess', { taskId: this.id }),
       hasEnded: ({ code }) => code !== TASK_RUNNING,
     })
