@@ -28,7 +28,7 @@ export async function loadBranding(): Promise<void> {
  */
 export async function importAccountAndCheckVersion(): Promise<void> {
   await importAccountFromOtherApp(runtime.takeReferrer())
-  // The first call stores the newest version of the app, the second one the installed version. The sign-in screen compares them.
+  // store the newest and the installed version of the app, because the sign-in screen compares them
   void getVersion()
   void AndroidCheckUpdate()
 }

@@ -116,15 +116,15 @@ export class Batches {
     if (chosenMethod !== FOLLOW_WAREHOUSE) return {}
     return { [this.warehouseMethodField]: form[this.savedMethodField] }
   }
-  /** If users have picked the batches although the warehouse has another method, their method was chosen for the document. */
+  /** Infers that `USER_PICKS_BATCHES` was chosen for the document if users have picked its batches, but the warehouse has another method. */
   private inferChosenMethodFields(): Partial<VoucherHeader> {
     const { form } = this.owner
     const chosenMethod = form[this.chosenMethodField]
     const savedMethod = form[this.savedMethodField]
     const warehouseMethod = form[this.warehouseMethodField]
 
-    const differsFromWarehouse = savedMethod === USER_PICKS_BATCHES && warehouseMethod !== USER_PICKS_BATCHES
-    return !chosenMethod && differsFromWarehouse ? this.getBatchSelectionFields(USER_PICKS_BATCHES) : {}
+    const isWarehouseOverruled = savedMethod === USER_PICKS_BATCHES && warehouseMethod !== USER_PICKS_BATCHES
+    return !chosenMethod && isWarehouseOverruled ? this.getBatchSelectionFields(USER_PICKS_BATCHES) : {}
   }
 
   // ---- in the header ----

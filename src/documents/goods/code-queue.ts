@@ -126,14 +126,14 @@ export class CodeQueue {
     }
   }
 
-  /** Types the quantity that the user has typed after a code into the code's popup. Does nothing if no popup is open. */
+  /** Enters the quantity that the user has typed after a code into the code's popup. Called whenever a popup opens or closes. */
   private async typeQuantityIntoPopup(scan: Scan): Promise<void> {
     // the last keys may be the start of the next code and not a quantity: wait until that is known
     await waitForTypingPause(MAX_KEY_PAUSE)
     const popup = getKeypadOfTopDialog()
-    // the code is no longer "queued" once its popup has received the quantity, so a second popup doesn't get it again
-    const isQuantityStored = scan.state === 'queued'
-    if (!popup || !isQuantityStored) return
+    // the code is "queued" until its popup opens; dialogs that open after that don't receive the quantity
+    const isFirstPopup = scan.state === 'queued'
+    if (!popup || !isFirstPopup) return
 
     // the code was found this time, even if an earlier scan has failed
     removeFromUnknownCodes(scan.code)
@@ -189,15 +189,17 @@ export class CodeQueue {
   private waitingNotice: { text: string } | undefined
   /** Shows the waiting codes, so that the user doesn't scan them again, or type their quantities into the open popup. */
   private showQueuedCodes(): void {
+    const texts = this.getQueuedCodesWithQuantities()
+    const otherNotices = overlay.notices.filter(notice => notice !== this.waitingNotice)
+    this.waitingNotice = { text: `待录入：${texts.join('、')}` }
+    overlay.notices = texts.length > 0 ? [this.waitingNotice, ...otherNotices] : otherNotices
+  }
+  /** Returns each waiting code with its quantity. The latest code comes first, so that the user sees that it was received. */
+  private getQueuedCodesWithQuantities(): string[] {
     const { currentScan } = this
     // the current code is only listed until its popup has received the quantity
     const isQuantityWaitingForPopup = currentScan !== undefined && currentScan.typedNumbersText !== ''
     const scans = isQuantityWaitingForPopup ? [currentScan, ...this.waitingScans] : [...this.waitingScans]
-    // the latest code comes first, so that the user sees that it was received
-    const texts = scans.map(({ code, typedNumbersText }) => `${code} ${typedNumbersText}`.trim()).reverse()
-
-    const otherNotices = overlay.notices.filter(notice => notice !== this.waitingNotice)
-    this.waitingNotice = { text: `待录入：${texts.join('、')}` }
-    overlay.notices = texts.length > 0 ? [this.waitingNotice, ...otherNotices] : otherNotices
+    return scans.map(({ code, typedNumbersText }) => `${code} ${typedNumbersText}`.trim()).reverse()
   }
 }

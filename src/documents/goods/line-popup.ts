@@ -281,17 +281,13 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   bindFocus({ key, isEditable }: NumberField): void {
     if (!isEditable) {
       this.removeFocus()
-      return
+    } else if (key !== this.focusKey) {
+      this.commitFieldBeforeFocusChange()
+      this.moveFocusTo(key)
+    } else if (isEntered(this.goodMsg[key])) {
+      // the highlighted value is replaced by the next key
+      this.replaceValueOnNextKey()
     }
-
-    if (key === this.focusKey) {
-      // a second tap on the same field highlights its value, so that the next key replaces it
-      if (isEntered(this.goodMsg[key])) this.replaceValueOnNextKey()
-      return
-    }
-
-    this.commitFieldBeforeFocusChange()
-    this.moveFocusTo(key)
   }
   /** Without this, the next keys would change the field that had the focus before. */
   private removeFocus(): void {
@@ -361,13 +357,11 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
 
   /** Returns a function that restores the popup's current values, in case the next keys turn out to be part of a scanned code. */
   createUndoAction(): () => void {
-    // `goodMsg` is the edited line. It needs a copy of its own, because its fields are changed in place.
-    const oldValues = { ...toRaw(this), goodMsg: { ...toRaw(this.goodMsg) } }
-    return () => {
-      // if the line is being submitted by now, keep the popup locked, so that the line isn't submitted twice
-      const { isLocked } = this
-      Object.assign(this, oldValues, { isLocked })
-    }
+    // `isLocked` stays as it is: if the line is being submitted by now, it must not be submitted twice
+    const { isLocked: _, ...oldValues } = toRaw(this)
+    // the fields of the line are changed in place, so it needs a copy of its own
+    const oldLine = { ...toRaw(this.goodMsg) }
+    return () => void Object.assign(this, oldValues, { goodMsg: oldLine })
   }
 
   /** Opens the picker of a text field, such as the batch. */
@@ -412,7 +406,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     const value = this.getValueForEmptyField()
     this.restoreLineBeforeInput()
 
-    // the other fields have their old values again, which only need a change if this field gets another number
+    // all fields have their old values again: recalculate the others only if this one gets another number
     const isOldNumber = (value || 0) === (this.goodMsg[focusKey] || 0)
     if (isOldNumber) Object.assign(this.goodMsg, { [focusKey]: value })
     else this.setValueAndRecalculate(focusKey, value)

@@ -28,14 +28,18 @@ export async function loadWarehouse(source: WarehouseSource): Promise<WarehouseF
   return row ? toWarehouseFields(row) : getWarehouseFields(source)
 }
 /** Returns the fields for the warehouse that a document or line already contains. */
-const getWarehouseFields = (source: WarehouseSource): WarehouseFields => ({
-  warehouseId: source.warehouseId ?? '',
-  warehouseName: source.warehouseName ?? '',
-  locationManage: source.locationManage,
-  hasBatch: source.hasBatch,
+function getWarehouseFields(source: WarehouseSource): WarehouseFields {
+  const { warehouseId = '', warehouseName = '', locationManage, hasBatch } = source
   // if it isn't known how the warehouse chooses batches, use the way in which they were chosen for the document
-  warehouseBatchOutWay: getEnumKey(source.warehouseBatchOutWay ?? source.batchOutWay),
-})
+  const batchSelectionMethod = source.warehouseBatchOutWay ?? source.batchOutWay
+  return {
+    warehouseId,
+    warehouseName,
+    locationManage,
+    hasBatch,
+    warehouseBatchOutWay: getEnumKey(batchSelectionMethod),
+  }
+}
 
 /**
  * Moves a product's stock levels to the fields that a document line uses for them. This is for documents with a distribution centre and a
