@@ -35,10 +35,11 @@ type NumericField = { [Field in keyof GoodsLine]-?: Numeric extends GoodsLine[Fi
 /** The changes to apply after the user's choice in the header. If there is a question, they are only applied if the user agrees. */
 export interface DocumentChange {
   question?: string | false
+  /** The new values of header fields. With an empty `id`, the editor's content becomes a new document. */
   header?: Partial<VoucherHeader>
   settings?: Partial<VoucherSettings>
   lines?: readonly GoodsLine[]
-  /** Whether the question's confirm button is red, because the user would lose data. Default: true if `lines` is an empty list. */
+  /** Whether the user would lose data, so that the question's confirm button is red. Default: true if `lines` is an empty list. */
   losesData?: boolean
   /** The header field with the id of the chosen record. Needed to detect that the user has chosen the same record again. */
   idField?: HeaderRow['idField']
@@ -119,16 +120,12 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** Applies a choice in the header to the document. Returns false if the user is asked to confirm it, and declines. */
   async apply(choice: DocumentChange): Promise<boolean> {
     const change = this.getChangesToApply(choice)
-    // an empty id turns the editor's content into a new document; the saved one stays on the server
     const startsNewDocument = !this.isNewDocument && change.header?.id === ''
 
-    const question = startsNewDocument
-      ? `单据${this.form.no}会保留上次保存的内容，并另建新单据，是否继续?`
-      : change.question
-    if (question) {
-      const isConfirmed = await ask(question, { isDestructive: this.losesEnteredData(change, startsNewDocument) })
-      if (!isConfirmed) return false
-    }
+    const { question, isDestructive } = startsNewDocument
+      ? this.createQuestionBeforeNewDocument()
+      : this.createQuestionBeforeChange(change)
+    if (question && !(await ask(question, { isDestructive }))) return false
 
     this.fillInChange(change)
     if (startsNewDocument) this.startNewDocument()
@@ -155,15 +152,15 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return { header: pickFieldsMissingInForm(form, header), settings: pickFieldsMissingInForm(settingForm, settings) }
   }
 
-  /** Whether the question's confirm button is red, because lines or unsaved changes would be lost. A header without lines doesn't count. */
-  private losesEnteredData({ losesData, lines }: DocumentChange, startsNewDocument: boolean): boolean {
-    const hasLines = this.tableData.length > 0
-    if (!hasLines) return false
-    if (startsNewDocument) return this.hasUnsavedChanges
-
-    // some changes lose data although they keep the lines, and say so in `losesData`
-    const deletesAllLines = lines?.length === 0
-    return losesData ?? deletesAllLines
+  private createQuestionBeforeNewDocument() {
+    return {
+      question: `单据${this.form.no}会保留上次保存的内容，并另建新单据，是否继续?`,
+      isDestructive: this.tableData.length > 0 && this.hasUnsavedChanges,
+    }
+  }
+  /** Returns the question that the change contains, if there is one. It is destructive if the document has lines and would lose data. */
+  private createQuestionBeforeChange({ question, lines, losesData = lines?.length === 0 }: DocumentChange) {
+    return { question, isDestructive: this.tableData.length > 0 && losesData }
   }
 
   /** Replaces all lines. If they come from source documents, `newHeaderFields` contains these, and the lines contain the agreed prices. */
@@ -275,8 +272,9 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const isNew = index === NEW_LINE
     if (areLoaded || !isNew) return true
 
-    // without the source documents, the price in another line of the product counts
-    return this.isAgreedPriceKnown(item) || ask('未查询到原单据的价格，是否按当前价格录入?')
+    // another line of the product has the agreed price
+    if (this.isAgreedPriceKnown(item)) return true
+    return ask('未查询到原单据的价格，是否按当前价格录入?')
   }
   /** Loads the agreed prices, unless they are known already. Returns whether they are known now. */
   private loadAgreedPrices(): Promise<boolean> | undefined {
@@ -526,9 +524,12 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     if (action === SAVE) this.deleteZeroLines()
 
     const remainingBody = removeLines(body, zeroLines)
-    const hasRemainingLines = remainingBody.details.length > 0
-    if (!hasRemainingLines) toast('清除后商品明细为空')
-    else if (action === SAVE) await this.mulitiAudit(remainingBody, SAVE)
+    if (remainingBody.details.length === 0) {
+      toast('清除后商品明细为空')
+      return
+    }
+
+    if (action === SAVE) await this.mulitiAudit(remainingBody, SAVE)
     else await this.saveAndApprove(remainingBody)
   }
   /** Approves this version of the document. The server approves the version that was saved last, so the app saves this one first. */
@@ -597,38 +598,36 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   readonly expiryField: 'expireAt' | 'validityTime' | 'validTime' | undefined
   /** Restores a draft. `unconfirmed` says whether the server may already have saved it as a new document. */
   restoreDraft(draft: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
-    const loadedForm = this.form
-    // the draft replaces what the user can edit, but not the document's state, such as 未审核
-    this.form = { ...loadedForm, ...this.addDocumentStateToDraft(draft) }
-    // a draft from yesterday has yesterday's date
-    if (this.isNewDocument) this.updateOutdatedDates(loadedForm)
-
+    const hasOtherSources = this.hasOtherSourceDocuments(draft)
+    this.form = this.createFormFromDraft(draft)
     this.tableData = lines
     this.isCreationUnconfirmed = unconfirmed
-    this.restoreAgreedPrices(draft, lines, loadedForm)
+
+    // the draft's lines contain the prices from its source documents, but the user may have deleted some of the lines
+    if (hasOtherSources) this.agreedPrices?.setSourceLines(lines, { hasAllLines: false })
     this.showHeaderIfIncomplete()
     this.markAsEdited()
+  }
+  /** Whether a draft refers to other source documents than the loaded document. */
+  private hasOtherSourceDocuments(draft: VoucherHeader): boolean {
+    return this.sourceFields.some(field => toComparableString(draft[field]) !== toComparableString(this.form[field]))
+  }
+  /** Returns the loaded header with the user's entries from the draft. In a new document, outdated dates are replaced. */
+  private createFormFromDraft(draft: VoucherHeader): VoucherHeader {
+    const { form: loadedForm, expiryField } = this
+    const restoredForm = { ...loadedForm, ...this.addDocumentStateToDraft(draft) }
+    if (!this.isNewDocument) return restoredForm
+
+    // a draft from yesterday has yesterday's date, unless the user has chosen one
+    if (this.hasDefaultDate) restoredForm.orderTime = loadedForm.orderTime
+    const hasExpired = expiryField && new DateHelper(restoredForm[expiryField]).isBefore(getToday())
+    if (hasExpired) restoredForm[expiryField] = loadedForm[expiryField]
+    return restoredForm
   }
   /** Shows the header if the user has to continue there. Otherwise, shows the lines. */
   private showHeaderIfIncomplete(): void {
     const isHeaderIncomplete = this.findFailedCheck(this.headerChecks) !== undefined
     this.isHeaderShown = this.tableData.length === 0 || isHeaderIncomplete
-  }
-  /** If the draft has other source documents than the loaded document, takes the agreed prices from the draft's lines. */
-  private restoreAgreedPrices(draft: VoucherHeader, lines: readonly GoodsLine[], loadedForm: VoucherHeader): void {
-    const hasOtherSources = this.sourceFields.some(
-      field => toComparableString(draft[field]) !== toComparableString(loadedForm[field]),
-    )
-    // the user may have deleted some of the lines
-    if (hasOtherSources) this.agreedPrices?.setSourceLines(lines, { hasAllLines: false })
-  }
-  /** Replaces the default date and a past expiry date of a restored draft with the current defaults, which `newForm` contains. */
-  private updateOutdatedDates(newForm: VoucherHeader): void {
-    const { form, expiryField } = this
-    if (this.hasDefaultDate) form.orderTime = newForm.orderTime
-
-    const hasExpired = expiryField && new DateHelper(form[expiryField]).isBefore(getToday())
-    if (hasExpired) form[expiryField] = newForm[expiryField]
   }
   /** Returns the header of a draft with the current state of the document, which may have changed since the draft was created. */
   private addDocumentStateToDraft(draft: VoucherHeader): VoucherHeader {
@@ -638,10 +637,12 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   /** Whether the editor shows a read-only draft, because its document can no longer be changed. */
   showsReadOnlyDraft = false
-  /** Shows a draft as read-only because its document can no longer be changed, and tells the user why. */
-  async showDraftAsReadOnly(draft: VoucherHeader, lines: readonly GoodsLine[]): Promise<void> {
-    const reason = this.loading === 'failed' ? '无法打开' : this.documentStateText
-
+  /** Shows a draft as read-only because its document can no longer be changed, and tells the user the `reason`. */
+  async showDraftAsReadOnly(
+    draft: VoucherHeader,
+    lines: readonly GoodsLine[],
+    reason = this.reasonForReadOnlyDraft,
+  ): Promise<void> {
     this.form = this.addDocumentStateToDraft(draft)
     this.tableData = lines
     // without lines, there is only the header to show
@@ -651,6 +652,10 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     this.lockReadOnlyDraft()
 
     await tellDraftIsReadOnly(`单据${reason}`)
+  }
+  /** The document's state, such as 已审核, or that it can't be opened, for example because a colleague has deleted it. */
+  private get reasonForReadOnlyDraft(): string | undefined {
+    return this.loading === 'failed' ? '无法打开' : this.documentStateText
   }
   private lockReadOnlyDraft(): void {
     this.state = READ_ONLY

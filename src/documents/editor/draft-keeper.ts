@@ -66,18 +66,15 @@ export class DraftKeeper extends BaseDraftKeeper<DocumentEditMixin, DraftHeader>
   }
 
   /** Puts the content of a draft into the editor. */
-  protected restoreContent(
-    { form, costList, supPriceSetting, datedOn: defaultDateSetOn, unconfirmed }: DraftHeader & { unconfirmed: boolean },
-    lines: GoodsLine[],
-  ) {
+  protected restoreContent(draft: DraftHeader & { unconfirmed: boolean }, lines: GoodsLine[]) {
     const { editor } = this
     const { settingForm } = editor
-    if (costList) settingForm.costList = costList
-    if (supPriceSetting !== undefined) settingForm.supPriceSetting = supPriceSetting
+    if (draft.costList) settingForm.costList = draft.costList
+    if (draft.supPriceSetting !== undefined) settingForm.supPriceSetting = draft.supPriceSetting
 
     // `restoreDraft` updates a default date to today, but a date that the user has chosen must stay
-    const hasDefaultDate = Boolean(defaultDateSetOn)
-    if (!hasDefaultDate) editor.keepChosenDate()
-    editor.restoreDraft(form, lines, unconfirmed)
+    const hasChosenDate = !draft.datedOn
+    if (hasChosenDate) editor.keepChosenDate()
+    editor.restoreDraft(draft.form, lines, draft.unconfirmed)
   }
 }

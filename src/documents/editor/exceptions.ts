@@ -32,26 +32,24 @@ export class ProductExceptions {
 
   /** Shows the changed products in a dialog, in which the user can update their lines, or delete them. */
   async showChangedProducts(changeData: ExceptionDetails): Promise<void> {
-    const mustCorrectLines = this.page.changedProductsPolicy === 'mustCorrect'
-    const areNew = this.rememberShownProducts(changeData)
+    const { page } = this
+    const mustCorrectLines = page.changedProductsPolicy === 'mustCorrect'
+    const products = JSON.stringify(changeData)
     // users who needn't correct the lines see the same products only once
-    if (!mustCorrectLines && !areNew) return
+    if (!mustCorrectLines && products === this.lastShownProducts) return
+    this.lastShownProducts = products
 
-    const canCorrectLines = mustCorrectLines && !this.page.readonly
+    const canCorrectLines = mustCorrectLines && !page.readonly
     const productsToDelete = await openDialog(ChangedProductsDialog, {
       changeData,
       authorityClean: canCorrectLines,
       apply: rows => this.application(rows),
       confirmRemoval: invalid => this.askToDeleteInvalidProducts(invalid),
     })
-    if (productsToDelete) this.deleteError(productsToDelete)
-  }
-  /** Remembers the products that the dialog shows. Returns whether they differ from those that it showed last. */
-  private rememberShownProducts(changeData: ExceptionDetails): boolean {
-    const products = JSON.stringify(changeData)
-    const areNew = products !== this.lastShownProducts
-    this.lastShownProducts = products
-    return areNew
+    if (!productsToDelete) return
+
+    page.isHeaderShown = false
+    this.deleteError(productsToDelete)
   }
 
   /** Updates the lines with the current master data of their products. */
@@ -103,11 +101,9 @@ export class ProductExceptions {
     return !needsQuantity || hasPaidOrFreeItems(line)
   }
 
-  /** Deletes the lines of invalid products, and shows the remaining lines. */
+  /** Deletes the lines of invalid products. */
   private deleteError(invalid: InvalidGoods): void {
     const { page } = this
-    // show the lines instead of the header
-    page.isHeaderShown = false
     if (this.findInvalidLines(invalid).length === 0) return
 
     page.tableData = this.getRemainingLines(invalid)

@@ -48,8 +48,8 @@ export abstract class TermsEdit extends DocumentEditMixin {
   /** Rejects a product from the picker that is already in the document, so that it doesn't get two prices. After a scan, asks instead. */
   protected override async confirmAddingProductAgain(goods: GoodsLine, { isScanned = false } = {}): Promise<boolean> {
     const isAlreadyInDocument = this.isReport(goods)
-    const isRejected = isAlreadyInDocument && !isScanned
-    if (!isRejected) return super.confirmAddingProductAgain(goods)
+    if (!isAlreadyInDocument) return true
+    if (isScanned) return super.confirmAddingProductAgain(goods)
 
     toast(`${goods.name},当前${this.nounForDuplicateLine}已存在`)
     return false

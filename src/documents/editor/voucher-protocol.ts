@@ -325,43 +325,43 @@ export abstract class VoucherProtocol extends BaseEditor {
   keepChosenDate(): void {
     this.defaultDateSetOn = ''
   }
-  /** Whether this user has sent an approval, and the next header from the server will show whether it was carried out. */
-  private isWaitingForApprovedHeader = false
+  /** Whether this user has sent an approval, but no header from the server has shown yet that it was carried out. */
+  private isApprovalUnconfirmed = false
 
-  /** Replaces the header with one from the server. After an approval, the new header can confirm that the document is approved. */
+  /** Replaces the header with one from the server. The new header can confirm an approval that this user has sent. */
   setHeader(header: VoucherHeader): void {
     this.form = header
     this.defaultDateSetOn = getToday()
     this.isEmployeeMissing = !header.purchaseId
 
-    if (this.isWaitingForApprovedHeader) this.finishApprovalIfCarriedOut(header)
+    const isApprovalCarriedOut = this.isLockedState(header) && !this.isUsersTurnToApprove
+    if (this.isApprovalUnconfirmed && isApprovalCarriedOut) this.finishApproval()
   }
-
-  /** Stops waiting once a new header shows this user's approval. If it was the last one, the feature's next step follows. */
-  private finishApprovalIfCarriedOut(header: VoucherHeader): void {
-    const isCarriedOut = this.isLockedState(header) && !this.isUsersTurnToApprove
-    if (!isCarriedOut) return
-
-    this.isWaitingForApprovedHeader = false
-    // otherwise, a colleague has to approve next
-    const isFullyApproved = this.isClosed(header)
+  /** Runs the feature's next step after this user's approval, unless a colleague has to approve the document, too. */
+  private finishApproval(): void {
+    this.isApprovalUnconfirmed = false
+    const isFullyApproved = this.isClosed(this.form)
     if (isFullyApproved) this.auditConfirm()
   }
 
   // ---- changes by colleagues ----
 
-  /** Shows the user's unsaved changes as read-only because the document can no longer be changed, and tells the user why. */
-  abstract showDraftAsReadOnly(form: VoucherHeader, lines: readonly GoodsLine[]): Promise<void>
+  /**
+   * Shows unsaved changes as read-only because the document can no longer be changed. Tells the user the `reason`, which is by default the
+   * document's state, such as 已审核.
+   */
+  abstract showDraftAsReadOnly(draft: VoucherHeader, lines: readonly GoodsLine[], reason?: string): Promise<void>
   /** Returns whether the user can continue. After a colleague's approval, for example, unsaved changes become read-only. */
   protected async ensureUserCanContinue(currentHeader: VoucherHeader): Promise<boolean> {
     const isTooLateToSave = this.hasUnsavedChanges && this.isLockedState(currentHeader)
-    if (!isTooLateToSave) return true
-
-    // `setHeader` replaces the form, so remember the user's version first
-    const { form, tableData } = this
+    if (isTooLateToSave) await this.lockUnsavedChanges(currentHeader)
+    return !isTooLateToSave
+  }
+  /** Replaces the header with the server's, which contains the document's new state, and shows the user's own version as read-only. */
+  private async lockUnsavedChanges(currentHeader: VoucherHeader): Promise<void> {
+    const { form: draft, tableData: lines } = this
     this.setHeader(currentHeader)
-    await this.showDraftAsReadOnly(form, tableData)
-    return false
+    await this.showDraftAsReadOnly(draft, lines)
   }
 
   /** Loads the server's current version, to look for changes by colleagues. If the user can't continue, returns undefined. */
@@ -399,9 +399,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     // after a lost connection, there is no reply, and the user can try again
     const hasServerRefused = isFailure(reply)
     if (hasServerRefused && this.hasUnsavedChanges) {
-      // `showDraftAsReadOnly` then says that the document can't be opened
-      this.loading = 'failed'
-      await this.showDraftAsReadOnly(this.form, this.tableData)
+      await this.showDraftAsReadOnly(this.form, this.tableData, '无法打开')
     }
   }
 
@@ -458,17 +456,18 @@ export abstract class VoucherProtocol extends BaseEditor {
     action: DocumentAction,
     beforeApproval = async () => true,
   ): Promise<void> {
-    if (action === SAVE) {
-      await this.saveDocument(body)
-    } else if (this.isRejected) {
-      // a rejected document must be recalled before it can be approved
-      await this.callbackOrder()
-    } else if (this.isMultiAudit) {
-      await this.showAuditLog(body, beforeApproval)
-    } else {
-      const isConfirmed = await ask('单据审核后不可编辑，确定审核此单据吗?')
-      if (isConfirmed && (await beforeApproval())) await this.sendForm(APPROVE, body)
-    }
+    if (action === SAVE) await this.saveDocument(body)
+    else await this.approveDocument(body, beforeApproval)
+  }
+
+  /** Approves the document if the user confirms it. Documents that need several approvals show the earlier ones first. */
+  private async approveDocument(body: VoucherSaveBody, beforeApproval: () => Promise<boolean>): Promise<void> {
+    // a rejected document must be recalled before it can be approved
+    if (this.isRejected) return this.callbackOrder()
+    if (this.isMultiAudit) return this.showAuditLog(body, beforeApproval)
+
+    const isConfirmed = await ask('单据审核后不可编辑，确定审核此单据吗?')
+    if (isConfirmed && (await beforeApproval())) await this.sendForm(APPROVE, body)
   }
 
   /** Saves the document. Returns whether the screen then shows the saved version. */
@@ -483,30 +482,35 @@ export abstract class VoucherProtocol extends BaseEditor {
     const decision = await openDialog(AuditLogs, { auditLogs, hasAudit: canDecide })
     if (!decision) return
 
-    const canSend = isRejection(decision) || (await beforeApproval())
-    // a rejection is sent like an approval, but with another `decision`
-    if (canSend) await this.sendForm(APPROVE, body, decision)
+    if (isRejection(decision)) await this.sendRejection(body, decision)
+    else if (await beforeApproval()) await this.sendForm(APPROVE, body, decision)
+  }
+
+  /** Sends a rejection, even if a colleague has changed the document: otherwise, the reason that the user has typed would be lost. */
+  private async sendRejection(body: VoucherSaveBody, decision: AuditDecision): Promise<void> {
+    // the server expects a rejection in the same format as an approval
+    const reply = await this.sendAction(APPROVE, body, decision)
+    if (!this.isScreenClosed) await this.handleResponse(reply, APPROVE)
   }
 
   /**
-   * Sends a save or an approval, and handles the response. Returns whether the screen then shows the saved version. A rejection is sent as
-   * an approval with a negative `decision`.
+   * Sends a save or an approval, unless the user stops because of changes by colleagues. Returns whether the screen then shows the saved
+   * version. `decision` is the user's choice in the audit log, if there is one.
    */
   protected async sendForm(action: DocumentAction, body: VoucherSaveBody, decision?: AuditDecision): Promise<boolean> {
-    const rejectsDocument = isRejection(decision)
-    // send a rejection even if a colleague has changed the document, so that the typed reason isn't lost
-    const canSend = rejectsDocument || (await this.ensureNoNewChangesAfterQuestion())
+    const canSend = await this.ensureNoNewChangesAfterQuestion()
     if (!canSend) return false
 
-    const reply = await this.sendChange(this.progressTexts[action], () =>
-      this.sendSaveOrApprovalRequest(action, body, decision),
-    )
+    const reply = await this.sendAction(action, body, decision)
     if (this.isScreenClosed) return false
 
     // without a clear response, the server may still have approved the document: the next header shows it
-    const mayBeApproved = action === APPROVE && !rejectsDocument && !isFailure(reply)
-    if (mayBeApproved) this.isWaitingForApprovedHeader = true
+    const mayBeApproved = action === APPROVE && !isFailure(reply)
+    if (mayBeApproved) this.isApprovalUnconfirmed = true
     return this.handleResponse(reply, action)
+  }
+  private sendAction(action: DocumentAction, body: VoucherSaveBody, decision?: AuditDecision) {
+    return this.sendChange(this.progressTexts[action], () => this.sendSaveOrApprovalRequest(action, body, decision))
   }
 
   /** Handles the response to a save, an approval or a rejection. Returns whether the screen then shows the saved version. */
@@ -525,7 +529,7 @@ export abstract class VoucherProtocol extends BaseEditor {
   /** Handles the response to a successful save or approval. Returns whether the screen then shows the saved version. */
   private async handleSuccess(reply: SaveReply, action: DocumentAction): Promise<boolean> {
     const { voucher, asyncTaskId } = reply.content ?? {}
-    this.setIdAndNumber(voucher)
+    this.markAsCreated(voucher)
     if (!asyncTaskId) {
       this.isCreationUnconfirmed = false
       return this.finishSaveOrApproval(reply, action)
@@ -564,8 +568,8 @@ export abstract class VoucherProtocol extends BaseEditor {
     return action === APPROVE || Boolean(content?.voucher?.id || content?.asyncTaskId)
   }
 
-  /** Takes over the id and number of a new document. Without the id, saving again after an error would create a second document. */
-  protected setIdAndNumber(voucher: Pick<VoucherHeader, 'id' | 'no'> | undefined): void {
+  /** Takes over the id and number from the server. Without the id, saving a new document again would create a second one. */
+  protected markAsCreated(voucher: Pick<VoucherHeader, 'id' | 'no'> | undefined): void {
     if (!voucher?.id) return
     this.isCreationUnconfirmed = false
     this.selectId = String(voucher.id)
@@ -620,12 +624,13 @@ export abstract class VoucherProtocol extends BaseEditor {
 
   /** Reloads the document to see whether the server has approved or rejected it. If not, the user can try again. */
   private async reloadAfterUnansweredApproval(): Promise<void> {
-    const { checksums: checksumsSeenByUser } = this.serverCopy
+    const { checksums: versionSeenByUser } = this.serverCopy
     await this.reloadAndShowDocumentState()
 
-    // The reload has also loaded changes by colleagues. Put the old checksums back, so that the next approval tells the user about them.
+    // The reload may have loaded changes by colleagues, but only tells the user the document's state. So the next approval must still
+    // compare the document with the version that the user saw before.
     const canApproveAgain = !this.isLockedState(this.form)
-    if (checksumsSeenByUser && canApproveAgain) this.serverCopy.checksums = checksumsSeenByUser
+    if (versionSeenByUser && canApproveAgain) this.serverCopy.checksums = versionSeenByUser
   }
 
   /** Shows the error that the server has reported. This message comes last, so that no other message replaces it. */
@@ -700,8 +705,8 @@ export abstract class VoucherProtocol extends BaseEditor {
 
   /** Waits until a server task has saved or approved the document, and shows the result. */
   private async waitAndShowTaskResult(taskId: string, action: DocumentAction, isOwnTask = true): Promise<boolean> {
-    // the task itself reports whether the approval was carried out, so don't also look for it in the next header
-    this.isWaitingForApprovedHeader = false
+    // the task's result confirms the approval, so the next header needn't
+    this.isApprovalUnconfirmed = false
     const progress = await this.waitForServerTask(taskId)
     if (this.isScreenClosed) return false
     return this.auditClose(progress, action, isOwnTask)
@@ -717,23 +722,18 @@ export abstract class VoucherProtocol extends BaseEditor {
     isOwnTask = true,
   ): Promise<boolean> {
     const hasSucceeded = progress?.code === TASK_SUCCEEDED
-    const mustCloseScreen = progress?.isClose
-    if (mustCloseScreen) {
+    if (progress?.isClose) {
       this.closeAfterTask(hasSucceeded)
       return false
     }
 
+    if (progress?.order) this.markAsCreated(flattenEnums(progress.order))
     // a new document can only be shown if the task has returned its id
-    this.setIdAndNumber(flattenEnums(progress?.order ?? {}))
     const canShowDocument = hasSucceeded && !this.isNewDocument
     if (canShowDocument) return this.showSuccessfulTask(progress, action, isOwnTask)
 
-    if (progress?.code === TASK_FAILED) {
-      this.markAsFailed(action)
-      if (isOwnTask) await this.showServerError({ message: progress.msg })
-    } else {
-      await this.handleUnknownTaskResult(action)
-    }
+    if (progress?.code === TASK_FAILED) await this.handleFailedTask(progress, action, isOwnTask)
+    else await this.handleUnknownTaskResult(action)
     return false
   }
 
@@ -741,6 +741,11 @@ export abstract class VoucherProtocol extends BaseEditor {
     // after a failure, the changes stay on the phone as a draft
     if (hasSucceeded) this.hasUnsavedChanges = false
     back()
+  }
+
+  private async handleFailedTask({ msg }: TaskProgress, action: DocumentAction, isOwnTask: boolean): Promise<void> {
+    this.markAsFailed(action)
+    if (isOwnTask) await this.showServerError({ message: msg })
   }
 
   /** Lets the user try again after a server task that has failed or may have failed. After a save, their changes count as unsaved again. */

@@ -74,7 +74,7 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
     super.restoreDraft(this.form, lines, unconfirmed)
     this.isHeaderShown = false
   }
-  override showDraftAsReadOnly(form: VoucherHeader, lines: readonly GoodsLine[]) {
-    return super.showDraftAsReadOnly({ ...form, ...this.form }, lines)
+  override showDraftAsReadOnly(draft: VoucherHeader, lines: readonly GoodsLine[], reason?: string) {
+    return super.showDraftAsReadOnly({ ...draft, ...this.form }, lines, reason)
   }
 }

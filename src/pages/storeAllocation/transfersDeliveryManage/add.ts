@@ -177,7 +177,7 @@ export default class TransferDelivery extends TransferEdit {
     { deliverVoucherId: id, deliverVoucherNo: no }: VoucherHeader,
     voucher: VoucherHeader,
   ) {
-    this.setIdAndNumber({ id, no })
+    this.markAsCreated({ id, no })
     Object.assign(voucher, { id, no })
   }
 
