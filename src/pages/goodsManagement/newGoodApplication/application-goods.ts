@@ -95,7 +95,7 @@ export class ApplicationGoods extends GoodsEdit {
       form.goodsType = goodsType
       form.goodTypeName = getOptionText(this.options.goodsType, goodsType)
     }
-    // the product starts with this type, so choosing it again must not count as a change, for which the app compares `oldGoods`
+    // the form compares the product type with `oldGoods` to notice a change, and the requested type isn't one
     this.oldGoods.goodsType = form.goodsType
   }
   /** Sets the fields that depend on the supplier's type. The user can't always do this: for some types, the stock switch is disabled. */
@@ -235,8 +235,8 @@ export class ApplicationGoods extends GoodsEdit {
 }
 
 /**
- * Returns the supplier's fields for the product. If the store still wants the new supplier that was created for it, they come from the known
- * application, because the server doesn't store this supplier with the current one.
+ * Returns the supplier's fields for the product. If a new supplier was created for the application, and the store still wants it, the fields
+ * come from the known application, because the server doesn't store them in the current one.
  */
 function getSupplierForProduct(known: GoodsApplication, current: GoodsApplication): ChosenSupplier {
   const wantsCreatedSupplier =

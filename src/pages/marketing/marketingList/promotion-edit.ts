@@ -272,7 +272,7 @@ type PromotionRecord = NonNullable<LoadedPromotion['formData']>
 function copyPromotion(original: PromotionRecord, newPromotion: RequestData): PromotionRecord {
   const copy = { ...original, ...getFieldsNotCopied(newPromotion) }
 
-  // "2024-02-20 00:00:00" becomes "2024-02-20"
+  // "2024-02-20 00:00:00" becomes "2024-02-20"; a missing date becomes an empty text, which counts as earlier than today
   const endDate = String(original.endTime ?? '').slice(0, 10)
   const endsTodayOrEarlier = endDate <= getToday()
   if (endsTodayOrEarlier) {

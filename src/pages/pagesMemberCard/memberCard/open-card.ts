@@ -554,10 +554,10 @@ export class NewCardForm extends RecordEdit<NewCard> {
     const requests = await UnansweredRequests.load(this.requestKey)
     this.unansweredRequests = requests
 
+    // without requests for this phone number, the base class asks if this form has sent one for another number
     const shouldSend = requests.hasEarlierRequests
       ? await this.askToSendAgain(requests.earlierTimes)
-      : // this form may have sent a request for another phone number
-        await super.askAboutPossibleDuplicate()
+      : await super.askAboutPossibleDuplicate()
     if (!shouldSend) return false
     return requests.saveNewRequestOrAskToContinue()
   }
