@@ -235,8 +235,8 @@ export class ApplicationGoods extends GoodsEdit {
 }
 
 /**
- * Returns the supplier's fields for the product. If a new supplier was created for the application, and the store still wants it, the fields
- * come from the known application, because the server doesn't store them in the current one.
+ * Returns the supplier's fields for the product. If a new supplier was created for the application, and the store still wants it, they come
+ * from the known application, because the server doesn't store them in the current one.
  */
 function getSupplierForProduct(known: GoodsApplication, current: GoodsApplication): ChosenSupplier {
   const wantsCreatedSupplier =

@@ -32,8 +32,8 @@ export interface GoodsApplication {
   supplierPhone?: string
   supplierAddress?: string
   /**
-   * The supplier name that the product application contained when the product form was opened. See `hasRequestedSupplierChanged`. Missing in
-   * drafts from earlier app versions.
+   * The supplier name that the product application contained when the product form was opened. See `hasRequestedSupplierChanged`. Missing
+   * in drafts from earlier app versions.
    */
   askedSupplier?: string
   /**
@@ -67,8 +67,8 @@ export const applicationStates: readonly ListState[] = [
 ]
 
 /**
- * Loads a product application again, because a colleague may have processed it. For users who may not open product applications, returns the
- * known one with `isCurrent: false`. After other errors, the user sees the reason, and the result is undefined.
+ * Loads a product application again, because a colleague may have processed it. For users who may not open product applications, returns
+ * the known one with `isCurrent: false`. After other errors, the user sees the reason, and the result is undefined.
  */
 export async function loadProductApplication(
   knownApplication: GoodsApplication,

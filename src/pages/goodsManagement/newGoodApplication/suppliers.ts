@@ -89,8 +89,8 @@ async function readSupplierFromPhone(application: GoodsApplication): Promise<Req
  */
 export const requestedSuppliers = {
   /**
-   * Loads what the phone remembers about the supplier for a product application. If the store requests another supplier by now, the old one is
-   * forgotten. From then on, the synchronous methods below can be used for this application.
+   * Loads what the phone remembers about the supplier for a product application, so that the other methods can use it. If the store
+   * requests another supplier by now, the old one is forgotten.
    */
   async loadStoredSupplier(application: GoodsApplication): Promise<RequestedSupplier> {
     const storedSupplier = await readSupplierFromPhone(application)

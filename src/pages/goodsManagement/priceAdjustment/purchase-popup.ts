@@ -100,8 +100,8 @@ export class PurchasePopup extends PricePopup {
   }
 
   /**
-   * Lets the user choose the line's supplier. The supplier's price for the product becomes the purchase price. If the supplier has none, the
-   * line gets back its own price.
+   * Lets the user choose the line's supplier. The supplier's price for the product becomes the purchase price. If the supplier has none,
+   * the line gets back its own price.
    */
   private async pickSupplier(): Promise<void> {
     const supplier = await this.openPickerForProductSuppliers()

@@ -434,8 +434,8 @@ export class NewCardForm extends RecordEdit<NewCard> {
   }
 
   /**
-   * Loads the recharge rule for the form's values. If the server refuses, the bonus is removed. The result is then undefined, as it is without
-   * a response, or if the user has made another change during the request, which loads the rule again.
+   * Loads the recharge rule for the form's values. If the server reports an error, the bonus is removed. The result is then undefined. It
+   * is also undefined without a response, or if a newer request has started.
    */
   private async loadRuleOrRemoveBonus(runRequest: RequestRunner): Promise<RechargeRule | undefined> {
     const requestNumber = ++this.ruleRequestCount
@@ -547,8 +547,8 @@ export class NewCardForm extends RecordEdit<NewCard> {
   }
 
   /**
-   * Asks whether to send the request if an earlier one got no response, because that one may have issued a card. The phone then remembers the
-   * new request, in case it gets no response either.
+   * Asks whether to send the request if an earlier one got no response, because that one may have issued a card. The phone then remembers
+   * the new request, in case it gets no response either.
    */
   protected override async askAboutPossibleDuplicate(): Promise<boolean> {
     const requests = await UnansweredRequests.load(this.requestKey)

@@ -309,7 +309,7 @@ interface MemberDataVersions {
   /** The values on the server. */
   current: DialogValues
 }
-/** Finds out whether colleagues have changed the member's data, and which fields need the server's value because the user hasn't changed them. */
+/** Returns whether colleagues have changed the member's data, and the current values of the fields that the user hasn't changed. */
 function compareWithServer({ seen, entered, current }: MemberDataVersions) {
   const seenTexts = convertFieldsToTexts(seen)
   const enteredTexts = convertFieldsToTexts(entered)

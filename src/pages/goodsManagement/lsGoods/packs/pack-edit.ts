@@ -53,7 +53,7 @@ import {
 } from './packs'
 
 const NOT_FOUND = '未查询到商品'
-/** Stands for the server's response to a request for a deleted record. Because of `success: false`, the user can still view a draft of it. */
+/** The response for a deleted package or grade. Because of `success: false`, the user can still view a draft of it. */
 const deletedRecordReply = { success: false, message: NOT_FOUND }
 
 /** Base class of the editors for packages, such as a box of 24 bottles, and for grades, such as second-class apples. */
@@ -416,8 +416,8 @@ export class PackageEdit extends PackEdit {
     return isExistingProduct ? body : { ...body, ...this.getSecondDeliveryPrices(body) }
   }
   /**
-   * Returns the second fields that the server has for delivery prices, such as `deliveryBigPrice1` for `deliveryPrice1`. They are only sent if
-   * the prices are calculated, or if the body already contains them: drafts of earlier app versions do, with outdated prices.
+   * Returns the second fields that the server has for delivery prices, such as `deliveryBigPrice1` for `deliveryPrice1`. They are only sent
+   * if the prices are calculated, or if the body already contains them: drafts of earlier app versions do, with outdated prices.
    */
   private getSecondDeliveryPrices(body: RequestData): RequestData {
     const prices: RequestData = {}
