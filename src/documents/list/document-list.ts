@@ -240,8 +240,9 @@ export class DocumentListMixin extends ReactiveObject {
 
     const sumOfLoadedRows = sum(rows, row => toNumber(getRowValue ? getRowValue(row) : row[key]))
     const text = total.format(sumOfLoadedRows, priceKind)
+    const isHidden = text === HIDDEN_PRICE
     // for example, "12.00+" if there are more rows to load
-    return text === HIDDEN_PRICE ? text : text + this.moreRowsSuffix
+    return isHidden ? text : text + this.moreRowsSuffix
   }
   /** The end of a total that only covers the loaded rows: "+" while there are more rows to load, otherwise empty. */
   private get moreRowsSuffix(): string {
