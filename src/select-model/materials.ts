@@ -31,18 +31,23 @@ interface PictureGroup {
 }
 const ALL_GROUPS: PictureGroup = { id: '', name: '全部' }
 
-/** Lets the user choose a group of pictures, or all of them. */
-async function openGroupPicker(): Promise<PictureGroup | undefined> {
+/** Loads the tree of all groups. Shows an error and returns undefined if that fails. */
+async function loadGroupsOrShowError(): Promise<CategoryNode[] | undefined> {
   const reply = await loadWithSpinner('加载中', () =>
-    // the response contains the tree of all groups in `parentIds`
+    // despite its name, `parentIds` contains the groups
     $http.get<{ parentIds?: CategoryNode[] }>('system/sourceMaterialGroup/optionsData'),
   )
   if (!isSuccess(reply)) {
     showFailure(reply, '加载失败')
     return undefined
   }
+  return reply?.content?.parentIds ?? []
+}
 
-  const groups = reply?.content?.parentIds ?? []
+/** Lets the user choose a group of pictures, or all of them. */
+async function openGroupPicker(): Promise<PictureGroup | undefined> {
+  const groups = await loadGroupsOrShowError()
+  if (!groups) return undefined
   // the tree is complete, so `noneSync` keeps the picker from loading subgroups
   return openDialog(SelectCategory, { categorys: [createRootGroup(groups)], noneSync: true })
 }

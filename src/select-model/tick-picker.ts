@@ -129,20 +129,19 @@ export class TickPicker<Row> extends ReactiveObject {
 
   /** Returns the rows, preceded by the earlier choices that aren't on the first page, because the user would have to look for these. */
   private addEarlierChoices(rows: readonly Row[]): readonly Row[] {
-    const choicesAtTop: Row[] = []
-    const otherRows = new Map(rows.map(row => [this.getRowKey(row), row]))
-    for (const [key, choice] of this.findEarlierChoicesNotOnFirstPage(rows)) {
-      // a choice that is on a later page has its current data there
-      choicesAtTop.push(otherRows.get(key) ?? choice)
-      otherRows.delete(key)
-    }
-    return [...choicesAtTop, ...otherRows.values()]
+    const earlierChoices = this.findEarlierChoicesNotOnFirstPage(rows)
+    const loadedRows = new Map(rows.map(row => [this.getRowKey(row), row]))
+
+    // a choice that is on a later page has its current data there
+    const choicesAtTop = [...earlierChoices].map(([key, choice]) => loadedRows.get(key) ?? choice)
+    const otherRows = [...loadedRows.values()].filter(row => !earlierChoices.has(this.getRowKey(row)))
+    return [...choicesAtTop, ...otherRows]
   }
-  private findEarlierChoicesNotOnFirstPage(rows: readonly Row[]) {
+  private findEarlierChoicesNotOnFirstPage(rows: readonly Row[]): ReadonlyMap<string, Row> {
     // rows that don't come from the server are all on the first page
     const firstPageLength = this.options.rows?.length ?? PAGE_SIZE
     const firstPageKeys = new Set(rows.slice(0, firstPageLength).map(row => this.getRowKey(row)))
-    return [...this.earlierChoices].filter(([key]) => !firstPageKeys.has(key))
+    return new Map([...this.earlierChoices].filter(([key]) => !firstPageKeys.has(key)))
   }
 
   isTicked(row: Row): boolean {

@@ -135,13 +135,10 @@ export class Login extends ReactiveObject {
     const error = this.findValidationError()
     if (error) return toast(error)
 
-    // also blocks further taps while the menu opens, when `loading` is already false
+    // stays true until the menu is open, and not only during the request
     isSigningIn = true
-    this.loading = true
     try {
-      const isSignedIn = await this.signIn().finally(() => {
-        this.loading = false
-      })
+      const isSignedIn = await this.signIn()
       if (isSignedIn) await redirect('/pages/menu/menu')
     } finally {
       isSigningIn = false
@@ -152,9 +149,12 @@ export class Login extends ReactiveObject {
     // administrators sign in without a merchant number
     const merchantNo = this.tab === USER_TAB ? this.merchantNo : ''
     const { username, password, remember } = this
+    this.loading = true
     const reply = await loadWithSpinner('登录中', () =>
       $http.post<{ accessToken?: string | number }>('signin', { merchantNo, username, password }),
-    )
+    ).finally(() => {
+      this.loading = false
+    })
     if (!reply) return false
 
     const accessToken = getContent(reply)?.accessToken

@@ -237,6 +237,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     if (hasFailed || this.isScreenClosed) return false
     if (processedRequests.length === 0) return super.askAboutPossibleDuplicate()
 
+    // this question replaces the one of `super`, because both are about duplicates
     const warning = this.requestKind.label + processedRequests.join('、')
     const shouldSaveAnyway = await askToContinueEditing(warning)
     return shouldSaveAnyway

@@ -1,5 +1,5 @@
 import { money } from '@/common/number-format'
-import { NO_DATE_RANGE } from '@/common/time-preset'
+import { LAST_WEEK, NO_DATE_RANGE } from '@/common/time-preset'
 import type { DocumentRow, VoucherHeader } from '@/common/voucher'
 import type { SourceRef } from '@/documents/editor/source-documents'
 import { createTextCardRow, type DocumentCardRow } from '@/lists/card-rows'
@@ -18,12 +18,6 @@ const cardRows: readonly DocumentCardRow[] = [
 /** The value of `hasUsed` with which the server returns only unused documents. */
 const UNUSED = 2
 
-/**
- * If some documents are chosen already, the picker opens with the documents of all dates, and not only the latest ones. It unticks those
- * that it doesn't find, because another document has used them.
- */
-const optionsToFindEarlierChoice = { initialDateRange: NO_DATE_RANGE, listsAllChoices: true }
-
 /** Lets the user choose from the approved, unused source documents of the header's organisation and customer. */
 export function chooseUnusedSourceDocuments(
   { merchantId, customerId }: VoucherHeader,
@@ -32,6 +26,7 @@ export function chooseUnusedSourceDocuments(
 ): Promise<DocumentRow[] | undefined> {
   const hasEarlierChoice = Boolean(options.chosen?.length)
   return openDialog(SelectDocuments, {
+    ...options,
     voucherType,
     query: { merchantId, customerId, state: 'AUDIT', hasUsed: UNUSED },
     pageParameters: { page: 'pageNum', size: 'pageSize' },
@@ -40,7 +35,8 @@ export function chooseUnusedSourceDocuments(
     priceKind: null,
     // users can search by date and by document number
     ...orderSearch('showTime,showInput'),
-    ...(hasEarlierChoice && optionsToFindEarlierChoice),
-    ...options,
+    // find the chosen documents even if they are older than a week, and untick those that another document has used
+    initialDateRange: hasEarlierChoice ? NO_DATE_RANGE : LAST_WEEK,
+    listsAllChoices: hasEarlierChoice,
   })
 }

@@ -93,6 +93,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     const { content, ...reply } = await super.fetchVoucher()
     if (!content) return reply
 
+    // the server doesn't store for which customer a price was set, but the lines on the screen have this information
     const details = content.details && copyPricedFor(this.tableData, content.details)
     const voucher = content.voucher && standardiseHeaderState(content.voucher)
     return { ...reply, content: { ...content, details, voucher } }
@@ -158,7 +159,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     const planPrices = currentPricePlan && calculatePlanPrices(currentPricePlan, product)
     const deductionRate = getDeductionRateOfProduct(product)
     const agreedPrices = this.agreedPrices.findPrices(product)
-    // agreed prices take precedence over the plan's, and these over the catalogue's
+    // later ones take precedence: for example, the product's own deduction rate replaces the plan's
     return { ...cataloguePrices, ...planPrices, ...deductionRate, ...agreedPrices }
   }
 
@@ -263,10 +264,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   }
 }
 
-/**
- * Copies `pricedFor`, the customer for whom a price was set, from the lines on the screen to the loaded ones, because the server doesn't
- * store it. The server returns the lines in the same order.
- */
+/** Copies `pricedFor` from the lines on the screen to the loaded ones. The server returns the lines in the same order. */
 const copyPricedFor = (shownLines: readonly GoodsLine[], loadedLines: readonly GoodsLine[]): GoodsLine[] =>
   loadedLines.map((line, index) => {
     const shownLine = shownLines[index]
@@ -305,7 +303,7 @@ async function chooseCustomer(page: WholesaleEdit, searchForm: RequestData): Pro
   const planReply = await page.loadPricePlan(customer.id)
   if (!planReply) return undefined
 
-  // if the user has chosen the same customer again, only the price plan is updated
+  // if the user has chosen the same customer again, only the price plan changes, and `loadPricePlan` has already updated it
   const isSameCustomer = isSameId(customer.id, page.form.customerId)
   if (isSameCustomer) return undefined
 

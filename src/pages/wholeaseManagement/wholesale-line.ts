@@ -179,15 +179,18 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     return newValues
   }
 
-  /** Returns the prices for the current quantity, if the price plan has quantity tiers. */
+  /**
+   * Returns the prices for the current quantity, if the price plan has quantity tiers. The line's own prices stay if the plan has the same
+   * ones for the old and the new quantity.
+   */
   private findPricesForQuantity(): GoodsLine | undefined {
     const tierPrices = this.page.findTierPrices(this.goodMsg)
     if (!tierPrices) return undefined
 
-    const isSameTier = toComparableString(tierPrices) === toComparableString(this.findEarlierTierPrices())
-    if (!isSameTier) return tierPrices
+    const havePlanPricesChanged = toComparableString(tierPrices) !== toComparableString(this.findEarlierTierPrices())
+    if (havePlanPricesChanged) return tierPrices
 
-    // keep the line's own prices, because the user may have changed them when they entered the line
+    // the user may have changed the line's own prices when they entered the line
     const ownPrices = Object.entries(this.operation.item).filter(
       ([field, value]) => field in tierPrices && value != null,
     )

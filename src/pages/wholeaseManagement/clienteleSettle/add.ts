@@ -102,7 +102,7 @@ function updateUnpaidLines(lines: readonly GoodsLine[], currentLines: readonly G
   return { remainingLines, removedLines }
 }
 
-function showEmptySearchResult(reply: ResponseEnvelope): void {
+function showWhyNoLinesWereFound(reply: ResponseEnvelope): void {
   if (isSuccess(reply)) toast('当前时间未查询到单据')
   else toastFailure('查询单据失败')
 }
@@ -249,7 +249,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
     }
 
     await this.reloadAndReportChanges()
-    // `reloadLines` removes such lines
+    // remove documents that have been fully paid in another settlement
     if (this.hasFullyPaidLine && !this.readonly) await this.reloadLines()
   }
 
@@ -309,7 +309,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
     const foundLines = getContent(reply)?.details ?? []
     if (foundLines.length === 0) {
       // without a response, the user has already seen a message
-      if (reply) showEmptySearchResult(reply)
+      if (reply) showWhyNoLinesWereFound(reply)
       return false
     }
 

@@ -124,10 +124,9 @@ export class MallOrderTask extends DocumentTask {
   /** Marks the whole order as prepared, after the user has confirmed that. */
   private markOrderAsPrepared(): Promise<void> {
     return this.submitIfReady(async () => {
-      const isReady = this.canMarkOrderAsPrepared && this.ensureAllLinesPrepared()
-      const isConfirmed = isReady && (await askToCompleteOrder())
-      const isReported = isConfirmed && (await this.saveChangesAndReportAsPrepared())
-      if (!isReported) return
+      if (!this.canMarkOrderAsPrepared || !this.ensureAllLinesPrepared()) return
+      if (!(await askToCompleteOrder())) return
+      if (!(await this.saveChangesAndReportAsPrepared())) return
 
       await this.init()
       // the server has stored that the order is prepared, so show that even if the order couldn't be reloaded
@@ -168,8 +167,7 @@ export class MallOrderTask extends DocumentTask {
     await showErrorAndReload(this, reply)
     const isReloaded = this.loading === 'done'
     const canTryAgain = isReloaded && !this.isClosed(this.form)
-    const shouldCloseDialog = !canTryAgain
-    return shouldCloseDialog
+    return !canTryAgain
   }
 
   // ---- menu and buttons ----
