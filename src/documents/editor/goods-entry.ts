@@ -140,20 +140,23 @@ export abstract class GoodsEntry extends VoucherProtocol {
   async selectGoods(): Promise<void> {
     if (!this.ensureLinesEditable()) return
 
-    const linesWithNumber = this.tableData.filter(line => line.no)
+    const isCentreWarehouse = this.getWarehouse().fieldPrefix === 'centre'
     const item = await openDialog(SelectGoods, {
       formType: this.pickerDocumentType,
       merchantId: this.form.merchantId,
-      // the picker marks the products that are already in the document
-      tableMap: Object.fromEntries(linesWithNumber.map(line => [line.no, line.name])),
+      tableMap: this.getProductNamesByNumber(),
       searchForm: this.createPickerSearchForm(),
       // if this returns false, the picker stays open
       submitChoice: row => this.confirmAddingFromPicker(row),
-      // the picker shows the stock in the document's warehouse, which can be the distribution centre's
-      stockField: this.getWarehouse().fieldPrefix === 'centre' ? 'centreStockCount' : 'stockCount',
+      stockField: isCentreWarehouse ? 'centreStockCount' : 'stockCount',
       ...this.getProductPickerProps(),
     })
     if (item) await this.toControl(this.createOperationForChosenProduct(item))
+  }
+  /** Returns the products that are already in the document, so that the picker can mark them. */
+  private getProductNamesByNumber(): Record<string, string | undefined> {
+    const linesWithNumber = this.tableData.filter(line => line.no)
+    return Object.fromEntries(linesWithNumber.map(line => [line.no, line.name]))
   }
   /** Returns the filters of the product picker. The feature's own filters, in `searchForm`, override the others. */
   private createPickerSearchForm(): RequestData {
@@ -258,14 +261,16 @@ export abstract class GoodsEntry extends VoucherProtocol {
     if (!item) return this.codeQueue.reportFailure('未查询到商品', code)
 
     const operation = this.createAddOrEditOperation(item)
-    const isNewLine = operation.index === NEW_LINE
-    if (isNewLine) {
-      // asks if the document already has another line for this product
-      const isConfirmed = await this.confirmAddingProductAgain(item, { isScanned: true })
-      if (isConfirmed) await this.toControl(operation)
-      return
-    }
-
+    if (operation.index === NEW_LINE) await this.openNewLine(operation)
+    else await this.openExistingLine(operation)
+  }
+  /** Opens the line popup for a product that was looked up. Asks first if the document already has another line for the product. */
+  private async openNewLine(operation: LineOperation): Promise<void> {
+    const isConfirmed = await this.confirmAddingProductAgain(operation.item, { isScanned: true })
+    if (isConfirmed) await this.toControl(operation)
+  }
+  /** Opens the popup for the line of a product that was looked up. */
+  private async openExistingLine(operation: LineOperation): Promise<void> {
     // after a rescan, the popup doesn't focus the quantity, so that the user can't replace it unnoticed
     const hasQuantity = !this.isMissingQuantity(operation.item)
     const isRescan = hasQuantity && this.codeQueue.isCurrentCodeScanned
@@ -288,10 +293,10 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const bestMatch = this.tableData[bestIndex]
     if (!bestMatch) return -1
 
-    // Several products can share a code. If the user has typed only a part of it, look for other lines of the best match's product.
-    const matchesCode = (line: GoodsLine) => hasCode(line, code) || isSameProduct(line, bestMatch)
-    const incompleteIndex = this.tableData.findIndex(line => this.isMissingQuantity(line) && matchesCode(line))
-    return incompleteIndex >= 0 ? incompleteIndex : bestIndex
+    // several products can share a code, and a product can have several lines
+    const isCandidate = (line: GoodsLine) => hasCode(line, code) || isSameProduct(line, bestMatch)
+    const indexWithoutQuantity = this.tableData.findIndex(line => isCandidate(line) && this.isMissingQuantity(line))
+    return indexWithoutQuantity >= 0 ? indexWithoutQuantity : bestIndex
   }
 
   // ---- adding a line, or editing the one that exists ----

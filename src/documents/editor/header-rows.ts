@@ -177,46 +177,44 @@ export const createSupplierRow = (options: SupplierRowOptions = {}): HeaderRow =
   field: 'supplierName',
   idField: 'supplierId',
   must: true,
-  openPicker: page => openSupplierPicker(page, options),
+  async openPicker(page) {
+    const { types, errorState } = { ...purchaseSupplierOptions, ...options }
+    const supplier = await openDialog(SelectSupplier, { types, errorState })
+    if (!supplier) return undefined
+
+    const change = getDocumentChangeForSupplier(supplier, options)
+    return addEffectOnLines(page, change, options)
+  },
 })
 
-/** Lets the user choose a supplier. Returns the change to apply, which can also affect the lines. */
-async function openSupplierPicker(
-  page: Page,
-  {
-    question = '切换供应商会清空单据明细，是否确认切换?',
-    getEffectOnLines = () => 'delete',
-    types = purchaseSupplierOptions.types,
-    errorState = purchaseSupplierOptions.errorState,
-    ...supplierTerms
-  }: SupplierRowOptions,
-): Promise<DocumentChange | undefined> {
-  const supplier = await openDialog(SelectSupplier, { types, errorState })
-  if (!supplier) return undefined
-
-  const change = getDocumentChangeForSupplier(supplier, supplierTerms)
-  const effectOnLines = getEffectOnLines()
-  if (effectOnLines === 'keep') return change
-  if (effectOnLines === 'unlink') return addRemovalOfSourceLinks(page, change)
-
-  // the new supplier starts without lines
-  const hasLines = page.tableData.length > 0
-  return { ...change, question: hasLines && question, lines: [] }
+/** Adds to a change of supplier what it does to the lines. */
+function addEffectOnLines(page: Page, change: DocumentChange, options: SupplierRowOptions): DocumentChange {
+  const { question = '切换供应商会清空单据明细，是否确认切换?', getEffectOnLines } = options
+  switch (getEffectOnLines?.()) {
+    case 'keep':
+      return change
+    case 'unlink':
+      return addRemovalOfSourceLinks(page, change)
+    default: {
+      const hasLines = page.tableData.length > 0
+      return { ...change, question: hasLines && question, lines: [] }
+    }
+  }
 }
 
 /** Lets a change of supplier also remove the links to source documents, such as orders to the old supplier. Asks first if there are any. */
-function addRemovalOfSourceLinks(page: Page, { header, settings }: DocumentChange): DocumentChange {
+function addRemovalOfSourceLinks(page: Page, change: DocumentChange): DocumentChange {
   const emptyLinks = page.createEmptySourceDocumentFields()
-  const newHeader = { ...emptyLinks, ...header }
+  const changeWithoutLinks = { ...change, header: { ...emptyLinks, ...change.header } }
 
   const { sourceDocumentsRow } = page
   const sources = sourceDocumentsRow?.getSources?.(page.form) ?? []
   const numbers = sources.map(({ no }) => no).filter(Boolean)
   const wouldLoseLinks = page.tableData.length > 0 && numbers.length > 0
-  if (!wouldLoseLinks) return { header: newHeader, settings }
+  if (!wouldLoseLinks) return changeWithoutLinks
 
   const question = getUnlinkSourceDocumentsQuestion(sourceDocumentsRow?.label ?? '', numbers)
-  return { header: newHeader, settings, question, losesData: true }
+  return { ...changeWithoutLinks, question, losesData: true }
 }
 
 /** Returns the price bases to choose from. Prices that are based on the stock's cost would reveal it to users who may not see it. */

@@ -122,35 +122,31 @@ function createChangeForOrganisation(
   page: Page,
   organisation: OrganisationRow,
   { idField, nameField }: OrganisationRole,
-  {
-    fieldsToClear = [...warehouseFields, ...employeeFields],
-    whenToClear = 'always',
-    question = ASK_ORGANISATION,
-    whenToAsk = 'always',
-  }: OrganisationOptions,
+  options: OrganisationOptions,
 ): DocumentChange {
+  const chosenFields = { [idField]: organisation.id, [nameField]: organisation.name }
+  const chosenNumber = { nameField, number: organisation.no }
+
   const replacesOther = Boolean(page.form[idField])
-  const clearsDocument = replacesOther && shouldClearDocument(page, whenToClear)
+  const clearsDocument = replacesOther && shouldClearDocument(page, options.whenToClear)
+  if (!clearsDocument) return { header: addRecordNumbers(page, chosenFields, chosenNumber) }
 
-  const emptyFields = clearsDocument ? createEmptyFields(...fieldsToClear) : {}
-  const newFields = { ...emptyFields, [idField]: organisation.id, [nameField]: organisation.name }
-  const header = addRecordNumbers(page, newFields, { nameField, number: organisation.no })
-  if (!clearsDocument) return { header }
-
-  const shouldAsk = shouldAskBeforeReplacement(page, whenToAsk, fieldsToClear)
-  return { question: shouldAsk && question, lines: [], header }
+  const { fieldsToClear = [...warehouseFields, ...employeeFields], question = ASK_ORGANISATION } = options
+  const newFields = { ...createEmptyFields(...fieldsToClear), ...chosenFields }
+  const shouldAsk = shouldAskBeforeReplacement(page, options.whenToAsk, fieldsToClear)
+  return { question: shouldAsk && question, lines: [], header: addRecordNumbers(page, newFields, chosenNumber) }
 }
 
-const shouldClearDocument = ({ tableData }: Page, rule: NonNullable<OrganisationOptions['whenToClear']>): boolean =>
+const shouldClearDocument = ({ tableData }: Page, rule: OrganisationOptions['whenToClear'] = 'always'): boolean =>
   rule === 'always' || (rule === 'ifLines' && tableData.length > 0)
 
 /** Whether the user is asked before another organisation replaces the chosen one, which deletes the lines and empties `fieldsToClear`. */
 function shouldAskBeforeReplacement(
   page: Page,
-  rule: NonNullable<OrganisationOptions['whenToAsk']>,
+  rule: OrganisationOptions['whenToAsk'],
   fieldsToClear: readonly Field[],
 ): boolean {
-  if (rule === 'always') return true
+  if (!rule || rule === 'always') return true
   const hasLines = page.tableData.length > 0
   if (rule === 'ifLines') return hasLines
 
@@ -262,10 +258,9 @@ async function openWarehousePicker(page: Page, options: WarehouseRowOptions): Pr
   const warehouse = await chooseWarehouse(page.form[options.ownerIdField], options.pickerFilters)
   if (!warehouse) return undefined
   const canBeChosen = await ensureCanBeChosen(warehouse, page, options)
-  if (canBeChosen) return createChangeForWarehouse(page, warehouse, options)
-
-  // In a transfer, the other row already has this warehouse. Empty this row, so that the user can choose its old warehouse there.
-  return createChangeToEmptyWarehouse(page, options.fields)
+  return canBeChosen
+    ? createChangeForWarehouse(page, warehouse, options)
+    : createChangeAfterRejectedWarehouse(page, options.fields)
 }
 
 /** Returns the change for a chosen warehouse: its header fields, and either no lines or lines without locations in the old warehouse. */
@@ -282,27 +277,27 @@ function createChangeForWarehouse(
   const deletesLines = shouldDeleteLines(page, whenToDeleteLines, oldWarehouseId, warehouse)
   if (deletesLines) return { question, lines: [], header }
 
-  const linesChange = createChangeToRemoveLocations(page, oldWarehouseId, warehouse.id, shouldResetStock)
-  return { header, ...linesChange }
+  const outdatedPrefixes = findOutdatedFieldPrefixes(page, oldWarehouseId, warehouse.id)
+  if (outdatedPrefixes.length === 0) return { header }
+  return { header, ...createChangeToRemoveLocations(page, outdatedPrefixes, { shouldResetStock }) }
 }
 
-/** Returns the change that empties the row. Returns undefined if there are lines, because their products are in the row's warehouse. */
-function createChangeToEmptyWarehouse(page: Page, fields: readonly Field[]): DocumentChange | undefined {
+/**
+ * Returns the change that empties the row after the user has chosen a warehouse that the other row of a transfer already has. They can then
+ * choose this row's old warehouse there. Returns undefined if there are lines, because their products are in the row's warehouse.
+ */
+function createChangeAfterRejectedWarehouse(page: Page, fields: readonly Field[]): DocumentChange | undefined {
   const hasLines = page.tableData.length > 0
   return hasLines ? undefined : { header: addRecordNumbers(page, createEmptyFields(...fields)) }
 }
 
-/** Returns the change that removes locations and batches in the old warehouse from the lines, or undefined if no line has any. */
+/** Returns the change that removes the locations and batches in the old warehouse from the lines. Asks first if the lines have any. */
 function createChangeToRemoveLocations(
   page: Page,
-  oldWarehouseId: string | undefined,
-  newWarehouseId: string,
-  shouldResetStock: boolean,
-): DocumentChange | undefined {
-  const lines = removeLocationsInOldWarehouse(page, oldWarehouseId, newWarehouseId)
-  const areLinesUnchanged = lines === page.tableData
-  if (areLinesUnchanged) return undefined
-
+  outdatedPrefixes: readonly FieldPrefix[],
+  { shouldResetStock }: { shouldResetStock: boolean },
+): DocumentChange {
+  const lines = page.tableData.map(line => removeLocationsFromLine(page, line, outdatedPrefixes))
   const lostValues = describeLostLocationsAndBatches(page, lines)
   return {
     question: lostValues && `切换仓库会清除已选择的${lostValues}，是否确认切换？`,
@@ -341,18 +336,29 @@ function shouldDeleteLines(
   return results[rule]
 }
 
-/** Returns the document's lines without their locations and batches in the old warehouse. If there are none, returns the same list. */
+/** Returns the document's lines without their locations and batches in the old warehouse. */
 export function removeLocationsInOldWarehouse(
   page: Page,
   oldWarehouseId: string | undefined,
   newWarehouseId: string,
 ): readonly GoodsLine[] {
-  if (isSameId(oldWarehouseId, newWarehouseId) || page.tableData.length === 0) return page.tableData
+  const outdatedPrefixes = findOutdatedFieldPrefixes(page, oldWarehouseId, newWarehouseId)
+  if (outdatedPrefixes.length === 0) return page.tableData
+  return page.tableData.map(line => removeLocationsFromLine(page, line, outdatedPrefixes))
+}
 
-  // the lines of a transfer have fields for two warehouses, such as `outLocationId` and `inLocationId`, others have only `locationId`
-  const fieldPrefixes = findLineFieldPrefixes(page, oldWarehouseId)
-  if (fieldPrefixes.length === 0) return page.tableData
-  return page.tableData.map(line => removeLocationsFromLine(page, line, fieldPrefixes))
+/**
+ * Returns the prefixes of the line fields that a new warehouse makes outdated. The lines of a transfer have fields for two warehouses, such
+ * as `outLocationId` and `inLocationId`, others have only `locationId`. The result is empty if the lines needn't change.
+ */
+function findOutdatedFieldPrefixes(
+  page: Page,
+  oldWarehouseId: string | undefined,
+  newWarehouseId: string,
+): FieldPrefix[] {
+  const hasLines = page.tableData.length > 0
+  const isReplaced = !isSameId(oldWarehouseId, newWarehouseId)
+  return hasLines && isReplaced ? findLineFieldPrefixes(page, oldWarehouseId) : []
 }
 
 /** Removes the locations and batches in the fields with these prefixes. A price that came from a batch is replaced, too. */

@@ -66,11 +66,15 @@ export class ServerCopy {
    * an earlier release of the app can contain checksums of other fields.
    */
   hasSameChecksums(checksums: string): boolean {
+    if (checksums === this.checksums) return true
+
     const remembered = parseJson<Record<string, number>>(this.checksums)
     const compared = parseJson<Record<string, number>>(checksums)
-    // An unknown version has no checksums to compare. It only matches the same special value, such as `ACCEPT_NO_VERSION`.
-    if (!remembered || !compared) return this.checksums === checksums
-    return Object.entries(remembered).every(([field, sum]) => compared[field] === undefined || compared[field] === sum)
+    // if one of the versions is unknown, it has no checksums to compare
+    if (!remembered || !compared) return false
+
+    const commonFields = Object.keys(remembered).filter(field => compared[field] !== undefined)
+    return commonFields.every(field => remembered[field] === compared[field])
   }
 }
 

@@ -50,9 +50,9 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
     return { ...goods, count: 0, amount: 0 }
   }
 
-  /** Replaces the document's lines with all products of its supplier. */
+  /** Replaces the document's lines with all products of its supplier. If the user has entered quantities, asks first. */
   async addTestData(): Promise<void> {
-    const { supplierId, supplierName = '', warehouseId } = this.form
+    const { supplierId, warehouseId } = this.form
     if (!supplierId || !warehouseId) {
       toast(this.missingFieldsMessage)
       return
@@ -60,8 +60,11 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
 
     const question = '获取供应商商品会清空单据明细，是否确认获取？'
     const hasEnteredLines = this.tableData.some(hasPaidOrFreeItems)
-    if (hasEnteredLines && !(await ask(question, { isDestructive: true }))) return
-
+    const isConfirmed = !hasEnteredLines || (await ask(question, { isDestructive: true }))
+    if (isConfirmed) await this.replaceLinesWithSupplierProducts(supplierId)
+  }
+  private async replaceLinesWithSupplierProducts(supplierId: string): Promise<void> {
+    const { supplierName = '' } = this.form
     const products = await this.loadSupplierProductsOrShowError(supplierId)
     const lines = products?.map(product => this.createLineForFetchedProduct(product))
     if (lines && ensureLinesFound(lines, supplierName)) {
