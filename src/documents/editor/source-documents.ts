@@ -189,7 +189,7 @@ function createUnlinkChange(
  * Returns the number and usage, such as 已验收 (accepted), of each source document that a colleague has used since the user chose it. Its
  * products could otherwise be processed twice. If loading fails, shows a message and returns undefined.
  */
-export async function describeUsedSourceDocuments(
+export async function loadTextsOfUsedSources(
   refs: readonly SourceRef[],
   voucherType: string,
   getUsage: (source: Partial<DocumentRow>, ref: SourceRef) => string | undefined,

@@ -30,10 +30,10 @@ import {
 } from '@/documents/editor/organisation-rows'
 import {
   createSourceDocumentsRow,
-  describeUsedSourceDocuments,
   ensureLinesFound,
   formatSourceNumbers,
   getOrganisationSearchValues,
+  loadTextsOfUsedSources,
   parseSourceDocuments,
   type SourceRef,
   stringifySourceDocuments,
@@ -245,10 +245,8 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
 
   /** Returns the number and status of each request that colleagues have processed since the user chose it. Undefined if loading fails. */
   private describeProcessedRequests(): Promise<string[] | undefined> {
-    return describeUsedSourceDocuments(
-      this.chosenRequests,
-      this.requestKind.voucherType,
-      (currentHeader, chosenRequest) => this.describeProcessingSinceChoice(chosenRequest, currentHeader),
+    return loadTextsOfUsedSources(this.chosenRequests, this.requestKind.voucherType, (currentHeader, chosenRequest) =>
+      this.describeProcessingSinceChoice(chosenRequest, currentHeader),
     )
   }
 

@@ -64,9 +64,8 @@ export abstract class CollectEdit extends DocumentEditMixin {
     if (!line || !isForCentre(line)) return supplierPriceKind
 
     // if the user can change the delivery mode, the line may still have a supplier's price, which must stay hidden
-    const mayContainSupplierPrice = !getPrescribedMode(line)
-    if (mayContainSupplierPrice && isPriceHidden(supplierPriceKind)) return supplierPriceKind
-    return 'DELIVERY_PRICE'
+    const mustHideSupplierPrice = !getPrescribedMode(line) && isPriceHidden(supplierPriceKind)
+    return mustHideSupplierPrice ? supplierPriceKind : 'DELIVERY_PRICE'
   }
 
   override getLineNotes(line: GoodsLine): LabelledText[][] {
@@ -327,22 +326,16 @@ class CollectPopup extends PricedPopup<CollectEdit> {
 
   /** Sets the price that the chosen distribution centre or supplier offers, or the `fallbackPrice` if it offers none. */
   private setOfferedPrice(offeredPrice: Numeric): void {
+    const { goodMsg: line } = this
     const fallbackPrice = this.fallbackPrice ?? 0
     const hasOffer = toNumber(offeredPrice) !== 0
-    if (hasOffer) {
-      this.replacePrice({ newPrice: offeredPrice, fallbackPrice })
-      return
-    }
-
     // setting the same price again would replace an amount that the user has typed for it
-    const hasFallbackPrice = toNumber(this.goodMsg.price) === toNumber(fallbackPrice)
-    if (!hasFallbackPrice) this.replacePrice({ newPrice: fallbackPrice, fallbackPrice })
-  }
-  /** Sets the line's price, recalculates the amount, and stores the fallback price in case the next supplier offers none. */
-  private replacePrice({ newPrice, fallbackPrice }: Record<'newPrice' | 'fallbackPrice', Numeric>): void {
-    const { goodMsg: line } = this
-    Object.assign(line, { price: newPrice, ownPrice: fallbackPrice })
-    if (isForCentre(line)) line.deliveryPrice = newPrice
+    const keepsFallbackPrice = !hasOffer && toNumber(line.price) === toNumber(fallbackPrice)
+    if (keepsFallbackPrice) return
+
+    line.price = hasOffer ? offeredPrice : fallbackPrice
+    line.ownPrice = fallbackPrice
+    if (isForCentre(line)) line.deliveryPrice = line.price
     this.recalculatePriceOrAmount(LINE_AMOUNT_FIELDS, 'price')
   }
 }

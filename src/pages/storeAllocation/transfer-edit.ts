@@ -92,8 +92,8 @@ export const transferSaveChecks: readonly Check[] = [
 ]
 
 /**
- * Creates the header rows for stores, warehouses and scheme, which the user can't change. Only the warehouse of the user's own store shows
- * its kind of locations.
+ * Creates the header rows for stores, warehouses and scheme, which the user can't change. `createRow` can also mark them as required. Only
+ * the warehouse of the user's own store shows its kind of locations.
  */
 export const createStoreAndWarehouseRows = (createRow: typeof createReadOnlyRow, userSide: 'in' | 'out') => [
   createRow('调入机构', 'merchantName'),

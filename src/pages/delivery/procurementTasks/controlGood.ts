@@ -77,19 +77,19 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
   /** Removes the default weight and the price, because the user has to weigh the container first. A typed or paid amount stays. */
   private removeDefaultWeightAndPrice(): void {
     const { goodMsg: line } = this
-    const hasTypedPrice = 'unitPrice' in this.typedValues
-    const hasTypedAmount = 'amount' in this.typedValues
-    const hasPaidAmount = toNumber(this.operation.item.amount) !== 0
-    // a typed price replaces what was paid
-    const mustKeepPaidAmount = hasPaidAmount && !hasTypedPrice
-
     line.grossWeight = 0
-    if (hasTypedPrice) this.rememberTypedPricePerUnit()
-    // later changes only keep typed amounts, so the paid one must count as typed
-    if (mustKeepPaidAmount) this.markFieldAsTyped('amount')
 
-    // the price in the line belongs to this amount
-    if (mustKeepPaidAmount || hasTypedAmount) return
+    const hasTypedPrice = 'unitPrice' in this.typedValues
+    const hasPaidAmount = toNumber(this.operation.item.amount) !== 0
+    if (hasTypedPrice) {
+      this.rememberTypedPricePerUnit()
+    } else if (hasPaidAmount) {
+      // only typed amounts are kept, here and after later changes
+      this.markFieldAsTyped('amount')
+    }
+
+    const mustKeepAmount = 'amount' in this.typedValues
+    if (mustKeepAmount) return
     line.unitPrice = 0
     line.amount = this.calculateAmountFromPrice()
   }

@@ -74,20 +74,20 @@ export class PurchaseTask extends DocumentTask {
     return true
   }
 
-  /** Returns whether the user can continue. If a colleague has finished the work, the user has to resume it first. */
+  /** Returns whether the user can save or finish the task. If a colleague has finished the work, the user has to resume it first. */
   protected override async ensureUserCanContinue(currentHeader: VoucherHeader): Promise<boolean> {
     const { workState } = this
     workState.updateFromHeader(currentHeader)
 
     // once the products are in the warehouse, for example, nobody can resume the work: unsaved changes become read-only
-    const canResumeWork = workState.canChangeTaskState
-    if (!canResumeWork) return super.ensureUserCanContinue(currentHeader)
+    if (!workState.canChangeTaskState) return super.ensureUserCanContinue(currentHeader)
 
+    if (workState.canWorkOnTask) return true
     // a task without changes can be marked as finished even if nobody has started it
-    const canFinishWithoutStart = workState.isNotStarted && !this.hasUnsavedChanges
-    const canContinue = workState.canWorkOnTask || canFinishWithoutStart
-    if (!canContinue) await this.showWorkState(currentHeader.handleStateText)
-    return canContinue
+    if (workState.isNotStarted && !this.hasUnsavedChanges) return true
+
+    await this.showWorkState(currentHeader.handleStateText)
+    return false
   }
   /** Tells the user the state of the work. Unsaved changes stay. Without any, also shows what colleagues have changed. */
   private async showWorkState(stateText: string | undefined): Promise<void> {

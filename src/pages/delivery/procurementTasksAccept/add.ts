@@ -25,7 +25,7 @@ import {
 import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/organisation-rows'
 import {
   createSourceDocumentsRow,
-  describeUsedSourceDocuments,
+  loadTextsOfUsedSources,
   type SourceRef,
   stringifySourceDocuments,
 } from '@/documents/editor/source-documents'
@@ -173,14 +173,14 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
     return super.askAboutPossibleDuplicate()
   }
   /**
-   * Asks whether to continue if a colleague has already accepted the same purchase tasks. Otherwise, the user would only find out at the
-   * approval, after counting everything.
+   * Returns whether to continue. Asks the user if a colleague has already accepted the same purchase tasks. Otherwise, they would only find
+   * out at the approval, after counting everything.
    */
   private async askAboutAcceptedTasks(): Promise<boolean> {
     const tasks = parsePurchaseTasks(this.form.purchaseTaskVouchers)
     const getTextIfAccepted = ({ handleState }: Partial<DocumentRow>) =>
       getEnumKey(handleState) === 'STORE_IN' ? '已验收' : undefined
-    const acceptedTaskTexts = await describeUsedSourceDocuments(tasks, 'SL_PURCHASE_TASK', getTextIfAccepted)
+    const acceptedTaskTexts = await loadTextsOfUsedSources(tasks, 'SL_PURCHASE_TASK', getTextIfAccepted)
 
     const hasLoadingFailed = !acceptedTaskTexts
     if (this.isScreenClosed || hasLoadingFailed) return false

@@ -29,7 +29,7 @@ export function choosePurchaseTasks(header: VoucherHeader, chosen: readonly Sour
     parameterPrefix: 'merchant',
     isWarehouseFixed: true,
   })
-  // all tasks have the organisation and warehouse of the header, but `chosen` only contains their ids and numbers
+  // the tasks in `chosen` have the organisation and warehouse of the header, but `chosen` only contains their ids and numbers
   const headerValues = { ...warehouseSearch.values, locationManage }
   return openDialog(SelectDocuments, {
     voucherType: 'SL_PURCHASE_TASK',
@@ -41,6 +41,7 @@ export function choosePurchaseTasks(header: VoucherHeader, chosen: readonly Sour
     rows: taskCardRows,
     chosen: chosen.map(task => ({ ...headerValues, ...task })),
     allowsMultiple: true,
+    // until the header has a warehouse, the list contains the tasks of all warehouses
     fieldsToMatch: ['merchantId', 'warehouseId'],
     mismatchMessage: '请选择相同机构，仓库的单据',
     emptyMessage: '请选择订货单据',

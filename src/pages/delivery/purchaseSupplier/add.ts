@@ -72,12 +72,9 @@ function replaceLinePrice(line: GoodsLine, priceBasis: string): GoodsLine {
   // cents would be too coarse for prices below 1 yuan
   const price = roundPrice(basisPrice, basisPrice < 1 ? 4 : 2)
   const newLine: GoodsLine = { ...line, price, priceType: priceBasisNumbers[priceBasis] }
-
   const hasQuantity = toNumber(line.count) !== 0
   if (!hasQuantity) return newLine
-  newLine.amount = calculateAmount(line.count, price)
-  // adds `deliveryAmount`, which the distribution centre charges the store
-  return { ...newLine, ...getCentreCharge(newLine) }
+  return { ...newLine, amount: calculateAmount(line.count, price), ...getCentreCharge(line) }
 }
 
 const usualPriceBasisRow = createPriceSettingRow('订货单价')

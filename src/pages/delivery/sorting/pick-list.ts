@@ -306,6 +306,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     // if an earlier attempt to save this line has failed, the user has already chosen its location
     const picked = { ...this.removeBatchIfServerChooses(entered), ...this.chosenLocation }
 
+    // the reload resets this flag
     const wasResponseLost = this.task.mayBeOutdated
     const isUpToDate = await this.reloadLinesIfOutdated()
     if (!isUpToDate) return false

@@ -106,14 +106,13 @@ export class PurchaseUnits extends ReactiveObject {
   }
   /** Returns the saved units that stay in the list when `newUnit` is added. */
   private getUnitsToKeep(savedUnits: readonly PurchaseUnit[], newUnit: PurchaseUnit): PurchaseUnit[] {
-    // if the response to an earlier attempt to add the unit was lost, the server may already have it: the new one replaces it
-    const earlierAttempts = this.unconfirmedUnits.filter(({ purchaseUnit }) => purchaseUnit === newUnit.purchaseUnit)
-
-    return savedUnits.filter(saved => {
-      // `selectableUnits` always contains the product's own unit, so it needn't be saved
-      if (this.isProductsOwnUnit(saved)) return false
-      return !earlierAttempts.some(attempt => isSameUnit(attempt, saved))
-    })
+    // `selectableUnits` always contains the product's own unit, so it needn't be saved
+    return savedUnits.filter(saved => !this.isProductsOwnUnit(saved) && !this.isFromEarlierAttempt(saved, newUnit))
+  }
+  /** Whether a saved unit comes from an earlier attempt to add `newUnit`, whose response was lost. */
+  private isFromEarlierAttempt(saved: PurchaseUnit, newUnit: PurchaseUnit): boolean {
+    const hasSameName = saved.purchaseUnit === newUnit.purchaseUnit
+    return hasSameName && this.unconfirmedUnits.some(unit => isSameUnit(unit, saved))
   }
 }
 

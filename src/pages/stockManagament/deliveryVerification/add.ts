@@ -93,9 +93,10 @@ export default class SalePickUp extends DocumentEditMixin {
     const header = createHeaderFromSale(sale, pickUpCode)
     const isOtherSale = !isSameId(pickUpCode, previousCode)
     if (isOtherSale) {
+      Object.assign(header, newDocumentFields)
       // a remark that was typed before the first code belongs to this sale
-      const typedRemark = previousCode ? undefined : remark
-      Object.assign(header, newDocumentFields, { remark: typedRemark || sale.order.remark })
+      const mustKeepRemark = !previousCode && Boolean(remark)
+      header.remark = mustKeepRemark ? remark : sale.order.remark
     }
 
     const lines = sale.details.map(createPickUpLine)

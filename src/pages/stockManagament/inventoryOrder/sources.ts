@@ -61,7 +61,7 @@ export const countPlanRow = createSourceDocumentsRow({
       closesOnTap: true,
       isDisabled: row => !canChooseCountPlan(row),
     }),
-  /** Returns the plan's header fields, and the document's lines. For another warehouse, these lose their locations and batches. */
+  /** Returns the plan's header fields, and the document's lines. In another warehouse, the lines lose their locations and batches. */
   async loadContentFromSourceDocuments([plan], page) {
     const lines = removeLocationsInOldWarehouse(page, page.form.warehouseId, plan.warehouseId ?? '')
     // for example "库位" (locations), or an empty text
@@ -75,7 +75,10 @@ export const countPlanRow = createSourceDocumentsRow({
   },
 })
 
-/** Returns the question whether to count the document's lines in the plan's warehouse, or false if there are no lines for another one. */
+/**
+ * Returns the question whether to move the lines to the plan's warehouse, where they lose `lostValues`. False if there are no lines, or if
+ * the warehouse stays the same.
+ */
 function createWarehouseQuestion({ form, tableData }: DocumentEditMixin, plan: DocumentRow, lostValues: string) {
   const { merchantName, warehouseId = '', warehouseName = '' } = plan
   const isOtherWarehouse = Boolean(form.warehouseId) && !isSameId(form.warehouseId, warehouseId)

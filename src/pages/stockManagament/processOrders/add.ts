@@ -31,6 +31,17 @@ const locationFields: readonly (keyof VoucherHeader)[] = ['locationId', 'locatio
  */
 const warehouseAndLocationFields = [...warehouseFields, ...locationFields]
 
+/** Returns the header fields for the finished product that the user has chosen. */
+const createProductFields = (product: GoodsLine): Partial<VoucherHeader> => ({
+  goodsId: product.goodsId,
+  goodsItemId: product.goodsItemId,
+  goodsNo: product.no,
+  goodsName: product.name,
+  goodsCode: product.code,
+  goodsSpec: product.spec,
+  unit: product.unit,
+})
+
 const finishedProductRow: HeaderRow = {
   label: '成品商品',
   field: 'goodsName',
@@ -39,22 +50,14 @@ const finishedProductRow: HeaderRow = {
   /** Lets the user choose the product that is made from the materials. */
   async openPicker(page) {
     const searchForm = { ...page.getProductPickerFilters(), ...page.searchForm, bigType: '0' }
-    const row = await openDialog(SelectGoods, { merchantId: page.form.merchantId, searchForm })
-    if (!row) return undefined
+    const product = await openDialog(SelectGoods, { merchantId: page.form.merchantId, searchForm })
+    if (!product) return undefined
 
-    const product: Partial<VoucherHeader> = {
-      goodsId: row.goodsId,
-      goodsItemId: row.goodsItemId,
-      goodsNo: row.no,
-      goodsName: row.name,
-      goodsCode: row.code,
-      goodsSpec: row.spec,
-      unit: row.unit,
-    }
-    const isSameProduct = isSameId(row.goodsId, page.form.goodsId)
-    if (isSameProduct) return { header: product }
+    const header = createProductFields(product)
+    const isSameProduct = isSameId(product.goodsId, page.form.goodsId)
+    if (isSameProduct) return { header }
     // the location belongs to the previous product, so clear it
-    return { header: { ...createEmptyFields(...locationFields), ...product } }
+    return { header: { ...createEmptyFields(...locationFields), ...header } }
   },
 }
 

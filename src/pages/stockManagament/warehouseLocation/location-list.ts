@@ -5,7 +5,6 @@ import { createTextCardRow, type DocumentCardRow } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
 import { createScanButton, type SearchField } from '@/lists/search-form'
 import { openDialog } from '@/platform/dialogs'
-import { toast } from '@/platform/overlay'
 import { getLocationKindSuffix } from '@/rules/locations'
 import { SelectGoods, SelectWarehouse } from '@/select-model'
 import { createOrganisationField } from '@/select-model/search-fields'
@@ -44,11 +43,11 @@ export const createLocationCardRows = (areaLabel: string): DocumentCardRow[] => 
   createTextCardRow(areaLabel, 'areaName'),
 ]
 
-/** Returns the search fields for an organisation and one of its warehouses. Only those with location management can be chosen. */
+/** Returns the search fields for an organisation and one of its warehouses. Only warehouses with location management can be chosen. */
 export const createWarehouseSearchFields = (
   labelPrefix: string,
   getLocationSuffix = getLocationKindSuffix,
-): SearchField[] => [
+): [organisation: SearchField, warehouse: SearchField] => [
   createOrganisationField('机构', { keyPrefix: 'merchant', placeholder: `请选择${labelPrefix}机构` }),
   {
     textKey: 'warehouseName',
@@ -58,11 +57,6 @@ export const createWarehouseSearchFields = (
     dependsOn: 'merchantId',
     isEnabled: ({ merchantId }) => Boolean(merchantId),
     async openPicker({ merchantId: orgId }) {
-      // another screen, goodsManagement/warehouseLocation, enables this field even without an organisation
-      if (!orgId) {
-        toast(`请选择${labelPrefix}机构`)
-        return undefined
-      }
       // 1 stands for fixed locations, 2 for dynamic ones
       const row = await openDialog(SelectWarehouse, { searchForm: { orgId, hasLocationManage: '1,2' } })
       return row && { id: row.id, text: row.name + getLocationSuffix(row.locationManage) }

@@ -121,14 +121,17 @@ export default class TransferDelivery extends TransferEdit {
     return super.draftName || this.form.applyVoucherNo
   }
 
-  /** Loads the delivery. If the screen was opened from a transfer application, shows the delivery for it, which can be a new one. */
+  /**
+   * Loads the delivery. If the user opened this editor from the list of transfer applications, an empty delivery is filled in, or replaced
+   * by the one that the application already has.
+   */
   override async init(event?: EditorEvent): Promise<boolean> {
     const isLoaded = await super.init(event)
     if (!isLoaded) return false
 
     const { initialSourceDocumentId: id } = this
-    const isEmptyNewDelivery = !this.selectId && !this.form.applyVoucherId && !this.hasDraftToRestore
-    if (!id || !isEmptyNewDelivery) return true
+    const hasContent = this.selectId || this.form.applyVoucherId || this.hasDraftToRestore
+    if (!id || hasContent) return true
 
     const application = await this.loadApplication({ id, no: this.screen.query.applyVoucherNo ?? '' })
     // if loading has failed, the user can still choose a transfer application in the header
@@ -149,7 +152,7 @@ export default class TransferDelivery extends TransferEdit {
     return super.init('opened')
   }
 
-  /** Stops the first save if the transfer application already has a delivery, unless that delivery may be the user's own. */
+  /** Before the first save, stops if the transfer application already has a delivery, unless the user agrees to update that one. */
   protected override async confirmSaveOrApproval({ voucher }: VoucherSaveBody) {
     const { applyVoucherId: id, applyVoucherNo } = this.form
     const isFirstSave = !this.selectId
