@@ -115,10 +115,10 @@ export class Login extends ReactiveObject {
       return
     }
 
-    // the new characters; none if the user has deleted something
-    const insertedText = event.data ?? ''
-    const containsOnlyNewText = this.password === insertedText
-    if (containsOnlyNewText) this.hasStoredPassword = false
+    const { data: insertedText } = event
+    const isDeleted = this.password === '' && !insertedText
+    const isReplaced = this.password === insertedText
+    if (isDeleted || isReplaced) this.hasStoredPassword = false
   }
 
   private findValidationError(): string | undefined {

@@ -34,7 +34,8 @@ interface DeliveryScheme {
   canExceedLimit?: boolean
 }
 
-type SchemeRequest = ReturnType<typeof fetchCanExceedLimit>
+/** Whether the store can exceed the limit. Empty if the request has failed, or if the centre has no delivery scheme. */
+type SchemeAnswer = Pick<DeliveryScheme, 'canExceedLimit'>
 
 /** Base class of the editors in which a store asks its distribution centre to deliver products or to take them back. */
 export abstract class RequestEdit extends DocumentEditMixin {
@@ -72,7 +73,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
 
   private deliveryScheme: DeliveryScheme = {}
   /** The request that is loading `deliveryScheme`. Undefined if there is none, or if the user has cancelled it. */
-  private schemeRequest: SchemeRequest | undefined
+  private schemeRequest: Promise<SchemeAnswer> | undefined
 
   /** Starts to load the scheme, which says whether the store can exceed the limit. `waitForDeliveryScheme` waits for the response. */
   private startLoadingDeliveryScheme(): void {
@@ -81,17 +82,16 @@ export abstract class RequestEdit extends DocumentEditMixin {
     const { centreId, merchantId } = this.form
     if (!centreId || !merchantId) return
 
-    const request = fetchCanExceedLimit({ voucherType: this.voucherType, centreId, merchantId })
+    const request = fetchSchemeAnswer({ voucherType: this.voucherType, centreId, merchantId })
     this.schemeRequest = request
-    void request.then(canExceedLimit => {
+    void request.then(answer => {
       const isCancelledOrReplaced = this.schemeRequest !== request
-      if (!isCancelledOrReplaced) this.storeSchemeResponse(canExceedLimit)
+      if (isCancelledOrReplaced) return
+
+      this.schemeRequest = undefined
+      // an empty answer changes nothing, so the earlier one still applies
+      Object.assign(this.deliveryScheme, answer)
     })
-  }
-  private storeSchemeResponse(canExceedLimit: boolean | undefined): void {
-    this.schemeRequest = undefined
-    // after a failed request, the earlier answer still applies
-    if (canExceedLimit !== undefined) this.deliveryScheme.canExceedLimit = canExceedLimit
   }
   /** Removes the scheme that was loaded for another centre or store. */
   private forgetSchemeOfOtherCentreOrStore(): void {
@@ -106,9 +106,9 @@ export abstract class RequestEdit extends DocumentEditMixin {
     const request = this.schemeRequest
     if (!request) return true
 
-    // the result of the request can be undefined, too, so it doesn't tell whether the user has cancelled
-    const isCompleted = await loadWithSpinner('加载中', () => request.then(() => true))
-    if (!isCompleted) {
+    const answer = await loadWithSpinner('加载中', () => request)
+    const isCancelled = !answer
+    if (isCancelled) {
       this.ignoreSchemeResponse(request)
       return false
     }
@@ -116,7 +116,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
   }
 
   /** Makes the app ignore the response to a request. A newer request continues. */
-  private ignoreSchemeResponse(request: SchemeRequest): void {
+  private ignoreSchemeResponse(request: Promise<SchemeAnswer>): void {
     if (this.schemeRequest === request) this.schemeRequest = undefined
   }
 
@@ -177,16 +177,16 @@ export abstract class RequestEdit extends DocumentEditMixin {
   override readonly totalLabels = ['数量合计'] as const
 }
 
-/** Fetches whether a store can exceed the quantity limit. Returns undefined if the request fails or there is no delivery scheme. */
-async function fetchCanExceedLimit(query: RequestData): Promise<boolean | undefined> {
+/** Asks the server whether the centre's delivery scheme lets a store exceed the quantity limit. */
+async function fetchSchemeAnswer(query: RequestData): Promise<SchemeAnswer> {
   const path = 'delivery/deliverySchemes/getMerchantCanRequire'
   const reply = await catchNoResponseError($http.get<{ scheme?: { settings?: string } }>(path, query))
   const settingsAsTexts = parseJson<Record<string, unknown>>(getContent(reply)?.scheme?.settings)
-  if (!settingsAsTexts) return undefined
+  if (!settingsAsTexts) return {}
   // converts texts such as "true"
   const settings = parseSettings(settingsAsTexts)
   // despite its name, this setting doesn't enforce the limit, but lifts it
-  return Boolean(settings.validStockCountSubmitRequireOrder)
+  return { canExceedLimit: Boolean(settings.validStockCountSubmitRequireOrder) }
 }
 
 /**

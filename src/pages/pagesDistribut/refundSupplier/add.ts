@@ -129,8 +129,9 @@ class RefundSupplierLinePopup extends SupplierDeliveryPopup {
 
   getNumberFields() {
     return [
-      // the same stock, first in the line's unit, such as boxes, and then in the smallest one, such as bottles
+      // the stock, converted to the line's unit, such as boxes
       createStockField('库存数量', 'stockCount', this.goodMsg),
+      // the same stock as the server sends it, in the smallest unit, such as bottles
       createQuantityField('库存数量(小单位)', 'stockCount', {
         isEditable: false,
         format: count => formatIfKnown(count, formatTwoToFourDecimals),
