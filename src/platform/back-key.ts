@@ -13,13 +13,14 @@ export function pressBack(): void {
 
   const isSpinnerVisible = performance.now() - spinner.startedAt > SPINNER_DELAY
   spinner.cancel?.()
+  // a user who hasn't seen the spinner yet wants to close the dialog or screen beneath it
+  if (isSpinnerVisible) return
+
   // another spinner is left, or this one can't be cancelled
   const isStillBlocked = overlay.spinners.length > 0
   // this may be the second of two quick presses, which must not leave the app
   const wouldLeaveApp = dialogs.length === 0 && screens.length <= 1
-
-  // a user who hasn't seen the spinner yet means the dialog or screen beneath it
-  if (!isSpinnerVisible && !isStillBlocked && !wouldLeaveApp) closeDialogOrScreen()
+  if (!isStillBlocked && !wouldLeaveApp) closeDialogOrScreen()
 }
 
 /** Closes the topmost dialog or, without one, the current screen. Either may have a function of its own for the back key. */
@@ -84,11 +85,11 @@ function goToFirstHistoryEntry(): void {
  * because the browser removes the oldest entries of a long history.
  */
 function countStepsToFirstEntry(): number {
-  const stepsIfNoneRemoved = getEntryNumber()
-  const laterEntryCount = LAST_ENTRY - stepsIfNoneRemoved
-  // the history may also contain pages from before the app, and is then longer
-  const stepsInWholeHistory = history.length - 1 - laterEntryCount
-  return Math.min(stepsIfNoneRemoved, stepsInWholeHistory)
+  const entryNumber = getEntryNumber()
+  const laterEntryCount = LAST_ENTRY - entryNumber
+  // includes pages from before the app, but not the entries that the browser has removed
+  const earlierEntryCount = history.length - 1 - laterEntryCount
+  return Math.min(entryNumber, earlierEntryCount)
 }
 
 function addSpareHistoryEntries(): void {

@@ -38,8 +38,8 @@ type KeyResult = 'handled' | 'leaveToBrowser'
 
 /** The keys that have arrived since the last long pause, Enter or Backspace, together with the places that have received them so far. */
 class IncomingKeys extends KeyRun {
-  /** The field that contains all of these keys. Undefined as soon as a key goes elsewhere. */
-  fieldWithAllKeys: Field | undefined
+  /** The fields that have received these keys. Contains undefined if some keys went to a popup or to the last scanned code instead. */
+  private readonly receivingFields = new Set<Field | undefined>()
   /** Functions that take back the digits that a popup or the last scanned code has received. */
   private undoActions: (() => void)[] = []
 
@@ -53,16 +53,25 @@ class IncomingKeys extends KeyRun {
     this.ignoredEnterTime = ignoredEnterTime
   }
 
-  /** Called before each key, with the field that receives the key. */
-  rememberReceivingField(field?: Field): void {
-    const isFirstKey = this.text === ''
-    if (isFirstKey) this.fieldWithAllKeys = field
-    else if (this.fieldWithAllKeys !== field) this.fieldWithAllKeys = undefined
+  /** Adds a typed or scanned key. `receivingField` is undefined if typed numbers currently go to a popup or to the last scanned code. */
+  addKey(key: string, time: number, receivingField?: Field): void {
+    this.receivingFields.add(receivingField)
+
+    const wasCode = this.isCode
+    this.addTypedCharacters(key, time)
+    // the first keys of the code looked like a typed number, so a popup may have received them
+    const isCodeRecognized = this.isCode && !wasCode
+    if (isCodeRecognized) this.takeBackDigitsFromPopupOrScan()
+  }
+
+  /** Whether the field has received all of these keys, and no key went elsewhere. */
+  areAllInField(field: Field): boolean {
+    return this.receivingFields.size === 1 && this.receivingFields.has(field)
   }
 
   /**
    * Types the digits of a text into the open popup, or adds them to the quantity of the last scanned code. If they turn out to be the start
-   * of a code, `takeBackDigitsFromPopupOrScan` removes them again.
+   * of a code, `addKey` takes them back.
    */
   sendDigitsToPopupOrScan(text: string): void {
     for (const key of normalizeNumber(text)) {
@@ -72,7 +81,7 @@ class IncomingKeys extends KeyRun {
       receiver.press(key)
     }
   }
-  takeBackDigitsFromPopupOrScan(): void {
+  private takeBackDigitsFromPopupOrScan(): void {
     for (const undo of this.undoActions.reverse()) undo()
   }
 
@@ -113,40 +122,28 @@ function insertText(field: Field, text: string): void {
 
 /** Handles a typed or scanned key. Keys count as a typed number until their speed or length shows that they are a scanned code. */
 function handleTypedText(text: string, time: number, field?: Field): KeyResult {
+  // after a long pause, a new number or code starts
+  if (!incomingKeys.isKeyPartOfRun(time)) incomingKeys = new IncomingKeys()
+
   const isForField = acceptsTypedText(field)
-  addToIncomingKeys(text, time, isForField ? field : undefined)
+  incomingKeys.addKey(text, time, isForField ? field : undefined)
   // the field always accepts codes, even while typed numbers go to a popup
-  if (incomingKeys.isCode) return writeCodeIntoField(field)
+  if (incomingKeys.isCode) return writeCodeIntoField(incomingKeys, field)
 
   if (isForField) return 'leaveToBrowser'
   incomingKeys.sendDigitsToPopupOrScan(text)
   return 'handled'
 }
 
-/** Adds a key to the number or code that is arriving. `receivingField` is undefined if typed numbers currently go to a popup. */
-function addToIncomingKeys(text: string, time: number, receivingField?: Field): void {
-  // after a long pause, a new number or code starts
-  if (!incomingKeys.isKeyPartOfRun(time)) incomingKeys = new IncomingKeys()
-  incomingKeys.rememberReceivingField(receivingField)
-
-  const wasCode = incomingKeys.isCode
-  incomingKeys.addTypedCharacters(text, time)
-  // the first keys of the code looked like a typed number, so a popup may have received them
-  const isCodeRecognized = incomingKeys.isCode && !wasCode
-  if (isCodeRecognized) incomingKeys.takeBackDigitsFromPopupOrScan()
-}
-
 /** Called for each key of a scanned code. Makes the field contain all characters of the code that have arrived. */
-function writeCodeIntoField(field?: Field): KeyResult {
+function writeCodeIntoField(keys: IncomingKeys, field?: Field): KeyResult {
   // without a field, the code is only reported when its Enter arrives
   if (!field) return 'handled'
+  // the field contains the earlier characters, so the browser only has to add the new one
+  if (keys.areAllInField(field)) return 'leaveToBrowser'
 
-  // the browser only has to add the new character
-  const hasEarlierCharacters = field === incomingKeys.fieldWithAllKeys
-  if (hasEarlierCharacters) return 'leaveToBrowser'
-
-  // the earlier characters went elsewhere, for example into a popup
-  setFieldText(field, incomingKeys.text)
+  // some characters went elsewhere, for example into a popup
+  setFieldText(field, keys.text)
   return 'handled'
 }
 
@@ -155,14 +152,16 @@ function writeCodeIntoField(field?: Field): KeyResult {
 /** Handles an Enter: submits the code that has just arrived, or confirms the typed number. Two quick Enters count as one. */
 function handleEnter(time: number, field?: Field, isHeldDown = false): KeyResult {
   const finishedKeys = incomingKeys
-  const isRepeatedEnter = finishedKeys.isRepeatedEnter(time)
+  if (finishedKeys.isRepeatedEnter(time)) {
+    // a third Enter is ignored for as long as this one
+    incomingKeys = new IncomingKeys({ lastKeyAt: time, ignoredEnterTime: finishedKeys.ignoredEnterTime })
+    return 'handled'
+  }
+
   const isEndOfCode = finishedKeys.isCodeArriving(time)
+  // the next key starts a new number or code
+  incomingKeys = new IncomingKeys({ lastKeyAt: time, ignoredEnterTime: getIgnoredEnterTime(isEndOfCode) })
 
-  // the next key starts a new number or code, and a third Enter is ignored for as long as the second one
-  const ignoredEnterTime = isRepeatedEnter ? finishedKeys.ignoredEnterTime : getIgnoredEnterTime(isEndOfCode)
-  incomingKeys = new IncomingKeys({ lastKeyAt: time, ignoredEnterTime })
-
-  if (isRepeatedEnter) return 'handled'
   if (isEndOfCode) return field ? finishCodeInField(field, finishedKeys, time) : finishCodeWithoutField(finishedKeys)
   // a key that is held down counts once
   if (isHeldDown) return 'handled'
@@ -187,7 +186,8 @@ function getIgnoredEnterTime(isEndOfCode: boolean): number {
 function finishCodeWithoutField(keys: IncomingKeys): KeyResult {
   const code = keys.text.trim()
   const isNew = registerCodeUnlessRepeated(code, { isScanned: keys.isScannedCode })
-  // nobody looks up this code. A number that is typed next is its quantity, which must not change the open popup.
+  // Nobody looks up this code, so count it as not found. If the user types its quantity next, they are told that it wasn't entered.
+  // Otherwise, the quantity would go to the open popup of another product.
   if (isNew) markAsNotFoundIfScanned(code)
   // `reportCodeOutsideFields` handles this Enter next, and tells the user that the code wasn't entered
   return 'leaveToBrowser'
@@ -195,9 +195,8 @@ function finishCodeWithoutField(keys: IncomingKeys): KeyResult {
 
 /** Called when a scanned code has ended. Lets the scan field submit the code, unless the user has pulled the scanner's trigger twice. */
 function finishCodeInField(field: Field, keys: IncomingKeys, enterTime: number): KeyResult {
-  // a field that has received all keys of the code may still contain a typed number in front of them
-  const hasReceivedAllKeys = field === keys.fieldWithAllKeys
-  if (hasReceivedAllKeys) removeNumberBeforeCode(field, keys, enterTime)
+  // make the field contain only this code
+  if (keys.areAllInField(field)) removeNumberBeforeCode(field, keys, enterTime)
   else setFieldText(field, keys.text)
 
   const code = field.value.trim()
@@ -209,7 +208,7 @@ function finishCodeInField(field: Field, keys: IncomingKeys, enterTime: number):
 
 /**
  * Removes a number that the user has typed into the scan field before they scanned a code. After a typed 5, for example, "56901234567892"
- * becomes "6901234567892". Keeps the number if the user may have typed all of the text as one code.
+ * becomes "6901234567892". If the code before that wasn't found, the number was its quantity, and is reported with it.
  */
 function removeNumberBeforeCode(field: Field, keys: IncomingKeys, enterTime: number): void {
   if (!field.value.endsWith(keys.text)) return
@@ -217,11 +216,10 @@ function removeNumberBeforeCode(field: Field, keys: IncomingKeys, enterTime: num
   if (!number) return
 
   const unknownScan = findUnknownScanForNumber(number)
-  const mayBePartOfCode = !unknownScan && !keys.isFromScanner(enterTime)
-  if (mayBePartOfCode) return
+  if (unknownScan) unknownScan.finishWithNumberFromField(number)
+  // the user may have typed all of the text as one code, so keep it
+  else if (!keys.isFromScanner(enterTime)) return
 
-  // the code before this one wasn't found, and the number is its quantity
-  unknownScan?.finishWithNumberFromField(number)
   setFieldText(field, keys.text)
 }
 
@@ -250,22 +248,19 @@ function submitTypedText(field?: Field): KeyResult {
     return 'handled'
   }
 
-  if (dropNumberForLoadingPopup(field)) return 'handled'
+  // the text is a number for the popup, but must not be confirmed there before the user has seen the popup
+  if (mayPopupBeLoading(field)) {
+    toastFailure(`未录入${field.value}`, CODE_MESSAGE_TIME)
+    setFieldText(field, '')
+    return 'handled'
+  }
+
   const isNew = registerCodeUnlessRepeated(field.value.trim(), { isScanned: false })
   return isNew ? 'leaveToBrowser' : 'handled'
 }
 
-/**
- * If the user has tapped a line, its popup may still be loading. The text in the field is then a number for this popup. Drops the number:
- * it must not be confirmed in a popup that the user hasn't seen yet. Returns false if no popup can be loading.
- */
-function dropNumberForLoadingPopup(field: Field): boolean {
-  const mayPopupOpen = overlay.spinners.length > 0 && field.matches('[data-opens-popups]')
-  if (!mayPopupOpen) return false
-  toastFailure(`未录入${field.value}`, CODE_MESSAGE_TIME)
-  setFieldText(field, '')
-  return true
-}
+/** Whether a popup may still be loading, for example because the user has tapped a line. */
+const mayPopupBeLoading = (scanField: Field) => overlay.spinners.length > 0 && scanField.matches('[data-opens-popups]')
 
 // ---- Backspace ----
 
@@ -274,12 +269,11 @@ function handleBackspace(time: number, field?: Field): KeyResult {
   // scanners never send Backspace, so the keys before it weren't part of a code
   incomingKeys = new IncomingKeys({ lastKeyAt: time })
 
-  // if there is nothing to delete, the user wants to correct something that they see on the screen
-  const isForEmptyField = getReceiverOfTypedKeys() === undefined && !field?.value
-  const hasNothingToDelete = isForEmptyField || isLastScanWithoutNumber()
+  // If there is nothing to delete, the user wants to correct something that they see on the screen. From now on, an open popup receives
+  // the keys, and no longer the last scanned code.
+  const hasNothingToDelete = getReceiverOfTypedKeys() ? isLastScanWithoutNumber() : !field?.value
   if (hasNothingToDelete) markScreenAsSeen()
 
-  // for a user who looks at the screen, this is the open popup
   const receiver = getReceiverOfTypedKeys()
   if (receiver) {
     receiver.press('delete')
@@ -365,7 +359,7 @@ function handleComposedText(text: string, time: number, field: Field): void {
   setFieldText(field, '')
   for (const part of parts) {
     const result = handleTextOrLineBreak(part, time, field)
-    // the field contains a code again, which it has already submitted
+    // this was the line break after a code, which is now in the field again, but was already submitted with the composed text
     if (result === 'leaveToBrowser') setFieldText(field, '')
   }
 }
@@ -383,6 +377,7 @@ function handleTextBeforeInsertion(event: Event, text: string, field: Field): vo
   event.preventDefault()
   for (const part of splitAtLineBreaks(text)) {
     const result = handleTextOrLineBreak(part, event.timeStamp, field)
+    // do what the browser would have done; an inserted line break makes the field submit its text
     if (result === 'leaveToBrowser') insertText(field, part)
   }
 }
@@ -434,8 +429,7 @@ export function sendRecentNumberToPopupOrScan(fieldText: string): void {
 
 /**
  * Waits until it is clear whether the last keys are a number or the start of a code. The keys are a number if no other key follows for
- * `pause` milliseconds. Without this wait, if a scan starts just before a tap that confirms a number, the first digits of the code would be
- * stored as a part of the number.
+ * `pause` milliseconds. Otherwise, a tap that confirms a number during a scan would add the first digits of the code to the number.
  */
 export async function waitForTypingPause(pause = USUAL_KEY_PAUSE): Promise<void> {
   const canStillBecomeCode = () =>

@@ -38,8 +38,8 @@ export const pictures = {
     return (await openFileDialog({ capture: 'environment' }))[0]
   },
 
-  /** Downloads a picture. The installed app saves it to the phone's album instead. Rejects if there is no picture at the address. */
-  async saveToAlbum(address: string, name: string): Promise<void> {
+  /** Saves the picture at an address: as a download in browsers, in the phone's album in the installed app. Rejects if there is none. */
+  async savePicture(address: string, name: string): Promise<void> {
     const picture = await fetchPicture(address)
     const link = document.createElement('a')
     link.href = URL.createObjectURL(picture)

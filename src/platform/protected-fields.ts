@@ -46,22 +46,43 @@ class ArrivingText {
     this.isInNumberField = isNumberField(field)
   }
 
-  /** The typed or scanned characters. */
-  get text(): string {
-    return this.keys.text
-  }
   get lastKeyAt(): number {
     return this.keys.lastKeyAt
   }
 
-  /** Adds typed or scanned text, and checks whether it completes a code. */
-  addText(text: string, { data, isComposing, timeStamp }: InputEvent): void {
+  /** Adds the text that the browser is about to insert, and decides whether the field must reject it. */
+  addText(event: InputEvent): void {
+    const { isComposing, timeStamp } = event
+    const data = event.data ?? ''
+    // a line break at the end stands for an Enter, and isn't part of the text
+    const text = data.replace(/[\r\n]+$/, '')
+
     // with each key, an input method reports the whole text again: first "12", then "123", of which only "3" is new
     const newCharacters = isComposing ? removeStart(text, this.composedText) : text
-    if (newCharacters) this.keys.addTypedCharacters(newCharacters, timeStamp)
+    this.composedText = isComposing ? text : ''
+    // pasted text is never a scanned code
+    const isPasted = isPastedText(event)
+    if (newCharacters && !isPasted) this.keys.addTypedCharacters(newCharacters, timeStamp)
+
     // scanners may send a whole code at once, with a line break in place of the Enter
-    const endsInLineBreak = /[\r\n]$/.test(data ?? '')
+    const endsInLineBreak = text !== data
     this.isWholeCode = endsInLineBreak && this.isEndOfScannedCode(timeStamp)
+    const isInvalid = this.isWholeCode || this.isInvalidNumber(text, { isPasted, isComposing })
+    // also reject the keys since the last pause, because they belong to the same text
+    if (isInvalid) this.rejectedText = this.keys.text || text
+  }
+
+  /** Whether `text` has just arrived in a number field, but isn't a number. Returns false while it is too early to judge. */
+  private isInvalidNumber(text: string, { isPasted = false, isComposing = false }): boolean {
+    if (!this.isInNumberField) return false
+    // the field has rejected the start of a code, so the rest must not become a price
+    const isRestOfRejectedText = this.rejectedText !== ''
+    if (isRestOfRejectedText || this.keys.isLongCode) return true
+
+    // a single key may be a decimal point, and an input method may still replace the text that it is composing
+    const isSingleKey = !isPasted && text.length < 2
+    if (isSingleKey || isComposing) return false
+    return !hasExactlyOneNumber(text)
   }
 
   /** Whether an Enter at `enterTime` ends a scanned code. */
@@ -81,17 +102,6 @@ class ArrivingText {
     const { text, isLongCode } = this.keys
     if (this.isInNumberField) return isLongCode || /[^\d.,]/.test(normalizeNumber(text))
     return /^\d{12,}$/.test(text)
-  }
-
-  /** Whether a number field accepts `text`, which the user has just typed. Also returns true while it is too early to judge. */
-  isAcceptedByNumberField(text: string, isComposing: boolean): boolean {
-    // the field has rejected the start of a code, so the rest must not become a price
-    const isRestOfRejectedText = this.rejectedText !== ''
-    if (isRestOfRejectedText || this.keys.isLongCode) return false
-
-    // it is too early to judge a single key, such as a decimal point, or text that an input method is still composing
-    const isSingleKey = text.length < 2
-    return isSingleKey || isComposing || hasExactlyOneNumber(text)
   }
 
   /** Restores the text that the field had before, and tells the field's component about it. */
@@ -128,30 +138,7 @@ function createArrivingText(field: Field): ArrivingText | undefined {
  */
 function checkTextBeforeInsertion(event: InputEvent): void {
   if (!continuesArrivingText(event)) arrivingText = createArrivingText(event.target as Field)
-  if (!arrivingText) return
-
-  // a line break at the end stands for an Enter, and isn't part of the text
-  const text = (event.data ?? '').replace(/[\r\n]+$/, '')
-  if (isPastedText(event)) {
-    rejectPastedTextIfInvalid(arrivingText, text, event.isComposing)
-  } else {
-    arrivingText.addText(text, event)
-    rejectTypedTextIfInvalid(arrivingText, text, event.isComposing)
-  }
-  arrivingText.composedText = event.isComposing ? text : ''
-}
-
-/** Rejects pasted text in a number field, unless it is a single number. Text that is being composed is only checked once it is complete. */
-function rejectPastedTextIfInvalid(pasted: ArrivingText, text: string, isComposing: boolean): void {
-  const isAccepted = !pasted.isInNumberField || isComposing || hasExactlyOneNumber(text)
-  if (!isAccepted) pasted.rejectedText = text
-}
-
-/** Rejects a whole code, and text that isn't a number in a number field. `text` is the last part of the typed or scanned text. */
-function rejectTypedTextIfInvalid(typed: ArrivingText, text: string, isComposing: boolean): void {
-  const isInvalidNumber = typed.isInNumberField && !typed.isAcceptedByNumberField(text, isComposing)
-  // also reject the keys since the last pause, because they belong to the same text
-  if (typed.isWholeCode || isInvalidNumber) typed.rejectedText = typed.text || text
+  arrivingText?.addText(event)
 }
 
 /**

@@ -146,27 +146,24 @@ export class Scan implements Keypad {
     const popup = this.state === 'popupOpen' ? getKeypadOfTopDialog() : undefined
     if (!popup) return false
 
-    if (!popup.hasFocusedField) {
-      // the popup doesn't take the key, but shows the user which field to tap
-      popup.press(key)
-      return false
-    }
+    const { hasFocusedField } = popup
     // the first digits were stored because no field had the focus then, so store the rest of the number, too
-    if (this.hasUnfinishedNumber) return false
+    if (hasFocusedField && this.hasUnfinishedNumber) return false
 
+    // without a focused field, the popup doesn't take the key, but shows the user which field to tap
     popup.press(key)
-    return true
+    return hasFocusedField
   }
 
   /** Stores a key of a number until this code's popup opens. */
   private storeKey(key: string): void {
-    if (key === 'enter') this.completeNumber()
+    if (key === 'enter') this.endCurrentNumber()
     else if (key === 'delete') this.deleteLastDigit()
     else this.unfinishedNumber += key
   }
 
   /** Ends the number that the user is typing, if there is one. The next key then starts a new number. */
-  private completeNumber(): void {
+  private endCurrentNumber(): void {
     if (!this.unfinishedNumber) return
     this.completeNumbers = [...this.completeNumbers, this.unfinishedNumber]
     this.unfinishedNumber = ''
@@ -186,10 +183,9 @@ export class Scan implements Keypad {
     const { completeNumbers, unfinishedNumber, isProductCode, state: earlierState } = this
     const restorePopup = earlierState === 'popupOpen' ? getKeypadOfTopDialog()?.createUndoAction() : undefined
     return () => {
-      // If the state has changed, a popup has received the complete numbers, or the user was told that they weren't entered. So don't store
-      // them again.
-      const hasStateChanged = this.state !== earlierState
-      this.completeNumbers = hasStateChanged ? [] : completeNumbers
+      // if the state has changed, a popup has received the complete numbers, or the user was told that they weren't entered
+      const areNumbersHandled = this.state !== earlierState
+      this.completeNumbers = areNumbersHandled ? [] : completeNumbers
       this.unfinishedNumber = unfinishedNumber
       this.isProductCode = isProductCode
       restorePopup?.()
@@ -209,30 +205,36 @@ export class Scan implements Keypad {
 
     activeScan = this
     // the user has done something else since they typed a number after this code, so the next digit starts a new number
-    this.completeNumber()
+    this.endCurrentNumber()
   }
 
   /** Called when the popup of this code has opened. Types the number that the user has typed in the meantime, if there is one. */
   typeStoredNumberIntoPopup(popup: NumberKeypad): void {
     this.state = 'popupOpen'
-    const [completeNumber, ...laterNumbers] = this.completeNumbers
+    if (this.completeNumbers.length > 0) this.typeAndConfirmFirstNumber(popup)
+    else if (this.hasUnfinishedNumber) this.typeUnfinishedNumber(popup)
+  }
 
-    if (completeNumber) {
-      const isTyped = typeNumber(popup, completeNumber)
-      if (isTyped) this.completeNumbers = laterNumbers
-      // users who have looked at the screen since the scan check the number themselves: they confirm it, or type another one instead
-      if (this.hasUserLookedSince) popup.replaceNumberOnNextKey()
-      else popup.press('enter')
-      return
-    }
+  /** Types the first complete number into the popup. Also confirms it, unless the user has looked at the screen since the scan. */
+  private typeAndConfirmFirstNumber(popup: NumberKeypad): void {
+    const [number = '', ...laterNumbers] = this.completeNumbers
+    const isTyped = typeNumber(popup, number)
+    if (isTyped) this.completeNumbers = laterNumbers
 
-    if (this.hasUnfinishedNumber) {
-      const isTyped = typeNumber(popup, this.unfinishedNumber)
-      if (isTyped) this.unfinishedNumber = ''
-      // if the user has scanned another code since, the next digits belong to that one
-      const canDigitsFollow = activeScan === this
-      if (!canDigitsFollow) popup.replaceNumberOnNextKey()
-    }
+    // users who look at the screen check the number themselves: they confirm it, or type another one instead
+    if (this.hasUserLookedSince) popup.replaceNumberOnNextKey()
+    // if the number wasn't typed, the popup stays open and shows the user which field to tap
+    else popup.press('enter')
+  }
+
+  /** Types the first digits of a number into the popup. The user can then type the other digits there. */
+  private typeUnfinishedNumber(popup: NumberKeypad): void {
+    const isTyped = typeNumber(popup, this.unfinishedNumber)
+    if (isTyped) this.unfinishedNumber = ''
+
+    // if the user has scanned another code since, the next digits belong to that one
+    const canDigitsFollow = activeScan === this
+    if (!canDigitsFollow) popup.replaceNumberOnNextKey()
   }
 
   /**
@@ -240,13 +242,13 @@ export class Scan implements Keypad {
    * finishes the code, unless the user is still typing a number for it, or may do so.
    */
   finishUnlessNumberFollows(): void {
-    const isStillTyping = activeScan === this && this.hasUnfinishedNumber
-    const canNumberFollow = isStillTyping || this.mayFirstNumberFollow
+    if (this.mayFirstNumberFollow) return
 
+    const isStillTyping = activeScan === this && this.hasUnfinishedNumber
     // no more digits follow, so report the last number, too
-    if (!isStillTyping) this.completeNumber()
-    this.reportCompleteNumbers()
-    this.state = canNumberFollow ? 'awaitingNumber' : 'finished'
+    if (!isStillTyping) this.endCurrentNumber()
+    this.reportAndRemoveCompleteNumbers()
+    this.state = isStillTyping ? 'awaitingNumber' : 'finished'
   }
 
   /** Whether the user may still type a quantity after a code that wasn't found, because they haven't seen that yet. */
@@ -255,12 +257,13 @@ export class Scan implements Keypad {
     return this.state === 'awaitingNumber' && !this.hasTypedNumbers && !hasSeenResult
   }
 
-  /** Tells the user about complete numbers that haven't reached any popup, and removes them. */
-  private reportCompleteNumbers(): void {
+  /** Removes the complete numbers, because no popup has received them. Tells the user so, unless they know what they have entered. */
+  private reportAndRemoveCompleteNumbers(): void {
+    if (this.completeNumbers.length === 0) return
+
     // if the user has looked at the screen since the scan, assume that they typed the number into the open popup themselves
-    const isSeen = this.state === 'popupOpen' && this.hasUserLookedSince
-    const hasNumbers = this.completeNumbers.length > 0
-    if (hasNumbers && !isSeen) {
+    const isEnteredByUser = this.state === 'popupOpen' && this.hasUserLookedSince
+    if (!isEnteredByUser) {
       reportUnknownCode({ reason: '未录入', code: this.code, typedNumber: this.completeNumbers.join(' ') })
     }
     this.completeNumbers = []

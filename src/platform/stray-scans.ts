@@ -99,14 +99,11 @@ function submitAfterLineBreak(event: InputEvent | CompositionEvent): void {
 
   const { form } = target
   const options = { bubbles: true, cancelable: true }
-  // create the event now, because `protected-fields.ts` recognizes a scanned code by the time of its Enter
-  const enter = new KeyboardEvent('keydown', { ...options, key: 'Enter' })
-  // wait until the field contains the text
-  setTimeout(() => {
-    // browsers don't submit a form on a simulated Enter
-    if (form) form.dispatchEvent(new Event('submit', options))
-    else target.dispatchEvent(enter)
-  })
+  // browsers don't submit a form on a simulated Enter
+  const submission = form ? new Event('submit', options) : new KeyboardEvent('keydown', { ...options, key: 'Enter' })
+  // Wait until the field contains the text. The event above still has the time of the line break: `protected-fields.ts` recognizes a
+  // scanned code by the time of its Enter.
+  setTimeout(() => (form ?? target).dispatchEvent(submission))
 }
 
 /**

@@ -95,10 +95,9 @@ export function startRemovingUnknownCodes(): void {
   const { unknownCodes } = overlay
   if (!unknownCodes) return
 
-  const hasCountdownStarted = unknownCodes.hasUserTouchedScreen === true
-  // after a touch on a dialog that covers the list, the user needs the full time once they see the list again
-  const mustStartAgain = isScreenCoveredByDialog()
-  if (hasCountdownStarted && !mustStartAgain) return
+  // another touch changes nothing, unless a dialog covers the list: the user then needs the full time once they see the list again
+  const isUserReading = unknownCodes.hasUserTouchedScreen && !isScreenCoveredByDialog()
+  if (isUserReading) return
 
   overlay.unknownCodes = { ...unknownCodes, hasUserTouchedScreen: true }
   // two or more codes take longer to read

@@ -64,6 +64,8 @@ interface Search {
 }
 /** The search that the user has started. It is paused while the app connects to a device. */
 let currentSearch: Search | undefined
+/** How long a search may find nothing before the user is told about location services, in milliseconds. */
+const NO_RESULT_TIME = 6000
 let noResultTimer: ReturnType<typeof setTimeout> | undefined
 
 /** Starts a search, or resumes it after a pause. */
@@ -110,7 +112,7 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
     await ensureBluetoothStarted()
     clearTimeout(noResultTimer)
     // up to Android 11, phones find no devices while location services are off
-    noResultTimer = setTimeout(warnIfLocationServicesOff, 6000)
+    noResultTimer = setTimeout(warnIfLocationServicesOff, NO_RESULT_TIME)
 
     currentSearch = { onFound }
     await runSearch(currentSearch)

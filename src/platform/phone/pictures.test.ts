@@ -39,13 +39,13 @@ test('a picture is saved to the app’s album, even if that already exists, but 
   createAlbum.mockRejectedValue(new Error('Album already exists'))
   const reply = vi.fn(async () => new Response('png', { headers: { 'content-type': 'image/png' } }))
   vi.stubGlobal('fetch', reply)
-  await phonePictures.saveToAlbum('https://x.example/code', '授权码../1')
+  await phonePictures.savePicture('https://x.example/code', '授权码../1')
   expect(phone.calls.at(-1)).toEqual([
     'Media.savePhoto',
     { path: 'data:image/png;base64,cG5n', albumIdentifier: '/media/Tolvane助手', fileName: '授权码1' },
   ])
   reply.mockResolvedValue(new Response('<html>', { headers: { 'content-type': 'text/html' } }))
-  await expect(phonePictures.saveToAlbum('https://x.example/code', 'x')).rejects.toThrow('no picture')
+  await expect(phonePictures.savePicture('https://x.example/code', 'x')).rejects.toThrow('no picture')
 })
 
 test('if the password storage can’t be read, no password is returned', async () => {

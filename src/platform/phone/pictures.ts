@@ -72,7 +72,7 @@ export const phonePictures: typeof pictures = {
     return Promise.all(photos.slice(0, limit + 1).map(readPictureAsFile))
   },
 
-  async saveToAlbum(address, name) {
+  async savePicture(address, name) {
     const path = await toDataUrl(await fetchPicture(address))
     await Media.savePhoto({
       path,
