@@ -234,7 +234,10 @@ function confirmTypedNumber(field?: Field): KeyResult {
   return isCoveredByDialog(field) ? 'handled' : 'leaveToBrowser'
 }
 
-/** Handles an Enter after text that the user has typed into the scan field. The field submits the text, unless it is only a quantity. */
+/**
+ * Handles an Enter after text that the user has typed into the scan field. The field submits the text, unless it is the quantity of an
+ * unknown code, a number for a popup that is still loading, or a repeated code.
+ */
 function submitTypedText(field?: Field): KeyResult {
   if (!field?.value) return 'leaveToBrowser'
 
