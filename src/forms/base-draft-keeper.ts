@@ -31,9 +31,8 @@ interface StoredDraft<Content> {
   /** The draft's entry in the list of drafts. */
   entryJson: string | undefined
   content: Content & CommonContent
-  /** The lines with their database keys. `line` is undefined if the phone no longer has it. */
-  linesWithKeys: readonly { key: number; line: object | undefined }[]
-  lines: object[]
+  /** The lines in the order of the document, each with its database key. Lines that the phone has lost are missing. */
+  lineKeys: ReadonlyMap<object, number>
 }
 
 /** What has changed in the lines since the last write. */
@@ -231,7 +230,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     if (!this.hasDraft) void requestPersistentStorage().catch(() => {})
     this.hasDraft = true
 
-    const update = this.collectChanges(content)
+    const update = this.createUpdate(content, this.updateLineKeys())
     // writing the same version again could bring back a draft that another window has deleted
     const isUnchanged = update.version === this.lastVersion
     if (isUnchanged && !(await this.wasDatabaseEmptied())) return
@@ -248,7 +247,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
   /** Stores everything as a new draft, because another window has changed the old one, or the browser has deleted it. */
   private async saveAsNewDraft(content: Content): Promise<void> {
     this.startNewDraft()
-    await this.saveUnlessChangedElsewhere(this.collectChanges(content))
+    await this.saveUnlessChangedElsewhere(this.createUpdate(content, this.updateLineKeys()))
   }
 
   /** Whether the browser has emptied the database since the last write, so that everything must be written again. */
@@ -256,9 +255,8 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     return (await readDatabaseId()) !== this.databaseId
   }
 
-  /** Returns what the next write has to change in the database. Also updates the `lineKeys`. */
-  private collectChanges(content: Content): DraftUpdate {
-    const { linesToWrite, deletedKeys, order } = this.updateLineKeys()
+  /** Returns what the next write has to change in the database. */
+  private createUpdate(content: Content, { linesToWrite, deletedKeys, order }: LineChanges): DraftUpdate {
     const contentJson = this.convertContentToJson(content, order)
     const description = this.describeDraft()
 
@@ -266,7 +264,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
       entry: { ...description, at: this.getDraftTime(), stamp: createId() },
       changedTexts: [...linesToWrite, { key: `${this.id}/`, value: contentJson }],
       deletedKeys,
-      // without `at` and `stamp`, which differ even if nothing has changed
+      // `contentJson` differs if a line has changed, because the line has a new key. `at` and `stamp` would differ even without a change.
       version: JSON.stringify(description) + this.editor.sentAt + contentJson,
     }
   }
@@ -382,7 +380,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
 
     const draft = this.parseStoredDraft(id, texts)
     if (!draft) toastFailure('本机上已没有未保存的内容')
-    else if (this.editor.readonly) await this.showReadOnlyDraft(draft.content, draft.lines)
+    else if (this.editor.readonly) await this.showReadOnlyDraft(draft.content, [...draft.lineKeys.keys()])
     else await this.askAboutConflictAndRestore(draft)
   }
 
@@ -403,12 +401,13 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     const content = parseJson<Content & CommonContent>(texts.get(`${id}/`))
     if (!content) return undefined
 
-    const lineKeys = content.order ?? []
-    const linesWithKeys = lineKeys.map(key => ({ key, line: parseJson<object>(texts.get(`${id}/${key}`)) }))
-    // if the phone has lost some of the lines, restore the others
-    const lines = linesWithKeys.map(({ line }) => line).filter(line => line !== undefined)
-    const entryJson = texts.get(getDraftEntryKey(id))
-    return { id, entryJson, content, linesWithKeys, lines }
+    const lineKeys = new Map<object, number>()
+    for (const key of content.order ?? []) {
+      const line = parseJson<object>(texts.get(`${id}/${key}`))
+      // if the phone has lost some of the lines, restore the others
+      if (line) lineKeys.set(line, key)
+    }
+    return { id, entryJson: texts.get(getDraftEntryKey(id)), content, lineKeys }
   }
 
   /** Restores a draft in the editor. If a colleague has changed the document or record in the meantime, the user decides. */
@@ -424,15 +423,17 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
 
     this.writeFurtherChangesTo(draft)
     toast('已恢复未保存的内容')
-    this.restoreContent(draft.content, draft.lines)
+    this.restoreContent(draft.content, [...draft.lineKeys.keys()])
   }
 
   /** Makes sure that further changes are written to the stored draft, and not to a new one. */
-  private writeFurtherChangesTo({ id, entryJson, linesWithKeys }: StoredDraft<Content>): void {
+  private writeFurtherChangesTo({ id, entryJson, content, lineKeys }: StoredDraft<Content>): void {
     this.id = id
     this.expectedEntries = [entryJson]
     this.hasDraft = true
-    this.rememberStoredLines(linesWithKeys)
+    // unchanged lines aren't written again, and new lines get other keys than the stored ones
+    for (const [line, key] of lineKeys) this.lineKeys.set(line, key)
+    for (const key of content.order ?? []) this.nextLineKey = Math.max(this.nextLineKey, key + 1)
     this.restoreSaveState(id)
   }
 
@@ -442,14 +443,6 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
     this.editor.wasCreatedInEditor = entry?.made ?? false
     // if the first save got no response, `at` is the time when it was sent; otherwise, `sentAt` isn't used
     this.editor.sentAt = entry?.at ?? ''
-  }
-
-  /** Remembers the database keys of a restored draft's lines, so that unchanged lines aren't written again. */
-  private rememberStoredLines(linesWithKeys: StoredDraft<Content>['linesWithKeys']): void {
-    for (const { key, line } of linesWithKeys) {
-      if (line) this.lineKeys.set(line, key)
-      this.nextLineKey = Math.max(this.nextLineKey, key + 1)
-    }
   }
 
   /**

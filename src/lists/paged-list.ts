@@ -41,8 +41,8 @@ export async function requestPage<Row, Content = Page<Row>>(
 ): Promise<PageReply<Row>> {
   const { getPage, successRule: applySuccessRule = standardSuccessRule } = options
   // any list can report success with status 200, and some have a further rule
-  const request = treatStatus200AsSuccess($http.get<Content>(path, query))
-  const reply = await catchNoResponseError(applySuccessRule(request))
+  const request = applySuccessRule(treatStatus200AsSuccess($http.get<Content>(path, query)))
+  const reply = await catchNoResponseError(request)
 
   if (!isSuccess(reply)) return { errorMessage: reply?.message || '请求失败' }
   const content = reply?.content
@@ -225,8 +225,7 @@ export class PagedList<Row> extends ReactiveObject {
     const page = this.lastLoadedPage + 1
     this.status = 'loading'
     const nextPage = await this.fetchPages(page, 1)
-    // after deletions, some of the rows that come next are on earlier pages
-    const reply = await this.addRowsThatHaveMoved(nextPage, page)
+    const reply = await this.addMissedRowsIfTotalChanged(nextPage, page)
     if (this.isReloadOutdated(reloadId)) return
 
     if ('errorMessage' in reply) this.markAsFailed('nextPage', reply.errorMessage)
@@ -265,8 +264,9 @@ export class PagedList<Row> extends ReactiveObject {
    * Adds rows that the list would miss, because deletions have moved them to earlier pages. For example, after three deletions, the first
    * three rows of page 5 are on page 4.
    */
-  private async addRowsThatHaveMoved(nextPage: PageReply<Row>, page: number): Promise<PageReply<Row>> {
+  private async addMissedRowsIfTotalChanged(nextPage: PageReply<Row>, page: number): Promise<PageReply<Row>> {
     if ('errorMessage' in nextPage) return nextPage
+    // if the server sends no total, rows may have been deleted, too
     const isTotalUnchanged = nextPage.total && nextPage.total === this.total
     return isTotalUnchanged ? nextPage : this.extendBackToListedRows(nextPage, page)
   }
@@ -280,9 +280,11 @@ export class PagedList<Row> extends ReactiveObject {
     const isListed = (row: Row) => listedKeys.has(this.getRowKey(row))
 
     let { rows } = loadedPage
-    for (let earlierPage = page - 1; earlierPage >= 1 && !rows.some(isListed); earlierPage--) {
+    let firstPage = page
+    while (firstPage > 1 && !rows.some(isListed)) {
+      firstPage--
       const usesLastSearch = true
-      const reply = await this.fetchPage(earlierPage, this.pageSize, usesLastSearch)
+      const reply = await this.fetchPage(firstPage, this.pageSize, usesLastSearch)
       if ('errorMessage' in reply) return reply
       rows = this.joinPages([reply.rows, rows])
     }

@@ -91,7 +91,7 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, StoredConten
   /** Returns the user's changes without the passwords, or undefined if there are none. */
   protected getDraftContent(): StoredContent | undefined {
     const { editor } = this
-    const { form, outsideForm: changesOutsideForm } = editor.userChanges as Record<'form' | 'outsideForm', Fields>
+    const { form, outsideForm: changesOutsideForm } = editor.userChanges
     const formChanges = removePasswords(form, editor.rows)
     const changedFields = Object.keys({ ...formChanges, ...changesOutsideForm })
     // Without changes, for example if the user has only typed a password, nothing is worth storing. But after a first save without a

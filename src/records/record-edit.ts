@@ -58,11 +58,11 @@ export interface ValidationError {
 /** Changes that colleagues have made to the record since the user last saw it. */
 export interface ColleagueChanges {
   /** Whether the app must tell the user about these changes, and ask whether to save anyway. */
-  needsQuestion?: boolean
-  /** Runs if the save continues. Usually adds the colleagues' changes to the form, where the user's own changes stay. */
-  onContinue?: () => void
+  needsQuestion: boolean
+  /** Called if the save continues. Usually adds the colleagues' changes to the form, where the user's own changes stay. */
+  merge: () => void
 }
-export const NO_CHANGES: ColleagueChanges = {}
+export const NO_CHANGES: ColleagueChanges = { needsQuestion: false, merge: () => {} }
 
 /**
  * Base class of the editors for master data, such as products and customers. A save sends the whole record, including fields that the form
@@ -205,10 +205,10 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   knownVersions: readonly FieldTexts[] = []
 
   /**
-   * The user's changes. `form` contains the changed fields of the form, and `outsideForm` the changed `valuesOutsideForm`. If a field has changed,
-   * all fields that were set together with it are included, even if their values are the same as before.
+   * The user's changes. `form` contains the changed fields of the form, and `outsideForm` the changed `valuesOutsideForm`. If a field has
+   * changed, all fields that were set together with it are included, even if their values are the same as before.
    */
-  get userChanges(): { form: Partial<Form>; outsideForm: Record<string, unknown> } {
+  get userChanges(): { form: Record<string, unknown>; outsideForm: Record<string, unknown> } {
     const { valuesAsTexts, knownVersions } = this
     // A field has changed if it differs from any known version. If the response to a save was lost, the server may have stored either the
     // loaded or the sent value.
@@ -220,7 +220,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     const pickIncludedFields = (values: object) =>
       Object.fromEntries(Object.entries(values).filter(([field]) => includedFields.includes(field)))
     return {
-      form: pickIncludedFields(this.form) as Partial<Form>,
+      form: pickIncludedFields(this.form),
       outsideForm: pickIncludedFields(this.valuesOutsideForm),
     }
   }
@@ -354,17 +354,17 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
 
   /** Adds colleagues' changes to the form before a save, and asks the user first if necessary. Returns whether the save can continue. */
   private async mergeColleagueChanges(): Promise<boolean> {
-    const changes = await this.loadColleagueChanges()
-    const hasLoadFailed = !changes
-    if (hasLoadFailed || this.isScreenClosed) return false
-    this.lastCheckedAt = Date.now()
+    do {
+      const changes = await this.loadColleagueChanges()
+      const hasLoadFailed = !changes
+      if (hasLoadFailed || this.isScreenClosed) return false
+      this.lastCheckedAt = Date.now()
 
-    const shouldContinue = !changes.needsQuestion || (await this.askToKeepEditing())
-    if (!shouldContinue) return false
-    changes.onContinue?.()
-
-    // if the question was open for minutes, there may be new changes by now
-    if (this.isChangeCheckOutdated()) return this.mergeColleagueChanges()
+      const shouldContinue = !changes.needsQuestion || (await this.askToKeepEditing())
+      if (!shouldContinue) return false
+      changes.merge()
+      // if the question was open for minutes, there may be new changes by now
+    } while (this.isChangeCheckOutdated())
     return true
   }
   /** Asks whether to continue although a colleague has changed the record. If not, closes the form and keeps the user's draft. */
@@ -396,7 +396,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     const fieldsToAskAbout = [...this.getEditableFields(allFields), ...this.getFilledRejectionFields(serverVersion)]
     return {
       needsQuestion: changedFields.some(field => fieldsToAskAbout.includes(field)),
-      onContinue: () => this.mergeChangesIntoRecord(content, serverVersion),
+      merge: () => this.mergeChangesIntoRecord(content, serverVersion),
     }
   }
   /** Loads the record again without changing the form. If that fails, tells the user that the save has failed. */

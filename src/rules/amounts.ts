@@ -74,10 +74,12 @@ export function getExactPrice(line: GoodsLine, fields: AmountFields = LINE_AMOUN
   const isStoredPriceExact = calculateAmount(count, price) === money(amount)
   if (isStoredPriceExact) return price
 
-  // if the quantity has changed, the amount may be that of the old one: 240 pieces at 7.7083 can't cost 3700.00
-  const roundedPrice = calculateUnitPrice(amount, count, STORED_PRICE_DECIMALS)
-  const isAmountForThisQuantity = toNumber(count) > 0 && isSameNumber(roundedPrice, price)
-  return isAmountForThisQuantity ? calculateUnitPrice(amount, count, EXACT_PRICE_DECIMALS) : price
+  // 240 pieces at 7.7083 can't cost 3700.00, so this is still the amount of another quantity
+  const matchesAmount =
+    toNumber(count) > 0 && isSameNumber(calculateUnitPrice(amount, count, STORED_PRICE_DECIMALS), price)
+  if (!matchesAmount) return price
+
+  return calculateUnitPrice(amount, count, EXACT_PRICE_DECIMALS)
 }
 
 /** Calculates the amount of an edited line. If its quantity and price are the same as in the `originalLine`, the amount stays, too. */
@@ -155,9 +157,10 @@ export function reconcilePriceWithAmount(
 ): Partial<GoodsLine> {
   const { count, amount } = line
   if (toNumber(count) === 0) return shouldCalculateMissingCount ? calculateMissingCount(line, decimals) : {}
+  if (isMissing(amount)) return { amount: calculateAmount(count, line.price) }
   // 3 pieces at 1.2346 cost 3.70, so the price becomes 1.2333
   if (toNumber(amount) > 0) return { price: calculateUnitPrice(amount, count, decimals) }
-  return isMissing(amount) ? { amount: calculateAmount(count, line.price) } : applyZeroAmount(line)
+  return applyZeroAmount(line)
 }
 
 /** An amount of 0 that the user has typed makes the product free. Only a price such as 0.001 stays, because its amount is 0.00 anyway. */

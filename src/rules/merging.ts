@@ -12,7 +12,7 @@ const isBaseUnitQuantityKnown = ({ count, totalCount }: GoodsLine): boolean =>
 
 /**
  * Merges each line into the last one with the same key. Lines for which `isSeparate` is true, such as those from a receipt, aren't merged
- * into others.
+ * into earlier ones, but later lines can be merged into them.
  */
 export function mergeLines(
   lines: readonly GoodsLine[],
@@ -36,7 +36,7 @@ export function mergeLines(
   return mergedLines
 }
 
-/** Adds the quantities and the amount of `line` to `target`. */
+/** Adds the quantities and the amount of `line` to `target`, which also gets a new retail price from `line`. */
 function addToLine(target: GoodsLine, line: GoodsLine): void {
   const totals: Partial<GoodsLine> = { amount: add(getLineAmount(target), getLineAmount(line)) }
   for (const field of summedFields) {

@@ -64,9 +64,9 @@ export function getInitialPrice(
   basis: string,
   { stockCostSource, ignoresPromotions = false }: InitialPriceOptions = {},
 ): Numeric {
-  // the server sends -1 if there is no promotion; a missing price counts as 0, and leads to the usual purchase price below
+  // the server sends -1 if there is no promotion
   const hasPromotion = toNumber(goods.activityPrice) >= 0
-  const isPromotionPrice = hasPromotion && !ignoresPromotions
-  const price = isPromotionPrice ? goods.activityPrice : getBasisPrice(goods, basis, stockCostSource)
+  const price = hasPromotion && !ignoresPromotions ? goods.activityPrice : getBasisPrice(goods, basis, stockCostSource)
+  // the promotion price can also be missing or 0
   return getFirstNonZeroPrice(price, getPurchasePrice(goods))
 }

@@ -218,7 +218,7 @@ export class ApplicationGoods extends GoodsEdit {
     const requestedValues = getValuesRequestedByStore(currentApplication)
     return {
       needsQuestion: hasColleagueChange(Object.keys(requestedValues), requestedValues, [this.lastSeenValues]),
-      onContinue: () => {
+      merge: () => {
         this.lastSeenValues = requestedValues
       },
     }

@@ -385,7 +385,7 @@ export class PackageEdit extends PackEdit {
     return {
       // a current value that was loaded before, or that the user has entered, too, isn't a colleague's change
       needsQuestion: hasColleagueChange(this.getEditableFields(fields), current, [loaded, entered]),
-      onContinue: () => this.updateFromExistingProduct(currentProduct, fieldsChangedByUser),
+      merge: () => this.updateFromExistingProduct(currentProduct, fieldsChangedByUser),
     }
   }
   /** Fills in the form from the existing product again, except in fields that the user has changed. */
