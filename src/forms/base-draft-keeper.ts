@@ -273,7 +273,8 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
   private updateLineKeys(): LineChanges {
     const { lines, lineKeys } = this
     const linesToWrite = this.addKeysForNewLines(lines)
-    // each current line has a key by now, so any further keys belong to deleted lines
+    // Each current line has a key by now, so any further keys belong to deleted lines. Only search for them if there are any, because that
+    // is slow in a document with 10,000 lines.
     const hasDeletedLines = lineKeys.size !== (lines?.length ?? 0)
     const deletedKeys = hasDeletedLines ? this.removeKeysOfDeletedLines(lines) : []
     return { linesToWrite, deletedKeys, order: lines?.map(line => lineKeys.get(line)!) }

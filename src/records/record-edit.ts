@@ -291,16 +291,17 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     if (!(await this.mergeChangesAndAskAboutDuplicate())) return
 
     const reply = await this.sendChange(this.sendingText, () => this.sendRecord(this.createRequestBody()))
-    // if the server has saved this version, it mustn't look like a colleague's change later
-    const mayBeSaved = !isFailure(reply)
-    if (mayBeSaved) this.knownVersions = [...this.knownVersions, this.valuesAsTexts]
-
-    const hasSucceeded = isSuccess(reply)
-    if (hasSucceeded) this.isCreationUnconfirmed = false
+    this.rememberSaveOutcome(reply)
     if (this.isScreenClosed) return
 
-    if (reply && hasSucceeded) await this.finishSuccessfulSave(reply)
+    if (reply && isSuccess(reply)) await this.finishSuccessfulSave(reply)
     else this.showSaveProblem(reply)
+  }
+  /** Remembers what a response says about the record on the server. Without a clear response, the record may have been saved or not. */
+  private rememberSaveOutcome(reply: ResponseEnvelope | undefined): void {
+    // a version that the server may have saved mustn't look like a colleague's change later
+    if (!isFailure(reply)) this.knownVersions = [...this.knownVersions, this.valuesAsTexts]
+    if (isSuccess(reply)) this.isCreationUnconfirmed = false
   }
   /** Merges colleagues' changes, and asks about a possible duplicate. Returns false if the save must not continue. */
   private async mergeChangesAndAskAboutDuplicate(): Promise<boolean> {
