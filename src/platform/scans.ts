@@ -232,7 +232,7 @@ export class Scan implements Keypad {
     const isTyped = typeNumber(popup, this.unfinishedNumber)
     if (isTyped) this.unfinishedNumber = ''
 
-    // if the user has scanned another code since, the next digits belong to that one
+    // if the user has scanned another code or looked at the screen since, the next digit starts a new number
     const canDigitsFollow = activeScan === this
     if (!canDigitsFollow) popup.replaceNumberOnNextKey()
   }

@@ -55,10 +55,10 @@ function correctCursorOnNextTap(field: TextField): void {
 
 /** After a tap, browsers may put the cursor at the start of the text. Moves it to the end then, where the user wants to go on typing. */
 function moveCursorFromStartToEnd(field: TextField): void {
-  const end = field.value.length
   correctCursorAfterTap(field, () => {
+    // also false for elements without text, such as a focused dialog
     const isCursorAtStart = field.selectionEnd === 0
-    if (isCursorAtStart) field.setSelectionRange(end, end)
+    if (isCursorAtStart) field.setSelectionRange(field.value.length, field.value.length)
   })
 }
 
