@@ -129,19 +129,19 @@ export abstract class BaseEditor extends ReactiveObject {
   }
 
   /**
-   * Runs a save or an approval, unless another one is being sent or the load isn't done. If the server still processes an earlier one in
-   * the background, shows its progress instead.
+   * Runs a save or an approval and returns its result, unless another one is being sent or the load isn't done. If the server still
+   * processes an earlier one in the background, shows its progress instead.
    */
-  protected async submitIfReady(send: () => Promise<unknown>): Promise<void> {
+  protected async submitIfReady<Result>(send: () => Promise<Result>): Promise<Result | undefined> {
     if (this.serverTask) {
       this.serverTask.showProgressDialog()
-      return
+      return undefined
     }
-    if (this.submitLoading || this.loading !== 'done') return
+    if (this.submitLoading || this.loading !== 'done') return undefined
 
     this.submitLoading = true
     try {
-      await send()
+      return await send()
     } finally {
       this.submitLoading = false
     }

@@ -58,12 +58,16 @@ function createStyleCommands(style: number): number[][] {
  */
 function createPositionCommands(position: number): number[][] {
   const isAlignment = position < 0 && position >= -3
-  // printers call the alignments 0, 1 and 2 instead of -1, -2 and -3
-  const alignment = isAlignment ? -position - 1 : 0
-  const distance = isAlignment ? 0 : position
+  if (isAlignment) {
+    // printers call the alignments 0, 1 and 2 instead of -1, -2 and -3
+    return [
+      [...commands.align, -position - 1],
+      [...commands.moveRight, 0, 0],
+    ]
+  }
   return [
-    [...commands.align, alignment],
-    [...commands.moveRight, distance % 256, Math.floor(distance / 256)],
+    [...commands.align, 0],
+    [...commands.moveRight, position % 256, Math.floor(position / 256)],
   ]
 }
 

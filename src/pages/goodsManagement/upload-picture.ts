@@ -27,18 +27,18 @@ export async function chooseAndUploadPicture<T>(path: string, maxBytes: number):
   return stored
 }
 
-/** Lets the user choose a picture. If that fails or the file isn't a picture, an error message appears and the result is undefined. */
+const NO_PICTURE = '选择图片失败'
+
+/** Lets the user choose a picture. If they choose none, or another kind of file, an error message appears and the result is undefined. */
 async function choosePictureOrShowError(): Promise<File | undefined> {
-  let errorMessage = '选择图片失败'
   try {
-    // undefined if the user cancels; the error message appears then, too
     const file = await choosePicture()
     // a file of an unknown type may be a picture
     const isPicture = file && (!file.type || file.type.startsWith('image/'))
     if (isPicture) return file
+    toastFailure(NO_PICTURE, 3000)
   } catch (error) {
-    errorMessage = getErrorMessage(error, errorMessage)
+    toastFailure(getErrorMessage(error, NO_PICTURE), 3000)
   }
-  toastFailure(errorMessage, 3000)
   return undefined
 }

@@ -101,11 +101,8 @@ export class PurchaseTask extends DocumentTask {
 
   /** Saves unsaved changes before the task is marked as finished. Returns false if it can't be marked as finished yet. */
   async prepareToFinish(): Promise<boolean> {
-    let isSaved = false
-    await this.submitIfReady(async () => {
-      isSaved = await this.saveUnsavedChanges()
-    })
-    return isSaved
+    const isSaved = await this.submitIfReady(() => this.saveUnsavedChanges())
+    return isSaved === true
   }
 
   // ---- saving ----

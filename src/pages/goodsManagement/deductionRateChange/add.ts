@@ -1,4 +1,5 @@
 import { standardSuccessRule } from '@/common/http'
+import { isSameId } from '@/common/ids'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { DocumentChange } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
@@ -80,10 +81,10 @@ export default class DeductionRateChange extends PriceAdjustment {
     if (!supplier) return undefined
 
     const header = { supplierId: supplier.id, supplierName: supplier.name }
-    const hadSupplier = Boolean(form.supplierId)
-    if (!hadSupplier) return { header }
+    const replacesSupplier = Boolean(form.supplierId) && !isSameId(supplier.id, form.supplierId)
+    if (!replacesSupplier) return { header }
+
     const hasLines = tableData.length > 0
-    // if the user has chosen the same supplier again, `apply` ignores the question and keeps the lines
     return { header, question: hasLines && '切换供应商会清空单据明细，是否确认切换?', lines: [] }
   }
 

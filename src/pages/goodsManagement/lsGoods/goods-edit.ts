@@ -208,7 +208,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   /** The server's running checks of the number and the barcodes. They don't block the screen; only a save waits for them. */
   protected runningChecks: Promise<unknown> = Promise.resolve()
-  /** Waits for the running checks. Returns false if one has removed a number or barcode, or if the user has cancelled the wait. */
+  /** Waits for the running checks. Returns false if one has changed the number or a barcode, or if the user has cancelled the wait. */
   private async waitForRunningChecks(): Promise<boolean> {
     const barcodesBefore = this.codeList
     const numberBefore = this.form.no
@@ -216,10 +216,10 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     const areChecksDone = await loadWithSpinner('加载中', () => this.runningChecks.then(() => true))
     if (!areChecksDone) return false
 
-    // a check that removes a barcode creates a new list
-    const isBarcodeRemoved = this.codeList !== barcodesBefore
-    const isNumberRemoved = this.form.no !== numberBefore
-    return !isBarcodeRemoved && !isNumberRemoved
+    // a check that removes or corrects a barcode creates a new list
+    const areBarcodesUnchanged = this.codeList === barcodesBefore
+    const isNumberUnchanged = this.form.no === numberBefore
+    return areBarcodesUnchanged && isNumberUnchanged
   }
 
   /** Asks the server whether a number (编号) or barcode (条码) belongs to a deleted product. A save waits for the response. */
@@ -391,17 +391,18 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
    * purchase price 0. With the next supplier, the original price returns.
    */
   goodsTypeChange(choice: Partial<GoodsRecord>): Partial<GoodsRecord> {
-    const { valuesToRestore } = this
-    const oldForm: GoodsRecord = { ...this.form, ...valuesToRestore }
-    const newForm: GoodsRecord = { ...oldForm, ...choice }
+    const { goodsType: oldGoodsType, sellWay: oldSellWay } = this.formWithoutOverrides
+    // first restore what the old types have overridden, and then override what the new types prescribe
+    const restoredAndChosen = { ...this.valuesToRestore, ...choice }
+    const newForm: GoodsRecord = { ...this.form, ...restoredAndChosen }
 
-    const areTypesUnchanged = newForm.goodsType === oldForm.goodsType && newForm.sellWay === oldForm.sellWay
+    const areTypesUnchanged = newForm.goodsType === oldGoodsType && newForm.sellWay === oldSellWay
     // a composed product keeps the supplier type "NORMAL", whatever type the chosen supplier has
     if (areTypesUnchanged) return { ...choice, sellWay: this.form.sellWay }
 
     const overrides = this.getOverrides(newForm)
     this.rememberValuesToRestore(newForm, Object.keys(overrides))
-    return { ...valuesToRestore, ...choice, ...overrides }
+    return { ...restoredAndChosen, ...overrides }
   }
   /** Returns the prescribed values that differ from those in `form`. What the user has entered for the same product type stays. */
   private getOverrides(form: GoodsRecord): GoodsRecord {

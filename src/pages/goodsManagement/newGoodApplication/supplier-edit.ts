@@ -3,7 +3,7 @@ import { getEnumKey } from '@/common/voucher'
 import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import { toastSuccess } from '@/platform/overlay'
 import { type FormTab, RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
-import type { Option, SupplierRow } from '@/select-model'
+import type { Option } from '@/select-model'
 import { type GoodsApplication, loadProductApplication, warnIfProductApplicationProcessed } from './applications'
 import { createSupplierTabs } from './supplier-rows'
 import {
@@ -129,11 +129,14 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
   protected override async confirmSave(): Promise<void> {
     const name = this.form.name ?? ''
     if (this.isCreationUnconfirmed) {
-      const suppliers = await this.findSuppliersFromEarlierSave(name)
+      const lastSentName = requestedSuppliers.getStoredSupplier(this.application).name ?? name
+      const suppliers = await findSuppliersWithNameOrShowError(lastSentName)
       if (!suppliers) return
 
       const [existingSupplier] = suppliers
-      if (existingSupplier) {
+      // if the user has changed the name since, they may want another supplier
+      const isNameUnchanged = name === lastSentName
+      if (existingSupplier && (isNameUnchanged || (await askToUseExistingSupplier(lastSentName)))) {
         this.closeWithSupplier(toChosenSupplier(existingSupplier))
         return
       }
@@ -143,19 +146,6 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
     // if this save gets no clear response, the next one looks for a supplier with this name
     requestedSuppliers.updateStoredSupplier(this.application, { name })
     await super.confirmSave()
-  }
-  /**
-   * Returns the suppliers with the name that an earlier save has sent, because it may have created one. The list is also empty if the user
-   * wants another supplier. Returns undefined if the request fails.
-   */
-  private async findSuppliersFromEarlierSave(name: string): Promise<SupplierRow[] | undefined> {
-    const lastSentName = requestedSuppliers.getStoredSupplier(this.application).name ?? name
-    const suppliers = await findSuppliersWithNameOrShowError(lastSentName)
-    const isNameUnchanged = name === lastSentName
-    if (!suppliers?.length || isNameUnchanged) return suppliers
-
-    // the user has changed the name since, so they may want another supplier
-    return (await askToUseExistingSupplier(lastSentName)) ? suppliers : []
   }
 
   protected override sendRecord(body: RequestData): Promise<ResponseEnvelope> {

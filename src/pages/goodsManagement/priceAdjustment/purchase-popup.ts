@@ -77,17 +77,18 @@ export class PurchasePopup extends PricePopup {
     if (changed === 'purchasePrice') this.goodMsg.ownPrice = null
   }
 
+  /** Restores the old purchase price if the user has typed one above the allowed increase. */
   protected override checkAndCorrectLineValues(): string | undefined {
-    return this.restoreOldPriceIfRaisedTooFar()
+    const error = this.findPriceIncreaseError()
+    if (error) this.goodMsg.purchasePrice = this.goodMsg.oldPurchasePrice
+    return error
   }
-  /** If the user has typed a purchase price above the allowed increase, restores the old price and returns the validation error. */
-  private restoreOldPriceIfRaisedTooFar(): string | undefined {
+  /** Returns the validation error if the user has typed a purchase price above the allowed increase. */
+  private findPriceIncreaseError(): string | undefined {
     const { goodMsg: line } = this
     const isTyped = toNumber(line.purchasePrice) !== toNumber(this.lastPriceSetByApp)
     const exceededLimit = getExceededPriceIncreaseLimit(line, this.settings)
     if (!isTyped || exceededLimit === undefined) return undefined
-
-    line.purchasePrice = line.oldPurchasePrice
     return `该商品的采购单价高于进货价调整比例${exceededLimit}%`
   }
 
@@ -107,10 +108,11 @@ export class PurchasePopup extends PricePopup {
     const supplier = await this.openPickerForProductSuppliers()
     if (!supplier) return
 
-    // a typed price that is too high must not become the line's own price below
-    const priceError = this.restoreOldPriceIfRaisedTooFar()
+    const { goodMsg: line } = this
+    const priceError = this.findPriceIncreaseError()
+    const validPrice = priceError ? line.oldPurchasePrice : line.purchasePrice
     // the last price that didn't come from a supplier; the stored `ownPrice` is removed when the user types another price
-    const ownPrice = this.goodMsg.ownPrice ?? this.goodMsg.purchasePrice ?? 0
+    const ownPrice = line.ownPrice ?? validPrice ?? 0
 
     if (toNumber(supplier.purchasePrice) !== 0) {
       this.setSupplier(supplier, { purchasePrice: supplier.purchasePrice, ownPrice })

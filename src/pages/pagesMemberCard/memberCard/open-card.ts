@@ -191,8 +191,8 @@ export class NewCardForm extends RecordEdit<NewCard> {
     const { amount, currentDeposit, typeAmount } = this.form
     return add(add(amount, currentDeposit), typeAmount)
   }
-  private get hasNoAmount(): boolean {
-    return toNumber(this.form.amount) === 0
+  private get hasAmount(): boolean {
+    return toNumber(this.form.amount) !== 0
   }
 
   protected override fetchRecord(): Promise<ResponseEnvelope<RecordReply<NewCard>>> {
@@ -311,8 +311,8 @@ export class NewCardForm extends RecordEdit<NewCard> {
     // the amount was entered for the other card
     this.setFields(replacesOtherCard ? { ...card, amount: 0 } : card)
 
-    const hasAmountForThisCard = isSameCard && !this.hasNoAmount
-    await this.loadRechargeRule({ shouldSetMinimumAmount: !hasAmountForThisCard })
+    const keepsAmount = isSameCard && this.hasAmount
+    await this.loadRechargeRule({ shouldSetMinimumAmount: !keepsAmount })
   }
 
   /** Asks the server whether another card already has this number. If the request fails, the result is "unknown". */
@@ -355,7 +355,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
   /** Sets the card's number, and loads the recharge rule if the type is known. An amount that the user has already typed stays. */
   private async setNumberAndLoadRechargeRule(sn: string, runRequest = runWithScreenBlocked): Promise<void> {
     this.setFields({ sn })
-    await this.loadRuleIfCardIsChosen({ shouldSetMinimumAmount: this.hasNoAmount, runRequest })
+    await this.loadRuleIfCardIsChosen({ shouldSetMinimumAmount: !this.hasAmount, runRequest })
   }
 
   /** Makes the member's phone number the card's number. If it is invalid or another card has it, the card gets no number. */
@@ -420,16 +420,13 @@ export class NewCardForm extends RecordEdit<NewCard> {
     if (!rule) return false
 
     const ruleFields = convertRuleToCardFields(rule)
-    const hasUserChangedAmount = this.form.amount !== amountBeforeRequest
-    if (!shouldSetMinimumAmount || hasUserChangedAmount) {
-      this.setFields(ruleFields)
-      return true
-    }
-
     const { minAmount } = ruleFields
-    this.setFields({ ...ruleFields, amount: minAmount })
+    // an amount that the user has typed during the request stays
+    const usesMinimum = shouldSetMinimumAmount && this.form.amount === amountBeforeRequest
+    this.setFields(usesMinimum ? { ...ruleFields, amount: minAmount } : ruleFields)
+
     // the bonus depends on the amount, so load it for the new one
-    const isNewAmount = minAmount !== toNumber(amountBeforeRequest)
+    const isNewAmount = usesMinimum && minAmount !== toNumber(amountBeforeRequest)
     return isNewAmount ? this.loadRechargeRule({ runRequest }) : true
   }
 

@@ -173,12 +173,11 @@ export class CardOperation extends BaseEditor {
 
   /** Checks and sends the operation. Returns whether the server has carried it out. */
   async validateAndSendOperation(): Promise<boolean> {
-    let isDone = false
-    await this.submitIfReady(async () => {
+    const isDone = await this.submitIfReady(async () => {
       const shouldSend = this.validateInputOrShowError() && (await this.confirmSending())
-      if (shouldSend) isDone = await this.sendOperationRequest()
+      return shouldSend && this.sendOperationRequest()
     })
-    return isDone
+    return isDone === true
   }
 
   /** Returns whether the entered values are valid. If a value is invalid, the user sees the error and is led to the field. */
@@ -202,14 +201,16 @@ export class CardOperation extends BaseEditor {
   private async confirmBalanceChange(): Promise<boolean> {
     const requests = await UnansweredRequests.load(this.requestKey)
     this.unansweredRequests = requests
-    const { hasEarlierRequests, earlierTimes } = requests
+    const isConfirmed = await this.confirmSeenBalance(requests)
+    return isConfirmed && requests.saveNewRequestOrAskToContinue()
+  }
+  /** Returns whether the user's decision still fits the card's balance. If earlier requests got no response, also asks for a decision. */
+  private async confirmSeenBalance({ hasEarlierRequests, earlierTimes }: UnansweredRequests): Promise<boolean> {
     if (hasEarlierRequests && !(await this.askToRepeatOperation(earlierTimes))) return false
 
-    // the user has decided by the balance on the screen, for example how much to pay back when they cancel a card
+    // the user decides by the balance on the screen, for example how much to pay back when they cancel a card
     const dependsOnSeenBalance = hasEarlierRequests || this.operation.needsCurrentCard
-    if (dependsOnSeenBalance && !(await this.ensureCardUnchanged())) return false
-
-    return requests.saveNewRequestOrAskToContinue()
+    return dependsOnSeenBalance ? this.ensureCardUnchanged() : true
   }
 
   /** Asks whether to send an operation again. The card's current balance, points or validity show whether it was carried out. */

@@ -148,8 +148,8 @@ export class MallOrderTask extends DocumentTask {
     return isSaved && reportOrderAsPrepared(this)
   }
 
-  private askReasonAndReturnProducts(): Promise<void> {
-    return this.submitIfReady(() =>
+  private async askReasonAndReturnProducts(): Promise<void> {
+    await this.submitIfReady(() =>
       openDialog(AskReason, { title: '退货原因', submitReason: reason => this.returnAllProducts(reason) }),
     )
   }

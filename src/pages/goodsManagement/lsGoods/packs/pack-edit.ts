@@ -366,8 +366,8 @@ export class PackageEdit extends PackEdit {
 
     this.bound = loadedProduct
     this.codeList = codeList
-    // `setFields` only adds values, so first remove those that the user has entered
-    this.form = {} as BigPackGoods
+    // `setFields` alone would keep what the user has entered in other fields
+    this.form = newForm
     this.setFields(newForm)
   }
 
