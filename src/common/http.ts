@@ -130,7 +130,7 @@ export const HttpClient = {
     return HttpClient.sendRequest(address, { method, body, headers: { 'content-Type': type } })
   },
 
-  /** Sends a request. If no response arrives, or the user has cancelled the wait, throws a `NoResponseError`. */
+  /** Sends a request. If no response arrives, tells the user, unless they have cancelled the wait, and throws a `NoResponseError`. */
   async sendRequest<T>(address: string, init: RequestInit): Promise<ResponseEnvelope<T>> {
     if (!ensureSessionIsCurrent()) throw new NoResponseError()
     const spinner = getCurrentSpinner()
