@@ -116,7 +116,7 @@ export class Batches {
     if (chosenMethod !== FOLLOW_WAREHOUSE) return {}
     return { [this.warehouseMethodField]: form[this.savedMethodField] }
   }
-  /** Infers that `USER_PICKS_BATCHES` was chosen for the document if users have picked its batches, but the warehouse has another method. */
+  /** If users have picked the batches, but the warehouse has another method, `USER_PICKS_BATCHES` was chosen for the document. */
   private inferChosenMethodFields(): Partial<VoucherHeader> {
     const { form } = this.owner
     const chosenMethod = form[this.chosenMethodField]

@@ -31,7 +31,7 @@ export async function confirmLocation(
   }
 }
 
-/** If another product already has the line's location in one of the warehouses, returns that warehouse, the product and the location's name. */
+/** If another product already has the line's location in a warehouse, returns this warehouse, the product and the location's name. */
 function findLocationConflict(lines: readonly GoodsLine[], line: GoodsLine, warehouses: readonly LocationWarehouse[]) {
   for (const warehouse of warehouses) {
     const { fieldPrefix } = warehouse

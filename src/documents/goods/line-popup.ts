@@ -526,8 +526,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /**
-   * If the line's quantity has changed, removes its quantities in base units, such as 48 bottles for 2 boxes. Only the `baseUnitField` stays,
-   * because this popup recalculates it.
+   * If the line's quantity has changed, removes its quantities in base units, such as 48 bottles for 2 boxes. Only the `baseUnitField`
+   * stays, because this popup recalculates it.
    */
   private removeOutdatedBaseUnitQuantities(): void {
     const { goodMsg: line } = this

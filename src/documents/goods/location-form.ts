@@ -97,8 +97,8 @@ export class LocationForm extends ReactiveObject {
   }
 
   /**
-   * Removes a code that a scanner has typed into the focused entry. Usually, the code is for this entry, which stays empty until the code has
-   * been looked up. But if the code confirms the location of another entry, the focused one gets its own location back.
+   * Removes a code that a scanner has typed into the focused entry. Usually, the code is for this entry, which stays empty until the code
+   * has been looked up. But if the code confirms the location of another entry, the focused one gets its own location back.
    */
   removeScannedCode(focusedEntry: LocationEntry, code: string): void {
     const otherEntries = this.entries.filter(entry => entry !== focusedEntry)
