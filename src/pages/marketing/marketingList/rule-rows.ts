@@ -26,7 +26,7 @@ export const createQuantityLimitRuleRow = (page: PromotionEditMixin): HeaderRow 
   },
 })
 
-/** Returns copies of the lines to save, without the quantity limits that the user has typed for another rule. */
+/** Returns the lines to save. Quantity limits that the user has typed for another rule are 0 there, but stay on the screen. */
 export function getLinesWithoutUnusedLimits(page: PromotionEditMixin): readonly GoodsLine[] {
   const rule = findQuantityLimitRule(page)
   // an unknown rule could use any of the limits
