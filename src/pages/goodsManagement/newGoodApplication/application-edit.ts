@@ -28,14 +28,12 @@ export class ApplicationEdit extends RecordEdit<GoodsApplication> {
   /** Splits choices, such as the product type, into a field for the key and one for the text. The form's options provide the texts. */
   private convertRecordToForm(record: GoodsApplication | undefined): GoodsApplication {
     const { goodsTypes, supplierType: supplierTypes } = this.options
-    // these texts come from the server; the form has no field for `checkStateText`
-    const { goodsTypeText, supplierTypeText, checkStateText, ...fields } = flattenEnums({
-      ...record,
-    }) as GoodsApplication
+    // the form has no fields for these two texts from the server
+    const { goodsTypeText, checkStateText, ...fields } = flattenEnums({ ...record }) as GoodsApplication
     return {
       ...fields,
       goodTypeName: getOptionText(goodsTypes, fields.goodsType) || goodsTypeText,
-      supplierTypeText: getOptionText(supplierTypes, fields.supplierType) || supplierTypeText,
+      supplierTypeText: getOptionText(supplierTypes, fields.supplierType) || fields.supplierTypeText,
     }
   }
 
