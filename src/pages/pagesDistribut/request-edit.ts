@@ -30,7 +30,7 @@ import { formatStock, toBaseUnits } from '@/rules/amounts'
 interface DeliveryScheme {
   centreId?: string
   merchantId?: string
-  /** Whether the store can order more than the centre can deliver. Undefined until a response has said so. */
+  /** Whether the store can exceed the quantity limit. Undefined until a response has said so. */
   canExceedLimit?: boolean
 }
 

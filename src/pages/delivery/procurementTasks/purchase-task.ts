@@ -180,7 +180,7 @@ export class PurchaseTask extends DocumentTask {
 
     const { isChanging, canWorkOnTask } = this.workState
     if (isChanging) {
-      // the code waits until the work has been started or finished, and then opens the line
+      // the code waits until the server has responded to the start or the end of the work
       void this.codeQueue.addCode(code)
     } else if (canWorkOnTask) {
       void this.scanGoods(code)

@@ -77,7 +77,7 @@ export const countPlanRow = createSourceDocumentsRow({
 
 /**
  * Returns the question whether to move the lines to the plan's warehouse, where they lose `lostValues`. False if there are no lines, or if
- * the warehouse stays the same.
+ * they weren't entered for another warehouse.
  */
 function createWarehouseQuestion({ form, tableData }: DocumentEditMixin, plan: DocumentRow, lostValues: string) {
   const { merchantName, warehouseId = '', warehouseName = '' } = plan
