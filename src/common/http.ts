@@ -61,31 +61,25 @@ function createSessionHeaders() {
   }
 }
 
-/**
- * Whether a request with this token was sent from the sign-in screen. Such a request has no token, or that of an old session from which the
- * user hasn't signed out. Other requests whose responses arrive late have the token of a session that is no longer stored.
- */
-function isSignInRequest(token: string): boolean {
-  const isSignInScreenOpen = currentScreen()?.path === SIGN_IN_PATH
-  return isSignInScreenOpen && (token === '' || token === storage.get('token'))
-}
-
-/** Signs the user out after the server has rejected a request with this token, because the session has expired. */
+/** Ends the expired session of `token`, and opens the sign-in screen. Its message replaces the caller's message about the failure. */
 function endExpiredSession(token: string): void {
-  if (isSignInRequest(token)) {
-    if (token !== '') clearSession()
-    // the caller shows why the sign-in failed
+  const isSignInScreenOpen = currentScreen()?.path === SIGN_IN_PATH
+  // without a token, there was no session: the server has rejected the sign-in itself
+  if (isSignInScreenOpen && token === '') return
+
+  // the user already knows that the session has ended
+  const hasAlreadyEnded = storage.get('token') !== token
+  if (hasAlreadyEnded) {
+    suppressToasts()
     return
   }
 
-  // if several requests are rejected, the first response has already signed the user out
-  const isSessionStored = storage.get('token') === token
-  if (isSessionStored) {
-    clearSession()
-    void relaunch(SIGN_IN_PATH)
-    toast('登录已失效，请重新登录', 3000)
-  }
-  // the user knows by now that the session has ended, so the caller's message about the failed request isn't shown
+  clearSession()
+  // Opening the sign-in screen again would delete what the user has typed there. The caller shows why the sign-in failed.
+  if (isSignInScreenOpen) return
+
+  void relaunch(SIGN_IN_PATH)
+  toast('登录已失效，请重新登录', 3000)
   suppressToasts()
 }
 

@@ -25,20 +25,18 @@ export function pressBack(): void {
 
 /** Closes the topmost dialog or, without one, the current screen. Either may have a function of its own for the back key. */
 function closeDialogOrScreen(): void {
-  markScreenAsUsed()
   const dialog = dialogs[dialogs.length - 1]
   const screen = currentScreen()
+
+  // like a tap, the key shows that the user is looking at the screen: the next typed number then belongs to what they see
+  scanHandlers.markScreenAsTouched()
+  // the key may open a question, such as whether to discard changes, and `TapShield` then knows that the user expects it
+  overlay.lastUsedScreenId = screen?.id
+
   if (dialog?.onBack) dialog.onBack()
   else if (dialog) dialog.close()
   else if (screen?.onBack) screen.onBack()
   else back()
-}
-
-/** Remembers that the user is looking at the current screen, as after a tap. The next typed number then belongs to what they see. */
-function markScreenAsUsed(): void {
-  scanHandlers.markScreenAsTouched()
-  // the key may open a question, such as whether to discard changes, and `TapShield` then knows that the user expects it
-  overlay.lastUsedScreenId = currentScreen()?.id
 }
 
 /**

@@ -3,9 +3,6 @@ import { overlay } from './overlay'
 /** Matches elements that are blocked by a dialog. Icons are excluded, because they are always hidden from screen readers. */
 const BLOCKED_BY_DIALOG = '[aria-hidden=true]:not(svg)'
 
-/** The field that receives scanned codes, even while a dialog is open. */
-const SCAN_FIELD = '[data-opens-popups]'
-
 /**
  * Blocks everything in the container except `field`, if there is one. Screen readers skip elements with `aria-hidden`, and
  * `stopEventIfBlocked` keeps the focus away from them.
@@ -28,13 +25,13 @@ function unblockContent(screen: Element): void {
 export function blockScreen(screen: Element): () => void {
   const blockContent = () => {
     unblockContent(screen)
-    blockContentExcept(screen, screen.querySelector(SCAN_FIELD))
+    const scanField = screen.querySelector('[data-opens-popups]')
+    blockContentExcept(screen, scanField)
   }
-  blockContent()
-
   // also block elements that are added later
   const changes = new MutationObserver(blockContent)
   changes.observe(screen, { childList: true, subtree: true })
+  blockContent()
   return () => {
     changes.disconnect()
     unblockContent(screen)

@@ -60,54 +60,57 @@ let nextId = 1
 
 /** Opens a dialog that the caller can also close, such as one that shows the progress of a task. */
 export function openDialogWithHandle<C extends Component>(component: C, props: PropsWithoutEvents<C>) {
-  let close = () => {}
+  let dialog!: Dialog
   const answer = new Promise<AnswerOf<C> | undefined>(resolve => {
-    const dialog = showDialog(component, props, answer => resolve(answer as AnswerOf<C> | undefined))
-    close = () => dialog.close()
+    dialog = showDialog(component, props, resolve as Dialog['close'])
   })
-  return { answer, close }
+  return { answer, close: () => dialog.close() }
 }
 
 /** Shows a dialog over the current screen, and closes it with the screen. When the dialog closes, passes its answer to `onClose`. */
 function showDialog(component: Component, props: Dialog['props'], onClose: Dialog['close']): Dialog {
-  const screen = currentScreen()
-  const closeWithScreen = () => {
-    dialog.close()
-    // don't keep the elements for another dialog
-    forgetHiddenDialog()
-  }
-
-  const dialog = createDialog(component, props, answer => {
-    // from now on, the screen doesn't have to close this dialog any more
-    screen?.onLeave.delete(closeWithScreen)
-    removeFromOpenDialogs(dialog, screen)
-    onClose(answer)
-  })
-  screen?.onLeave.add(closeWithScreen)
-  dialogs.push(dialog)
-  return dialog
-}
-
-/** Creates a dialog with the elements of the hidden one, if possible, because new elements take time to create. */
-function createDialog(component: Component, props: Dialog['props'], close: Dialog['close']): Dialog {
   const id = nextId++
+  const screen = currentScreen()
+  // new elements take time to create, so use those of the hidden dialog, if possible
   const reusedDialog = takeHiddenDialog(component)
-  return {
+
+  const dialog: Dialog = {
     id,
     elementsId: reusedDialog?.elementsId ?? id,
     keypad: reusedDialog?.keypad,
     component: markRaw(component),
     props,
-    close,
+    close(answer) {
+      // from now on, the screen doesn't have to close this dialog any more
+      screen?.onLeave.delete(closeWithScreen)
+      removeFromOpenDialogs(dialog, screen)
+      onClose(answer)
+    },
   }
+  const closeWithScreen = () => {
+    dialog.close()
+    // don't keep the elements for another dialog
+    forgetHiddenDialog()
+  }
+  screen?.onLeave.add(closeWithScreen)
+  dialogs.push(dialog)
+  return dialog
 }
 
+/** Called when a dialog closes. If possible, its elements are only hidden until the screen closes, so that the next dialog can reuse them. */
 function removeFromOpenDialogs(dialog: Dialog, screen?: Screen): void {
   const index = dialogs.indexOf(dialog)
   const isAlreadyClosed = index < 0
   if (isAlreadyClosed) return
   dialogs.splice(index, 1)
-  hideElementsIfReusable(dialog, screen)
+
+  // the next dialog can't use the elements while another one is open, see `takeHiddenDialog`
+  const isOtherDialogOpen = dialogs.length > 0
+  // see `hiddenDialog` for the option `stays`
+  if (isOtherDialogOpen || !('stays' in dialog.component)) return
+  // `App.vue` still renders this dialog, but hides it
+  hiddenDialog.value = dialog
+  screen?.onLeave.add(forgetHiddenDialog)
 }
 
 /** Returns the hidden dialog if a new dialog with this component can reuse its elements. */
@@ -118,19 +121,6 @@ function takeHiddenDialog(component: Component): Dialog | undefined {
   if (opensOverOtherDialog || hidden?.component !== component) return undefined
   forgetHiddenDialog()
   return hidden
-}
-
-/** Whether the component has the option `stays`, so that its elements can be reused (see `hiddenDialog`). */
-const canReuseElements = (component: Component) => 'stays' in component
-
-/** Called when a dialog has closed. Keeps its elements for the next dialog, if possible, until the screen closes. */
-function hideElementsIfReusable(dialog: Dialog, screen?: Screen): void {
-  // the next dialog can't use the elements while another one is open, see `takeHiddenDialog`
-  const isOtherDialogOpen = dialogs.length > 0
-  if (isOtherDialogOpen || !canReuseElements(dialog.component)) return
-  // `App.vue` still renders this dialog, but hides it
-  hiddenDialog.value = dialog
-  screen?.onLeave.add(forgetHiddenDialog)
 }
 
 function forgetHiddenDialog(): void {

@@ -28,7 +28,7 @@ let findRoute: (path: string) => Promise<Route | undefined> | Route | undefined 
 let leaveApp: () => void = () => {}
 let nextId = 1
 /** Stops the wait for the screen that is loading, if there is one. */
-let currentLoading: AbortController | undefined
+let cancelScreenLoading = () => {}
 
 export function setUpNavigation(options: { findRoute: typeof findRoute; leaveApp: typeof leaveApp }): void {
   findRoute = options.findRoute
@@ -82,16 +82,14 @@ async function loadScreen(address: string): Promise<Screen | undefined> {
  */
 async function loadScreenWithSpinner(address: string): Promise<Screen | undefined> {
   // if another screen is still loading, the user no longer wants to see it
-  currentLoading?.abort()
-  const loading = new AbortController()
-  currentLoading = loading
+  cancelScreenLoading()
 
-  const hideSpinner = showSpinner('加载中', () => loading.abort())
+  const hideSpinner = showSpinner('加载中', () => cancelScreenLoading())
   const cancellation = new Promise<undefined>(resolve => {
-    loading.signal.addEventListener('abort', () => {
+    cancelScreenLoading = () => {
       hideSpinner()
       resolve(undefined)
-    })
+    }
   })
 
   try {
@@ -140,7 +138,7 @@ export async function relaunch(address: string): Promise<void> {
 
 /** Closes the current screen, or leaves the app if this is the only screen. */
 export function back(): void {
-  currentLoading?.abort()
+  cancelScreenLoading()
   if (screens.length <= 1) {
     leaveApp()
     return
@@ -153,7 +151,7 @@ export function back(): void {
 export async function returnTo(path: string): Promise<void> {
   const index = screens.map(screen => screen.path).lastIndexOf(path)
   if (index < 0) return redirect(path)
-  currentLoading?.abort()
+  cancelScreenLoading()
   notifyClosedScreens(screens.splice(index + 1))
   notifyCurrentScreen()
 }

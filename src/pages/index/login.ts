@@ -115,10 +115,10 @@ export class Login extends ReactiveObject {
       return
     }
 
-    const { data: insertedText } = event
-    const isDeleted = this.password === '' && !insertedText
-    const isReplaced = this.password === insertedText
-    if (isDeleted || isReplaced) this.hasStoredPassword = false
+    // an event that only deletes text has no `data`
+    const insertedText = event.data ?? ''
+    const isNothingElseLeft = this.password === insertedText
+    if (isNothingElseLeft) this.hasStoredPassword = false
   }
 
   private findValidationError(): string | undefined {
