@@ -44,7 +44,8 @@ export function calculateUnitPrice(amount: unknown, count: unknown, decimals = S
 }
 
 /** Rounds a price to this number of decimals. If it would become 0, it gets eight decimals. */
-export const roundPrice = (price: unknown, decimals = 4): string => calculateUnitPrice(price, 1, decimals)
+export const roundPrice = (price: unknown, decimals = STORED_PRICE_DECIMALS): string =>
+  calculateUnitPrice(price, 1, decimals)
 
 /**
  * Whether two prices are equal when rounded to four decimals. The server rounds prices in this way, but the app also calculates exact ones.

@@ -122,8 +122,8 @@ export function adaptPricePlanForOrders({ discount, type, defaultRule, rules }: 
 
 const roundingDecimals: Record<string, number> = { FEN_ROUND: 2, JIAO_ROUND: 1, YUN_ROUND: 0 }
 
-/** Rounds a price, but not to 0, because that would make the product free. */
-const roundPrice = (price: number, decimals: number): number => roundHalfUp(price, decimals) || price
+/** Rounds a price. One that would become 0 stays as it is, because 0 would make the product free. */
+const roundButNotToZero = (price: number, decimals: number): number => roundHalfUp(price, decimals) || price
 
 /** Adds the rule's surcharge to a price, and rounds the result if the rule says so. Without a surcharge, the price isn't rounded. */
 function addSurcharge(price: number, { calcValue, addPriceType, wipeType: roundingMode = '' }: PriceRule): number {
@@ -142,7 +142,7 @@ function addSurcharge(price: number, { calcValue, addPriceType, wipeType: roundi
   newPrice = Math.max(0, newPrice)
 
   const decimals = roundingDecimals[roundingMode]
-  return decimals === undefined ? newPrice : roundPrice(newPrice, decimals)
+  return decimals === undefined ? newPrice : roundButNotToZero(newPrice, decimals)
 }
 
 /** Returns the tier for a quantity. Quantities below or above all tiers have none. */
@@ -189,7 +189,7 @@ export function calculatePlanPricesForLine(plan: CustomerPricePlan, line: GoodsL
   const tier = findTier(plan.rules, toNumber(line.count))
   const prices = calculatePricesByRule(plan, line, tier)
   const hasPlanPrice = prices.price !== undefined
-  return hasPlanPrice ? { ...prices, price: roundPrice(toNumber(prices.price), 2) } : prices
+  return hasPlanPrice ? { ...prices, price: roundButNotToZero(toNumber(prices.price), 2) } : prices
 }
 
 /** Calculates the price and deduction rate of a product. Without a special rule, the plan's default rule applies. */

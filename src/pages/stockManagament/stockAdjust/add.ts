@@ -30,7 +30,7 @@ import { ask, openDialog } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { exceedsStock } from '@/rules/amounts'
 import { removeLocationAndBatch } from '@/rules/locations'
-import { chooseOption, type Option, SelectWarehouse } from '@/select-model'
+import { chooseOption, enabledRecordsOnly, type Option, SelectWarehouse } from '@/select-model'
 
 /** A type of adjustment. The server defines these types. A save sends all fields of the chosen type back unchanged. */
 interface AdjustType extends Option {
@@ -97,7 +97,7 @@ export default class StockAdjustment extends DocumentEditMixin {
       must: true,
       async openPicker({ form, tableData }) {
         // disabled warehouses are listed, but can't be chosen
-        const row = await openDialog(SelectWarehouse, { merchantId: form.merchantId, errorState: 'DISABLED' })
+        const row = await openDialog(SelectWarehouse, { merchantId: form.merchantId, ...enabledRecordsOnly })
         if (!row) return undefined
 
         const header = { warehouseId: row.id, warehouseName: row.name }
