@@ -139,7 +139,7 @@ export async function deleteDraft(id: string, condition?: StoreCondition): Promi
 function hideDraft(id: string): void {
   allDrafts.value = getDraftsExcept(id)
 }
-/** Removes a draft's entry and content from the database, unless `condition` isn't met. This only fails after an error, such as a full disk. */
+/** Removes a draft's entry and content from the database, unless `condition` isn't met. Returns 'failed' only after an error, such as a full disk. */
 async function removeFromDatabase(id: string, condition?: StoreCondition): Promise<'done' | 'failed'> {
   try {
     await keptTexts.remove(`${id}/`, getDraftEntryKey(id), condition)

@@ -68,7 +68,7 @@ async function processPrintJobs(): Promise<void> {
     jobs.shift()
     job.onEnded()
 
-    // without a chosen printer, the connection was lost. Don't disconnect then, because the app may be connecting again
+    // Without a chosen printer, the connection was lost. Don't disconnect then, because the app may be connecting again.
     const isConnectionLost = !getChosenPrinter()
     if (!isConnectionLost) void releasePrinter(job.device.deviceId)
   }

@@ -66,7 +66,6 @@ export class Login extends ReactiveObject {
     this.tab = account.merchantNo ? USER_TAB : ADMINISTRATOR_TAB
     this.merchantNo = account.merchantNo
     this.username = account.username
-    // this account has signed in before, and accepted the terms then
     this.agreed = true
 
     const password = await getPrefilledPassword()

@@ -163,7 +163,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   /** Returns the element, moved so that at least a part of it is on the label. The user couldn't select an element far outside. */
   private moveOntoLabel(element: LabelElement): LabelElement {
     const { width, height } = this.printableArea
-    // the edges are relative to the element's position. A rotated element can also reach to the left of it, or above it
+    // The edges are relative to the element's position. A rotated element can also reach to the left of it, or above it.
     const edges = getCoveredArea({ ...element, x: 0, y: 0 }, this.paperForm)
     return {
       ...element,
@@ -331,7 +331,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   /** Keeps the designer open if possible, because a test print may show that the template needs another change. */
   protected override async finishSuccessfulSave(): Promise<void> {
     this.hasUnsavedChanges = false
-    // `sendRecord` can't always find out the id of a new template. Without the id, another save would create a duplicate
+    // `sendRecord` can't always find out the id of a new template. Without the id, another save would create a duplicate.
     const isIdUnknown = this.isNew
     if (!isIdUnknown) await this.reloadSavedTemplate()
 

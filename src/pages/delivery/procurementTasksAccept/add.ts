@@ -110,7 +110,7 @@ const tasksRow = createSourceDocumentsRow({
       question: hasLinesToLose && '切换采购任务单会清空单据明细，是否确认切换？',
       header: {
         ...pickFields(firstTask, organisationAndWarehouseFields),
-        // the warehouse may have changed since the task was created. If it can't be loaded, the task's values stay
+        // The warehouse may have changed since the task was created. If it can't be loaded, the task's values stay.
         ...loadedWarehouse,
         purchaseTaskVouchers: stringifySourceDocuments(tasks),
       },

@@ -276,7 +276,7 @@ function copyPromotion(original: PromotionRecord, newPromotion: RequestData): Pr
   const endDate = String(original.endTime ?? '').slice(0, 10)
   const endsTodayOrEarlier = endDate <= getToday()
   if (endsTodayOrEarlier) {
-    // the user must choose new dates. The copy also leaves the schedule, which determines the dates of its promotions
+    // The user must choose new dates. The copy also leaves the schedule, which determines the dates of its promotions.
     Object.assign(copy, { startTime: '', endTime: '', scheduleId: '', scheduleName: '' })
   }
 

@@ -133,7 +133,7 @@ const recharge: Operation = {
     return {
       ...commonFields,
       amount,
-      // the server calculates a read-only bonus. `giftAmount` may still contain a number that the user typed for a deduction
+      // The server calculates a read-only bonus. `giftAmount` may still contain a number that the user typed for a deduction.
       giftAmount: isBonusReadOnly(form) ? 0 : giftAmount,
       giftPoint: toNumber(form.giftPoint),
     }
