@@ -1,5 +1,4 @@
 import type { CapacitorConfig } from '@capacitor/cli'
-import { dependencies } from './package.json'
 
 // scripts/phone.mjs sets VITE_SERVER_ADDRESS to the address of the server that the app will use
 const usesPlainHttp = process.env.VITE_SERVER_ADDRESS?.startsWith('http:') ?? false
@@ -14,9 +13,6 @@ const config: CapacitorConfig = {
   loggingBehavior: 'none',
   // the app's own page counts as HTTPS, so it needs permission to show pictures from a server without HTTPS
   android: { allowMixedContent: usesPlainHttp, minWebViewVersion: 80 },
-  // Leaves out the file plugin, which only updates on Android need. It can read file dates, and the App Store rejects apps that can do so
-  // without declaring a reason.
-  ios: { includePlugins: Object.keys(dependencies).filter(name => name !== '@capacitor/filesystem') },
 }
 
 export default config

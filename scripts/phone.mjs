@@ -47,6 +47,10 @@ function replaceInFile(file, changes) {
   writeFileSync(`${root}/${file}`, text)
 }
 
+if (Number.parseInt(process.versions.node, 10) < 22) {
+  console.error(`Building the phone apps needs Node 22 or newer. This is Node ${process.versions.node}.`)
+  process.exit(1)
+}
 installPackages()
 const server = await getServerAddress()
 const settings = { VITE_SERVER_ADDRESS: server }
@@ -72,8 +76,13 @@ if (platform === 'android') {
   replaceInFile('ios/App/App.xcodeproj/project.pbxproj', [
     [/CURRENT_PROJECT_VERSION = [^;]+/g, `CURRENT_PROJECT_VERSION = ${buildNumber}`],
     [/MARKETING_VERSION = [^;]+/g, `MARKETING_VERSION = ${version}`],
+    // Xcode only includes files that the project lists. This lists PrivacyInfo.xcprivacy wherever config.xml is listed, with other ids.
+    [
+      /(.*config\.xml.*\n)(.*PrivacyInfo.*\n)?/g,
+      (_, line) => line + line.replaceAll('config.xml', 'PrivacyInfo.xcprivacy').replaceAll('2FAD976', '2FAD977'),
+    ],
   ])
   replaceInFile('ios/App/App/Info.plist', [[/(NSAllowsArbitraryLoads<\/key>\s*)<\w+\/>/, `$1<${usesPlainHttp}/>`]])
 }
-const project = platform === 'android' ? 'android/ in Android Studio' : 'ios/App/App.xcworkspace in Xcode'
+const project = platform === 'android' ? 'android/ in Android Studio' : 'ios/App/App.xcodeproj in Xcode'
 console.log(`\nReady for ${server}: open ${project}`)
