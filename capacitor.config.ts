@@ -7,8 +7,13 @@ const config: CapacitorConfig = {
   appId: 'com.tolvane.assistant',
   appName: 'Tolvane助手',
   webDir: 'dist',
-  // the phone itself sends the requests instead of the web view, so the server needs no CORS headers
-  plugins: { CapacitorHttp: { enabled: true } },
+  plugins: {
+    // the phone itself sends the requests instead of the web view, so the server needs no CORS headers
+    CapacitorHttp: { enabled: true },
+    // The system bars are white, so their icons must be dark, even if the phone is in dark mode. On Android, MainActivity keeps these bars
+    // from covering the app. Capacitor's own code for that has also made pages too small on Android 10 (Capacitor issue 8601).
+    SystemBars: { style: 'LIGHT', insetsHandling: 'disable' },
+  },
   // otherwise, the phone's log would contain every request, including passwords
   loggingBehavior: 'none',
   // the app's own page counts as HTTPS, so it needs permission to show pictures from a server without HTTPS

@@ -5,8 +5,14 @@ import android.content.BroadcastReceiver;
 import android.content.Context;
 import android.content.Intent;
 import android.content.IntentFilter;
+import android.graphics.Color;
+import android.os.Build;
 import android.os.Bundle;
+import android.view.View;
 import android.webkit.WebSettings;
+import androidx.core.graphics.Insets;
+import androidx.core.view.ViewCompat;
+import androidx.core.view.WindowInsetsCompat;
 import com.getcapacitor.BridgeActivity;
 import com.getcapacitor.Logger;
 import com.getcapacitor.Plugin;
@@ -28,7 +34,22 @@ public class MainActivity extends BridgeActivity {
         // Limits the text size that the user has set for the phone. With larger text, numbers wouldn't fit into their lines.
         WebSettings settings = getBridge().getWebView().getSettings();
         settings.setTextZoom(Math.min(settings.getTextZoom(), 150));
+        // the navigation bar is white, too, except on Android 7, which can only show white buttons there
+        if (Build.VERSION.SDK_INT >= Build.VERSION_CODES.O) getWindow().setNavigationBarColor(Color.WHITE);
+        // since Android 15, the window also extends behind the system bars and the keyboard
+        if (Build.VERSION.SDK_INT >= Build.VERSION_CODES.VANILLA_ICE_CREAM) {
+            ViewCompat.setOnApplyWindowInsetsListener(findViewById(android.R.id.content), MainActivity::avoidCoveredEdges);
+        }
         registerReceiver(bluetoothStateReceiver, new IntentFilter(BluetoothAdapter.ACTION_STATE_CHANGED));
+    }
+
+    /** Makes the content smaller, so that the system bars, the keyboard and the notch don't cover it. */
+    private static WindowInsetsCompat avoidCoveredEdges(View content, WindowInsetsCompat insets) {
+        int types = WindowInsetsCompat.Type.systemBars() | WindowInsetsCompat.Type.displayCutout() | WindowInsetsCompat.Type.ime();
+        Insets covered = insets.getInsets(types);
+        content.setPadding(covered.left, covered.top, covered.right, covered.bottom);
+        // otherwise, the web view would make the page smaller a second time
+        return new WindowInsetsCompat.Builder(insets).setInsets(types, Insets.NONE).build();
     }
 
     @Override
