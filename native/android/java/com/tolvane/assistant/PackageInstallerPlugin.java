@@ -5,7 +5,6 @@ import android.content.Intent;
 import android.content.pm.PackageInfo;
 import android.content.pm.PackageManager;
 import android.net.Uri;
-import android.os.Build;
 import androidx.core.content.FileProvider;
 import com.getcapacitor.Plugin;
 import com.getcapacitor.PluginCall;
@@ -26,14 +25,7 @@ public class PackageInstallerPlugin extends Plugin {
             call.reject("No update of this app: " + file);
             return;
         }
-        Uri shared;
-        if (Build.VERSION.SDK_INT >= Build.VERSION_CODES.N) {
-            shared = FileProvider.getUriForFile(getContext(), getContext().getPackageName() + ".fileprovider", file);
-        } else {
-            // the installer of Android 6 only accepts the path of a file, and the file must be readable for all apps
-            file.setReadable(true, false);
-            shared = Uri.fromFile(file);
-        }
+        Uri shared = FileProvider.getUriForFile(getContext(), getContext().getPackageName() + ".fileprovider", file);
         Intent intent = new Intent(Intent.ACTION_VIEW);
         intent.setDataAndType(shared, "application/vnd.android.package-archive");
         // in a separate task, the installer stays open while it replaces the app
