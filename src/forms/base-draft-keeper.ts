@@ -12,7 +12,7 @@ import type { Screen } from '@/platform/navigation'
 import { runWithSpinner, toast, toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import { type Draft, deleteDraft, getCurrentUserKey, getDraftEntryKey, getEditorDrafts, saveDraft } from './drafts'
-import { askToContinueEditing, type BaseEditor } from './edit'
+import { askToContinueWithUnsavedChanges, type BaseEditor } from './edit'
 
 const createId = (): string => crypto.randomUUID?.() ?? `${Date.now()}-${Math.random()}`
 /** Returns the id of the phone's database. An emptied database gets a new id. Databases of older app versions have none. */
@@ -414,7 +414,7 @@ export abstract class BaseDraftKeeper<Editor extends BaseEditor, Content extends
   /** Restores a draft in the editor. If a colleague has changed the document or record in the meantime, the user decides. */
   private async askAboutConflictAndRestore(draft: StoredDraft<Content>): Promise<void> {
     const conflict = this.findConflict(draft.content)
-    const shouldRestore = !conflict || (await askToContinueEditing(conflict))
+    const shouldRestore = !conflict || (await askToContinueWithUnsavedChanges(conflict))
     if (!shouldRestore) {
       // when the session ends, the question and the screen close without an answer from the user
       const hasUserDeclined = !this.editor.isScreenClosed

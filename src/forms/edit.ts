@@ -20,8 +20,8 @@ export const tellDraftIsReadOnly = (reason: string) => ask(`${reason}，未保�
  * Warns the user, and asks whether to continue with their unsaved changes. `reason` says what has happened: for example, a colleague has
  * changed the document, or has already created a delivery.
  */
-export const askToContinueEditing = (reason: string) =>
-  ask(`${reason}，是否继续编辑未保存的内容?`, { isDestructive: true })
+export const askToContinueWithUnsavedChanges = (reason: string) =>
+  ask(`${reason}，是否以未保存的内容继续?`, { isDestructive: true })
 
 /**
  * Base class of the editors for documents and records, which are loaded and saved as a whole. It holds the state of the last load and

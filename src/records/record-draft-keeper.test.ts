@@ -154,7 +154,7 @@ test.each<[what: string, now: Goods, asks: boolean]>([
   await isNow({ ...begun, ...now }, 2)
   await desk.sendCommand('on', { method: 'PUT', path: '1001/update', reply: { status: 5000, message: '系统繁忙' } })
   const saving = page.saveGoods()
-  if (asks) expect(await answerQuestion(true)).toBe('内容在上次保存后有变动，是否继续编辑未保存的内容?')
+  if (asks) expect(await answerQuestion(true)).toBe('内容在上次保存后有变动，是否以未保存的内容继续?')
   await saving
   const { price, goodsSpec, hasGift } = (await saved()).at(-1)!.body
   // The save keeps the colleague's price, because this user has only changed another field.

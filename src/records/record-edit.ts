@@ -17,7 +17,7 @@ import {
   findFieldsChangedByColleague,
   RECORD_CHANGED,
 } from '@/forms/colleague-changes'
-import { askToContinueEditing, BaseEditor } from '@/forms/edit'
+import { askToContinueWithUnsavedChanges, BaseEditor } from '@/forms/edit'
 import { type FormRow, isSameOptionChosen, pickFieldsMissingInForm, removeFieldSuffix } from '@/forms/form-row'
 import { ask } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
@@ -361,7 +361,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
       if (hasLoadFailed || this.isScreenClosed) return false
       this.lastCheckedAt = Date.now()
 
-      const shouldContinue = !changes.needsQuestion || (await this.askToKeepEditing())
+      const shouldContinue = !changes.needsQuestion || (await this.askToContinueOrClose())
       if (!shouldContinue) return false
       changes.merge()
       // if the question was open for minutes, there may be new changes by now
@@ -369,8 +369,8 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     return true
   }
   /** Asks whether to continue although a colleague has changed the record. If not, closes the form and keeps the user's draft. */
-  private async askToKeepEditing(): Promise<boolean> {
-    const isConfirmed = await askToContinueEditing(RECORD_CHANGED)
+  private async askToContinueOrClose(): Promise<boolean> {
+    const isConfirmed = await askToContinueWithUnsavedChanges(RECORD_CHANGED)
     // the end of a session closes the question and the screen
     if (!isConfirmed && !this.isScreenClosed) this.closeAndKeepDraft()
     return isConfirmed

@@ -19,7 +19,7 @@ const desk = useStandInServer()
 const { stored, write, written } = useMemoryTexts()
 
 const path = '/pages/stockManagament/otherIn/add'
-const CHANGED = '单据在上次保存后有变动，是否继续编辑未保存的内容?'
+const CHANGED = '单据在上次保存后有变动，是否以未保存的内容继续?'
 const header = { merchantId: '111', warehouseId: '1111', orderTime: '2026-12-01', purchaseId: '1' }
 const biscuit: GoodsLine = { goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', count: '3', price: '2.5' }
 const soap: GoodsLine = { goodsId: '1002', goodsItemId: '1042', no: 'G2', name: '肥皂', count: '1', price: '4' }

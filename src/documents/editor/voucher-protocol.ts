@@ -36,7 +36,7 @@ import {
   type VoucherSettings,
 } from '@/common/voucher'
 import AuditLogs from '@/documents/audit/AuditLogs.vue'
-import { askToContinueEditing, BaseEditor } from '@/forms/edit'
+import { askToContinueWithUnsavedChanges, BaseEditor } from '@/forms/edit'
 import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import { ask, openDialog } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
@@ -433,7 +433,7 @@ export abstract class VoucherProtocol extends BaseEditor {
   }
   /** Asks whether the user wants to continue with their own changes although a colleague has changed the document. */
   protected async askToOverwriteColleagueChanges(currentVersion: VoucherLoadReply): Promise<boolean> {
-    const isConfirmed = await askToContinueEditing(DOCUMENT_CHANGED)
+    const isConfirmed = await askToContinueWithUnsavedChanges(DOCUMENT_CHANGED)
     if (isConfirmed) this.serverCopy.rememberVersion(currentVersion)
     return isConfirmed
   }

@@ -59,7 +59,7 @@ async function save(page: PurchaseTask): Promise<void> {
   expect(await answerQuestion(true)).toBe('是否确认保存?')
   await saved
 }
-const CHANGED = '单据在上次保存后有变动，是否继续编辑未保存的内容?'
+const CHANGED = '单据在上次保存后有变动，是否以未保存的内容继续?'
 const getSaveRequests = () =>
   desk.getRequests('vouchers/create').then(all => all.filter(({ method }) => method === 'POST'))
 
@@ -887,7 +887,7 @@ test('an acceptance sends its purchase tasks in the format of the server, and cl
 
   // a colleague who has chosen the same task learns at the first save that it is already accepted, and not only at the approval
   await other.apply({ header: { purchaseId: '3001' } })
-  const question = `采购任务单【${no}】已验收，是否继续编辑未保存的内容?`
+  const question = `采购任务单【${no}】已验收，是否以未保存的内容继续?`
   expect(await Promise.all([answerQuestion(false), other.saveOrder(SAVE)])).toEqual([question, undefined])
   expect([other.selectId, other.hasUnsavedChanges]).toEqual(['', true])
   // a user who continues anyway is also warned if an earlier save got no response: there might be two documents

@@ -136,7 +136,7 @@ test.each([
     }
     const [page, colleague] = [await begin(other, row), await begin(row)]
     await colleague.saveOrder(SAVE)
-    const question = `${label}【${row.no}】已有${title}，是否继续编辑未保存的内容?`
+    const question = `${label}【${row.no}】已有${title}，是否以未保存的内容继续?`
     expect(await Promise.all([answerQuestion(false), page.saveOrder(SAVE)])).toEqual([question, undefined])
     expect([page.selectId, page.hasUnsavedChanges, page.tableData.length]).toEqual(['', true, 1])
     await Promise.all([answerQuestion(true), page.saveOrder(SAVE)])
@@ -216,7 +216,7 @@ test.each([
     times: 2,
   })
   if (fate) {
-    const question = `要货单【${row.no}】${fate}，是否继续编辑未保存的内容?`
+    const question = `要货单【${row.no}】${fate}，是否以未保存的内容继续?`
     expect(await Promise.all([answerQuestion(false), page.saveOrder(SAVE)])).toEqual([question, undefined])
     expect([page.selectId, page.hasUnsavedChanges]).toEqual(['', true])
   }

@@ -42,7 +42,7 @@ import type { EditorEvent } from '@/documents/editor/voucher-protocol'
 import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { renameStockFieldsForLine } from '@/documents/goods/warehouses'
-import { askToContinueEditing } from '@/forms/edit'
+import { askToContinueWithUnsavedChanges } from '@/forms/edit'
 import { createTextCardRow, creatorRow, type DocumentCardRow, hasDeliveryOrReturn } from '@/lists/card-rows'
 import type { SearchField } from '@/lists/search-form'
 import { openDialog } from '@/platform/dialogs'
@@ -239,7 +239,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
 
     // this question replaces the one of `super`, because both are about duplicates
     const warning = this.requestKind.label + processedRequests.join('、')
-    const shouldSaveAnyway = await askToContinueEditing(warning)
+    const shouldSaveAnyway = await askToContinueWithUnsavedChanges(warning)
     return shouldSaveAnyway
   }
 

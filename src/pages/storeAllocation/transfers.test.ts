@@ -194,7 +194,7 @@ test('if the response to the first save was lost, the user can continue with the
   await page.saveOrder(SAVE)
   await enterLine(page, page.tableData[0]!, { count: '1' })
   const [, asked] = await Promise.all([page.saveOrder(SAVE), answerQuestion(true)])
-  expect(asked).toBe(`申请单【${no}】已有配送单【${page.form.no}】，是否继续编辑未保存的内容?`)
+  expect(asked).toBe(`申请单【${no}】已有配送单【${page.form.no}】，是否以未保存的内容继续?`)
   expect([overlay.toast, page.state, page.tableData[0]?.count]).toEqual(['保存成功', SAVED, '1'])
   expect((await getLastSaved('vouchers/create')).voucher.id).toBe(page.selectId)
 })
@@ -482,7 +482,7 @@ test('if completing a review fails, the user is still warned about a colleague�
   await Promise.all([other.saveOrder(SAVE), answerQuestion(true)])
   page.editGood(0, { ...page.tableData[0], count: 3 })
   const [asked] = await Promise.all([answerQuestion(false), page.saveOrder(SAVE)])
-  expect(asked).toBe('单据在上次保存后有变动，是否继续编辑未保存的内容?')
+  expect(asked).toBe('单据在上次保存后有变动，是否以未保存的内容继续?')
 })
 
 // ---- lists ----

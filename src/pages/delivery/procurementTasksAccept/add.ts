@@ -30,7 +30,7 @@ import {
   stringifySourceDocuments,
 } from '@/documents/editor/source-documents'
 import { loadWarehouse } from '@/documents/goods/warehouses'
-import { askToContinueEditing } from '@/forms/edit'
+import { askToContinueWithUnsavedChanges } from '@/forms/edit'
 import { roundPrice } from '@/rules/amounts'
 import { isWeighed } from '@/rules/weights'
 import { getDefaultQuantityPerContainer } from '../container-popup'
@@ -185,7 +185,7 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
     const hasLoadingFailed = !acceptedTaskTexts
     if (this.isScreenClosed || hasLoadingFailed) return false
     if (acceptedTaskTexts.length === 0) return true
-    return askToContinueEditing(`采购任务单${acceptedTaskTexts.join('、')}`)
+    return askToContinueWithUnsavedChanges(`采购任务单${acceptedTaskTexts.join('、')}`)
   }
 
   // ---- lines ----

@@ -273,7 +273,7 @@ test('if the product application has changed since the form was opened, the user
     const page = new ApplicationGoods(openScreen(path, query))
     await page.getData()
     const [, question] = await Promise.all([page.saveGoods(), answerQuestion(sure)])
-    expect(question).toBe('内容在上次保存后有变动，是否继续编辑未保存的内容?')
+    expect(question).toBe('内容在上次保存后有变动，是否以未保存的内容继续?')
     const made = (await desk.getRequests('goods/create')).filter(({ method }) => method === 'POST')
     expect(made.length).toBe(sure ? 1 : 0)
   }
@@ -479,7 +479,7 @@ test('the user is asked before a save overwrites a new rejection, but not becaus
   page.setFields({ goodsSpec: '300g' })
   const reject = (rejectReason: string) => $http.get('goods/applyGoods/reject', { ids: id, rejectReason })
   await reject('太贵')
-  const question = '内容在上次保存后有变动，是否继续编辑未保存的内容?'
+  const question = '内容在上次保存后有变动，是否以未保存的内容继续?'
   expect(await Promise.all([answerQuestion(false), page.saveGoods()])).toEqual([question, undefined])
 
   const lost = async () => {

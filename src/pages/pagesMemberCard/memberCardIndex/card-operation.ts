@@ -12,7 +12,7 @@ import { isSameId } from '@/common/ids'
 import type { Numeric } from '@/common/number-format'
 import { pickFields } from '@/common/values'
 import { convertFieldsToTexts, hasColleagueChange, RECORD_CHANGED } from '@/forms/colleague-changes'
-import { askToContinueEditing, BaseEditor } from '@/forms/edit'
+import { askToContinueWithUnsavedChanges, BaseEditor } from '@/forms/edit'
 import type { FormRow } from '@/forms/form-row'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
@@ -263,7 +263,7 @@ export class CardOperation extends BaseEditor {
     this.setFields(valuesToUpdate)
     if (!hasColleagueChanges) return true
 
-    const isConfirmed = await askToContinueEditing(RECORD_CHANGED)
+    const isConfirmed = await askToContinueWithUnsavedChanges(RECORD_CHANGED)
     // the question may have been open for minutes, so look for changes again
     return isConfirmed && this.mergeColleagueChanges()
   }

@@ -34,7 +34,7 @@ import {
 import type { EditorEvent, SaveReply } from '@/documents/editor/voucher-protocol'
 import { Batches } from '@/documents/goods/batches'
 import { createPriceField, createQuantityField, type NumberField } from '@/documents/goods/line-popup'
-import { askToContinueEditing } from '@/forms/edit'
+import { askToContinueWithUnsavedChanges } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toastFailure } from '@/platform/overlay'
@@ -171,7 +171,7 @@ export default class TransferDelivery extends TransferEdit {
   private async askToUpdateIfOwnDelivery(existingDeliveryMessage: string): Promise<boolean> {
     // if the response to an earlier save was lost, the user may have created the delivery
     const mayBeOwnDelivery = this.isCreationUnconfirmed
-    if (mayBeOwnDelivery) return askToContinueEditing(existingDeliveryMessage)
+    if (mayBeOwnDelivery) return askToContinueWithUnsavedChanges(existingDeliveryMessage)
     toastFailure(existingDeliveryMessage, 3000)
     return false
   }

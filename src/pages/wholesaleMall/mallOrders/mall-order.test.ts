@@ -139,7 +139,7 @@ test('a colleague’s changes are only overwritten after a question, also when t
   await enterLine(other, other.tableData[0]!, { count: '7' })
   await save(other)
   await enterLine(page, page.tableData[1]!, { count: '2' })
-  const changed = '单据在上次保存后有变动，是否继续编辑未保存的内容?'
+  const changed = '单据在上次保存后有变动，是否以未保存的内容继续?'
   const saves = async () => (await desk.getRequests('8801/update')).filter(({ method }) => method === 'POST').length
   expect(await Promise.all([answerQuestion(false), page.saveOrder(SAVE)])).toEqual([changed, undefined])
   expect([page.hasUnsavedChanges, await saves()]).toEqual([true, 1])

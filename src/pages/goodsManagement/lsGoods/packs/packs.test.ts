@@ -292,7 +292,7 @@ test('a colleague’s changes to a product stay when this user makes it a packag
   for (const sure of [false, true]) {
     const saving = page.saveGoods()
     await answerDialog(AlertBigMsg, true)
-    expect(await answerQuestion(sure)).toBe('内容在上次保存后有变动，是否继续编辑未保存的内容?')
+    expect(await answerQuestion(sure)).toBe('内容在上次保存后有变动，是否以未保存的内容继续?')
     await saving
   }
   expect(await stored()).toMatchObject([{ id: free.id, name, ratio: 6, price: 77, code: '6958200000013' }])
