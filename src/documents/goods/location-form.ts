@@ -65,12 +65,9 @@ export class LocationForm extends ReactiveObject {
     this.entries = warehouses.map((warehouse): LocationEntry => {
       const { fieldPrefix, suggestedFieldPrefix = fieldPrefix } = warehouse
       const location = findLineLocation(line, fieldPrefix) ?? findLineLocation(line, suggestedFieldPrefix)
-      return {
-        warehouse,
-        text: location?.name ?? '',
-        location,
-        rejectedText: warehouse === rejectedWarehouse ? location?.name : undefined,
-      }
+      const text = location?.name ?? ''
+      // the field shows a rejected location, but it doesn't count as chosen
+      return warehouse === rejectedWarehouse ? { warehouse, text, rejectedText: text } : { warehouse, text, location }
     })
   }
 

@@ -53,6 +53,13 @@ const pull = async (code: string) => {
   if (registerCodeUnlessRepeated(code, { isScanned: true })) void queue.addCode(code)
   await vi.advanceTimersByTimeAsync(800)
 }
+async function scanIntoField(index: number, code: string): Promise<void> {
+  const field = document.querySelectorAll('textarea')[index]!
+  registerCodeUnlessRepeated(code, { isScanned: true })
+  field.value = `${code}\n`
+  field.dispatchEvent(new Event('input'))
+  await vi.advanceTimersByTimeAsync(800)
+}
 
 const from: LocationWarehouse = { label: '调出', warehouseId: 'w', fieldPrefix: '' }
 const to: LocationWarehouse = { label: '调入', warehouseId: 'v', fieldPrefix: 'in' }
@@ -91,12 +98,21 @@ test.each([
   ['another number', 'B-3', { locationNo: 'K-07', inLocationNo: 'B-3' }],
 ])('if a field is focused, it only gets codes that are meant for it: %s', async (_, code, expected) => {
   ask({ ...filled, locationId: '2', locationName: '冷库七排', locationNo: 'K-07' }, [to, from])
-  const field = document.querySelector('textarea')!
-  registerCodeUnlessRepeated(code, { isScanned: true })
-  field.value = `${code}\n`
-  field.dispatchEvent(new Event('input'))
-  await vi.advanceTimersByTimeAsync(800)
+  await scanIntoField(0, code)
   expect(placed).toMatchObject(expected)
+})
+
+test('after an unknown code in a field, confirming the location of the other warehouse leaves both locations unchanged', async () => {
+  const line = { ...filled, locationId: '2', locationName: '冷库七排', locationNo: 'K-07' }
+  ask(line, [from, to])
+  for (const code of ['6901100000003', 'A-1']) await scanIntoField(0, code)
+  expect(placed).toMatchObject(line)
+})
+
+test('a rejected location can be replaced with one that has the same number as the location in the other warehouse', async () => {
+  ask({ ...filled, locationId: '2', locationName: '冷库七排', locationNo: 'K-07' }, [from, to], to)
+  for (const code of ['K-07', 'K-07']) await scanIntoField(1, code)
+  expect(placed).toMatchObject({ locationNo: 'K-07', inLocationNo: 'K-07' })
 })
 
 test('scanning the same code twice sets the locations of both warehouses, even if the server is slow', async () => {
