@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { ResponseEnvelope } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import { getEditorDrafts, reloadDrafts } from '@/forms/drafts'
 import { createTextRow } from '@/forms/form-row'
@@ -52,10 +53,10 @@ const isNow = (formData: Goods, times = 1) =>
   desk.sendCommand('on', { method: 'GET', path: '1001/update', times, reply: { status: 2000, content: { formData } } })
 
 const path = '/pages/goodsManagement/lsGoods/add'
-async function open(id = '', draft = ''): Promise<Edit> {
+async function open(id = '', draft = '', Editor = Edit): Promise<Edit> {
   openScreen('/pages/goodsManagement/lsGoods/index')
   const screen = openScreen(path, { id, draft })
-  const page = new Edit(screen)
+  const page = new Editor(screen)
   startStoringRecordDraft(page, screen)
   await page.getData()
   return page
@@ -313,6 +314,21 @@ test('after a first save that was rejected because the session had ended, the ap
   await page.saveGoods()
   const listed = () => [...stored].find(([key]) => key.startsWith('drafts/'))?.[1]
   await vi.waitFor(() => expect(listed()).toMatch(/"no":"苏打饼".*"unconfirmed":false/))
+})
+
+test('if a server task fails to save a record and closes the form, the draft stays', async () => {
+  class TaskEdit extends Edit {
+    protected override finishSuccessfulSave({ content }: ResponseEnvelope): Promise<void> {
+      return this.waitForSaveTask(content)
+    }
+  }
+  const page = await open('', '', TaskEdit)
+  page.setFields({ name: '苏打饼' })
+  await draft()
+  await desk.sendCommand('task', { on: 'save', polls: 0, code: -1, isClose: true })
+  await page.saveGoods()
+  await new Promise(resolve => setTimeout(resolve, 350))
+  expect([screens.at(-1)?.path, getEditorDrafts(path).length]).toEqual(['/pages/goodsManagement/lsGoods/index', 1])
 })
 
 test('a draft that is still being written when the record is saved doesn’t come back', async () => {

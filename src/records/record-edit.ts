@@ -346,9 +346,13 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     const hasSucceeded = progress?.code === TASK_SUCCEEDED
     const hasFailed = progress?.code === TASK_FAILED
     if (hasSucceeded || hasFailed) this.isCreationUnconfirmed = false
-    if (hasSucceeded) toastSuccess(successMessage ?? (progress.msg || '保存成功'))
-    // with `isClose`, the server asks the app to close the form, whatever the outcome
-    if (hasSucceeded || progress?.isClose) this.closeAndDeleteDraft()
+    if (hasSucceeded) {
+      toastSuccess(successMessage ?? (progress.msg || '保存成功'))
+      this.closeAndDeleteDraft()
+    } else if (progress?.isClose) {
+      // the server asks the app to close the form; the user's entries stay on the phone, because they may not have been saved
+      this.closeAndKeepDraft()
+    }
   }
 
   // ---- changes by colleagues ----
