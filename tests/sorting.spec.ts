@@ -54,6 +54,8 @@ test('a sorting task: products are found by short code, tap and scanner, and are
   await button(/分拣方式/).click()
   await sheet('选择分拣方式').getByText('按门店分拣').click()
   await text('中山路店').click()
+  // spaces don't open the first product
+  await typeIntoSearchField(page, '请扫描或输入商品条码/编号', '  ')
   await typeIntoSearchField(page, '请扫描或输入商品条码/编号', '100003')
   await task.type('5')
   await task.chooseBatch('拣货')

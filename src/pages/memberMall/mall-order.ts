@@ -159,7 +159,6 @@ export class ProductCodeHandler {
 
   /** Handles a code, and returns whether any line has this code. If there is none, the user sees a message. */
   handleCode(code: string): boolean {
-    if (!code) return false
     const isFound = this.findLineIndexes(code).length > 0
     if (isFound) void this.queue.addCode(code)
     else reportUnknownCode({ reason: '未查询到商品：', code })
