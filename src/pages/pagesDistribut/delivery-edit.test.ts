@@ -102,6 +102,20 @@ test.each([
   expect(await scan(await edit(page.selectId), '100013')).toBe(6)
 })
 
+test('if the lines of other requests can’t be loaded, an added product doesn’t show the quantity of the earlier ones', async () => {
+  const page = await openWithRequests(await request())
+  const deleteAndScan = async () => {
+    await page.deleteOne(page.tableData[0]!)
+    page.hasEntry = false
+    const [, { popup }] = await Promise.all([page.scanGoods('100013'), answerDialog(ControlGood)])
+    return (popup as LinePopup).goodMsg.applyCount
+  }
+  expect(await deleteAndScan()).toBe(3)
+  await Promise.all([choose(page, '要货单'), answerDialog(SelectDocuments, [await request()])])
+  await desk.sendCommand('on', { path: 'getSummaryGoods', refuse: true })
+  expect(await deleteAndScan()).toBeUndefined()
+})
+
 test('if a delivery has no employee in charge, the user can choose one, and must do so before going to the lines', async () => {
   const applyVouchers = '[{"id":"1","no":"YH1"}]'
   const voucher = { ...store, centreWarehouseId: '1011', applyVouchers, purchaseId: null }

@@ -200,7 +200,8 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     const requestIds = chosenRequests.map(({ id }) => id).join()
     if (requestIds !== this.requestedLines.requestIds) {
       const lines = await loadWithSpinner('加载中', () => loadStoreRequestLines(this.form, chosenRequests))
-      if (lines) this.requestedLines = { requestIds, lines }
+      if (!lines) return undefined
+      this.requestedLines = { requestIds, lines }
     }
 
     return this.requestedLines.lines.find(({ goodsItemId }) => isSameId(goodsItemId, product.goodsItemId))
