@@ -490,3 +490,17 @@ test('a location is not looked up as a product, even if it is scanned twice or a
   expect(stored).toEqual(['690001 1', '690003 3', '69000005 5'])
   expect(said.join()).not.toContain('未查询到')
 })
+
+test('if an unexpected error prevents a lookup, the user sees the code with its quantity, and the next codes are entered', async () => {
+  const log = vi.spyOn(console, 'error').mockReturnValue()
+  const error = new TypeError('unexpected response')
+  queue = new CodeQueue(async code => {
+    await runWithSpinner('', () => new Promise(resolve => setTimeout(resolve, 500)))
+    if (code === '690001') throw error
+    await open(code)
+    return true
+  })
+  await work('690001 12⏎ 690002 2⏎ 690003 3⏎ WAIT')
+  expect([overlay.unknownCodes?.text, stored]).toEqual(['查询失败：690001 12', ['690002 2', '690003 3']])
+  expect(log.mock.calls).toEqual([[error]])
+})

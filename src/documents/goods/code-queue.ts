@@ -121,6 +121,11 @@ export class CodeQueue {
     const stopWatchingPopups = watch(getKeypadOfTopDialog, () => this.typeQuantityIntoPopup(scan), { flush: 'post' })
     try {
       return await this.openPopupAndWait(scan.code)
+    } catch (error) {
+      // an unexpected error, such as a response in an unknown format, must not stop the queue: the next codes may be fine
+      console.error(error)
+      this.reportFailure('查询失败', scan.code)
+      return true
     } finally {
       stopWatchingPopups()
     }
