@@ -98,10 +98,11 @@ test("if the server's version is requested twice, only the response to the later
     )
   })
   const readings = [copy.fetchAndRememberDocument(), copy.fetchAndRememberDocument()]
-  answers[0]!(1)
-  await readings[0]
+  // the earlier response arrives last
   answers[1]!(2)
   await readings[1]
+  answers[0]!(1)
+  await readings[0]
   expect([1, 2].map(count => copy.isRememberedVersion(saved(count)))).toEqual([false, true])
 
   // if the later request fails, the server's version is unknown, so every version counts as changed

@@ -212,6 +212,23 @@ test('a draft stays if the user leaves while a server task is saving the documen
   expect(getEditorDrafts(path)).toHaveLength(1)
 })
 
+test('if the app is closed while a server task creates a document, the next save asks first, because it could create a duplicate', async () => {
+  const page = await open()
+  await page.apply({ header, lines: [biscuit] })
+  await drafts(1)
+  await desk.sendCommand('task', { on: 'save', polls: 100 })
+  void page.saveOrder(SAVE)
+  await vi.waitFor(() => expect(page.serverTask).toBeDefined())
+  // phones close apps without warning, so the draft must say this while the task is still running
+  await vi.waitFor(() => expect(getEditorDrafts(path)).toMatchObject([{ unconfirmed: true }]))
+  endSession()
+  const again = await resume(await drafts(1))
+  await vi.waitFor(() => expect(again.tableData).toHaveLength(1))
+  await Promise.all([again.saveOrder(SAVE), answerQuestion(false)])
+  const saves = (await desk.getRequests('vouchers/create')).filter(({ method }) => method === 'POST')
+  expect(saves).toHaveLength(1)
+})
+
 test('if the user comes back while a server task is still saving the document, the draft is restored after the task', async () => {
   const { id } = await desk.sendCommand('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
   const page = await open({ id })
