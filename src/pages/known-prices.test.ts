@@ -138,6 +138,8 @@ test('if only one price of a product is known, its line gets that price', async 
     const ways = page instanceof GoodsEntry ? getPricingCases(page) : []
     if (ways.length > 0) tried++
     if (ways.length > 0 && !(page instanceof PurchaseTask)) await page.init()
+    // the feature may have a limit that is lower than the entered quantity
+    Object.assign(page, { validateLine: () => undefined })
     for (const way of ways) {
       Object.assign(page.settingForm, { settingBatchOut: 'BO', ...way.settings })
       Object.assign(page.form, { hasBatch: true, centreHasBatch: true, ...way.header })

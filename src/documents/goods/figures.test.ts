@@ -23,6 +23,15 @@ const goods = {
 } as GoodsLine
 
 const figures = ['count', 'price', 'amount'] as const
+
+/** Opens the editor of a feature without its rules for lines, such as a limit, which would reject some of the typed values. */
+async function openEditorWithoutLineRules(folder: string) {
+  const page = await openEditor(folder)
+  await page.init()
+  Object.assign(page, { validateLine: () => undefined })
+  return page
+}
+
 /** The fields that the user types into, in this order, each with the typed text. */
 type Steps = readonly (readonly [(typeof figures)[number], string])[]
 
@@ -36,8 +45,7 @@ function cost(typed: Steps, price: unknown): string {
 test('in all features, the last typed price or amount counts, and a stored line uses its price for a new quantity', async () => {
   const tried: string[] = []
   for (const folder of editorFolders) {
-    const page = await openEditor(folder)
-    await page.init()
+    const page = await openEditorWithoutLineRules(folder)
     // 0 lets the user raise the price of a receipt without a limit
     Object.assign(page.settingForm, { improveNormalOrderPrice: 0 })
     const popup = openLinePopup(page, goods)
@@ -50,9 +58,7 @@ test('in all features, the last typed price or amount counts, and a stored line 
     const { price } = popup.goodMsg
 
     const enter = async (item: GoodsLine, typed: Steps, amount: unknown) => {
-      const { stored } = await enterLine(page, item, ...typed.map(([figure, text]) => ({ [figure]: text })))
-      // skips the case if the feature rejects the quantity as too high
-      fc.pre(stored)
+      await enterLine(page, item, ...typed.map(([figure, text]) => ({ [figure]: text })))
       const what = typed.map(([figure, text]) => `${text} into ${figure}`).join(', ')
       expect(money(page.tableData[0]?.amount), `${folder}: ${what}, Enter: the amount`).toBe(money(amount))
     }
@@ -86,8 +92,7 @@ test('in all features, a saved quantity in the base unit matches the quantity of
   // the server may include gifts in the base units: (3 + 2) × 12
   const came: GoodsLine = { ...goods, count: 3, giftCount: 2, ratio: 12, totalCount: 60, adjustCount: 60 }
   for (const folder of editorFolders) {
-    const page = await openEditor(folder)
-    await page.init()
+    const page = await openEditorWithoutLineRules(folder)
     const told = async (typed: TypedValues) => {
       page.tableData = [came]
       await enterLine(page, came, typed)
