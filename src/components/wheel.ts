@@ -3,6 +3,12 @@ import './wheel.css'
 
 const units: Record<string, string> = { year: '年', month: '月', day: '日', hour: '时', minute: '分', second: '秒' }
 
+/**
+ * The height of an option in pixels. A height in rem would also grow with the text size that the user has set for an Android phone. In
+ * landscape, the chosen date would then be hidden.
+ */
+export const OPTION_HEIGHT = 46
+
 /** Adds the unit to an option of a date or time picker: "08" becomes "08时". */
 export const formatOptionWithUnit = (columnType: string, option: PickerOption): PickerOption => ({
   ...option,
