@@ -308,8 +308,8 @@ test('the back key closes the topmost screen or dialog', async ({ page }) => {
   await steps.back()
   await page.getByRole('button', { name: '设置', exact: true }).click()
   await expect(page.getByRole('dialog')).toBeVisible()
-  // on a busy phone, two presses of the back key can arrive as a single step over two history entries
-  await page.evaluate(() => history.go(-2))
+  // a press of the back key can be a single step over many history entries: Firefox skips those without a tap
+  await page.evaluate(() => history.go(-10))
   await expect(page.getByRole('dialog')).toHaveCount(0)
   await expect(page.getByText('常用功能')).toBeVisible()
 })
@@ -323,6 +323,8 @@ test('the back key also works in a restored window, and in the menu, it leaves t
   await page.evaluate(() => history.replaceState(10, ''))
   await page.reload()
   await expect(page).not.toHaveURL(/\?/)
+  // an address that the user types before the first tap adds an entry, to which the back key must not return
+  await page.evaluate(() => location.assign('#typed'))
   await fillSignInForm(page)
   await submit(page).click()
   await page.getByRole('button', { name: '设置', exact: true }).click()
@@ -330,6 +332,8 @@ test('the back key also works in a restored window, and in the menu, it leaves t
   await page.goBack()
   await expect(page.getByRole('dialog')).toHaveCount(0)
   await expect(page.getByText('常用功能')).toBeVisible()
+  await page.goBack()
+  await expect(page).not.toHaveURL(/typed/)
   await page.goBack()
   await expect(page).toHaveURL(/privacy/)
 })

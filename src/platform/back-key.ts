@@ -75,7 +75,7 @@ function goToFirstHistoryEntry(): void {
     return
   }
   // the page is still loading, and WebKit would cancel that if the app went back now
-  addEventListener('load', () => setTimeout(() => history.go(-stepsBack)))
+  addEventListener('load', () => setTimeout(() => returnToFirstEntry(stepsBack)))
 }
 
 /**
@@ -90,20 +90,32 @@ function countStepsToFirstEntry(): number {
   return Math.min(entryNumber, earlierEntryCount)
 }
 
+/**
+ * Whether the app itself has gone back to its first entry, and hasn't added spare entries since. Otherwise, the back key has led there:
+ * Firefox skips entries without a tap.
+ */
+let hasReturnedToFirstEntry = false
+export function returnToFirstEntry(stepsBack: number): void {
+  hasReturnedToFirstEntry = true
+  history.go(-stepsBack)
+}
+
 function addSpareHistoryEntries(): void {
+  if (getEntryNumber() === LAST_ENTRY) return
+  hasReturnedToFirstEntry = false
   for (let entry = getEntryNumber() + 1; entry <= LAST_ENTRY; entry++) history.pushState(entry, '')
 }
 
 /** Called after each step in the browser's history. A step back from the last entry means that the user has pressed the back key. */
 function handleHistoryStep(): void {
   const entry = getEntryNumber()
-  // the app is closing, or the user has typed an address, which opens after the next reload
-  if (entry === 0) return
-
-  if (entry !== LAST_ENTRY) {
-    // return to the last entry: the browser then calls this function again, and the key is handled below
+  if (history.state === null) {
+    // the user has typed an address, which opens after the next reload; the next tap adds new spare entries after it
+    history.replaceState(0, '')
+  } else if (entry === LAST_ENTRY) {
+    pressBack()
+  } else if (!hasReturnedToFirstEntry) {
+    // return to the last entry: the browser then calls this function again, and the key is handled above
     history.go(LAST_ENTRY - entry)
-    return
   }
-  pressBack()
 }

@@ -1,3 +1,4 @@
+import { returnToFirstEntry } from './back-key'
 import { NotAvailableError } from './not-available'
 
 /** Another app that has opened this one, and the data that it has passed on. */
@@ -47,7 +48,7 @@ export const runtime: Runtime = {
   // to the page before the app. If there is no such page, the app stays open, and the browser handles the next press of the back key.
   quit() {
     addEventListener('popstate', () => history.back(), { once: true })
-    history.go(-history.state)
+    returnToFirstEntry(history.state)
   },
   dialNumber: phone => location.assign(`tel:${phone.replace(/[^\d+]/g, '')}`),
   launchApp: () => Promise.reject(new NotAvailableError()),
