@@ -177,13 +177,13 @@ test('if a code arrives as one text with a line break, a search field gets exact
   ] as const) {
     const field = place!.appendChild(document.createElement('input'))
     field.setAttribute('enterkeyhint', hint)
-    const come = (name: string, data: string, cancelable: boolean) =>
-      field.dispatchEvent(Object.assign(new Event(name, { bubbles: true, cancelable }), { data }))
-    come('beforeinput', '100003\n', true)
-    come('beforeinput', '100003', true)
+    const come = (name: string, data: string, more = {}) =>
+      field.dispatchEvent(Object.assign(new Event(name, { bubbles: true }), { data, ...more }))
+    come('beforeinput', '100003\n')
+    come('beforeinput', '100003')
     // composed text comes again when the composition ends
-    come('beforeinput', '100004\n', false)
-    come('compositionend', '100004\n', true)
+    come('beforeinput', '100004\n', { isComposing: true })
+    come('compositionend', '100004\n')
   }
   await new Promise(resolve => setTimeout(resolve))
   expect(searched).toEqual(['form', 'form', 'Enter', 'Enter'])

@@ -83,10 +83,11 @@ const isSearchField = (element: EventTarget | null): element is HTMLInputElement
   element instanceof Element && element.matches('input[enterkeyhint=search]')
 
 /**
- * Whether an input method is still composing the text of this event. Browsers then don't let the app cancel the event. When the text is
- * complete, it arrives again as a whole.
+ * Whether an input method is still composing the text of this event. When the text is complete, it arrives again as a whole, with the event
+ * `compositionend`, which has no `isComposing`.
  */
-export const isStillComposing = (event: Event): boolean => !event.cancelable
+export const isStillComposing = (event: InputEvent | CompositionEvent): boolean =>
+  'isComposing' in event && event.isComposing
 
 /**
  * Submits a search field after text that ends in a line break. Many scanners send a line break instead of pressing Enter, and single-line
