@@ -226,7 +226,7 @@ test('asks before adding products of other suppliers; adding all products of the
 test('a return starts with the received quantities, and can’t exceed the stock of a batch', async () => {
   const lines = [
     { goodsItemId: '1043', count: 10, purchaseCount: 12, deliveryPrice: 4, deliveryAmount: 40 },
-    { goodsItemId: '1051', count: 2, goodsType: 'CODE' },
+    { goodsItemId: '1051', count: 2, goodsType: 'CODE', deliveryPrice: 4, deliveryAmount: 8 },
   ]
   const receipt = await source('SL_SUPPLIER_DELIVERY_IN', lines)
   const page = await filled('refundSupplier', { supplierId: '', warehouseId: '' })
@@ -236,6 +236,7 @@ test('a return starts with the received quantities, and can’t exceed the stock
     paymentTime: header.paymentTime,
   })
   expect(page.tableData).toMatchObject([{ count: 10, deliveryAmount: 40 }, { count: 0 }])
+  expect(page.totalAmount).toBe(40)
   expect(page.tableData.map(line => page.getLineColourClass(line))).toEqual(['differs', 'missing'])
   // if the lines stay after a change of the supplier, they still belong to the receipt
   await Promise.all([choose(page, '供应商'), answerDialog(SelectSupplier, { id: '2001', name: '云岭' })])

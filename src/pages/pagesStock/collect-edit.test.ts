@@ -229,12 +229,18 @@ test('choosing a supplier or centre without a price keeps a typed price, but no 
   await supply(3)
   expect(popup.goodMsg).toMatchObject({ price: 3, amount: '30.00' })
 
-  // a typed price also returns after the user has only looked at the price of a distribution centre
-  const other = await openPopup('订货采集', { ...bought, supplierName: '', count: '10', purchasePrice: 4 })
-  await other.type('price', '6')
-  for (const value of ['0', '1']) await Promise.all([other.choose('本次模式'), answerDialog(SelectCustomer, { value })])
-  await Promise.all([other.choose('供货机构'), answerDialog(SelectSupplier, { supplierId: '7', supplierName: '金穗' })])
-  expect(other.popup.goodMsg).toMatchObject({ price: '6', amount: '60.00' })
+  // a typed price or amount also returns after the user has only looked at the price of a distribution centre
+  for (const [field, typed, gives] of [
+    ['price', '6', { price: '6', amount: '60.00' }],
+    ['amount', '60', { price: '6.0000', amount: '60' }],
+  ] as const) {
+    const other = await openPopup('订货采集', { ...bought, supplierName: '', count: '10', purchasePrice: 4 })
+    const turn = (value: string) => Promise.all([other.choose('本次模式'), answerDialog(SelectCustomer, { value })])
+    await other.type(field, typed)
+    for (const value of ['0', '1']) await turn(value)
+    await Promise.all([other.choose('供货机构'), answerDialog(SelectSupplier, { supplierName: '金穗' })])
+    expect(other.popup.goodMsg).toMatchObject(gives)
+  }
 })
 
 test('a line needs a delivery mode and, without a distribution centre, a supplier; a centre sets its own price', async () => {

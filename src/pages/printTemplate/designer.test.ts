@@ -74,11 +74,17 @@ test('a smaller paper moves elements onto the label, and a larger one moves them
   await Promise.all([page.editDetail(1), answerDialog(SettingSheet, { ...page.selectItem!, scaleX: 3 })])
   expect(page.selectItem).toMatchObject({ scaleX: 3, scaleY: 1 })
   await page.saveGoods()
-  await Promise.all([
-    page.editPaperSettings(),
-    answerDialog(SettingSheet, { ...paper, paperWidth: '74', paperHeight: '42' }),
-  ])
+  const large = { ...paper, paperWidth: '74', paperHeight: '42' }
+  await Promise.all([page.editPaperSettings(), answerDialog(SettingSheet, large)])
   expect(places(page)).toEqual([['name', 200, 100]])
+
+  // another element doesn't move to the place of a deleted one
+  await Promise.all([page.editPaperSettings(), answerDialog(SettingSheet, paper)])
+  page.addModules('unit')
+  page.selectIndex = 0
+  page.deleteOne()
+  await Promise.all([page.editPaperSettings(), answerDialog(SettingSheet, large)])
+  expect(places(page)).toEqual([['unit', 0, 0]])
 })
 
 test('paper settings without a printable area are rejected', () => {

@@ -333,6 +333,11 @@ test('another batch method changes the open popup; if the warehouse has changing
   expect([await stored, line.unitCount, list.lines[0]?.locationName]).toEqual([true, '2', 'A7'])
   const [pick] = await getSentBodies()
   expect([pick.unitCount, pick.batchId, pick.batchNo, pick.productTime]).toEqual([2, undefined, undefined, undefined])
+  // the next line starts with its own location
+  const next = pressEnter(await openLine(list, 1))
+  expect(await answerDialog(WarehouseLocation)).toMatchObject({ line: { locationId: '1014148' } })
+  expect(await next).toBe(false)
+  dialogs.at(-1)?.close()
 
   // The same quantity is already saved, but with another location. The first attempt doesn't reach the server; the second one does, but its
   // response is lost.

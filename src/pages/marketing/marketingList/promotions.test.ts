@@ -285,6 +285,13 @@ test('a revision can’t change the name and dates; after the start, earlier uns
   expect((await openPromotion('PZJZK', { id: wholeStore })).state).toBe(READ_ONLY)
 })
 
+test('the draft of a revision restores what a revision can change, and nothing else', async () => {
+  const page = await openPromotion('PZJZK', { id: biscuits, edit: 'true' })
+  const changed = { merchants: [shop], vipTypeList: [{ id: '602', name: '银卡会员' }], rules: { discount: '70' } }
+  page.restoreDraft({ name: '旧名称', endTime: '2024-02-20', ...changed }, [], false)
+  expect(page.form).toMatchObject({ name: '饼干八五折', ...changed })
+})
+
 test('a draft whose dates have passed gets new dates, to which the editor scrolls, and leaves its schedule', async () => {
   const page = await openPromotion()
   const planned = { startTime: '2024-02-01', endTime: '2024-02-20', scheduleId: '650', hasAllMerchant: true }

@@ -77,12 +77,12 @@ test('looking up the same code again subtracts what a colleague has handed out i
   await desk.sendCommand('document', {
     voucherType: 'SL_SALE_TAKE_VOUCHER',
     voucher,
-    details: [{ goodsItemId: '1043', count: 1 }],
+    details: [{ goodsItemId: '1043', count: 2 }],
   })
   await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
   expect(overlay.toast).toContain('提货数量大于可提数量')
   await Promise.all([field(page).buttons?.[0]?.run(page), answerQuestion(true)])
-  expect([counts(page)[0], page.form]).toMatchObject([[5, 1], { id, no, remark: '代领' }])
+  expect([counts(page)[0], page.form]).toMatchObject([[5, 0], { id, no, remark: '代领' }])
 })
 
 test('code and lines only change together', async () => {

@@ -134,6 +134,13 @@ test('another warehouse changes the cost of a material, and clears its batch and
   await popup.changeValue('enter')
   expect(overlay.toast).toBe('请选择批次号')
   expect([page.tableData[0], page.getWarehousesRequiringLocation(popup.goodMsg).length]).toEqual([stored, 1])
+
+  // the amount is calculated from the new cost, and not the cost from the old amount
+  const shelves = { ...cold, id: '1112', name: '货架仓', hasBatch: false }
+  await desk.sendCommand('on', { path: 'selectGoods', reply: { success: true, content: [{ stockCost: 6 }] } })
+  await Promise.all([warehouse?.openPicker?.(), answerDialog(SelectWarehouse, shelves)])
+  await popup.changeValue('enter')
+  expect(page.tableData).toMatchObject([{ warehouseName: '货架仓', price: 6, amount: '24.00' }])
 })
 
 test('choosing another finished product clears the location, choosing the same one again does not', async () => {

@@ -273,6 +273,11 @@ test('the app asks before it replaces a stored barcode or price, also if an exis
     // Values that haven't been saved yet are replaced without a question.
     await page.reSetCode()
     await page.initBigPice()
+    // The server has two fields for each delivery price.
+    for (const level of [1, 2, 3] as const) {
+      const price = expect.closeTo(Number(page.baseProduct[`deliveryPrice${level}`]) * 7)
+      expect(page.form).toMatchObject({ [`deliveryPrice${level}`]: price, [`deliveryBigPrice${level}`]: price })
+    }
   }
 })
 

@@ -113,14 +113,19 @@ test('if a colleague has changed the order, its new lines are shown before the s
 
 test('the sale shows the charged price and amount of each line, not the original price', async () => {
   const { content } = await fetchMallOrder('8801')
-  const details = content!.details!.map(line => ({ ...line, count: 4, avgPrice: 2.5, realAmount: 9.99 }))
+  // the second line is free
+  const charges = [
+    { avgPrice: 2.5, realAmount: 9.99 },
+    { price: 5, avgPrice: 0, realAmount: 0 },
+  ]
+  const details = content!.details!.map((line, index) => ({ ...line, count: 4, ...charges[index] }))
   await $http.postJSON('wsmall/wxOrders/8801/update', { order: content!.order, details })
   const page = await opened()
   expect(page.tableData.map(line => page.getColumnTexts(line))).toEqual([
     { left: '4.0000', middle: '2.5000', right: '9.99' },
-    { left: '4.0000', middle: '2.5000', right: '9.99' },
+    { left: '4.0000', middle: '0.0000', right: '0.00' },
   ])
-  expect(page.totals.map(({ text }) => text)).toEqual(['8.0000', '19.98'])
+  expect(page.totals.map(({ text }) => text)).toEqual(['8.0000', '9.99'])
 })
 
 test('an order without a customer can’t be sold, and the ordered lines are read-only', async () => {
