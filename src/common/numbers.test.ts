@@ -47,6 +47,8 @@ describe('formatted numbers', () => {
       '0.0000',
       '0.0000',
     ])
+    storage.setJson('info', { settings: { ORDER_PRICE_ACCURACY: 0 } })
+    expect(priceFormat(1.5, null)).toBe('2')
     storage.set('info', '{"settings":')
     expect(countFormat(2)).toBe('2')
   })

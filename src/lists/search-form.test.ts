@@ -34,6 +34,15 @@ test.each([
   expect(form.appliedSearch.values).toEqual({ goodsName })
 })
 
+test('every reset restores the initial values', () => {
+  const form = new SearchForm([goods], { initialValues: { ...filled } })
+  for (const typed of ['milk', 'bread']) {
+    form.setFieldValue(goods, typed)
+    form.restoreInitialValues()
+    expect(form.appliedSearch.values).toEqual(filled)
+  }
+})
+
 test('a scan does not start a search while a required field is empty', async () => {
   scanner.scan = async () => '690'
   const form = new SearchForm([goods], { requiredValues: [{ key: 'warehouseId', message: '请选择仓库' }] })
@@ -55,4 +64,8 @@ test('choosing another organisation empties the fields that depend on it, choosi
   const delivery = new SearchForm(createDeliverySearchFields('要货'), { initialValues: { centreId: '101' } })
   const waiting = delivery.fields.filter(field => !delivery.isFieldEnabled(field))
   expect(waiting.map(({ placeholder }) => placeholder)).toEqual(['请选择要货仓库'])
+  const [, centre, , store] = delivery.fields
+  delivery.setFieldValue(store!, '人民路店', '111')
+  delivery.setFieldValue(centre!, '第二配送中心', '102')
+  expect(delivery.values).toMatchObject({ centreId: '102', orgId: '' })
 })

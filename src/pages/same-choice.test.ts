@@ -127,10 +127,12 @@ test.each([...records, ['SupplierEdit', () => new SupplierEdit({ id: '6001' }, (
       await choose(page, row)
       // change the values of other rows, to notice if the choice resets them
       const others = page.rows.filter(({ label, type, idField }) => label !== row.label && (type === 'num' || idField))
-      for (const { field, idField = field } of others) page.setFields({ [field]: '3', [idField]: '3' })
-      const before = { ...page.form }
-      const { asked } = await choose(page, row)
-      expect.soft([asked, page.form], row.label).toEqual([[], before])
+      for (const value of ['3', 0]) {
+        for (const { field, idField = field } of others) page.setFields({ [field]: value, [idField]: value })
+        const before = { ...page.form }
+        const { asked } = await choose(page, row)
+        expect.soft([asked, page.form], row.label).toEqual([[], before])
+      }
     }
   },
 )

@@ -170,15 +170,15 @@ test('a save keeps what a colleague changes while a question is open', async () 
   await isNow(begun)
   const page = await open('1001')
   page.setFields({ goodsSpec: '120g' })
-  await isNow({ ...begun, name: '苏打饼' })
+  await isNow({ ...begun, name: '苏打饼', stock: 2 })
   const saving = page.saveGoods()
   const question = await waitForDialog(QuestionDialog)
-  await isNow({ ...begun, name: '苏打饼', stock: 2 })
+  await isNow({ ...begun, name: '苏打饼', stock: 1 })
   const later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
   question.close(true)
   await vi.waitUntil(async () => (await saved()).length > 0).finally(() => later.mockRestore())
   await saving
-  expect((await saved()).at(-1)!.body).toMatchObject({ name: '苏打饼', goodsSpec: '120g', stock: 2 })
+  expect((await saved()).at(-1)!.body).toMatchObject({ name: '苏打饼', goodsSpec: '120g', stock: 1 })
 })
 
 test('if the user doesn’t want to overwrite a colleague’s change, the draft stays and can be restored', async () => {

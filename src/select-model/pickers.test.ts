@@ -1,11 +1,13 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { createSSRApp } from 'vue'
+import { renderToString } from 'vue/server-renderer'
 import { DateHelper, getToday } from '@/common/date-helper'
 import { LAST_WEEK } from '@/common/time-preset'
 import { overlay } from '@/platform/overlay'
 import { answerDialog, useStandInServer } from '@/testing/desk'
 import { GoodsPicker } from './goods-picker'
 import { Picker } from './picker'
-import { SelectWarehouse } from './pickers'
+import { SelectMerchant, SelectWarehouse, STORE } from './pickers'
 import type { OrganisationRow } from './rows'
 import { orderSearch } from './search-fields'
 import { TickPicker, type TickPickerOptions } from './tick-picker'
@@ -110,6 +112,12 @@ test('a fixed list is shown as one page and searched on the phone', async () => 
   expect(picker.list.rows).toHaveLength(11)
 })
 
+test('once a distribution centre is chosen, the picker only asks for the stores that it serves', async () => {
+  await renderToString(createSSRApp(SelectMerchant, { orgType: STORE, centreId: '101' }))
+  const getQueries = async () => (await desk.getRequests('getOrganizations')).map(({ query }) => query)
+  await vi.waitFor(async () => expect(await getQueries()).toMatchObject([{ orgType: STORE, centreId: '101' }]))
+})
+
 test('pickers accept rows from a response with any status, and ignore typed text until the next search', async () => {
   await desk.sendCommand('success', { status: 1 })
   const tick = new TickPicker(organisations)
@@ -143,12 +151,14 @@ test('products are filtered by category and supplier, and disabled or discontinu
   expect(goods.supplier).toEqual({ id: '2001', name: '云岭食品' })
   await goods.chooseCategory(goods.topCategories[0]!.id)
   goods.chooseSubcategory(goods.subcategories[0]!.id)
+  await goods.chooseCategory(goods.topCategories[1]!.id)
   goods.chooseSupplier({ id: '', name: '' })
   const queries = (await desk.getRequests('goods/selectGoods')).map(({ query }) => [query.supplierId, query.categoryId])
   expect(queries.slice(0, 2)).toEqual([
     ['2001', undefined],
     ['2001', goods.topCategories[0]!.id],
   ])
+  expect(queries).toContainEqual(['2001', goods.topCategories[1]!.id])
 
   const row = (state: string, more = {}) => ({
     id: '1',
@@ -161,6 +171,8 @@ test('products are filtered by category and supplier, and disabled or discontinu
   expect(refused).toEqual([false, true, true, false])
   expect(goods.isDisabled(row('NORMAL', { enableSelect: false }))).toBe(true)
   expect(goods.isInDocument(row('NORMAL'))).toBe(true)
+  // 24 bottles are two boxes
+  expect(Number(goods.formatStock(row('NORMAL', { stockCount: 24, ratio: 12 })))).toBe(2)
   expect(
     await Promise.all([
       goods.submitChosenProduct(row('NORMAL')),

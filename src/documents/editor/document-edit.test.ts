@@ -305,10 +305,15 @@ test('a running server task locks the document, even if the user closes the task
   await desk.sendCommand('task', { polls: 0, code: 3, on: 'save' })
   await page.saveOrder(SAVE)
   expect([page.state, page.hasUnsavedChanges, page.tableData.length]).toEqual([EDITING, true, 2])
-  // a task can also close the screen; its document then counts as saved
-  await desk.sendCommand('task', { polls: 0, isClose: true, on: 'save' })
-  await page.saveOrder(SAVE)
-  expect(page.hasUnsavedChanges).toBe(false)
+  // a task can also close the screen; the draft stays if the task has failed
+  for (const [code, keepsDraft] of [
+    [-1, true],
+    [2, false],
+  ]) {
+    await desk.sendCommand('task', { polls: 0, code, isClose: true, on: 'save' })
+    await page.saveOrder(SAVE)
+    expect(page.hasUnsavedChanges).toBe(keepsDraft)
+  }
 
   const forgotten = { reply: { content: { asyncTaskId: 'forgotten' } }, merge: true, times: 99 }
   await desk.sendCommand('on', { path: '/update', ...forgotten })
@@ -482,6 +487,12 @@ test('invalid products with a quantity are removed only after a question that na
   const answers = Promise.all([confirmRemoval(ids(biscuit.goodsId!, soap.goodsId!)), answerDialog(QuestionDialog)])
   expect(await answers).toMatchObject([false, { text: '将删除已录入的明细：饼干，是否继续?', isDestructive: true }])
   expect(page.tableData).toHaveLength(3)
+  // free items are lost, too
+  page.tableData = [{ ...soap, count: 0, giftCount: 2 }]
+  expect(await Promise.all([confirmRemoval(ids(soap.goodsId!)), answerQuestion(false)])).toEqual([
+    false,
+    '将删除已录入的明细：肥皂，是否继续?',
+  ])
 })
 
 test('a user who approves a document opened to view is told about changed products, but can’t remove them', async () => {

@@ -51,7 +51,8 @@ function endSession(): void {
 
 test('a draft can be restored after the session has ended, and is deleted once the document is saved', async () => {
   const page = await open()
-  await page.apply({ header, lines: [biscuit, soap], settings: { supPriceSetting: 'STOCK_COST' } })
+  const settings = { supPriceSetting: 'STOCK_COST', costList: [{ name: '运费', amount: 5 }] }
+  await page.apply({ header, lines: [biscuit, soap], settings })
   await drafts(1)
   written.mockClear()
   page.editGood(0, { ...biscuit, count: '4' })
@@ -65,11 +66,11 @@ test('a draft can be restored after the session has ended, and is deleted once t
   const again = await resume(draft)
   await vi.waitFor(() => expect(again.tableData.map(line => line.count)).toEqual(['4', '1']))
   expect(overlay.toast).toBe('已恢复未保存的内容')
-  expect([again.form.warehouseId, again.settingForm.supPriceSetting, again.state]).toEqual([
-    '1111',
-    'STOCK_COST',
-    EDITING,
-  ])
+  expect([again.form.warehouseId, again.state]).toEqual(['1111', EDITING])
+  expect(again.settingForm).toMatchObject(settings)
+  // a new line replaces none of the stored ones
+  again.editGood(NEW_LINE, { ...soap, no: 'G3' })
+  await vi.waitFor(() => expect(keptLines()).toEqual(['G2,G1,G3']))
 
   const info = storage.get('info')
   storage.setJson('info', { merchantId: '111', id: 'another' })

@@ -8,7 +8,7 @@ import { SupplierDocumentEdit } from './supplier-edit'
 const desk = useStandInServer()
 const typed: GoodsLine[] = [{ goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', count: '3' }]
 
-test.each(editorFolders)('%s: lines stay if the supplier has no products to fetch', async folder => {
+test.each(editorFolders)('%s: fetched products replace lines and sources, but only if there are any', async folder => {
   const page = await openEditor(folder)
   if (!(page instanceof SupplierDocumentEdit)) return
   await page.init()
@@ -19,6 +19,11 @@ test.each(editorFolders)('%s: lines stay if the supplier has no products to fetc
     expect([page.tableData, overlay.toast]).toEqual([typed, '未查询到商品：金穗'])
     overlay.toast = ''
   }
+
+  for (const field of page.sourceFields) Object.assign(page.form, { [field]: '7' })
+  await Promise.all([page.addTestData(), answerQuestion(true)])
+  expect(page.tableData.length).toBeGreaterThan(1)
+  expect(page.form).toMatchObject(page.createEmptySourceDocumentFields())
 })
 
 test('lines stay if the chosen source document has no products', async () => {

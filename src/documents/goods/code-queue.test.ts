@@ -311,6 +311,12 @@ const slips: Slip[] = [
     slow: 500,
   },
   {
+    what: 'after touching the screen, the user types a second quantity, and not the rest of the first one',
+    day: '690001 690002 5 WAIT TOUCH 3⏎ 7⏎',
+    comes: { stored: ['690001 3'], shown: '5', waiting: '待录入：690002 7' },
+    slow: 1500,
+  },
+  {
     what: 'without any scan, the user types an unknown barcode and then a short product number',
     day: '9000000099⏎ 690002⏎ 7⏎',
     comes: { stored: ['690002 7'] },

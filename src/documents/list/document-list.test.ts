@@ -162,6 +162,9 @@ test('later pages and reloads use the search that was started last, whatever was
     ['2', 'QR', getToday()],
   ])
 
+  page.form.applySearchValues()
+  await page.list.reload()
+  expect((await asked()).at(-1)?.query.startTime).toContain('2026-02-01')
   page.form.restoreInitialValues()
   await page.list.reload()
   expect((await asked()).at(-1)?.query).not.toHaveProperty('keyword')

@@ -37,7 +37,7 @@ test('the price basis and the expiry date come from the supplier; by default, an
   expect([basis(), page.form.validityTime]).toEqual(['库存成本均价', inDays(3)])
   const lines = [{ ...goods, count: 1 }]
   await page.apply({ lines })
-  const other = { id: '2003', name: '金穗', purchasePrice: null, deliveryPeriod: null }
+  const other = { id: '2003', name: '金穗', purchasePrice: null, deliveryPeriod: 0 }
   const [, question] = await Promise.all([take(other), answerQuestion(false)])
   expect(question).toBe('切换供应商会清空单据明细，是否确认切换?')
   expect([page.form.supplierId, page.form.validityTime, page.tableData.length]).toEqual(['2002', inDays(3), 1])

@@ -86,6 +86,7 @@ test('a scanned product gets its stock cost as price and a location in each ware
     warehouseId: '1114',
     warehouseInId: '1124',
   })
+  expect(page.getProductPickerFilters()).toMatchObject({ warehouseId: '1114', warehouseInId: '1124' })
 
   const typed = typeIntoField(popup, 'count', '2', 'enter')
   const taken = { ...popup.goodMsg, count: '2', inLocationId: '112410', inLocationName: 'A10' }
@@ -122,6 +123,10 @@ test('all expenses are sent, with the method by which they are distributed, and 
   expect(body.voucher.costDetails.map((cost: { amount: unknown }) => cost.amount)).toEqual([12.3, 0, 0])
   const shownCosts = () => page.headerRows.find(row => row.label === '相关费用')?.getValue?.(page)
   expect([page.state, shownCosts(), page.form.costShareWay]).toEqual([SAVED, 12.3, 1])
+  // some servers send the method as a string
+  page.form.costShareWay = '1'
+  const [, { costWay }] = await Promise.all([pick(page, '相关费用'), answerDialog(SelectExpense)])
+  expect(costWay).toBe(1)
   const names = costDetails.map(({ name }) => ({ name, amount: 5 }))
   await desk.sendCommand('settings', { voucherType: 'SL_TRANSFER', settings: { costList: JSON.stringify(names) } })
   await page.init()
