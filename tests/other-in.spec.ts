@@ -29,7 +29,7 @@ test('other stock-in: a document is scanned, saved, approved and reopened from t
   await document.back()
   await document.back()
   await expect(page.getByText('其他入库单列表')).toBeVisible()
-  await expect(document.text(number)).toBeVisible()
+  await expect(page.getByRole('article').filter({ hasText: number })).not.toContainText('删除')
   await page.getByRole('button', { name: '查看' }).first().click()
   await document.button('查看单据明细').click()
   await expect(page.getByText('数量：12.500')).toBeVisible()

@@ -78,6 +78,11 @@ test.each([
   await typeIntoField(popup, 'amount', '9')
   await typeIntoField(popup, 'count', '3', 'enter')
   expect(page.tableData).toMatchObject([{ count: '3', price: '1.2346', amount: '3.70' }])
+
+  // the price also stays if it doesn't match the amount that was saved by a colleague
+  const unequal = { ...line, count: 3, price: '1.2346', amount: '5.00' }
+  await page.control({ item: unequal, type: 'edit', index: 0 }).changeValue('enter')
+  expect(page.tableData).toMatchObject([{ price: '1.2346', amount: '5.00' }])
 })
 
 test('in a document with several kinds of prices, only the prices of a hidden kind are hidden', async () => {

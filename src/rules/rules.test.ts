@@ -116,6 +116,12 @@ test('the first of the merged lines gets the totals and keeps its position, and 
   expect(lines[0]?.count).toBe('1')
 })
 
+test('merged lines keep a new retail price, whichever of them has it', () => {
+  const lines: GoodsLine[] = [8, '9'].map(salePrice2 => ({ goodsItemId: 'a', salePrice: 8, salePrice2 }))
+  for (const order of [lines, [...lines].reverse()])
+    expect(mergeLines(order, getMergeKey)).toMatchObject([{ salePrice2: '9' }])
+})
+
 test('the quantity of merged lines in base units is known only if it was known for each line', () => {
   const merged = (...lines: GoodsLine[]) => mergeLines(lines, () => '').map(({ totalCount }) => totalCount)
   const told = { count: 3, totalCount: 36 }
@@ -129,7 +135,8 @@ test('a location can hold only one product, and a missing location is no conflic
     { goodsId: '2', locationId: '' },
   ]
   expect(findOtherProductAtLocation(lines, { goodsId: '2', locationId: 'A' })).toBe(lines[0])
-  expect(findOtherProductAtLocation(lines, { goodsId: '1', locationId: 'A' })).toBeUndefined()
+  // the server may send ids as numbers
+  expect(findOtherProductAtLocation(lines, { goodsId: 1 as never, locationId: 'A' })).toBeUndefined()
   expect(findOtherProductAtLocation(lines, { goodsId: '3', locationId: '' })).toBeUndefined()
   expect(findOtherProductAtLocation(lines, { goodsId: '3', inLocationId: 'X' }, 'in')).toBe(lines[0])
   expect(removeLocationAndBatch({ goodsId: '1', locationId: 'A', batchNo: 'B', count: 2 })).toMatchObject({

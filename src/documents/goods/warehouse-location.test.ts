@@ -5,7 +5,7 @@ import { HttpClient } from '@/common/http'
 import type { GoodsLine, LocationWarehouse } from '@/common/voucher'
 import { type Dialog, dialogs } from '@/platform/dialogs'
 import { submitPastedCodes } from '@/platform/own-keys'
-import { markScreenAsTouched, registerCodeUnlessRepeated } from '@/platform/scans'
+import { getReceiverOfTypedKeys, markScreenAsTouched, registerCodeUnlessRepeated } from '@/platform/scans'
 import { CodeQueue } from './code-queue'
 import WarehouseLocation from './WarehouseLocation.vue'
 
@@ -49,9 +49,9 @@ function ask(line: GoodsLine, sides: readonly LocationWarehouse[], refused?: Loc
   )
   app.mount(document.body.appendChild(document.createElement('div')))
 }
-const pull = async (code: string) => {
+const pull = async (code: string, pause = 800) => {
   if (registerCodeUnlessRepeated(code, { isScanned: true })) void queue.addCode(code)
-  await vi.advanceTimersByTimeAsync(800)
+  await vi.advanceTimersByTimeAsync(pause)
 }
 async function scanIntoField(index: number, code: string): Promise<void> {
   const field = document.querySelectorAll('textarea')[index]!
@@ -115,7 +115,7 @@ test('a rejected location can be replaced with one that has the same number as t
   expect(placed).toMatchObject({ locationNo: 'K-07', inLocationNo: 'K-07' })
 })
 
-test('scanning the same code twice sets the locations of both warehouses, even if the server is slow', async () => {
+test('if the server is slow, the same code can be scanned for both warehouses, and the next product during a lookup', async () => {
   const { getMockImplementation } = vi.mocked(HttpClient.get)
   const answer = getMockImplementation()!
   vi.mocked(HttpClient.get).mockImplementation(async (...asked) => {
@@ -123,8 +123,10 @@ test('scanning the same code twice sets the locations of both warehouses, even i
     return answer(...asked)
   })
   ask({}, [from, to])
-  for (const code of ['A-1', 'A-1']) await pull(code)
-  expect(placed).toMatchObject({ locationNo: 'A-1', inLocationNo: 'A-1' })
+  await pull('A-1')
+  await pull('A-1', 300)
+  await pull('6901100000003')
+  expect([placed, goods]).toMatchObject([{ locationNo: 'A-1', inLocationNo: 'A-1' }, ['6901100000003']])
 })
 
 test('a scanned location replaces the rejected one', async () => {
@@ -142,5 +144,15 @@ test('codes from a pasted list stay in the queue as products when a location is 
   field.dispatchEvent(Object.assign(new Event('paste', { cancelable: true }), { clipboardData }))
   await pull('K-07')
   await vi.advanceTimersByTimeAsync(100)
+  expect([placed, goods]).toMatchObject([{ locationNo: 'K-07' }, ['6901100000003']])
+})
+
+test('a product that was scanned instead of the location is entered afterwards if the user has typed its quantity', async () => {
+  ask({}, [from])
+  await pull('6901100000003')
+  getReceiverOfTypedKeys()?.press('5')
+  // now the user notices the dialog
+  markScreenAsTouched()
+  await pull('K-07')
   expect([placed, goods]).toMatchObject([{ locationNo: 'K-07' }, ['6901100000003']])
 })

@@ -1,6 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { HttpClient, type ResponseEnvelope } from '@/common/http'
+import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
+import { openPriceSync } from './offer-sync'
+import SyncForm from './SyncForm.vue'
 import { SyncTask } from './sync-task'
 
 const post = vi.spyOn(HttpClient, 'postJSON')
@@ -52,4 +55,25 @@ test('the user sees a message if the task fails, or if the server refuses to sta
   })
   post.mockResolvedValue({ status: 5000, message: '价签服务未开通' })
   expect(await run()).toMatchObject({ running: false, labels: -1, toast: '价签服务未开通' })
+})
+
+test('if the user closes the dialog while prices are being sent, no message says that this has failed', async () => {
+  overlay.toast = ''
+  get.mockResolvedValue(told({ code: 1, step: 1 }))
+  const task = new SyncTask('7', {})
+  const sending = task.sendPrices()
+  await vi.advanceTimersByTimeAsync(1500)
+  task.stopPolling()
+  await vi.advanceTimersByTimeAsync(1000)
+  await sending
+  expect([task.progressCount, overlay.toast]).toEqual([1, ''])
+})
+
+test('new prices can be sent if they affect any kind of device', async () => {
+  for (const devices of ['elecTagCount', 'elecScaleCount', 'scaleGroupCount']) {
+    get.mockResolvedValueOnce(told({ [devices]: '1' }))
+    void openPriceSync('7', 'startAtOnce')
+    await vi.advanceTimersByTimeAsync(0)
+    expect(dialogs.pop()?.component, devices).toBe(SyncForm)
+  }
 })

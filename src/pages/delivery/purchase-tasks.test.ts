@@ -539,6 +539,9 @@ test('a draft is restored when the user resumes a task that a colleague has fini
   await vi.waitFor(() => expect(getEditorDrafts(screen.path)).toHaveLength(1))
   for (const tell of screen.onLeave) tell()
   await $http.post(`voucher/purchaseTaskVouchers/${id}/finishHandle`)
+  // meanwhile, the head office has also chosen another warehouse
+  const reply = { content: { voucher: { warehouseId: '1012', warehouseName: '新仓' } } }
+  await desk.sendCommand('on', { path: `${id}/update`, reply, merge: true, times: 9 })
 
   const { page: again } = await open()
   expect([again.workState.label, again.workState.canChangeTaskState, again.showsReadOnlyDraft]).toEqual([
@@ -549,7 +552,8 @@ test('a draft is restored when the user resumes a task that a colleague has fini
   expect((await Promise.all([answerQuestion(true), again.workState.changeTaskState('PICKING')]))[1]).toBe(true)
   await vi.waitFor(() => expect(again.tableData[0]!.unitCount).toBe('2'))
   await save(again)
-  expect([again.hasUnsavedChanges, (await getSaveRequests()).length]).toEqual([false, 1])
+  const saved = await getSaveRequests()
+  expect([again.hasUnsavedChanges, saved.map(({ body }) => body.voucher.warehouseId)]).toEqual([false, ['1012']])
 })
 
 test.each([

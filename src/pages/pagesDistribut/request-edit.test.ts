@@ -87,7 +87,9 @@ test.each([
   const page = await openEditor<RequestEdit>(`pagesDistribut/${family}`, { id: String(id) })
   await page.init()
   const [gone, left] = page.tableData.map(line => line.goodsId!)
-  expect(await answerDialog(DkCkOdGoods, { goods: [gone!], groups: [] })).toMatchObject({ authorityClean: true })
+  // the server may send ids as numbers
+  const invalid = { goods: [Number(gone)], groups: [] }
+  expect(await answerDialog(DkCkOdGoods, invalid)).toMatchObject({ authorityClean: true })
   await vi.waitFor(() => expect(page.tableData.map(line => line.goodsId)).toEqual([left]))
   await page.saveOrder(SAVE)
   expect(page.state).toBe(SAVED)

@@ -197,6 +197,9 @@ test('a material can only be entered if its warehouse can be loaded', async () =
   await desk.sendCommand('on', { path: 'base/warehouses', reply: { status: 500, message: '服务器繁忙' } })
   await page.toControl({ item: elsewhere, type: 'add', index: NEW_LINE })
   expect([overlay.toast, dialogs.length]).toEqual(['服务器繁忙', 0])
+  // the server may send ids as numbers
+  const content = [{ id: 1113, name: '冷藏仓', hasBatch: true, batchOutWay: 'BO' }]
+  await desk.sendCommand('on', { path: 'base/warehouses', reply: { status: 2000, content: { content } } })
   expect((await openPopup(page, elsewhere, NEW_LINE)).getLineTexts()).toHaveLength(3)
 })
 
