@@ -10,8 +10,8 @@ const config: CapacitorConfig = {
   plugins: {
     // the phone itself sends the requests instead of the web view, so the server needs no CORS headers
     CapacitorHttp: { enabled: true },
-    // The system bars are white, so their icons must be dark, even if the phone is in dark mode. On Android, MainActivity keeps these bars
-    // from covering the app. Capacitor's own code for that has also made pages too small on Android 10 (Capacitor issue 8601).
+    // The system bars are white, so their icons must be dark, even if the phone is in dark mode. MainActivity keeps these bars from covering
+    // the app. Capacitor's own code for that is disabled, because it would also run before Android 15, where Android does this itself.
     SystemBars: { style: 'LIGHT', insetsHandling: 'disable' },
   },
   // otherwise, the phone's log would contain every request, including passwords

@@ -76,7 +76,8 @@ if (platform === 'android') {
   replaceInFile('ios/App/App.xcodeproj/project.pbxproj', [
     [/CURRENT_PROJECT_VERSION = [^;]+/g, `CURRENT_PROJECT_VERSION = ${buildNumber}`],
     [/MARKETING_VERSION = [^;]+/g, `MARKETING_VERSION = ${version}`],
-    // Xcode only includes files that the project lists. This lists PrivacyInfo.xcprivacy wherever config.xml is listed, with other ids.
+    // Xcode only includes files that the project lists. So each line about config.xml is repeated for PrivacyInfo.xcprivacy, with another id.
+    // If an earlier run has already added that line, it is replaced.
     [
       /(.*config\.xml.*\n)(.*PrivacyInfo.*\n)?/g,
       (_, line) => line + line.replaceAll('config.xml', 'PrivacyInfo.xcprivacy').replaceAll('2FAD976', '2FAD977'),

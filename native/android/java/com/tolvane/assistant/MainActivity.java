@@ -79,7 +79,7 @@ public class MainActivity extends BridgeActivity {
             connections.setAccessible(true);
             ((Map<?, ?>) connections.get(bluetooth)).clear();
         } catch (ReflectiveOperationException error) {
-            Logger.error("The links of Bluetooth stay", error);
+            Logger.error("Can't clear the Bluetooth connections", error);
         }
     }
 }
