@@ -17,7 +17,7 @@ const config: CapacitorConfig = {
   // otherwise, the phone's log would contain every request, including passwords
   loggingBehavior: 'none',
   // the app's own page counts as HTTPS, so it needs permission to show pictures from a server without HTTPS
-  android: { allowMixedContent: usesPlainHttp, minWebViewVersion: 80 },
+  android: { allowMixedContent: usesPlainHttp },
 }
 
 export default config
