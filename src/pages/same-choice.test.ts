@@ -1,11 +1,8 @@
 import { expect, test } from 'vitest'
-import { type Component, watch } from 'vue'
-import { $http, type PagedContent } from '@/common/http'
-import type { DocumentRow } from '@/common/voucher'
+import type { Component } from 'vue'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import type { FormRow } from '@/forms/form-row'
-import { type Dialog, dialogs } from '@/platform/dialogs'
-import QuestionDialog from '@/platform/QuestionDialog.vue'
+import type { Dialog } from '@/platform/dialogs'
 import type { RecordEdit } from '@/records/record-edit'
 import {
   type Option,
@@ -16,6 +13,7 @@ import {
   SelectMerchant,
   SelectSupplier,
 } from '@/select-model'
+import { answerDialogsDuring, findDocumentsToChoose } from '@/testing/choices'
 import { editorFolders, openEditor, openScreen, useStandInServer } from '@/testing/desk'
 import { CategoryEdit } from './goodsManagement/category/category-edit'
 import { ProductCollectionEdit } from './goodsManagement/goodsGroup/group-edit'
@@ -50,34 +48,15 @@ const pickerChoices = new Map<Component, (given: Dialog['props']) => unknown>([
     SelectCustomer,
     ({ title, valueList }) => (String(title).endsWith('单价') ? undefined : (valueList as Option[]).slice(0, 2).at(-1)),
   ],
-  [
-    SelectDocuments,
-    async ({ voucherType, query, isDisabled }) => {
-      const offered = { voucherType, ...(query as object), 'page.pn': 1, 'page.size': 50 }
-      const { content } = await $http.get<PagedContent<DocumentRow>>('voucher/vouchers', offered)
-      const isOpen = (row: DocumentRow) => !(isDisabled as ((row: DocumentRow) => boolean) | undefined)?.(row)
-      return content?.content?.filter(isOpen).slice(0, 1)
-    },
-  ],
+  [SelectDocuments, async props => (await findDocumentsToChoose(props)).slice(0, 1)],
 ])
 
 /** Chooses a value for a row. Returns the pickers that have opened and the questions that the app has asked. */
-async function choose<Row>(page: { selectDkRow(row: Row): Promise<void> }, row: Row) {
-  const [opened, asked]: [Dialog[], unknown[]] = [[], []]
-  const stop = watch(
-    () => dialogs.at(-1),
-    async top => {
-      if (!top) return
-      if (top.component === QuestionDialog) asked.push(top.props.text)
-      else opened.push(top)
-      top.close(top.component === QuestionDialog || (await pickerChoices.get(top.component)?.(top.props)))
-    },
-    { flush: 'sync' },
+const choose = <Row>(page: { selectDkRow(row: Row): Promise<void> }, row: Row) =>
+  answerDialogsDuring(
+    () => page.selectDkRow(row),
+    ({ component, props }) => pickerChoices.get(component)?.(props),
   )
-  await page.selectDkRow(row)
-  stop()
-  return { opened, asked }
-}
 
 test('in all editors, choosing the same value again asks no question and changes nothing', async () => {
   const tried = new Set<Component>()
