@@ -90,6 +90,7 @@ test('typing the first level of a price replaces what was entered in its other l
   await type(page, 'purchasePrice', '4')
   await type(page, 'vipPrice3', '4.8')
   expect(page.recordToSave).toMatchObject({ vipPrice: 5.12, vipPrice2: 5.12, vipPrice3: '4.8' })
+  await type(page, 'vipPrice2', '4.9')
   await type(page, 'vipPrice', '5')
   expect(page.recordToSave).toMatchObject({ vipPrice2: '5', vipPrice3: '5' })
 })

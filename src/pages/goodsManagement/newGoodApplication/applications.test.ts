@@ -350,6 +350,7 @@ test('a new supplier is created only once, even if the product is not saved', as
   expect(fields.filter((field, at) => fields.indexOf(field) !== at)).toEqual([])
   expect(first.form).toMatchObject({ balanceMode: 'WEEK', settlePeriod: 7 })
   expect(first.changeBalanceMode({ key: 'CASH', text: '现结' })).toMatchObject({ settlePeriod: '0' })
+  expect(first.changeBalanceMode({ key: 'DATE', text: '指定日期' })).toMatchObject({ settlePeriod: '1' })
   // The user changes the supplier's name, and the response to the save is lost.
   first.setFields({ name: '草莓合作社' })
   await desk.sendCommand('on', { method: 'POST', path: 'suppliers/create', drop: true })
