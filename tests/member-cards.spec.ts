@@ -1,5 +1,18 @@
+import type { Locator } from '@playwright/test'
 import { DocumentSteps } from './document'
 import { expect, signIn, test, waitUntilFullyVisible } from './office'
+
+/** Runs in the page. Returns whether the phone number at the end of an element's text is shown from left to right. */
+function isPhoneNumberReadable(element: Element): boolean {
+  const text = element.lastChild as Text
+  const findPosition = (index: number) => {
+    const digit = document.createRange()
+    digit.setStart(text, index)
+    digit.setEnd(text, index + 1)
+    return digit.getBoundingClientRect().x
+  }
+  return findPosition(text.length - 11) < findPosition(text.length - 1)
+}
 
 test('a new member card is topped up only once, although a response is lost; then it transfers money and is reported lost', async ({
   page,
@@ -16,7 +29,8 @@ test('a new member card is topped up only once, although a response is lost; the
 
   await button('添加会员').click()
   await page.getByLabel('手机号').fill('13800000001')
-  await page.getByLabel('姓名').fill('沈小燕')
+  // the invisible character at the end reverses the text after it
+  await page.getByLabel('姓名').fill('沈小燕\u202E')
   await expect(text('证件号')).toBeVisible()
   // The new phone number hides the row 证件号 (ID number), which moves the button during the tap. The tap must press it all the same.
   await page.getByLabel('手机号').fill('13700000001')
@@ -33,8 +47,11 @@ test('a new member card is topped up only once, although a response is lost; the
   await page.getByRole('button', { name: /沈小燕/ }).click()
   const card = page.getByRole('region', { name: '会员卡' })
   await expect(card).toContainText('110.00剩余金额')
+  const nameAndPhone = (section: Locator) => section.locator('p', { hasText: '沈小燕' })
+  expect(await nameAndPhone(card).evaluate(isPhoneNumberReadable)).toBe(true)
 
   await button('充减储值').click()
+  expect(await nameAndPhone(page.getByRole('region', { name: '会员信息' })).evaluate(isPhoneNumberReadable)).toBe(true)
   const amount = page.getByLabel('充值金额').last()
   await amount.click()
   // the phone's keyboard covers half of the screen

@@ -10,6 +10,12 @@ const cleanPhoneNumber = (text: string): string =>
 export const normalisePhoneNumber = (text: string): string =>
   cleanPhoneNumber(text).replace(/ /g, '').replace(/^\+86/, '')
 
+/**
+ * Returns a name without the invisible characters that change the direction of text. Some people put U+202E into their nickname, which
+ * reverses everything after it, such as a phone number. In templates, put the name into a `<bdi>` element instead.
+ */
+export const removeDirectionCharacters = (name: unknown): string => String(name ?? '').replace(/\p{Bidi_Control}/gu, '')
+
 export const isMobileNumber = (text: string): boolean =>
   /^(\+86 ?)?1[3-9]\d ?\d{4} ?\d{4}$/.test(cleanPhoneNumber(text))
 

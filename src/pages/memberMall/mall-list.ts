@@ -4,6 +4,7 @@ import { money } from '@/common/number-format'
 import { type DocumentRow, getEnumKey } from '@/common/voucher'
 import type { ListKind } from '@/documents/list/list-kind'
 import { createTextCardRow, type DocumentCardRow } from '@/lists/card-rows'
+import { removeDirectionCharacters } from '@/rules/phone-numbers'
 import { type Option, STORE } from '@/select-model'
 import { createDocumentNumberField, createOptionField, createOrganisationField } from '@/select-model/search-fields'
 
@@ -30,7 +31,7 @@ export const createNameRow = (label: string, nameKey: string, detailKey: string)
   label,
   text(row) {
     const detail = row[detailKey] ? `（${row[detailKey]}）` : ''
-    return [row[nameKey], detail].filter(Boolean).join(' ')
+    return [removeDirectionCharacters(row[nameKey]), detail].filter(Boolean).join(' ')
   },
 })
 

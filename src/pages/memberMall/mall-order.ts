@@ -8,6 +8,7 @@ import { ask } from '@/platform/dialogs'
 import { toast, toastSuccess } from '@/platform/overlay'
 import { reportUnknownCode } from '@/platform/unknown-codes'
 import { equalsIgnoringCase, hasCode } from '@/rules/best-match'
+import { removeDirectionCharacters } from '@/rules/phone-numbers'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
@@ -95,7 +96,7 @@ export function createOrderHeader(
   button: Pick<StateButton, 'label' | 'canChangeTaskState' | 'chooseTaskState'>,
 ): TaskHeader {
   const { no, orderTypeText, merchantName = '', userName, userPhone, handleState } = order
-  const recipient = [userName, userPhone && `(${userPhone})`].filter(Boolean).join(' ')
+  const recipient = [removeDirectionCharacters(userName), userPhone && `(${userPhone})`].filter(Boolean).join(' ')
   // the last of three states, after "PICKING" and "FINISH"
   const isWorkOver = handleState === 'STORE_IN'
   return {

@@ -135,6 +135,14 @@ test('an order that was opened only for viewing sends nothing', async () => {
   ).toEqual([])
 })
 
+test("an invisible character in the recipient's name doesn't reverse the phone number", async () => {
+  const order = { id: '7701', no: 'HY01', userName: '周敏\u202E', userPhone: '13800007701' }
+  const recipientRow = list.rows.find(({ label }) => label === '收货人')
+  expect(recipientRow?.text?.(order, null)).toBe('周敏 （13800007701）')
+  await desk.sendCommand('on', { path: 'fetchOrderInfo', merge: true, reply: { content: { order } } })
+  expect((await openOrder('7701')).header.infos).toContainEqual({ label: '收货人', text: '周敏 (13800007701)' })
+})
+
 test("shows the buttons that the order's state and the user's permissions allow", async () => {
   const page = createDocumentList(list, openScreen(`${FOLDER}/index`))
   await vi.waitFor(() => expect(page.list.rows.length).toBeGreaterThan(0))

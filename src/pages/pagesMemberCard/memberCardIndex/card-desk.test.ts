@@ -457,10 +457,14 @@ describe('switching between cards', () => {
 
     // If the merchant has no areas, the id can be 0 in one response and missing in the other.
     page.card = { ...page.card, areaId: undefined }
-    const reply = { status: 200, content: [{ id: '8002', sn: '8800000002', areaId: 0 }] }
+    const card = { id: '8002', sn: '8800000002', areaId: 0, memberName: '赵敏\u202E', phone: '13800000002' }
+    const reply = { status: 200, content: [card] }
     await office.sendCommand('on', { path: 'findMemberByCardNo', reply })
     await search()
     expect(page.form.inCard).toMatchObject({ id: '8002' })
+    const memberRow = operations[0]![2]!.getFormRows(page.form).find(({ field }) => field === 'inCard')!
+    // without the invisible character in the name, which would reverse the phone number
+    expect(memberRow.getValue?.(page)).toBe('赵敏　13800000002')
   })
 
   test('choosing another store loads the points there and keeps the other fields', async () => {

@@ -6,6 +6,7 @@ import AskReason from '@/forms/AskReason.vue'
 import { createNumberRow, createTextRow, type FormRow } from '@/forms/form-row'
 import { openDialog } from '@/platform/dialogs'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
+import { removeDirectionCharacters } from '@/rules/phone-numbers'
 import {
   chooseBirthday,
   chooseGender,
@@ -185,7 +186,8 @@ const transfer: Operation = {
     },
     createTextRow('转入会员', 'inCard', {
       isEnabled: () => false,
-      getValue: ({ form }) => [form.inCard?.memberName, form.inCard?.phone].filter(Boolean).join('　'),
+      getValue: ({ form }) =>
+        [removeDirectionCharacters(form.inCard?.memberName), form.inCard?.phone].filter(Boolean).join('　'),
     }),
     createDecimalRow('转入金额', 'inAmount'),
     remarkRow,
