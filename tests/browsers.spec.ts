@@ -1,6 +1,6 @@
 import { expect, test } from '@playwright/test'
 import { lsMenuList } from '../src/common/menu'
-import { openChromium80, openWebKit } from './browsers'
+import { openChromium80, openFirefox, openWebKit } from './browsers'
 
 /** The name of a button or field to tap, and the text to type there. */
 type Step = [name: string, text?: string]
@@ -68,7 +68,11 @@ function findTapPosition(name: string): { x: number; y: number } | string {
   return document.querySelector('#app')!.textContent!
 }
 
-for (const [name, open] of Object.entries({ 'Chromium 80': openChromium80, WebKit: openWebKit })) {
+for (const [name, open] of Object.entries({
+  'Chromium 80': openChromium80,
+  WebKit: openWebKit,
+  Firefox: openFirefox,
+})) {
   test(`the app works in ${name}`, async ({ baseURL }) => {
     test.slow()
     const page = await open().catch(({ message }) => {

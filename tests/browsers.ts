@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process'
 import { setTimeout as wait } from 'node:timers/promises'
-import { chromium } from '@playwright/test'
-import { chromium80Path, hasWebKit } from '../scripts/browser.mjs'
+import { chromium, firefox } from '@playwright/test'
+import { chromium80Path, findFirefox, hasWebKit } from '../scripts/browser.mjs'
 
-// Controls browsers that Playwright doesn't support. In the strings for `type`, `\r` is the Enter key.
+// Controls browsers that Playwright doesn't fully support. In the strings for `type`, `\r` is the Enter key.
 
 /** Starts Chromium 80. Playwright can't control the pages of this old version, so this sends them DevTools commands, one at a time. */
 export async function openChromium80() {
@@ -28,6 +28,31 @@ export async function openChromium80() {
       }
     },
     back: () => send('Runtime.evaluate', { expression: 'history.back()' }),
+    close: () => browser.close(),
+  }
+}
+
+/** Starts the installed Firefox. */
+export async function openFirefox() {
+  const browser = await firefox.launch({ channel: 'moz-firefox', executablePath: findFirefox(), timeout: 30_000 })
+
+  // Playwright sets the colour scheme of each new page with a command that Firefox 153 doesn't know. This skips the command.
+  const session = Reflect.get(browser, '_connection').toImpl(browser)._browserSession
+  const sessionClass = Object.getPrototypeOf(session)
+  const { send } = sessionClass
+  sessionClass.send = async function (command: string, params: object) {
+    if (command !== 'emulation.setMediaFeaturesOverride') return send.call(this, command, params)
+  }
+
+  const page = await browser.newPage()
+  return {
+    go: (url: string) => page.goto(url),
+    run: (expression: string): Promise<unknown> => page.evaluate(expression),
+    tap: (x: number, y: number) => page.mouse.click(x, y),
+    async type(keys: string) {
+      for (const key of keys) await page.keyboard.press(key === '\r' ? 'Enter' : key)
+    },
+    back: () => page.goBack(),
     close: () => browser.close(),
   }
 }
