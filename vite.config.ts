@@ -79,8 +79,15 @@ const flexGap: CssPlugin = {
       const styles = new Map(rule.nodes.flatMap(node => (node.type === 'decl' ? [[node.prop, node.value]] : [])))
       const gap = styles.get('gap')?.split(' ')
       if (!gap || !styles.get('display')?.endsWith('flex')) return
-      const margin = styles.get('flex-direction') === 'column' ? `margin-top: ${gap[0]}` : `margin-left: ${gap.pop()}`
-      margins += `${rule.selectors.map(selector => `${selector} > * + *`)} { ${margin} }`
+      const isColumn = styles.get('flex-direction') === 'column'
+      const margin = isColumn ? 'margin-top' : 'margin-left'
+      const size = isColumn ? gap[0] : gap.at(-1)
+
+      // Don't use `> * + *` here: Chrome 80 would then restyle the whole screen whenever a popup opens. `> :not(:first-child)` would
+      // override margins that the children have themselves, such as `margin-left: auto`.
+      const selectChildren = (child: string) => rule.selectors.map(selector => `${selector} > ${child}`)
+      margins += `${selectChildren('*')} { ${margin}: ${size} }`
+      margins += `${selectChildren(':first-child')} { ${margin}: 0 }`
     })
     // `@supports` can't detect `gap` in flex containers. So this tests for two other features that came with the same browser versions:
     // "revert" with Chrome 84, and "scroll-margin" with Safari 14.1.
