@@ -3,7 +3,7 @@ import { $http } from '@/common/http'
 import type { GoodsLine } from '@/common/voucher'
 import { overlay } from '@/platform/overlay'
 import { scanner } from '@/platform/scanner'
-import { parseJson } from '@/platform/storage'
+import { parseJson, storage } from '@/platform/storage'
 import { SelectBrand, SelectCategory, SelectCustomer, SelectSupplier } from '@/select-model'
 import { answerDialog, answerQuestion, openScreen, useStandInServer } from '@/testing/desk'
 import { GoodsEdit } from './goods-edit'
@@ -36,7 +36,16 @@ const find = async (word: string) =>
   (await $http.get<{ content: GoodsLine[] }>('goods/goods/selectGoods', { word })).content!.content
 
 test('a new product can be created with a scanner, and documents then find it', async () => {
+  await desk.sendCommand('settings', { voucherType: 'goods', settings: { goodsInputTax: '9' } })
+  const groupList = [
+    { id: 1, name: '直营店' },
+    { id: 2, name: '加盟店' },
+  ]
+  const reply = { content: { optionData: { groupList } } }
+  await desk.sendCommand('on', { path: 'goods/goods/create', merge: true, reply })
   const page = await open()
+  page.toggleStoreGroupSelection('1')
+  await type(page, 'attachRemark.过敏原', '含麸质')
   vi.spyOn(scanner, 'scan').mockResolvedValue('6923450657715')
   await page.scanGoods(0)
   page.tabIndex = 2
@@ -65,8 +74,11 @@ test('a new product can be created with a scanner, and documents then find it', 
   await saving
   expect(overlay.toast).toBe('零售价不能小于进货价')
   page.setBarcode(0, '6923450657713')
-  await type(page, 'price', '5.5')
-  expect(await saveAndGetMessage(page)).toEqual(['请选择供应商', '基本信息'])
+  // An empty retail price is calculated from the purchase price, so it isn't too low.
+  for (const price of ['', '5.5']) {
+    await type(page, 'price', price)
+    expect(await saveAndGetMessage(page)).toEqual(['请选择供应商', '基本信息'])
+  }
   await pick(page, 'supplierName', SelectSupplier, { id: '2001', name: '云岭食品', type: { key: 'NORMAL' } })
   page.addCode()
   page.setBarcode(1, '6923450657713')
@@ -76,6 +88,13 @@ test('a new product can be created with a scanner, and documents then find it', 
   await Promise.all([page.saveGoods(), page.saveGoods()])
   expect(overlay.toast).toBe('保存成功')
   expect(await find('6923450657713')).toMatchObject([{ name: '青柠气泡水', purchasePrice: 4 }])
+  const requests = (await desk.getRequests('goods/create')).filter(({ method }) => method === 'POST')
+  expect(requests.at(-1)?.body).toMatchObject({
+    ...{ code: '["6923450657713"]', spell: 'qnqps', categoryId: '111111', brandId: '401', goodsType: 'NORMAL' },
+    ...{ supplierId: '2001', sellWay: 'NORMAL', price: '5.5', wxPrice: '5.5', inputTax: 9, outputTax: 13 },
+    ...{ attachRemark: '[{"key":"储存条件","remark":""},{"key":"过敏原","remark":"含麸质"}]' },
+    groupList: [{ id: 2, name: '加盟店' }],
+  })
 
   const again = await open()
   await type(again, 'name', '另一种')
@@ -93,6 +112,24 @@ test('typing the first level of a price replaces what was entered in its other l
   await type(page, 'vipPrice2', '4.9')
   await type(page, 'vipPrice', '5')
   expect(page.recordToSave).toMatchObject({ vipPrice2: '5', vipPrice3: '5' })
+  // The retail price is 5.4, although nobody has entered it.
+  await type(page, 'vipPrice2', '5.3')
+  const [question] = await Promise.all([answerQuestion(true), type(page, 'vipPrice3', '5.5')])
+  expect(question).toBe('检测到会员价3大于零售价,建议小于零售价！')
+})
+
+test('each price shows the profit as the settings say, unless it would reveal the purchase price or there is none', async () => {
+  const page = await open()
+  page.setFields({ purchasePrice: '4', price: '5', sellWay: 'NORMAL' })
+  const getSuffixes = () => ['price', 'wxPrice'].map(field => row(page, field).getSuffix?.(page))
+  expect(getSuffixes()).toEqual(['(20.00%)', '(20.00%) 元'])
+  page.settings = { ...page.settings, goodsShowRate: 'rate' }
+  expect(getSuffixes()).toEqual(['[25.00%]', '[25.00%] 元'])
+  page.setFields({ sellWay: 'CONSIGNMENT_POINT' })
+  expect(getSuffixes()).toEqual(['', '元'])
+  page.setFields({ sellWay: 'CONSIGNMENT' })
+  storage.setJson('info', { excludePrices: ['PURCHASE_PRICE'] })
+  expect(getSuffixes()).toEqual(['', '元'])
 })
 
 test('a default of "0.00" for a new product means that there is no price, but a typed 0 is a price', async () => {
@@ -119,7 +156,10 @@ test('changing one field of a stored product leaves all others as they were', as
     Object.fromEntries(Object.entries(record).filter(([, value]) => value))
   const { goodTypeName, sellWayText, stateText, groupList, ...rest } = plain(after)
   expect(rest).toEqual({ ...plain(before), goodsSpec: '120g' })
-  expect(JSON.parse(String(after.attachRemark))).toContainEqual({ key: '储存条件', remark: '阴凉干燥处' })
+  expect(JSON.parse(String(after.attachRemark))).toEqual([
+    { key: '储存条件', remark: '阴凉干燥处' },
+    { key: '过敏原', remark: '' },
+  ])
 
   // Store groups that no longer sell the product aren't selected when it is opened again, so the next save doesn't add them.
   const all = page.selGroup
@@ -167,6 +207,38 @@ test('fields that are empty in the cloud keep the typed value, but not the value
   overlay.toast = ''
   await page.reSetCode()
   expect(overlay.toast).toBe('云库维护中')
+})
+
+test('a saved product completes its entry in the cloud catalogue, unless it got another barcode', async () => {
+  for (const barcode of ['6923450657720', '6923450657737']) {
+    const page = await open()
+    page.searchCloundCode = ' 6923450657720 '
+    await page.cloudMethod()
+    expect(page.form).toMatchObject({ name: '海盐苏打饼', spell: 'hysdb' })
+    page.setFields({
+      unit: '包',
+      goodsSpec: '99g',
+      price: '7',
+      categoryId: '111111',
+      supplierId: '2001',
+      img: 'a b.png',
+    })
+    page.setBarcode(0, barcode)
+    expect((await saveAndGetMessage(page))[0]).toBe('保存成功')
+  }
+  const requests = await desk.getRequests('updateGoodsCloud')
+  expect(requests.map(({ query }) => JSON.parse(query.goodsCloud))).toMatchInlineSnapshot(`
+    [
+      {
+        "barcode": "6923450657720",
+        "goodsName": "海盐苏打饼",
+        "image": "a%20b.png",
+        "minSalesUnit": "包",
+        "price": "7",
+        "spec": "99g",
+      },
+    ]
+  `)
 })
 
 test('a save right after a change of the name sends the pinyin of the new name', async () => {
@@ -338,6 +410,31 @@ test('a stored product that loses its supplier gets another one, and the server 
   expect(page.form).toEqual(before)
 })
 
+test('a stored product only loses its last supplier if the user agrees, and only if its other suppliers could be loaded', async () => {
+  const path = 'getGoodsMerchantOtherSuppliers'
+  const open1001AsCombination = async () => {
+    const page = await open('1001')
+    await pick(page, 'goodTypeName', SelectCustomer, { key: 'COMBINATION', text: '组合商品' })
+    return page
+  }
+  const page = await open1001AsCombination()
+  await desk.sendCommand('on', { path, reply: { status: 5000, message: '系统繁忙' } })
+  expect((await saveAndGetMessage(page))[0]).toBe('系统繁忙')
+  for (const isConfirmed of [false, true]) {
+    await desk.sendCommand('on', { path, reply: { status: 2000, content: null } })
+    const [, question] = await Promise.all([page.saveGoods(), answerQuestion(isConfirmed)])
+    expect(question).toBe('当前供应商为此商品最后供应商，您确定删除吗?')
+    expect((await desk.getRequests('/update')).filter(({ method }) => method === 'PUT')).toHaveLength(
+      isConfirmed ? 1 : 0,
+    )
+  }
+
+  // A combination can't have a joint-venture supplier anyway, so there is no question.
+  const reply = { content: { formData: { sellWay: { key: 'JOINT_VENTURE' }, supplierId: '2002' } } }
+  await desk.sendCommand('on', { method: 'GET', path: '1001/update', merge: true, times: 2, reply })
+  expect((await saveAndGetMessage(await open1001AsCombination()))[0]).toBe('保存成功')
+})
+
 test('while a server task is creating a new product, the outcome of the save counts as unknown', async () => {
   const page = await open()
   page.setFields({ name: '苏打饼', unit: '盒', supplierId: '2001' })
@@ -378,6 +475,10 @@ test('without a setting for its length, the number of a product can have 16 char
     const page = await open()
     await type(page, 'no', 'A12345')
     expect([row(page, 'no').maxLength, (await saveAndGetMessage(page))[0]]).toEqual([16, '商品名称不能为空'])
+    page.setFields({ goodsType: 'WEIGH', no: 'A_123' })
+    expect([row(page, 'no').maxLength, (await saveAndGetMessage(page))[0]]).toEqual([16, '编号不允许存在下划线'])
+    page.setFields({ no: 'A123', name: '苹果', unit: '箱' })
+    expect((await saveAndGetMessage(page))[0]).toContain('称重商品的单位只能是')
   }
 })
 
@@ -401,13 +502,19 @@ test.each([
   expect(page.form.no).toBe('12345')
 })
 
-test('a barcode of a product in the recycle bin can’t be used again', async () => {
+test('a number or barcode of a product in the recycle bin can’t be used again', async () => {
   await desk.sendCommand('settings', { voucherType: 'goods', settings: { goodsCodeValid: 'false' } })
   const [old] = await find('100001')
   await $http.postJSON('goods/goods/logicDelGoods', { goods: [{ id: old!.id }] })
   const page = await open()
   await type(page, 'code1', old!.code!)
   expect([overlay.toast, page.codeList]).toEqual(['当前条码在回收站中已存在', ['']])
+  page.setFields({ goodsType: 'WEIGH' })
+  for (const code of [old!.no!, '54321']) await type(page, 'no', code)
+  expect([overlay.toast, page.form.no]).toEqual(['当前编号在回收站中已存在', '54321'])
+  await type(page, 'no', old!.no!)
+  expect(page.form.no).toBe('')
+  page.setFields({ goodsType: 'NORMAL' })
 
   // A save that is tapped during the check waits for it.
   page.setFields({ name: '苏打饼', unit: '盒', supplierId: '1', supplierName: '青禾' })
