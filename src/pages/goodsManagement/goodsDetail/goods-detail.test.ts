@@ -21,6 +21,7 @@ test('a code shows its product, an unknown code clears the screen, and an error 
   expect(await page.findAndShowProduct(BISCUIT)).toBe(true)
   expect(page.goods?.code).toBe(BISCUIT)
   expect(page.activeList?.rows.length).toBeGreaterThan(10)
+  expect((await desk.getRequests(LOOKUP))[0]?.query).toEqual({ word: BISCUIT, keyword: BISCUIT })
   expect(overlay).toMatchObject({ toast: '操作成功', tone: 'success' })
 
   for (const path of [LOOKUP, DETAIL]) {
@@ -63,6 +64,7 @@ test('after a change of the product, the open tab shows the new rows, filtered b
   page.selectTab(STOCK)
   await loaded(page)
   const before = page.activeList!.rows
+  expect(page.searchForm.fields.filter(({ isShown }) => isShown?.({}) ?? true)).toHaveLength(2)
   expect(new Set(before.map(row => row.merchantName))).toEqual(new Set(['解放路店']))
 
   await Promise.all([page.chooseProduct(), answerDialog(SelectGoods, { id: '1005' } as GoodsRow)])
@@ -75,7 +77,13 @@ test('after a change of the product, the open tab shows the new rows, filtered b
   page.tabIndex = 0
   await page.findAndShowProduct(BISCUIT)
   await loaded(page)
-  expect(page.activeList!.rows).toHaveLength(1)
+  // The only row is expanded.
+  expect([page.activeList!.rows.length, page.expandedIndex]).toEqual([1, 0])
+
+  await desk.sendCommand('on', { path: 'getGoodsStockInfo', reply: { status: 5000, message: '无权查看库存' } })
+  page.selectTab(STOCK)
+  await vi.waitUntil(() => page.activeList?.status !== 'loading')
+  expect(page.activeList).toMatchObject({ status: 'failed', errorMessage: '无权查看库存' })
 })
 
 test.each([

@@ -35,6 +35,33 @@ test.each<[string, TierValues, string[]]>([
   expect(slips.map(({ message }) => message)).toEqual(texts)
 })
 
+test('the server may send the ids of store groups as numbers, and a stored collection keeps its stores', async () => {
+  const groupList = [
+    { id: 1, name: '直营店' },
+    { id: 2, name: '加盟店' },
+  ]
+  const reply = { content: { optionData: { groupList } } }
+  await desk.sendCommand('on', { method: 'GET', path: 'goodsLadderGroups/create', merge: true, reply })
+  const page = await open()
+  page.setFields({ no: 'JH902', name: '饼干', type: 'LADDER', hasLadder1: true, ladderCount1: '3', ladderPrice1: '9' })
+  page.toggleStoreGroupSelection('2')
+  page.tableData = [await goods('100001')]
+  await page.saveGoods()
+  expect((await desk.getRequests('goodsLadderGroups/create')).at(-1)?.body).toMatchObject({
+    ...{ no: 'JH902', type: 'LADDER', state: 'NORMAL', ladderPrice1: '9', details: [{ no: '100001' }] },
+    groupList: [{ id: 2 }],
+  })
+
+  const stored = await open('1021')
+  const { details, groupList: storedGroups, ...form } = stored.form
+  stored.setFields({ remark: '春节' })
+  await stored.saveGoods()
+  expect((await desk.getRequests('1021/update')).at(-1)?.body).toEqual({
+    ...{ ...form, remark: '春节', groupList: storedGroups, details: stored.tableData },
+  })
+  expect([storedGroups?.length, stored.tableData.length]).toEqual([2, 3])
+})
+
 async function open(id = ''): Promise<ProductCollectionEdit> {
   const page = new ProductCollectionEdit(openScreen('/pages/goodsManagement/goodsGroup/add', { id }))
   await page.getData()

@@ -210,11 +210,16 @@ test('fields that are empty in the cloud keep the typed value, but not the value
 })
 
 test('a saved product completes its entry in the cloud catalogue, unless it got another barcode', async () => {
-  for (const barcode of ['6923450657720', '6923450657737']) {
+  const [biscuit, drink, unknown] = ['6923450657720', '6923450657713', '6923450657737']
+  for (const [searched, barcode] of [
+    [biscuit, biscuit],
+    [drink, drink],
+    [biscuit, unknown],
+  ] as const) {
     const page = await open()
-    page.searchCloundCode = ' 6923450657720 '
+    page.searchCloundCode = ` ${searched} `
     await page.cloudMethod()
-    expect(page.form).toMatchObject({ name: '海盐苏打饼', spell: 'hysdb' })
+    expect(page.form.spell).toBe(searched === drink ? 'qnqps' : 'hysdb')
     page.setFields({
       unit: '包',
       goodsSpec: '99g',
@@ -236,6 +241,15 @@ test('a saved product completes its entry in the cloud catalogue, unless it got 
         "minSalesUnit": "包",
         "price": "7",
         "spec": "99g",
+      },
+      {
+        "barcode": "6923450657713",
+        "brand": "海风",
+        "goodsName": "青柠气泡水",
+        "image": "a%20b.png",
+        "minSalesUnit": "瓶",
+        "price": 5.5,
+        "spec": "480ml",
       },
     ]
   `)

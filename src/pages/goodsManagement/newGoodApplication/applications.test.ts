@@ -4,7 +4,7 @@ import type { DocumentRow } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import AskReason from '@/forms/AskReason.vue'
 import type { FormRow } from '@/forms/form-row'
-import { back, type Screen, screens, setUpNavigation } from '@/platform/navigation'
+import { type Screen, screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { pictures } from '@/platform/pictures'
 import { storage } from '@/platform/storage'
@@ -21,7 +21,7 @@ import SupplierAdd from './supplierAdd.vue'
 import type { ChosenSupplier } from './suppliers'
 
 const desk = useStandInServer()
-useMemoryTexts()
+const { stored } = useMemoryTexts()
 const folder = '/pages/goodsManagement/newGoodApplication'
 
 beforeEach(() => {
@@ -93,11 +93,13 @@ test('a store requests a new product, and corrects its product application after
     type: { key: 'NORMAL', text: '购销商' },
   })
   expect(page.form).toMatchObject({ supplierId: '2002', supplierTypeText: '购销商' })
+  await pick(page, 'supplierName', SelectSupplier, { id: '2003', name: '日化', type: 'CONSIGNMENT' })
+  expect(page.form).toMatchObject({ supplierId: '2003', supplierType: 'CONSIGNMENT', supplierTypeText: '成本代销商' })
   // A typed name means a new supplier, so the supplier that was chosen before is removed.
   page.enterValue(row(page, 'addSupplierType'), 1)
   const typed = rows(page).find(({ label }) => label === '供应商名称')!
   page.enterValue(typed, '海盐桃酥厂')
-  expect(page.form.supplierId).toBe('')
+  expect([page.form.supplierId, row(page, 'supplierName').getValue?.(page)]).toEqual(['', ''])
   await Promise.all([page.saveGoods(), page.saveGoods()])
   expect((await desk.getRequests('applyGoods/create')).filter(({ method }) => method === 'POST')).toHaveLength(2)
 
@@ -237,6 +239,23 @@ test.each([
   expect([overlay.toast, page.codeList[0]]).toEqual([toast, left])
 })
 
+test('a late response about a barcode doesn’t remove the barcode that the user has typed since', async () => {
+  await (await list()).press('处理', '海苔肉松卷')
+  const page = await goodsForm()
+  await desk.sendCommand('on', { ...taken, delay: 50 })
+  page.setBarcode(0, '6901100000003')
+  const checking = page.codeValiData(0)
+  page.setBarcode(0, '6901234567892')
+  await checking
+  expect(page.codeList).toEqual(['6901234567892'])
+  // Without the setting, only barcodes of other products are removed.
+  page.settings = { ...page.settings, goodsCodeValid: false }
+  overlay.toast = ''
+  page.setBarcode(0, '690')
+  await page.codeValiData(0)
+  expect([overlay.toast, page.codeList]).toEqual(['', ['690']])
+})
+
 test('a save waits until the last typed barcode has been checked', async () => {
   await (await list()).press('处理', '海苔肉松卷')
   const page = await goodsForm()
@@ -369,10 +388,13 @@ test('a new supplier is created only once, even if the product is not saved', as
   await press('处理', '冻干草莓')
   const again = await goodsForm()
   expect([again.form.supplierId, await supplierPosts()]).toEqual([page.form.supplierId, 1])
+  expect([...stored.keys()].filter(key => key.startsWith('applicationSuppliers'))).toHaveLength(1)
   // After a change to an ordinary supplier, the product is kept in stock again, and has the purchase price from the product application.
   await pick(again, 'supplierName', SelectSupplier, { id: '2001', name: '购销', type: { key: 'NORMAL' } })
   expect(again.form).toMatchObject({ hasManageStock: true, purchasePrice: 5 })
-  back()
+  // Once the product exists, the phone forgets the supplier.
+  expect(await told(again)).toBe('保存成功')
+  expect([...stored.keys()].filter(key => key.startsWith('applicationSuppliers'))).toEqual([])
 
   // If the supplier was created on another phone, the app can only recognise it by its name.
   const sameName = { name: '新农低糖酸奶块厂', areaId: '601', type: 'LEASE', balanceMode: 'WEEK' }
@@ -449,8 +471,11 @@ test('if a colleague has approved or rejected a product application, neither a s
   const handling = press('处理', '冻干草莓')
   const supplier = await supplierForm()
   supplier.setFields({ areaId: '601' })
+  await desk.sendCommand('on', { path: 'applyGoods', reply: { status: 5000, message: '系统繁忙' } })
+  expect(await told(supplier)).toBe('系统繁忙')
   await reject('冻干草莓')
   expect(await told(supplier)).toBe('该新品已驳回')
+  expect((await desk.getRequests('suppliers/create')).filter(({ method }) => method === 'POST')).toEqual([])
   supplier.goBack()
   await answerQuestion(true)
   await handling

@@ -310,7 +310,11 @@ test('a typed purchase price can only rise as far as the settings allow; a chose
   expect([overlay.toast, popup.goodMsg.purchasePrice]).toEqual(['该商品的采购单价高于进货价调整比例20%', 4.2])
   expect((await change(popup)).goodMsg.purchasePrice).toBe(4.2)
   const [, asked] = await Promise.all([popup.openPicker(choice), answerDialog(SelectSupplier, supplier)])
-  expect(asked).toMatchObject({ orgRange: 2, goodId: '1001' })
+  expect(asked).toEqual({ type: 'tiaojia', orgRange: 2, goodId: '1001', orgId: '' })
+  // If the user types the supplier's price once more, it still isn't too high.
+  await typeIntoField(popup, 'purchasePrice', '9.0')
+  await Promise.all([popup.openPicker(choice), answerDialog(SelectSupplier, supplier)])
+  expect(popup.goodMsg.ownPrice).toBe('9.0')
   // The next key replaces the supplier's price.
   await pressKeys(popup, '4.5')
   expect(popup.goodMsg.purchasePrice).toBe('4.5')
@@ -470,6 +474,10 @@ test.each(kinds)('%s: a new document only starts with all organisations if the u
     [true, false],
     [false, true],
   ])
+  // A stored document for all organisations stays one, whoever opens it.
+  const { voucherType } = await openEditor<PriceAdjustment>(`goodsManagement/priceAdjustment/${kind}`)
+  const { id } = await desk.sendCommand('document', { voucherType, voucher: { orgRange: 2 }, details: [] })
+  expect((await open(kind, { id })).form.hasAll).toBe(true)
 })
 
 test('the user is asked before prices that were looked up for one organisation apply to others', async () => {
@@ -601,9 +609,11 @@ test('immediate deduction rates need no date, scans only search the lines once o
   await page.init()
   await page.apply({ header: { effectiveTime: '' } })
   page.goAdd()
-  const popup = await priced(page)
+  void page.getScanGoods('100001')
+  const popup = (await answerDialog(ControlGood)).popup as PricePopup
+  popup.setInitialValues()
   await typeIntoField(popup, 'pointVal', '150', 'enter')
-  expect(page.tableData[0]).toMatchObject({ pointVal: '150', oldPointVal: 12 })
+  expect(page.tableData[0]).toMatchObject({ pointVal: '150', oldPointVal: 12, updateMasterWay: 0 })
   await page.apply({ header: { hasAll: false } })
   await page.saveOrder(SAVE)
   expect(overlay.toast).toBe('请选择变更机构')
@@ -802,11 +812,7 @@ test('collections: prices are changed by tier, own prices by product, and delete
   await answerQuestion(true)
   other.goAdd()
   await Promise.all([other.selectGoods(), answerDialog(SelectCollections, await groups('SINGLE_LADDER'))])
-  expect(other.getExtraColumnTexts(other.tableData[0]!).map(({ left }) => left)).toEqual([
-    '阶梯数量1',
-    '阶梯数量2',
-    '阶梯数量3',
-  ])
+  expect(other.initiallyFocusedField).toBeUndefined()
   void other.getLineButton(other.tableData[0]!)?.run()
   const { storeProducts, group } = (await answerDialog(CollectionProducts)) as {
     storeProducts: (details: GoodsLine[]) => void

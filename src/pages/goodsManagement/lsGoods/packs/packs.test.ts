@@ -72,10 +72,14 @@ test('a new package gets its name, specification and prices from the base produc
   await type(page, 'unit', '箱')
   await type(page, 'ratio', '3.0000')
   expect(page.form).toMatchObject({ name: `${name}（箱）`, goodsSpec: '3盒/箱' })
-  page.baseProduct = { ...page.baseProduct, price: 3.3 }
+  page.baseProduct = { ...page.baseProduct, price: 3.3, wxPrice: '0.00' }
   page.initBigPice()
   const delivery = Number((Number(deliveryPrice1) * 3).toFixed(2))
-  expect(page.recordToSave).toMatchObject({ price: 9.9, deliveryPrice1: delivery })
+  expect(page.recordToSave).toMatchObject({ price: 9.9, deliveryPrice1: delivery, wxPrice: 9.9 })
+  // The retail price is 9.9, although the user hasn't typed it, so this member price isn't too high.
+  overlay.toast = ''
+  await type(page, 'vipPrice2', '9.8')
+  expect(overlay.toast).toBe('')
   await type(page, 'deliveryPrice1', '20')
   expect(Number(price)).toBeGreaterThan(0)
 
@@ -359,6 +363,20 @@ test('a new grade, such as second-class apples, starts with the base product’s
   await bound
   expect(await stored(grades, smallId)).toMatchObject([{ name: '次果', price: 4.5 }])
   expect(await stored(packages, smallId)).toEqual([])
+})
+
+test('if the response to a save is lost, the next save sends the same prices of a grade', async () => {
+  const reply = { status: 2000, content: [{ id: '31', name: '二级果', price: 4.5, vipPrice: 0, ratio: 1 }] }
+  await desk.sendCommand('on', { path: 'getGoodsPacks', times: 9, reply })
+  await desk.sendCommand('on', { path: 'saveBigGoods', times: 2, drop: true })
+  const page = await open(GradeEdit, await weighed(), '31')
+  page.setFields({ name: '三级果', price: '4' })
+  await page.saveGoods()
+  await page.saveGoods()
+  expect((await sent()).map(({ price, vipPrice, wxPrice }) => [price, vipPrice, wxPrice])).toEqual([
+    ['4', '4', '4'],
+    ['4', '4', '4'],
+  ])
 })
 
 test('the draft of a deleted package can still be read', async () => {
