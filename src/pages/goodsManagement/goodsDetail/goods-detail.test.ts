@@ -64,7 +64,7 @@ test('after a change of the product, the open tab shows the new rows, filtered b
   page.selectTab(STOCK)
   await loaded(page)
   const before = page.activeList!.rows
-  expect(page.searchForm.fields.filter(({ isShown }) => isShown?.({}) ?? true)).toHaveLength(2)
+  expect(page.searchForm.fields.filter(({ isShown }) => isShown?.() ?? true)).toHaveLength(2)
   expect(new Set(before.map(row => row.merchantName))).toEqual(new Set(['解放路店']))
 
   await Promise.all([page.chooseProduct(), answerDialog(SelectGoods, { id: '1005' } as GoodsRow)])
