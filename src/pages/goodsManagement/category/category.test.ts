@@ -148,9 +148,11 @@ test('a new category needs a valid number and an existing parent, and two taps c
 test('a stored category keeps its number and the fields that the form does not show, and cannot become its own parent', async () => {
   const { id } = await node('食品')
   const reply = { content: { formData: { shelfCode: 'A7' } } }
-  await desk.sendCommand('on', { method: 'GET', path: `${id}/update`, merge: true, times: 4, reply })
+  await desk.sendCommand('on', { method: 'GET', path: `${id}/update`, merge: true, times: 5, reply })
   const page = await openEditor(id)
   expect(page.form).toMatchObject({ parentId: '-1', parentName: '全部类别', state: 'NORMAL' })
+  const child = await openEditor((await node('休闲零食', id)).id)
+  expect(child.form).toMatchObject({ parentId: id, parentName: '食品' })
   expect(page.tabs[0]!.sections![0]!.rows[0]!.isEnabled!(page as never)).toBe(false)
 
   expect(await choose(page, await node('生鲜'))).toMatchObject({ excludedId: id, top: { name: '全部类别' } })

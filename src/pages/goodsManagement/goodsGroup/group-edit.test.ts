@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { $http } from '@/common/http'
 import { type GoodsLine, NEW_LINE } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
@@ -43,12 +43,23 @@ test('the server may send the ids of store groups as numbers, and a stored colle
   const reply = { content: { optionData: { groupList } } }
   await desk.sendCommand('on', { method: 'GET', path: 'goodsLadderGroups/create', merge: true, reply })
   const page = await open()
-  page.setFields({ no: 'JH902', name: '饼干', type: 'LADDER', hasLadder1: true, ladderCount1: '3', ladderPrice1: '9' })
+  page.setFields({ no: 'JH902', name: '饼干', type: 'LADDER', hasLadder1: true })
+  await page.saveGoods()
+  // After an attempt to save, the form shows the errors of all fields.
+  expect((['ladderCount1', 'ladderPrice1'] as const).map(field => page.findVisibleTierError(field))).toEqual([
+    '阶梯数量1不能为0',
+    '阶梯价格1不能为0',
+  ])
+  page.setFields({ ladderCount1: '3', ladderPrice1: '9' })
   page.toggleStoreGroupSelection('2')
-  page.tableData = [await goods('100001')]
+  for (const _ of [1, 2]) {
+    void page.toSelectGood()
+    await answerDialog(SelectGoods, await goods('100001'))
+  }
+  await vi.waitFor(() => expect(page.tableData).toHaveLength(2))
   await page.saveGoods()
   expect((await desk.getRequests('goodsLadderGroups/create')).at(-1)?.body).toMatchObject({
-    ...{ no: 'JH902', type: 'LADDER', state: 'NORMAL', ladderPrice1: '9', details: [{ no: '100001' }] },
+    ...{ no: 'JH902', type: 'LADDER', state: 'NORMAL', ladderPrice1: '9', details: [{ no: '100001' }, {}] },
     groupList: [{ id: 2 }],
   })
 

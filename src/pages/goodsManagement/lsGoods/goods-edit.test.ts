@@ -48,6 +48,7 @@ test('a new product can be created with a scanner, and documents then find it', 
   await type(page, 'attachRemark.过敏原', '含麸质')
   vi.spyOn(scanner, 'scan').mockResolvedValue('6923450657715')
   await page.scanGoods(0)
+  expect(page.prefilledFields).toContain('code1')
   page.tabIndex = 2
   expect(await saveAndGetMessage(page)).toEqual(['商品名称不能为空', '基本信息'])
   await type(page, 'name', '青柠气泡水')
@@ -216,10 +217,13 @@ test('a saved product completes its entry in the cloud catalogue, unless it got 
     [drink, drink],
     [biscuit, unknown],
   ] as const) {
+    const begun = await open()
+    begun.searchCloundCode = ` ${searched} `
+    await begun.cloudMethod()
+    expect(begun.form.spell).toBe(searched === drink ? 'qnqps' : 'hysdb')
+    // The user continues the draft after the app was closed.
     const page = await open()
-    page.searchCloundCode = ` ${searched} `
-    await page.cloudMethod()
-    expect(page.form.spell).toBe(searched === drink ? 'qnqps' : 'hysdb')
+    Object.assign(page, parseJson(JSON.stringify(begun.valuesOutsideForm)), { form: begun.form })
     page.setFields({
       unit: '包',
       goodsSpec: '99g',
@@ -322,6 +326,9 @@ test('changing the types of a stored product back restores its values, and anoth
   await supplier(String(before.supplierId), 'NORMAL')
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'COMBINATION', text: '组合商品' })
   expect(page.form).toMatchObject({ purchasePrice: 0, brandId: '' })
+  // Only a new product gets another unit with its type.
+  await pick(page, 'goodTypeName', SelectCustomer, { key: 'WEIGH', text: '称重商品' })
+  expect(page.form.unit).toBe(before.unit)
   // The values also return with a third type. The brand that the user chooses there stays.
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'NUMBER', text: '计数商品' })
   expect(page.form).toMatchObject({ purchasePrice: 4.2, brandId: '402', minStock: '5' })
@@ -475,6 +482,8 @@ test.each([
     voucherType: 'goods',
     settings: { goodsNo: JSON.stringify({ auto, len: 8, weight: true }) },
   })
+  const reply = { content: { formData: { no: '20000001' } } }
+  await desk.sendCommand('on', { path: 'goods/goods/create', merge: true, reply })
   const pages = [await open(), await open('1001')]
   for (const page of pages) page.setFields({ goodsType })
   expect(pages.map(page => row(page, 'no').type === 'ipt')).toEqual(typed)

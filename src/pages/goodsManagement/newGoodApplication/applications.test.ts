@@ -119,6 +119,12 @@ test('a store requests a new product, and corrects its product application after
   await rejecting
   expect(find('海盐桃酥')).toMatchObject({ rejectReason: '太甜' })
 
+  // If only the response is lost, the list shows that the application was rejected, so the dialog can close.
+  void press('驳回', '海苔肉松卷')
+  const other = (await waitForDialog(AskReason)).props as { submitReason: typeof submitReason }
+  await desk.sendCommand('on', { path: 'applyGoods/reject', drop: true })
+  expect(await Promise.all([other.submitReason('太咸'), answerQuestion(true)])).toEqual([true, expect.anything()])
+
   const again = await form(find('海盐桃酥').id)
   expect(again.form).toMatchObject({ goodsType: 'NORMAL', goodTypeName: '普通商品', addSupplierType: 1, price: '6.5' })
   again.setFields({ purchasePrice: '4' })
@@ -362,7 +368,11 @@ test('a new supplier is created only once, even if the product is not saved', as
     stateText: '正常',
   })
   expect([row(first, 'no').type, await told(first)]).toEqual(['ipt', '请选择区域'])
-  expect(first.changeType({ key: 'CONSIGNMENT_POINT', text: '代销扣点' })).toMatchObject({ balanceMode: 'WEEK' })
+  const share = { key: 'CONSIGNMENT_POINT', text: '代销扣点' }
+  expect(first.changeType(share)).toMatchObject({ balanceMode: 'WEEK' })
+  first.setFields({ balanceMode: 'MONTH' })
+  expect(first.changeType(share)).toEqual({ type: share.key, typeText: share.text })
+  first.setFields({ balanceMode: 'CASH' })
   first.setFields({ areaId: '601', ...first.changeType({ key: 'JOINT_VENTURE', text: '联营商' }) })
   const rows = first.tabs.flatMap(({ sections = [] }) => sections.flatMap(({ rows }) => rows))
   const fields = rows.filter(({ isShown }) => isShown?.(first) ?? true).map(({ field }) => field)
@@ -414,6 +424,10 @@ test('values that the user has entered for a supplier are still there after the 
     const page = await supplierForm()
     return { page, handling, shown: [page.form.bankNo, page.form.areaName, page.hasUnsavedChanges] }
   }
+  // A supplier whose business is frozen can't supply the product either.
+  const frozen = { id: '9', name: '新农冻干草莓厂', state: { key: 'DJ_BUSINESS' } }
+  const reply = { status: 2000, content: { content: [frozen] } }
+  await desk.sendCommand('on', { path: 'querySupplierList', reply })
   const { page, handling } = await again()
   page.enterValue(row(page, 'bankNo'), '6222020200112233445')
   page.setFields({ areaId: '601', areaName: '城北' })
@@ -435,20 +449,22 @@ test('a supplier that was created for a product application is not used if the a
   await handling
   await goodsForm()
   const { path, query } = screens.at(-1)!
-  const resumed = async () => {
-    const page = new ApplicationGoods(openScreen(path, { ...query, draft: 'kept' }))
+  const resumed = async (obj = query.obj!) => {
+    const page = new ApplicationGoods(openScreen(path, { obj, draft: 'kept' }))
     await page.getData()
     return page.form.supplierName
   }
   expect(await resumed()).toBe('新农冻干草莓厂')
+  // Drafts of earlier app versions don't contain the requested name.
+  expect(await resumed(JSON.stringify({ ...JSON.parse(query.obj!), askedSupplier: undefined }))).toBe('新农冻干草莓厂')
 
   const address = `goods/applyGoods/${find('冻干草莓').id}/update`
   const { content } = await $http.get<{ formData: GoodsApplication }>(address)
-  const asked = { ...content?.formData, supplierName: '山里红果园', goodsType: 'NORMAL', supplierType: 'NORMAL' }
+  const asked = { ...content?.formData, supplierName: '山里红果园', goodsType: 'NORMAL', supplierType: 'LEASE' }
   await $http.putJSON(address, asked)
   expect(await resumed()).toBe('')
   void press('处理', '冻干草莓')
-  expect((await supplierForm()).form).toMatchObject({ name: '山里红果园' })
+  expect((await supplierForm()).form).toMatchObject({ name: '山里红果园', type: 'LEASE', typeText: '租赁' })
 })
 
 test('renaming a supplier after a save without a response does not create a second one', async () => {
@@ -489,7 +505,12 @@ test('if a colleague has approved or rejected a product application, neither a s
   expect([await told(goods), goods.hasUnsavedChanges]).toEqual(['该新品已通过', false])
   expect((await desk.getRequests('goods/goods/create')).filter(({ method }) => method === 'POST')).toHaveLength(1)
 
+  // After a rejection, the draft stays, because the store may correct its application.
+  await press('处理', '气泡柠檬水')
+  const rejected = await goodsForm()
+  rejected.setFields({ itemNo: 'A1' })
   await reject('气泡柠檬水')
+  expect([await told(rejected), rejected.hasUnsavedChanges]).toEqual(['该新品已驳回', true])
   await press('处理', '气泡柠檬水')
   expect([overlay.toast, page.getStateBadges(find('气泡柠檬水'))[0]?.text]).toEqual(['该新品已驳回', '已驳回'])
 
@@ -534,5 +555,8 @@ test('only pictures of up to 500 KB are uploaded', async () => {
   expect(await choose('image/png', 2_000_000)).toEqual(['上传图片大小不能大于500KB', false])
   expect(await choose('text/plain', 10)).toEqual(['选择图片失败', false])
   expect(await choose('image/png', 512_000)).toEqual(['上传成功!', true])
+  // Some phones don't tell the type of a picture.
+  page.deleteImg()
+  expect(await choose('', 10)).toEqual(['上传成功!', true])
   expect(page.pictureUrl).toContain('uploadAliyun/showImage?filePath=')
 })

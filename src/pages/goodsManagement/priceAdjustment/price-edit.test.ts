@@ -289,6 +289,7 @@ test('a typed purchase price can only rise as far as the settings allow; a chose
     supplierId: '2003',
     supplierNo: 'G0003',
     supplierName: '金穗日化有限公司',
+    supplierType: { key: 'CONSIGNMENT' },
     purchasePrice: 9,
   }
   const choiceOf = (popup: PricePopup) => popup.getLineTexts().find(({ label }) => label === '供应商')!
@@ -328,7 +329,8 @@ test('a typed purchase price can only rise as far as the settings allow; a chose
   await Promise.all([popup.openPicker(choice), answerDialog(SelectSupplier, supplier)])
   // If the user clears the field, the supplier's price returns.
   for (const text of ['', 'enter']) await popup.changeValue(text)
-  expect(page.tableData).toMatchObject([{ purchasePrice: 9, oldPurchasePrice: 4.2, supplierId: '2003' }])
+  const { id: _, ...fields } = supplier
+  expect(page.tableData).toMatchObject([{ ...fields, supplierType: 'CONSIGNMENT', oldPurchasePrice: 4.2 }])
   const again = openLinePopup(page, page.tableData[0]!)
   await Promise.all([
     again.openPicker(choiceOf(again)),
@@ -528,6 +530,15 @@ test('the user is asked before prices that were looked up for one organisation a
   const { body } = (await desk.getRequests('vouchers/create')).at(-1)!
   expect(body.details[1]).not.toHaveProperty('pricedFor')
   expect(await choose({ hasAll: false })).toBe(true)
+
+  // In a stored document for several organisations, nobody knows which one the prices were looked up for.
+  const voucher = { orgRange: 1, merchants: [one, other] }
+  const details = [{ ...goods, oldWxPrice: goods.wxPrice }]
+  const { id } = await desk.sendCommand('document', { voucherType: page.voucherType, voucher, details })
+  const stored = await open('wxPrice', { id })
+  const applied = stored.apply({ header: { merchants: [one!] } })
+  expect(await answerQuestion(true)).toBe('未修改的价格仍为原机构的价格，是否继续?')
+  await applied
 })
 
 test.each<[string, GoodsLine, boolean]>([
@@ -563,13 +574,13 @@ test.each(['priceAdjustment/retailPriceAdjust', 'priceAdjustment/wxPrice', 'dedu
 )
 
 test.each([...kinds.map(kind => `priceAdjustment/${kind}`), 'deductionRateChange'])(
-  '%s: immediate prices need no effective date, and for delayed prices, a missing or past date can be replaced',
+  '%s: immediate prices need no effective date, and for delayed prices, a missing or past date can be replaced, in some documents also a later one',
   async name => {
     const folder = `goodsManagement/${name}`
     const { voucherType } = await openEditor(folder)
     const details = [{ goodsId: '1001', goodsItemId: '1001' }]
     for (const saved of ['IMMEDIATELY', 'DELAYED']) {
-      for (const effectiveTime of [null, '2020-01-01']) {
+      for (const effectiveTime of [null, '2020-01-01', getToday()]) {
         const voucher = { orgRange: 2, effectiveMode: saved, effectiveTime, havePoint: true }
         const { id } = await desk.sendCommand('document', { voucherType, voucher, details })
         const page = await openEditor<PriceAdjustment>(folder, { id })
@@ -578,7 +589,8 @@ test.each([...kinds.map(kind => `priceAdjustment/${kind}`), 'deductionRateChange
         const isOpen = page.headerRows.find(({ field }) => field === 'effectiveTime')?.isEnabled?.(page)
         await page.apply({ header: { effectiveMode: 'IMMEDIATELY' } })
         page.goAdd()
-        expect([saved, effectiveTime, isOpen, page.hasEntry]).toEqual([saved, effectiveTime, true, false])
+        const isDateFinal = /wxPrice|retail|deduction/.test(name) && saved === 'DELAYED' && effectiveTime === getToday()
+        expect([saved, effectiveTime, isOpen, page.hasEntry]).toEqual([saved, effectiveTime, !isDateFinal, false])
       }
     }
   },
@@ -784,6 +796,10 @@ test('collections: prices are changed by tier, own prices by product, and delete
   page.goAdd()
   // Looking up a product by its number opens the collection that contains it.
   const held = (second!.details ?? []).find(({ no }) => !first!.details?.some(other => other.no === no))!
+  // The server sends the same id sometimes as a number, sometimes as a string.
+  page.tableData = page.transformProducts(goods =>
+    goods.map(line => ({ ...line, goodsItemId: Number(line.goodsItemId) as unknown as string })),
+  )
   void page.scanGoods(held.no)
   expect((await answerDialog(ControlGood)).popup).toMatchObject({ operation: { index: 1 } })
   const popup = openLinePopup(page, page.tableData[0]!)

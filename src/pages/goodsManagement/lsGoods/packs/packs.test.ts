@@ -245,7 +245,7 @@ test('an existing product that becomes a package keeps its barcodes and prices',
   const agreed = submitChoice({ id: free!.id! })
   expect(await answerQuestion(true)).toContain('绑定的商品在机构中存在库存')
   expect(await agreed).toBe(true)
-  const reply = { content: { formData: { hasSale: null } } }
+  const reply = { content: { formData: { hasSale: null, ratio: '1.0000' } } }
   await desk.sendCommand('on', { path: `${free!.id}/update`, merge: true, reply })
   close(free)
   await picking
@@ -277,6 +277,10 @@ test('the app asks before it replaces a stored barcode or price, also if an exis
     // Values that haven't been saved yet are replaced without a question.
     await page.reSetCode()
     await page.initBigPice()
+    // A missing price isn't replaced, so there is no question either.
+    page.setFields({ vipPrice: 0 })
+    await page.initBigPice()
+    expect(Number(page.form.vipPrice)).toBeCloseTo(Number(page.baseProduct.vipPrice) * 7)
     // The server has two fields for each delivery price.
     for (const level of [1, 2, 3] as const) {
       const price = expect.closeTo(Number(page.baseProduct[`deliveryPrice${level}`]) * 7)
