@@ -17,7 +17,7 @@ import newGoodApplication from './newGoodApplication'
 import changePrice from './priceAdjustment/changePrice'
 import retailPriceAdjust from './priceAdjustment/retailPriceAdjust'
 
-useStandInServer()
+const desk = useStandInServer()
 
 const INTRODUCTION = `The texts that lists and the details of a product show. The brackets contain the fields with the values.
 
@@ -125,6 +125,25 @@ test('the type and the state of a row decide which buttons it has', () => {
       "AUDIT: 查看 同步",
     ]
   `)
+})
+
+test('a search for products or applications sends all values of the search panel', async () => {
+  const values = { supplierId: '1', categoryId: '2', goodsType: '3', state: '4', keyword: '5', timeType: '6' }
+  await lsGoods.fetchPage(7, 20, values)
+  await newGoodApplication.fetchPage(7, 20, {
+    startTime: '2027-01-01',
+    endTime: '2027-01-02',
+    orgId: '1',
+    keyword: '5',
+  })
+  const requests = [...(await desk.getRequests('goods/goods')), ...(await desk.getRequests('goods/applyGoods'))]
+  expect(requests.map(({ query }) => query)).toEqual([
+    { 'page.pn': '7', 'page.size': '20', ...values },
+    {
+      ...{ 'page.pn': '7', 'page.size': '20', 'search.create_at_gte': '2027-01-01' },
+      ...{ 'search.create_at_lte': '2027-01-02', orgId: '1', keyword: '5' },
+    },
+  ])
 })
 
 test('texts in lists name the state, the type and the organisations of a row', () => {

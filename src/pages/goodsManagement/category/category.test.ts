@@ -111,6 +111,8 @@ test.each([
 ])('below a parent of level %s, the number of a category has %i digits', async (level, length) => {
   const page = await openEditor()
   await choose(page, { id: '7', name: '上级', level })
+  // The limit is the same after the draft has been restored.
+  Object.assign(page, { nolength: undefined }, { ...page.valuesOutsideForm })
   expect(page.tabs[0]!.sections![0]!.rows[0]).toMatchObject({
     maxLength: length,
     placeholder: `请输入类别编号(限制${length}位)`,

@@ -24,12 +24,21 @@ test('a code shows its product, an unknown code clears the screen, and an error 
   expect((await desk.getRequests(LOOKUP))[0]?.query).toEqual({ word: BISCUIT, keyword: BISCUIT })
   expect(overlay).toMatchObject({ toast: '操作成功', tone: 'success' })
 
+  page.toggleRowExpansion(2)
+  expect(page.expandedIndex).toBe(2)
+  page.toggleRowExpansion(2)
+  expect(page.expandedIndex).toBe(-1)
+
   for (const path of [LOOKUP, DETAIL]) {
     await desk.sendCommand('on', { path, reply: { status: 5000, success: false, message: '无权查看' } })
     expect(await page.findAndShowProduct('100001')).toBe(true)
     expect(overlay).toMatchObject({ toast: '无权查看', tone: 'failure' })
     expect(page.goods?.code).toBe(BISCUIT)
   }
+
+  // If no code matches exactly, the first product that the server has found is shown.
+  await page.findAndShowProduct('曲奇')
+  expect(page.goods?.name).toContain('曲奇')
 
   expect(await page.findAndShowProduct('nothing has this')).toBe(true)
   expect(overlay.toast).toBe('暂无此商品：nothing has this')

@@ -3,6 +3,7 @@ import { $http } from '@/common/http'
 import { type GoodsLine, NEW_LINE } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
+import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { SelectCustomer, SelectGoods } from '@/select-model'
 import {
@@ -71,6 +72,11 @@ test('the server may send the ids of store groups as numbers, and a stored colle
     ...{ ...form, remark: '春节', groupList: storedGroups, details: stored.tableData },
   })
   expect([storedGroups?.length, stored.tableData.length]).toEqual([2, 3])
+
+  // Only documents can change the prices of a stored collection's products.
+  const single = await open('1022')
+  void single.openControl(single.tableData[0]!, 0)
+  expect([single.hasPricePerProduct, dialogs]).toEqual([true, []])
 })
 
 async function open(id = ''): Promise<ProductCollectionEdit> {
@@ -147,13 +153,13 @@ test('choosing another type removes the products and prices, after a question', 
   const { submitChoice } = await answerDialog(SelectGoods)
   const again = (submitChoice as (row: GoodsLine) => unknown)(page.tableData[0]!)
   expect([await answerQuestion(false), await again]).toEqual(['当前商品已存在,您确定要添加吗?', false])
-  page.setFields({ ladderCount1: 5, hasLadder1: true })
+  page.setFields({ ladderCount1: 5, minCount: 3, hasLadder1: true })
   const change = () =>
     Promise.all([pickType(page), answerDialog(SelectCustomer, { key: 'COUNT_LADDER', text: '件数阶梯价格' })])
   const [, question] = await Promise.all([change(), answerQuestion(false)])
   expect([question, page.tableData.length]).toEqual(['切换集合类型将清空集合档案明细,是否继续?', 1])
   await Promise.all([change(), answerQuestion(true)])
-  expect([page.tableData.length, page.form.ladderCount1, page.form.hasLadder1]).toEqual([0, 0, true])
+  expect([page.tableData.length, page.form]).toMatchObject([0, { ladderCount1: 0, minCount: 0, hasLadder1: true }])
 })
 
 test('a quantity tier that the server has switched on counts even if the form shows no tiers', async () => {

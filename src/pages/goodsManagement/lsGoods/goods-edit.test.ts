@@ -500,8 +500,10 @@ test('without a setting for its length, the number of a product can have 16 char
     expect([row(page, 'no').maxLength, (await saveAndGetMessage(page))[0]]).toEqual([16, '商品名称不能为空'])
     page.setFields({ goodsType: 'WEIGH', no: 'A_123' })
     expect([row(page, 'no').maxLength, (await saveAndGetMessage(page))[0]]).toEqual([16, '编号不允许存在下划线'])
-    page.setFields({ no: 'A123', name: '苹果', unit: '箱' })
-    expect((await saveAndGetMessage(page))[0]).toContain('称重商品的单位只能是')
+    for (const goodsType of ['WEIGH', 'SPLIT']) {
+      page.setFields({ goodsType, no: 'A123', name: '苹果', unit: '箱' })
+      expect((await saveAndGetMessage(page))[0]).toContain('称重商品的单位只能是')
+    }
   }
 })
 

@@ -14,7 +14,7 @@ import { answerDialog, answerQuestion, openScreen, useStandInServer, waitForDial
 import { useMemoryTexts } from '@/testing/kept-texts'
 import { ApplicationEdit } from './application-edit'
 import { ApplicationGoods } from './application-goods'
-import type { GoodsApplication } from './applications'
+import { type GoodsApplication, getValuesRequestedByStore } from './applications'
 import kind from './index'
 import { SupplierEdit } from './supplier-edit'
 import SupplierAdd from './supplierAdd.vue'
@@ -196,6 +196,7 @@ test('prices that the user leaves empty are filled in, so that nothing is sold f
   expect(unpriced.getShownPrice('price')).toBe(5.4)
   const reply = { status: 5000, message: '系统繁忙' }
   await desk.sendCommand('on', { method: 'POST', path: 'goods/goods/create', times: 2, reply })
+  page.setBarcode(0, '')
   await page.saveGoods()
   page.settings = { ...page.settings, goodsValidPrice: false }
   page.setFields({ price: '' })
@@ -204,6 +205,8 @@ test('prices that the user leaves empty are filled in, so that nothing is sold f
   page.setFields({ price: 6.5, ...page.goodsTypeChange({ sellWay: 'JOINT_VENTURE' }) })
   await page.saveGoods()
   const made = (await desk.getRequests('goods/goods/create')).filter(({ method }) => method === 'POST')
+  // without a barcode, the app sends none, not an empty list
+  expect(made[0]?.body.code).toBeUndefined()
   const prices = ['price', 'wxPrice', 'vipPrice', 'vipPrice3', 'wholesalePrice1', 'deliveryPrice1']
   expect(made.map(({ body }) => prices.map(field => body[field]))).toEqual([
     [6.5, 6.5, 5.12, '0', 4.6, 4.2],
@@ -302,6 +305,25 @@ test('if the product application has changed since the form was opened, the user
     const made = (await desk.getRequests('goods/create')).filter(({ method }) => method === 'POST')
     expect(made.length).toBe(sure ? 1 : 0)
   }
+})
+
+test('a change of any value that describes the requested product or its supplier counts as a change', () => {
+  const values = {
+    ...{ code: '690', name: '桃酥', categoryId: '11', goodsSpec: '200g', unit: '袋', qualityPeriod: 180 },
+    ...{
+      purchasePrice: 4,
+      price: 6.5,
+      supplierName: '山里红',
+      pointVal: 3,
+      goodsType: 'NORMAL',
+      supplierType: 'LEASE',
+    },
+  }
+  const before = JSON.stringify(getValuesRequestedByStore(values))
+  const noticed = Object.keys(values).filter(
+    field => JSON.stringify(getValuesRequestedByStore({ ...values, [field]: '9' })) !== before,
+  )
+  expect(noticed).toEqual(Object.keys(values))
 })
 
 test('a field that only the list contains does not count as a change of the product application', async () => {

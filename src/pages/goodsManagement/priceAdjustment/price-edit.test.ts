@@ -435,6 +435,9 @@ test('chosen organisations are sent, cannot be changed once there are lines, and
   expect(asked).toEqual([undefined, '111'])
   page.goAdd()
   expect(rates()).toBe('--')
+  page.form.merchants = [shop, { ...shop, merchantId: '112' }]
+  expect(rates()).toBe('10%')
+  page.form.merchants = [shop]
   const [range] = page.headerRows
   expect([range?.isEnabled?.(page), range?.getNotes?.(page)]).toEqual([true, ['1.人民路店（0001）']])
   await popup.changeValue('enter')
@@ -529,6 +532,7 @@ test('the user is asked before prices that were looked up for one organisation a
   await page.saveOrder(SAVE)
   const { body } = (await desk.getRequests('vouchers/create')).at(-1)!
   expect(body.details[1]).not.toHaveProperty('pricedFor')
+  expect(body.voucher).toMatchObject({ orgRange: 2, orderInfos: [{ id: '112' }] })
   expect(await choose({ hasAll: false })).toBe(true)
 
   // In a stored document for several organisations, nobody knows which one the prices were looked up for.
@@ -721,7 +725,7 @@ test('users who may not see purchase prices see neither these nor margins, but d
 })
 
 test.each(['purchasePriceAdjust', 'changePrice'])('%s rejects purchase prices above the retail price', async kind => {
-  const settings = { goodsValidPrice: 'true', improveNormalAdjustPrice: '0' }
+  const settings = { goodsValidPrice: 'true', improveNormalAdjustPrice: '0', hasUpdateGoodsDef: 'false' }
   const page = await openEditor<PriceAdjustment>(`goodsManagement/priceAdjustment/${kind}`)
   await desk.sendCommand('settings', { voucherType: page.voucherType, settings })
   await page.init()
@@ -729,8 +733,21 @@ test.each(['purchasePriceAdjust', 'changePrice'])('%s rejects purchase prices ab
   page.goAdd()
   await typeIntoField(await priced(page), 'purchasePrice', '99', 'enter')
   await page.saveOrder(SAVE)
-  expect(overlay.toast).toBe('第1行商品进货价大于零售价')
+  expect([overlay.toast, page.form.updateGoods]).toEqual(['第1行商品进货价大于零售价', false])
 })
+
+test.each([
+  ['purchasePriceAdjust', 0],
+  ['changePrice', 1],
+])(
+  '%s: after a switch to all organisations, the document still contains this number of chosen ones: %i',
+  async (kind, count) => {
+    const page = await open(kind)
+    await page.apply({ header: { hasAll: false, merchants: [{ id: '111' }] as OrganisationRow[] } })
+    await Promise.all([page.apply({ header: { hasAll: true } }), answerQuestion(true)])
+    expect(page.form.merchants).toHaveLength(count)
+  },
+)
 
 test('each price is next to its deduction rate, whatever else the document changes', async () => {
   const page = await openEditor<PriceAdjustment>('goodsManagement/priceAdjustment/changePrice')

@@ -72,10 +72,15 @@ test('a new package gets its name, specification and prices from the base produc
   await type(page, 'unit', '箱')
   await type(page, 'ratio', '3.0000')
   expect(page.form).toMatchObject({ name: `${name}（箱）`, goodsSpec: '3盒/箱' })
-  page.baseProduct = { ...page.baseProduct, price: 3.3, wxPrice: '0.00' }
+  page.baseProduct = { ...page.baseProduct, price: 3.3, wxPrice: '0.00', wholesalePrice1: 1.2345 }
   page.initBigPice()
   const delivery = Number((Number(deliveryPrice1) * 3).toFixed(2))
-  expect(page.recordToSave).toMatchObject({ price: 9.9, deliveryPrice1: delivery, wxPrice: 9.9 })
+  expect(page.recordToSave).toMatchObject({
+    price: 9.9,
+    deliveryPrice1: delivery,
+    wxPrice: 9.9,
+    wholesalePrice1: 3.7035,
+  })
   // The retail price is 9.9, although the user hasn't typed it, so this member price isn't too high.
   overlay.toast = ''
   await type(page, 'vipPrice2', '9.8')
@@ -264,7 +269,10 @@ test('the app asks before it replaces a stored barcode or price, also if an exis
   const box = await open(PackageEdit, BISCUIT, BOX)
   const bound = await open(PackageEdit)
   const free = (await records({ keyword: '收纳箱' })).filter(({ unit }) => unit === '个').at(-1)!
+  const reply = { content: { formData: { hasSale: false } } }
+  await desk.sendCommand('on', { path: `${free.id}/update`, merge: true, reply })
   await Promise.all([bound.bindGoods(), answerDialog(SelectGoods, free)])
+  expect(bound.form.hasSale).toBe(false)
   for (const page of [box, bound]) {
     await type(page, 'ratio', '7')
     const { price } = page.form
