@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { getUserInfo, isPriceHidden } from '@/common/session'
 import type { FormRow } from '@/forms/form-row'
+import { dialogs } from '@/platform/dialogs'
 import { storage } from '@/platform/storage'
 import type { RecordEdit } from '@/records/record-edit'
 import { openScreen, useStandInServer } from '@/testing/desk'
@@ -155,4 +156,20 @@ test('the situation decides which fields of a form users see and can fill in', a
     sections.push([`## ${name}`, ...columnTitles, ...rows].join('\n'))
   }
   await expect(`${sections.join('\n\n')}\n`, HOW_TO_UPDATE).toMatchFileSnapshot('forms.txt')
+})
+
+test('closing a picker without a choice changes nothing', async () => {
+  for (const [name, { open }] of Object.entries(forms)) {
+    const page = open('') as Page
+    await page.getData()
+    const before = page.valuesAsTexts
+    const rows = (page.rows as readonly FormRow<Page>[]).filter(row => row.openPicker && row.field !== 'codeList')
+    for (const row of rows) {
+      const picking = page.selectDkRow(row)
+      await vi.waitFor(() => expect(dialogs, `${name}: ${row.label}`).toHaveLength(1))
+      dialogs[0]!.close()
+      await picking
+    }
+    expect([name, page.valuesAsTexts, page.hasUnsavedChanges]).toEqual([name, before, false])
+  }
 })

@@ -10,6 +10,8 @@ import { storage } from '@/platform/storage'
 import { SelectGoods } from '@/select-model'
 import { answerDialog, openScreen, typeIntoField, useStandInServer } from '@/testing/desk'
 import { useMemoryTexts } from '@/testing/kept-texts'
+import CategoryCard from './category/CategoryCard.vue'
+import { CategoryList } from './category/category-list'
 import GoodsDetail from './goodsDetail/index.vue'
 import ProductCollection from './goodsGroup/add.vue'
 import PriceAdjustments from './priceAdjustment/index.vue'
@@ -90,4 +92,12 @@ test('users only see the kinds of price adjustments that they may open, always w
     'retailPriceAdjust:read',
   ])
   expect(show(PriceAdjustments).getText('li')).toEqual(['7. 商城价调整单', '10. 积分兑换调整单'])
+})
+
+test('the card of a category shows what is enabled for its products', async () => {
+  const row = { id: '11', name: '食品', hasDiscount: true, hasVipPrice: false, hasPoint: null }
+  const page = new CategoryList(openScreen('/pages/goodsManagement/category/index'))
+  const { root } = show(CategoryCard, { page, row })
+  const labels = [...root.querySelectorAll('[role=img]')].map(icon => icon.getAttribute('aria-label'))
+  expect(labels).toEqual(['启用', '禁用', '禁用', '禁用'])
 })

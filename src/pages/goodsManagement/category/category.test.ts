@@ -168,7 +168,8 @@ test('a stored category keeps its number and the fields that the form does not s
   })
   expect([await save(page), page.hasUnsavedChanges]).toEqual(['名称重复', true])
   expect(await save(page)).toBe('保存成功')
-  const { body } = (await sent()).at(-1)!
+  const { body, headers } = (await sent()).at(-1)!
+  expect(headers['content-type']).toContain('x-www-form-urlencoded')
   expect(body).toMatchObject({ no: '11', name: '食品酒水', parentId: '12', shelfCode: 'A7', state: 'DISABLED' })
   expect(body).not.toHaveProperty('hasPoint')
 })

@@ -28,6 +28,7 @@ test.each<[string, TierValues, string[]]>([
   ['quantities as strings', { ladderCount1: '9', ladderCount2: '10' }, []],
   ['equal quantities', { ladderCount2: '5' }, ['阶梯数量2要大于阶梯数量1']],
   ['a more expensive level', { ladderPrice3: '9' }, ['阶梯价格3要小于阶梯价格2']],
+  ['a level with a price of 0', { ladderPrice2: '0.00' }, ['阶梯价格2不能为0', '阶梯价格3要小于阶梯价格2']],
   ['a level without a price', { ladderPrice2: '' }, ['阶梯价格2不能为0', '阶梯价格3要小于阶梯价格2']],
   ['equal rates', { ladderPoint1: 10, ladderPoint3: '10.0' }, ['阶梯扣率1与阶梯扣率3的值不能相同']],
   ['a wrong level that is switched off', { ladderCount2: '5', hasLadder2: false }, []],
@@ -77,6 +78,9 @@ test('the server may send the ids of store groups as numbers, and a stored colle
   const single = await open('1022')
   void single.openControl(single.tableData[0]!, 0)
   expect([single.hasPricePerProduct, dialogs]).toEqual([true, []])
+  single.tableData = single.tableData.map(line => ({ ...line, ladderPrice1: 0 }))
+  await single.saveGoods()
+  expect(overlay.toast).toBe('保存成功')
 })
 
 async function open(id = ''): Promise<ProductCollectionEdit> {

@@ -6,7 +6,7 @@ import { scanner } from '@/platform/scanner'
 import { parseJson, storage } from '@/platform/storage'
 import { SelectBrand, SelectCategory, SelectCustomer, SelectSupplier } from '@/select-model'
 import { answerDialog, answerQuestion, openScreen, useStandInServer } from '@/testing/desk'
-import { GoodsEdit } from './goods-edit'
+import { GoodsEdit, isProductTypeExcluded } from './goods-edit'
 import type { GoodsRecord } from './goods-record'
 import { DelSupplier, type OtherSupplier } from './other-suppliers'
 
@@ -121,11 +121,11 @@ test('typing the first level of a price replaces what was entered in its other l
 
 test('each price shows the profit as the settings say, unless it would reveal the purchase price or there is none', async () => {
   const page = await open()
-  page.setFields({ purchasePrice: '4', price: '5', sellWay: 'NORMAL' })
+  page.setFields({ purchasePrice: '4', price: '5', wxPrice: '8', sellWay: 'NORMAL' })
   const getSuffixes = () => ['price', 'wxPrice'].map(field => row(page, field).getSuffix?.(page))
-  expect(getSuffixes()).toEqual(['(20.00%)', '(20.00%) 元'])
+  expect(getSuffixes()).toEqual(['(20.00%)', '(50.00%) 元'])
   page.settings = { ...page.settings, goodsShowRate: 'rate' }
-  expect(getSuffixes()).toEqual(['[25.00%]', '[25.00%] 元'])
+  expect(getSuffixes()).toEqual(['[25.00%]', '[100.00%] 元'])
   page.setFields({ sellWay: 'CONSIGNMENT_POINT' })
   expect(getSuffixes()).toEqual(['', '元'])
   page.setFields({ sellWay: 'CONSIGNMENT' })
@@ -311,6 +311,51 @@ test('the product type and the supplier type determine which fields can be edite
   ).toBe(false)
 })
 
+test('the product type and the supplier type decide what a new product starts with', async () => {
+  const types = ['NORMAL', 'WEIGH', 'NUMBER', 'COMBINATION', 'SPLIT', 'MIXED', 'CODE']
+  const rows: string[] = []
+  for (const sellWay of ['NORMAL', 'CONSIGNMENT', 'JOINT_VENTURE', 'LEASE']) {
+    // Users can't choose the other product types for such a supplier.
+    for (const goodsType of types.filter(type => !isProductTypeExcluded(type, sellWay))) {
+      const page = await open()
+      page.setFields({
+        unit: '盒',
+        hasFresh: true,
+        hasManageStock: true,
+        minStock: 5,
+        purchasePrice: 4,
+        brandId: '401',
+      })
+      page.setFields(page.goodsTypeChange({ goodsType, sellWay }))
+      const { unit, hasFresh, hasManageStock, minStock, purchasePrice, brandId, sellWay: newSellWay } = page.form
+      const switches = [hasFresh && 'fresh', hasManageStock && 'stock'].filter(Boolean).join(' ')
+      rows.push([sellWay, goodsType, newSellWay, unit, switches, minStock, purchasePrice, brandId].join(', '))
+    }
+  }
+  // chosen supplier type, product type, resulting supplier type, unit, switches, minimum stock, purchase price, brand
+  expect(rows).toMatchInlineSnapshot(`
+    [
+      "NORMAL, NORMAL, NORMAL, 盒, fresh stock, 5, 4, 401",
+      "NORMAL, WEIGH, NORMAL, KG, fresh stock, 5, 4, 401",
+      "NORMAL, NUMBER, NORMAL, 盒, fresh stock, 5, 4, 401",
+      "NORMAL, COMBINATION, NORMAL, 盒, , 0, 0, ",
+      "NORMAL, SPLIT, NORMAL, 盒, stock, 5, 4, 401",
+      "NORMAL, MIXED, NORMAL, 盒, , 0, 4, 401",
+      "NORMAL, CODE, NORMAL, 盒, stock, 5, 4, 401",
+      "CONSIGNMENT, NORMAL, CONSIGNMENT, 盒, stock, 5, 4, 401",
+      "CONSIGNMENT, WEIGH, CONSIGNMENT, KG, fresh stock, 5, 4, 401",
+      "CONSIGNMENT, NUMBER, CONSIGNMENT, 盒, fresh stock, 5, 4, 401",
+      "CONSIGNMENT, CODE, CONSIGNMENT, 盒, stock, 5, 4, 401",
+      "JOINT_VENTURE, NORMAL, JOINT_VENTURE, 盒, , 0, 0, 401",
+      "JOINT_VENTURE, WEIGH, JOINT_VENTURE, KG, fresh, 0, 0, 401",
+      "JOINT_VENTURE, NUMBER, JOINT_VENTURE, 盒, fresh, 0, 0, 401",
+      "LEASE, NORMAL, LEASE, 盒, , 0, 0, 401",
+      "LEASE, WEIGH, LEASE, KG, fresh, 0, 0, 401",
+      "LEASE, NUMBER, LEASE, 盒, fresh, 0, 0, 401",
+    ]
+  `)
+})
+
 test('changing the types of a stored product back restores its values, and another supplier of the same type changes nothing else', async () => {
   const page = await open('1001')
   const supplier = (id: string, key: string) =>
@@ -487,6 +532,15 @@ test.each([
   const pages = [await open(), await open('1001')]
   for (const page of pages) page.setFields({ goodsType })
   expect(pages.map(page => row(page, 'no').type === 'ipt')).toEqual(typed)
+})
+
+test('a stored product without a number can get one, and without quantity tiers in the settings, there are no fields for them', async () => {
+  const settings = { goodsNo: '{"auto":"1"}', goodsLadderLevel: '0' }
+  await desk.sendCommand('settings', { voucherType: 'goods', settings })
+  const reply = { content: { formData: { no: '' } } }
+  await desk.sendCommand('on', { path: '1001/update', merge: true, reply })
+  const page = await open('1001')
+  expect([row(page, 'no').type, row(page, 'hasLadder1')]).toEqual(['ipt', undefined])
 })
 
 test('without a setting for its length, the number of a product can have 16 characters', async () => {

@@ -7,6 +7,7 @@ import type { FormRow } from '@/forms/form-row'
 import { type Screen, screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { pictures } from '@/platform/pictures'
+import { scanner } from '@/platform/scanner'
 import { storage } from '@/platform/storage'
 import type { RecordEdit } from '@/records/record-edit'
 import { SelectCustomer, SelectSupplier } from '@/select-model'
@@ -77,6 +78,9 @@ async function supplierForm(): Promise<SupplierEdit> {
 
 test('a store requests a new product, and corrects its product application after a rejection', async () => {
   const page = await form()
+  vi.spyOn(scanner, 'scan').mockResolvedValue('6958200000013')
+  await page.scanGoods()
+  expect([page.form.code, page.hasUnsavedChanges]).toEqual(['6958200000013', true])
   page.setFields({ name: '海盐桃酥', goodsSpec: '300g', unit: '盒', code: '6958200000015', price: '6.5' })
   const saving = page.saveGoods()
   expect(await answerQuestion(true)).toBe('条码6958200000015校验失败,是否继续保存')
@@ -93,6 +97,9 @@ test('a store requests a new product, and corrects its product application after
     type: { key: 'NORMAL', text: '购销商' },
   })
   expect(page.form).toMatchObject({ supplierId: '2002', supplierTypeText: '购销商' })
+  // The head office decides about the supplier, so it doesn't matter for the product types.
+  const { isOptionDisabled: isStillDisabled } = (await pick(page, 'goodTypeName', SelectCustomer, undefined))[1]
+  expect((isStillDisabled as (option: object) => boolean)({ key: 'SPLIT' })).toBe(true)
   await pick(page, 'supplierName', SelectSupplier, { id: '2003', name: '日化', type: 'CONSIGNMENT' })
   expect(page.form).toMatchObject({ supplierId: '2003', supplierType: 'CONSIGNMENT', supplierTypeText: '成本代销商' })
   // A typed name means a new supplier, so the supplier that was chosen before is removed.
@@ -466,7 +473,7 @@ test('a supplier that was created for a product application is not used if the a
   const { press, find } = await list()
   const handling = press('处理', '冻干草莓')
   const made = await supplierForm()
-  made.setFields({ areaId: '601' })
+  made.setFields({ areaId: '601', name: '草莓合作社' })
   await made.saveGoods()
   await handling
   await goodsForm()
@@ -476,9 +483,9 @@ test('a supplier that was created for a product application is not used if the a
     await page.getData()
     return page.form.supplierName
   }
-  expect(await resumed()).toBe('新农冻干草莓厂')
+  expect(await resumed()).toBe('草莓合作社')
   // Drafts of earlier app versions don't contain the requested name.
-  expect(await resumed(JSON.stringify({ ...JSON.parse(query.obj!), askedSupplier: undefined }))).toBe('新农冻干草莓厂')
+  expect(await resumed(JSON.stringify({ ...JSON.parse(query.obj!), askedSupplier: undefined }))).toBe('草莓合作社')
 
   const address = `goods/applyGoods/${find('冻干草莓').id}/update`
   const { content } = await $http.get<{ formData: GoodsApplication }>(address)

@@ -800,7 +800,10 @@ test('collections: prices are changed by tier, own prices by product, and delete
   await Promise.all([page.selectGoods(), answerDialog(SelectCollections, [first])])
   // Removing a tick needs a confirmation, like deleting a line. Newly ticked collections are added even if the user declines.
   const leave = (group: LadderGroup | undefined, sure: boolean) =>
-    Promise.all([page.selectGoods(), answerDialog(SelectCollections, [group]).then(() => answerQuestion(sure))])
+    Promise.all([
+      page.selectGoods(),
+      answerDialog(SelectCollections, [{ ...group, id: Number(group?.id) }]).then(() => answerQuestion(sure)),
+    ])
   await leave(second, false)
   expect(page.tableData.map(({ no }) => no)).toEqual(['JH001', 'JH005'])
   await leave(first, true)

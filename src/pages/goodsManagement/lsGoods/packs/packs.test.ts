@@ -73,7 +73,11 @@ test('a new package gets its name, specification and prices from the base produc
   await type(page, 'ratio', '3.0000')
   expect(page.form).toMatchObject({ name: `${name}（箱）`, goodsSpec: '3盒/箱' })
   page.baseProduct = { ...page.baseProduct, price: 3.3, wxPrice: '0.00', wholesalePrice1: 1.2345 }
+  // The base product has no lowest price, so the typed one stays.
+  page.baseProduct.lowestPrice = 0
+  page.setFields({ lowestPrice: '8' })
   page.initBigPice()
+  expect(page.form.lowestPrice).toBe('8')
   const delivery = Number((Number(deliveryPrice1) * 3).toFixed(2))
   expect(page.recordToSave).toMatchObject({
     price: 9.9,
@@ -428,6 +432,8 @@ test('the list can make a package the default, and explains why a package that d
     expect(overlay.toast).toContain('使用，不能')
   }
   expect(page.list.rows).toMatchObject([{ id: BOX }])
+  expect((await desk.getRequests('unBindPackGoods')).map(({ body }) => body)).toEqual([{ goodsId: BOX }])
+  expect((await desk.getRequests('setDefPack')).map(({ body }) => body)).toEqual([{ id: BOX }])
 })
 
 test('a product can have five packages, users without permission see no buttons, and hidden prices stay hidden', async () => {
