@@ -67,6 +67,10 @@ test('in a collection, the user finds a product, and changes its prices without 
   popup.setInitialValues()
   await typeIntoField(popup, 'ladderPrice1', '4', 'enter')
   expect(storeProducts.mock.lastCall?.[0].map(({ ladderPrice1 }) => ladderPrice1)).toEqual([5, '4', 7])
+  // In a read-only document, the prices can only be viewed.
+  await show(CollectionProducts, { group, levels: [1, 2] }).tap('黄油曲奇')
+  const viewed = (await answerDialog(ControlGood)).popup as LinePopup
+  expect(viewed.visibleFields.map(({ isEditable }) => isEditable)).toEqual([false, false, false, false])
 })
 
 test('the details of a product show its master data, and a tap on an organisation shows more', async () => {

@@ -127,7 +127,11 @@ test('the type and the state of a row decide which buttons it has', () => {
   `)
 })
 
-test('a search for products or applications sends all values of the search panel', async () => {
+test('a search for products or applications sends all values of the search panel, and deleting a product sends its row', async () => {
+  const deleted = { id: '404', name: '桃酥' } as unknown as DocumentRow
+  await lsGoods.deleteRow(deleted)
+  expect((await desk.getRequests('logicDelGoods'))[0]?.body).toEqual({ goods: [deleted] })
+
   const values = { supplierId: '1', categoryId: '2', goodsType: '3', state: '4', keyword: '5', timeType: '6' }
   await lsGoods.fetchPage(7, 20, values)
   await newGoodApplication.fetchPage(7, 20, {
@@ -136,7 +140,10 @@ test('a search for products or applications sends all values of the search panel
     orgId: '1',
     keyword: '5',
   })
-  const requests = [...(await desk.getRequests('goods/goods')), ...(await desk.getRequests('goods/applyGoods'))]
+  const requests = [
+    ...(await desk.getRequests('goods/goods')).slice(1),
+    ...(await desk.getRequests('goods/applyGoods')),
+  ]
   expect(requests.map(({ query }) => query)).toEqual([
     { 'page.pn': '7', 'page.size': '20', ...values },
     {

@@ -52,7 +52,10 @@ test('the server may send the ids of store groups as numbers, and a stored colle
     '阶梯数量1不能为0',
     '阶梯价格1不能为0',
   ])
-  page.setFields({ ladderCount1: '3', ladderPrice1: '9' })
+  page.setFields({ ladderCount1: '3', ladderPrice1: '9', valueUnit: 1 })
+  const unitRow = page.rows.find(({ field }) => field === 'valueUnitText')!
+  await Promise.all([page.selectDkRow(unitRow), answerDialog(SelectCustomer, { key: '0', text: '斤' })])
+  expect(page.form).toMatchObject({ valueUnit: 0, valueUnitText: '斤' })
   page.toggleStoreGroupSelection('2')
   for (const _ of [1, 2]) {
     void page.toSelectGood()

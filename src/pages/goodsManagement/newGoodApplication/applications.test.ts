@@ -142,7 +142,7 @@ test('a product is created from a product application, in a form with its own ru
   const address = 'goods/applyGoods/6001/update'
   const { content } = await $http.get<{ formData: GoodsApplication }>(address)
   const name = '100%海苔+肉松?'
-  const asked = { ...content?.formData, name, goodsType: 'NORMAL', supplierType: 'NORMAL' }
+  const asked = { ...content?.formData, addSupplierType: '0', name, goodsType: 'NORMAL', supplierType: 'NORMAL' }
   await $http.putJSON(address, asked)
   const { press, find } = await list()
   await press('处理', name)
@@ -427,7 +427,10 @@ test('a new supplier is created only once, even if the product is not saved', as
   await press('处理', '冻干草莓')
   const again = await goodsForm()
   expect([again.form.supplierId, await supplierPosts()]).toEqual([page.form.supplierId, 1])
-  expect([...stored.keys()].filter(key => key.startsWith('applicationSuppliers'))).toHaveLength(1)
+  expect([...stored.keys()].filter(key => key.startsWith('applicationSuppliers'))).toEqual([
+    // Another user of the phone doesn't get this supplier.
+    'applicationSuppliers/111/u-800001-lin/6002',
+  ])
   // After a change to an ordinary supplier, the product is kept in stock again, and has the purchase price from the product application.
   await pick(again, 'supplierName', SelectSupplier, { id: '2001', name: '购销', type: { key: 'NORMAL' } })
   expect(again.form).toMatchObject({ hasManageStock: true, purchasePrice: 5 })
@@ -463,6 +466,8 @@ test('values that the user has entered for a supplier are still there after the 
   // Simulate that the app is closed, which asks no question.
   ;(await waitForDialog(SupplierAdd)).close()
   await handling
+  // Without a supplier, the form for the product doesn't open.
+  expect(screens.at(-1)?.path).toBe(`${folder}/index`)
   const kept = await again()
   expect(kept.shown).toEqual(['6222020200112233445', '城北', true])
   await Promise.all([kept.page.goBack(), answerQuestion(true), kept.handling])

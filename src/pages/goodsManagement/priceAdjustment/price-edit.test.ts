@@ -549,6 +549,7 @@ test.each<[string, GoodsLine, boolean]>([
   ['retailPriceAdjust', {}, false],
   ['retailPriceAdjust', { sellWay: 'JOINT_VENTURE' }, true],
   ['retailPriceAdjust', { sellWay: 'JOINT_VENTURE', smallGoodsId: '9' }, false],
+  ['retailPriceAdjust', { sellWay: 'JOINT_VENTURE', pointVal: 0, specialPointVal: '0.00' }, false],
   ['wxPrice', { wxPrice: undefined }, false],
 ])('%s with %o: after a typed price, choosing other organisations needs a question: %s', async (kind, more, asks) => {
   const page = await open(kind)
@@ -663,6 +664,7 @@ test('deduction rates saved for all organisations can still be limited to some, 
   await page.saveOrder(SAVE)
   const [range] = page.headerRows
   const canChoose = () => range?.buttons?.[0]?.isShown?.(page)
+  expect(canChoose()).toBe(false)
   await page.apply({ header: { hasAll: false } })
   const before = canChoose()
   await page.apply({ header: { merchants: [{ id: '111', no: '0001', name: '人民路店' }] as OrganisationRow[] } })

@@ -69,7 +69,7 @@ test('a new package gets its name, specification and prices from the base produc
   ])
   page.initBigPice()
   expect(page.form.price).toBeUndefined()
-  await type(page, 'unit', '箱')
+  for (const unit of ['袋', '箱']) await type(page, 'unit', unit)
   await type(page, 'ratio', '3.0000')
   expect(page.form).toMatchObject({ name: `${name}（箱）`, goodsSpec: '3盒/箱' })
   page.baseProduct = { ...page.baseProduct, price: 3.3, wxPrice: '0.00', wholesalePrice1: 1.2345 }
@@ -254,19 +254,21 @@ test('an existing product that becomes a package keeps its barcodes and prices',
   const agreed = submitChoice({ id: free!.id! })
   expect(await answerQuestion(true)).toContain('绑定的商品在机构中存在库存')
   expect(await agreed).toBe(true)
-  const reply = { content: { formData: { hasSale: null, ratio: '1.0000' } } }
-  await desk.sendCommand('on', { path: `${free!.id}/update`, merge: true, reply })
+  const reply = { content: { formData: { hasSale: null, ratio: '1.0000', code: '6958200000013,6923450657713' } } }
+  await desk.sendCommand('on', { path: `${free!.id}/update`, merge: true, times: 2, reply })
   close(free)
   await picking
   const known = { ratio: '6', isBind: true, hasSale: true }
   expect(page.form).toMatchObject({ id: free!.id, name: free!.name, price: free!.price, ...known })
-  expect([page.codeList, isEditable(page, 'price')]).toEqual([[free!.code], false])
+  expect([page.codeList, isEditable(page, 'price')]).toEqual([['6958200000013', '6923450657713'], false])
   expect(page.form).not.toHaveProperty('deliveryBigPrice1')
 
   const saving = page.saveGoods()
   await answerDialog(AlertBigMsg, true)
   await saving
-  expect(await stored()).toMatchObject([{ id: free!.id, code: free!.code, ratio: 6, price: free!.price }])
+  expect(await stored()).toMatchObject([
+    { id: free!.id, code: '6958200000013,6923450657713', ratio: 6, price: free!.price },
+  ])
 })
 
 test('the app asks before it replaces a stored barcode or price, also if an existing product becomes a package', async () => {
