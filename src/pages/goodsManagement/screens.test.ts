@@ -16,6 +16,7 @@ import GoodsDetail from './goodsDetail/index.vue'
 import ProductCollection from './goodsGroup/add.vue'
 import PriceAdjustments from './priceAdjustment/index.vue'
 import CollectionProducts from './priceAdjustment/ladderPriceAdjust/SortIndex.vue'
+import StoreGroups from './StoreGroups.vue'
 
 useStandInServer()
 useMemoryTexts()
@@ -104,4 +105,12 @@ test('the card of a category shows what is enabled for its products', async () =
   const { root } = show(CategoryCard, { page, row })
   const labels = [...root.querySelectorAll('[role=img]')].map(icon => icon.getAttribute('aria-label'))
   expect(labels).toEqual(['启用', '禁用', '禁用', '禁用'])
+})
+
+test('the chosen groups of stores are ticked, even if the server sends their ids as numbers', () => {
+  const { root } = show(StoreGroups, { groups: [{ id: 1 }, { id: 2 }], chosen: ['2'] })
+  expect([...root.querySelectorAll('button')].map(group => group.getAttribute('aria-checked'))).toEqual([
+    'false',
+    'true',
+  ])
 })

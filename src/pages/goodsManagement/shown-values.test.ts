@@ -65,6 +65,9 @@ test('each text in a list and in the details of a product shows its own field', 
     const texts = [describeText('title', getTitle), describeText(mainInfo?.label ?? '', mainInfo?.text), ...facts]
     sections.push([`## details: ${tab}`, ...texts].filter(Boolean).join('\n'))
   }
+  const deliveryMode = detailTabs[0]!.sections[0]!.infos.find(({ label }) => label === '配送模式')
+  expect(deliveryMode?.text?.({ deliveryMode: '3' })).toBe('配送+自采')
+
   const flags = goodsFlags.flat().map(({ label, isTrue }) => describeText(label, isTrue))
   sections.push(['## details: the product itself', ...flags].filter(Boolean).join('\n'))
   await expect(`${sections.join('\n\n')}\n`, HOW_TO_UPDATE).toMatchFileSnapshot('shown-values.txt')

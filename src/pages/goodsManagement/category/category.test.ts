@@ -52,6 +52,7 @@ test('the user opens categories level by level, and is still on the same level a
   const parent = page.list.rows[0]!.parentId
 
   page.form.values.keyword = '果'
+  expect(levels(page)).toHaveLength(3)
   page.form.applySearchValues()
   await page.search()
   expect([levels(page), names(page)]).toEqual([['全部类别'], ['坚果', '糖果']])

@@ -53,7 +53,7 @@ test('the server may send the ids of store groups as numbers, and a stored colle
     '阶梯价格1不能为0',
   ])
   page.setFields({ ladderCount1: '3', ladderPrice1: '9', valueUnit: 1 })
-  const unitRow = page.rows.find(({ field }) => field === 'valueUnitText')!
+  const unitRow = page.tabs[0]!.sections![0]!.rows.find(({ field }) => field === 'valueUnitText')!
   await Promise.all([page.selectDkRow(unitRow), answerDialog(SelectCustomer, { key: '0', text: '斤' })])
   expect(page.form).toMatchObject({ valueUnit: 0, valueUnitText: '斤' })
   page.toggleStoreGroupSelection('2')
@@ -62,9 +62,10 @@ test('the server may send the ids of store groups as numbers, and a stored colle
     await answerDialog(SelectGoods, await goods('100001'))
   }
   await vi.waitFor(() => expect(page.tableData).toHaveLength(2))
+  page.deleteOne(page.tableData[1]!)
   await page.saveGoods()
   expect((await desk.getRequests('goodsLadderGroups/create')).at(-1)?.body).toMatchObject({
-    ...{ no: 'JH902', type: 'LADDER', state: 'NORMAL', ladderPrice1: '9', details: [{ no: '100001' }, {}] },
+    ...{ no: 'JH902', type: 'LADDER', state: 'NORMAL', ladderPrice1: '9', details: [{ no: '100001' }] },
     groupList: [{ id: 2 }],
   })
 

@@ -249,10 +249,10 @@ test.each([
   await (await list()).press('处理', '海苔肉松卷')
   const page = await goodsForm()
   if (order) await desk.sendCommand('on', order)
-  page.setBarcode(0, code)
+  page.codeList = ['', code]
   overlay.toast = ''
-  await Promise.all([page.codeValiData(0), ...answers.map(answerQuestion)])
-  expect([overlay.toast, page.codeList[0]]).toEqual([toast, left])
+  await Promise.all([page.codeValiData(1), ...answers.map(answerQuestion)])
+  expect([overlay.toast, page.codeList]).toEqual([toast, ['', left]])
 })
 
 test('a late response about a barcode doesn’t remove the barcode that the user has typed since', async () => {

@@ -337,6 +337,8 @@ test('a typed purchase price can only rise as far as the settings allow; a chose
     answerDialog(SelectSupplier, { ...supplier, purchasePrice: null }),
   ])
   expect(again.goodMsg.purchasePrice).toBe('4.5')
+  const leased = await priced(page, { ...(await lookUp(page.voucherType)), sellWay: 'LEASE' })
+  expect(choiceOf(leased).openPicker).toBeUndefined()
   const unpriced = await change(await priced(page, { ...(await lookUp(page.voucherType)), purchasePrice: null }))
   expect(unpriced.goodMsg.purchasePrice).toBe(0)
   // The price of a loaded line doesn't count as typed, so the maximum rise doesn't apply.
@@ -548,6 +550,7 @@ test('the user is asked before prices that were looked up for one organisation a
 test.each<[string, GoodsLine, boolean]>([
   ['retailPriceAdjust', {}, false],
   ['retailPriceAdjust', { sellWay: 'JOINT_VENTURE' }, true],
+  ['retailPriceAdjust', { sellWay: 'CONSIGNMENT_POINT', pointVal: 12 }, true],
   ['retailPriceAdjust', { sellWay: 'JOINT_VENTURE', smallGoodsId: '9' }, false],
   ['retailPriceAdjust', { sellWay: 'JOINT_VENTURE', pointVal: 0, specialPointVal: '0.00' }, false],
   ['wxPrice', { wxPrice: undefined }, false],
@@ -887,7 +890,13 @@ test('each field of a line shows its own old and new value', async () => {
     const page = await openEditor<PriceAdjustment>(`goodsManagement/${kind}`)
     await page.init()
     Object.assign(page.form, header)
-    const item = { ...(await lookUp(page.voucherType)), ...oldValues, sellWay: 'JOINT_VENTURE', ...more }
+    const item = {
+      ...(await lookUp(page.voucherType)),
+      ...oldValues,
+      sellWay: 'JOINT_VENTURE',
+      smallGoodsId: '0',
+      ...more,
+    }
     const popup = openLinePopup(page, item) as PricePopup
     Object.assign(popup.goodMsg, newValues)
 
