@@ -1,35 +1,49 @@
 import { expect, test, vi } from 'vitest'
-import { getToday } from '@/common/date-helper'
+import { DateHelper, getToday } from '@/common/date-helper'
 import { $http } from '@/common/http'
 import { getUserInfo } from '@/common/session'
 import { EDITING, NEW_LINE, READ_ONLY, SAVE, SAVED } from '@/common/voucher'
 import { DraftKeeper } from '@/documents/editor/draft-keeper'
+import GoodsLineRow from '@/documents/editor/GoodsLineRow.vue'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
+import DocumentCard from '@/documents/list/DocumentCard.vue'
 import { createDocumentList } from '@/documents/list/document-list'
 import { getEditorDrafts } from '@/forms/drafts'
+import FormRows from '@/forms/FormRows.vue'
 import { dialogs } from '@/platform/dialogs'
-import { currentScreen, screens } from '@/platform/navigation'
+import { currentScreen, screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { storage } from '@/platform/storage'
-import { SelectCategory, SelectCustomer, SelectOrganisations } from '@/select-model'
+import {
+  SelectBrand,
+  SelectCategory,
+  SelectCustomer,
+  SelectDepartment,
+  SelectOrganisations,
+  SelectSupplier,
+} from '@/select-model'
 import {
   answerDialog,
   answerQuestion,
   enterLine,
   openEditor,
+  openLinePopup,
   openScreen,
+  type TypedValues,
   typeIntoField,
   useStandInServer,
   waitForDialog,
 } from '@/testing/desk'
 import { useMemoryTexts } from '@/testing/kept-texts'
+import { renderLines } from '@/testing/rendered-lines'
 import PromotionList from './index'
 import type SpendAndReduce from './PMJ/add'
 import type SpendAndDiscount from './PMZ/add'
 import type SpecialPrices from './PZJTJ/add'
 import type DirectDiscount from './PZJZK/add'
+import type { PromotionRange } from './promotion'
 import type { PromotionEditMixin } from './promotion-edit'
 import { SelectSchedule } from './schedule'
 
@@ -96,6 +110,11 @@ test('the editor tells the user what is missing, and sends a new discount in the
   const [check] = await desk.getRequests('validGoodsRepeat')
   expect(check!.query).toEqual({ goodsIds: '1043' })
 
+  // a failed check doesn't mean that no other promotion has the product
+  await desk.sendCommand('on', { path: 'validGoodsRepeat', reply: { status: 5000, message: '检查失败' } })
+  await page.scanGoods(BISCUIT)
+  expect([overlay.toast, dialogs]).toEqual([expect.stringContaining('检查失败'), []])
+
   const scanned = scan(page, BISCUIT)
   await answerQuestion(true)
   const popup = await scanned
@@ -115,7 +134,7 @@ test('the editor tells the user what is missing, and sends a new discount in the
   await enterLine(page, page.tableData[0]!, { dailyLimit: '5' })
   const list = screens.at(-2)
   await page.saveOrder(SAVE)
-  expect([currentScreen(), overlay.toast]).toEqual([list, '活动保存成功'])
+  expect([currentScreen(), overlay.toast, page.hasUnsavedChanges]).toEqual([list, '活动保存成功', false])
   const [{ body }] = (await getSaveRequests()) as [{ body: Record<string, unknown> }]
   expect(body).toMatchObject({
     ...{ type: 'PZJZK', state: 'NOAUDIT', platform: 'XCX', sourceType: 'LS', hasPos: true, level: '0' },
@@ -190,6 +209,8 @@ test('a promotion for the whole store is saved from the header, and a save keeps
   const isLocked = () => row(again, '参与机构').options?.[0]?.isDisabled
   storage.setJson('info', { ...getUserInfo(), orgRange: 2 })
   expect(isLocked()).toBe(true)
+  await Promise.all([row(again, '参与机构').removeNote!(again, 0), answerQuestion(false)])
+  expect(again.chosenOrganisations).toHaveLength(1)
   void row(again, '参与机构').removeNote!(again, 0)
   expect(await answerQuestion(true)).toBe('是否确认删除该组织机构?')
   await expect.poll(() => again.chosenOrganisations).toEqual([])
@@ -234,7 +255,13 @@ test('a copy leaves a schedule that has ended, and is only for all stores if the
     const formData = { ...planned, hasAllMerchant: true }
     await desk.sendCommand('on', { path: `${biscuits}/update`, merge: true, reply: { content: { formData } } })
     const page = await openPromotion('PZJZK', { id: biscuits, copy: 'true' })
-    expect([isOpen(page, '活动日期'), page.form.scheduleId || '', page.form.hasAllMerchant]).toEqual([true, '', false])
+    const { scheduleId, scheduleName, hasAllMerchant } = page.form
+    expect([isOpen(page, '活动日期'), scheduleId || '', scheduleName || '', hasAllMerchant]).toEqual([
+      true,
+      '',
+      '',
+      false,
+    ])
   }
 })
 
@@ -294,15 +321,16 @@ test('the draft of a revision restores what a revision can change, and nothing e
 
 test('a draft whose dates have passed gets new dates, to which the editor scrolls, and leaves its schedule', async () => {
   const page = await openPromotion()
-  const planned = { startTime: '2024-02-01', endTime: '2024-02-20', scheduleId: '650', hasAllMerchant: true }
+  const schedule = { scheduleId: '650', scheduleName: '春节档期', hasAllMerchant: true }
+  const planned = { startTime: '2024-02-01', endTime: '2024-02-20', ...schedule }
   await page.apply({ header: { name: '春节', ...planned } })
   await enterLine(page, { goodsItemId: '1043', name: '饼干' }, { discount: '85' })
   const kept = () => getEditorDrafts(currentScreen()!.path).find(({ no, lines }) => no.endsWith('春节') && lines === 1)
   await vi.waitFor(() => expect(kept()).toBeDefined())
   const again = await openPromotion('PZJZK', { draft: kept()!.id })
   await vi.waitFor(() => expect(again.tableData).toHaveLength(1))
-  const { name, startTime, endTime = '' } = again.form
-  expect([name, startTime, endTime > getToday()]).toEqual(['春节', getToday(), true])
+  const { name, startTime, endTime = '', scheduleName } = again.form
+  expect([name, startTime, endTime > getToday(), scheduleName]).toEqual(['春节', getToday(), true, ''])
   expect([again.hasEntry, again.fieldToHighlight, isOpen(again, '活动日期')]).toEqual([true, 'startTime', true])
   // the schedule was for all stores, which this user may not choose
   again.goAdd()
@@ -352,7 +380,11 @@ test('a schedule sets the organisations and the dates of a promotion, which is n
   await choose(page, '活动档期', SelectSchedule, { id: '702', name: '新店开业档期' })
   await expect.poll(() => page.chosenOrganisations.length).toBe(2)
   expect(page.chosenOrganisations[0]).toMatchObject({ id: page.chosenOrganisations[0]!.merchantId })
-  expect(page.form).toMatchObject({ hasLongTime: false, hasAllMerchant: false, scheduleId: '702' })
+  const inDays = (days: number) => new DateHelper().add(days, 'days').format()
+  const dates = { startTime: inDays(1), endTime: inDays(7) }
+  expect(page.form).toMatchObject({ hasLongTime: false, hasAllMerchant: false, scheduleId: '702', ...dates })
+  // organisations that another schedule replaces need no confirmation
+  await choose(page, '活动档期', SelectSchedule, { id: '702', name: '新店开业档期' })
   expect(['活动日期', '长期有效', '参与机构'].filter(label => isOpen(page, label))).toEqual([])
   // a schedule for all organisations replaces the chosen ones only if the user agrees
   await desk.sendCommand('on', {
@@ -517,7 +549,8 @@ test('the popup for special prices starts with the current prices, and its field
     ['{"orderBy":"weekly"}', 2, undefined],
     ['{"orderBy":"daily"}', 0, '设置每日限量'],
   ] as const) {
-    const reply = { content: { formData: { rules } } }
+    // the lines are beside `formData`, which also contains an empty list
+    const reply = { content: { formData: { rules, details: [] } } }
     await desk.sendCommand('on', { path: `${specials}/update`, merge: true, times: 2, reply })
     const saved = await openPromotion<SpecialPrices>('PZJTJ', { id: specials })
     await saved.saveOrder(SAVE)
@@ -546,4 +579,267 @@ test('a promotion isn’t started if a colleague has changed it while the questi
   expect([overlay.toast, find().endTime]).toEqual(['内容在上次保存后有变动', '2031-12-31'])
   await Promise.all([start(), answerQuestion(true)])
   expect(overlay.toast).toBe('启动成功')
+})
+
+// ---- what the screens show, and what is sent ----
+
+/** Values for all fields of the header. Each is different from those of a new promotion. */
+const filledHeader = {
+  ...{ name: '店庆', level: 3, startTime: '2099-03-01', endTime: '2099-03-31', remark: '备注', laterField: 'x' },
+  ...{ days: '[8,18,28]', weeks: '[1,7]', times: '["08:00:00","21:30:00"]', hasAllMerchant: false },
+  ...{ vipType: 'K', vipTypeList: [{ id: 't1', vipTypeId: '602', no: 'V02', name: '银卡会员' }] },
+  merchants: [
+    { id: 'm1', merchantId: '111', merchantNo: '0001', merchantName: '人民路店' },
+    { id: 'm2', merchantId: '112', merchantNo: '0002', merchantName: '解放路店' },
+  ],
+}
+/** Opens a promotion with other values than those on the stand-in server. */
+async function openChanged(
+  kind: string,
+  query: { id: string; edit?: string; copy?: string },
+  formData: object,
+  times = 1,
+) {
+  const reply = { content: { formData } }
+  await desk.sendCommand('on', { path: `${query.id}/update`, merge: true, times, reply })
+  return openPromotion(kind, query)
+}
+const renderHeader = (page: PromotionEditMixin) => renderLines(FormRows, { page, rows: page.headerRows })
+const findEditableRows = async (page: PromotionEditMixin) =>
+  (await renderHeader(page)).filter(line => /[[{]/.test(line)).map(line => line.split(' ')[0])
+
+test('the header shows all values; its schedule and its state decide what can be changed', async () => {
+  expect(await renderHeader(await openChanged('PZJZK', { id: wholeStore }, filledHeader))).toEqual([
+    '活动名称 {店庆}',
+    '优先级别 [3]',
+    '活动档期 [点击选择活动档期]',
+    '活动日期 [2099-03-01 至 2099-03-31]',
+    '长期有效 [否 ✓] [是]',
+    '月有效日 [3个月有效日]',
+    '周有效日 [周一 周日]',
+    '有效时段 [08:00:00 至 21:30:00]',
+    '参与对象 [指定类型会员]',
+    '会员类型 [已选择1个会员类型]',
+    '参与机构 (所有机构) [部分机构 ✓] [选择组织机构]',
+    '1.人民路店（0001） [删除1.人民路店（0001）]',
+    '2.解放路店（0002） [删除2.解放路店（0002）]',
+    '活动范围 [全场]',
+    '普通扣率 {95.00} %',
+    '会员扣率 {90.00} %',
+    '设置规则 [设置每单限量]',
+  ])
+  const planned = { ...filledHeader, scheduleId: '702', scheduleName: '新店开业档期' }
+  const page = await openChanged('PZJZK', { id: wholeStore }, planned)
+  expect(await findEditableRows(page)).toEqual([
+    ...['活动名称', '优先级别', '活动档期', '月有效日', '周有效日', '有效时段', '参与对象', '会员类型'],
+    ...['活动范围', '普通扣率', '会员扣率', '设置规则'],
+  ])
+  const revision = await openChanged('PZJZK', { id: biscuits, edit: 'true' }, planned)
+  expect(await findEditableRows(revision)).toEqual([
+    ...['会员类型', '1.人民路店（0001）', '2.解放路店（0002）', '活动范围', '设置规则'],
+  ])
+
+  // some servers send the type of the condition as a text
+  const tiers = [
+    { fullValue: 3, discountValue: 10, maxGiftAmount: 50 },
+    { fullValue: 6, discountValue: 25, maxGiftAmount: 80 },
+  ]
+  const rules = JSON.stringify({ hasActivityOverlay: true, activityCondition: '1', discountList: tiers })
+  for (const [kind, discount] of [
+    ['PMJ', (value: string) => `减 {${value}} 元`],
+    ['PMZ', (value: string) => `折 {${value}}`],
+  ] as const) {
+    const rows = await renderHeader(await openChanged(kind, { id: hundreds }, { rules }))
+    expect(rows.slice(rows.indexOf('活动范围 [商品]') + 1)).toEqual([
+      '是否叠加 [否] [是 ✓]',
+      ...(kind === 'PMJ' ? ['是否累计 [否 ✓] [是]'] : []),
+      '活动依据 [金额] [数量 ✓]',
+      ...['消费满 {3.00} 件 [删除第1档]', discount('10.00'), '优惠上限 {50.00} 元'],
+      ...['消费满 {6.00} 件 [删除第2档]', discount('25.00'), '优惠上限 {80.00} 元'],
+      '优惠方式 [点击添加]',
+    ])
+  }
+  const ended = await openPromotion('PMZ', { id: pieces, show: '1' })
+  expect([await findEditableRows(ended), ended.getFooterButtons()]).toEqual([[], []])
+  expect(await renderHeader(ended)).not.toContainEqual(expect.stringContaining('优惠方式'))
+})
+
+test('a save and a copy send everything; a copy gets the number, creator and state of a new promotion', async () => {
+  // `$http` leaves out false
+  const { vipTypeList: _, merchants: __, hasAllMerchant: ___, ...sentUnchanged } = filledHeader
+  const body = {
+    ...{
+      ...sentUnchanged,
+      levelText: '3',
+      type: 'PZJZK',
+      state: 'NOAUDIT',
+      platform: 'XCX',
+      sourceType: 'LS',
+      hasPos: true,
+    },
+    ...{ vipTypeText: '指定类型会员', vipTypeList: [{ vipTypeId: '602', no: 'V02', name: '银卡会员' }] },
+    merchants: [
+      expect.objectContaining({ id: '111', merchantId: '111', no: '0001', name: '人民路店' }),
+      expect.objectContaining({ id: '112', merchantId: '112', no: '0002', name: '解放路店' }),
+    ],
+    orderInfos: [
+      { id: '111', no: '0001' },
+      { id: '112', no: '0002' },
+    ],
+    ...{ typeText: '直接折扣', stateText: '未启用', rules: expect.any(String), details: expect.any(Array) },
+  }
+  const original = { ...filledHeader, operatorName: '王', createAt: '2024-01-01 10:00:00' }
+  // also when the save checks for changes by colleagues
+  const page = await openChanged('PZJZK', { id: wholeStore }, original, 2)
+  const { no } = page.form
+  await page.apply({ header: { name: '店庆日' } })
+  await page.saveOrder(SAVE)
+  const saved = { id: wholeStore, no, name: '店庆日', operatorName: '王', createAt: '2024-01-01 10:00:00' }
+  expect((await getSaveRequests()).at(-1)!.body).toEqual({ ...body, ...saved })
+
+  const ended = { issueTime: '2024-02-01', terminateTime: '2024-02-02', checkName: '王', checkTime: '2024-02-03' }
+  const copy = await openChanged('PZJZK', { id: biscuits, copy: 'true' }, { ...original, ...ended })
+  await copy.apply({ header: { name: '再来一次' } })
+  await copy.saveOrder(SAVE)
+  const copied = { no: expect.stringMatching(/^CX\d{14}$/), name: '再来一次', operatorName: '林晓燕' }
+  const createAt = expect.stringContaining(getToday())
+  expect((await getSaveRequests()).at(-1)!.body).toEqual({ ...body, ...copied, createAt })
+})
+
+const groupOfProducts = { id: '1', no: '11', name: '食品' }
+const product = {
+  ...{ goodsItemId: '1043', no: '100003', code: BISCUIT, name: '饼干', goodsSpec: '200g', unit: '盒', ratio: 6 },
+  ...{ price: 11, vipPrice: 12, purchasePrice: 13, directPrice: 14, pointVal: 15, directPoint: 16 },
+}
+const limits = ['每单普通限量 0.000', '每单会员限量 0.000']
+const rates = { discount: '85', vipDiscount: '80' }
+const discountsOfProduct = ['普通折扣率：85.00% 11.00 9.35', '会员折扣率：80.00% 11.00 8.80']
+const discountsOfGroup = ['普通折扣率： 85.00%', '会员折扣率： 80.00%']
+const specialPrices = ['原进货价 13.00', '现零售价 11.00', '活动进价 14.00', '活动特价 11.00', ...limits]
+
+test.each<[kind: string, range: PromotionRange, item: object, typed: TypedValues, popup: string[], line: string[]]>([
+  ...['NORMAL', 'LEASE', 'CONSIGNMENT'].map(
+    sellWay =>
+      [
+        ...(['PZJTJ', 'GOODS', { ...product, sellWay }, { purchasePrice: '9', price: '8' }] as const),
+        ...[specialPrices, ['活动进价： 13.00 9.00', '活动特价： 11.00 8.00']],
+      ] as never,
+  ),
+  [
+    ...(['PZJTJ', 'GOODS', { ...product, sellWay: 'JOINT_VENTURE' }, { specialPointVal: '20' }] as const),
+    ['原进货价 13.00', '现零售价 11.00', '原扣点率 15.00%', '活动扣点率 16.00%', ...limits],
+    ['活动扣点率： 15.00% 20.00%', '原进货价： 13.00 现零售价： 11.00'],
+  ],
+  [
+    ...(['PZJTJ', 'GOODS', { ...product, sellWay: 'OTHER' }, {}] as const),
+    ['原进货价 13.00', '现零售价 11.00', ...limits],
+    ['原进货价： 13.00 现零售价： 11.00'],
+  ],
+  [
+    ...(['PZJZK', 'GOODS', product, rates] as const),
+    ['现零售价 11.00', '折后零售价 --', '折后会员价 --', '普通折扣率 0.00%', '会员折扣率 0.00%', ...limits],
+    discountsOfProduct,
+  ],
+  [
+    'PZJZK',
+    'BRAND',
+    groupOfProducts,
+    rates,
+    ['普通折扣率 0.00%', '会员折扣率 0.00%', ...limits],
+    ['11', ...discountsOfGroup],
+  ],
+  ['PMZ', 'CATEGORY', groupOfProducts, rates, ['普通折扣率 0.00%', '会员折扣率 0.00%'], ['11', ...discountsOfGroup]],
+  ['PMJ', 'GOODS', product, {}, ['零售价 11.00', '会员价 12.00'], ['零售价： 11.00', '会员价： 12.00']],
+  ['PMJ', 'BRAND', groupOfProducts, {}, [], []],
+  ['PMJ', 'SUPPLIER', groupOfProducts, {}, [], ['11']],
+])('%s, %s: the popup and the line of %j, after typing %j', async (kind, range, item, typed, inPopup, inLine) => {
+  const page = await openPromotion(kind)
+  await page.apply({ header: page.getHeaderWithRules({ range }) })
+  const popup = openLinePopup(page, item)
+  const numbers = popup.visibleFields.map(({ label, key, format }) => `${label} ${format(popup.goodMsg[key])}`)
+  expect([...popup.getLineTexts().map(({ label, text }) => `${label} ${text}`), ...numbers]).toEqual(inPopup)
+
+  const { line } = await enterLine(page, item, typed)
+  const [, , ...texts] = await renderLines(GoodsLineRow, { page, line, index: 0 })
+  expect(texts.filter(text => !text.startsWith(product.no))).toEqual(inLine)
+  if (range === 'GOODS') expect(line).toMatchObject({ goodsId: '1043', oldPrice: 11 })
+})
+
+test.each([
+  ['CATEGORY', '选择类别', SelectCategory, {}],
+  ['BRAND', '选择品牌', SelectBrand, {}],
+  ['SUPPLIER', '选择供应商', SelectSupplier, { errorState: 'DJ_BUSINESS' }],
+  ['DEPARTMENT', '选择部门', SelectDepartment, {}],
+] as const)(
+  'a promotion for the range %s has its own picker, which adds each group once',
+  async (range, text, picker, props) => {
+    const page = await openPromotion('PMZ')
+    await Promise.all([choose(page, '活动范围', SelectCustomer, { value: range, text: '' }), answerQuestion(true)])
+    expect([page.pickerButtonText, page.isProductPickerHidden]).toEqual([text, false])
+    await page.apply({ lines: [groupOfProducts] })
+    page.goAdd()
+    const choosing = page.selectGoods()
+    expect(await answerDialog(picker, groupOfProducts)).toEqual(props)
+    await choosing
+    expect([dialogs, overlay.toast]).toEqual([[], expect.stringContaining('已存在')])
+  },
+)
+
+test('the list shows each promotion with the buttons that its state allows, and each button opens the right editor', async () => {
+  setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp() {} })
+  const list = createDocumentList(PromotionList, openScreen('/pages/marketing/marketingList/index'))
+  await vi.waitFor(() => expect(list.list.rows).toHaveLength(5))
+  const cards: string[] = []
+  for (const row of list.list.rows) {
+    const [, card = ''] = await renderLines(DocumentCard, { page: list, row })
+    cards.push(card.replace(/\d{4}-[-\d]+( [\d:]+)?/g, date => (date.length > 10 ? '{time}' : '{date}')))
+  }
+  const created = '有效日期： {date} 至 {date} 创建人： 林晓燕 创建日期： {time}'
+  const started = `${created} 启动日期： {time} [终止] [查看] [复制] [修订]`
+  const notStarted = `${created} [启动] [复制] [编辑] [删除]`
+  expect(cards).toEqual([
+    `活动名称： 周末零食特价 活动类型： 直接特价 参与对象： 所有人 参与机构： 全部机构 ${started}`,
+    `活动名称： 饼干八五折 活动类型： 直接折扣 参与对象： 所有人 参与机构： [部分机构] ${started}`,
+    `活动名称： 会员日全场九折 活动类型： 直接折扣 参与对象： [指定类型会员] 参与机构： 全部机构 ${notStarted}`,
+    `活动名称： 满百减十 活动类型： 满减 参与对象： 所有人 参与机构： [部分机构] ${notStarted}`,
+    `活动名称： 两件八折 活动类型： 满折 参与对象： 所有人 参与机构： 全部机构 ${created} 终止时间： {time} [查看] [复制]`,
+  ])
+
+  const find = (id: string) => list.list.rows.find(row => row.id === id)!
+  const tap = (id: string, text: string) =>
+    list
+      .getRowButtons(find(id))
+      .find(button => button.text === text)!
+      .run(list, find(id))
+  for (const [id, text, path, mode] of [
+    [specials, '查看', 'PZJTJ', { show: '1' }],
+    [pieces, '复制', 'PMZ', { copy: 'true' }],
+    [hundreds, '编辑', 'PMJ', {}],
+    [biscuits, '修订', 'PZJZK', { edit: 'true' }],
+  ] as const) {
+    void tap(id!, text)
+    await vi.waitFor(() => expect(screens).toHaveLength(2))
+    const { path: opened, query } = screens.pop()!
+    expect([opened, query]).toEqual([`/pages/marketing/marketingList/${path}/add`, { id, ...mode }])
+  }
+
+  // a promotion can be stopped even if a colleague has changed it
+  const colleague = await openPromotion('PZJZK', { id: biscuits, edit: 'true' })
+  await enterLine(colleague, colleague.tableData[0]!, { discount: '70' })
+  await colleague.saveOrder(SAVE)
+  await Promise.all([tap(biscuits!, '终止'), answerQuestion(true)])
+  expect([overlay.toast, await getStoredPromotion(biscuits!)]).toEqual([
+    '终止成功',
+    expect.objectContaining({ state: expect.objectContaining({ key: 'TERMINATED' }) }),
+  ])
+
+  const showNames = (id: string, label: string) =>
+    void PromotionList.kind.rows.find(row => row.label === label)!.getDetailsAction!(find(id))!()
+  showNames(wholeStore!, '参与对象')
+  expect(await answerQuestion(true)).toBe('银卡会员\n金卡会员')
+  showNames(hundreds!, '参与机构')
+  expect(await answerQuestion(true)).toBe('中山路店(0003)\n云杉里总部(0000)')
+  await desk.sendCommand('on', { path: `${hundreds}/update`, reply: { success: false, message: '活动已删除' } })
+  showNames(hundreds!, '参与机构')
+  await expect.poll(() => overlay.toast).toBe('活动已删除')
 })

@@ -1,0 +1,44 @@
+import { type Component, createSSRApp } from 'vue'
+import { renderToString } from 'vue/server-renderer'
+import { currentScreen, screenKey } from '@/platform/navigation'
+
+/** Replaces what `&lt;` and similar codes stand for. */
+const decodeEntities = (text: string) =>
+  text
+    .replace(/&lt;/g, '<')
+    .replace(/&gt;/g, '>')
+    .replace(/&quot;/g, '"')
+    .replace(/&#39;/g, "'")
+    .replace(/&amp;/g, '&')
+
+/** Returns the text between the tags. */
+const removeTags = (html: string) => html.replace(/<[^>]*>/g, ' ').trim()
+
+/** Returns a button as "[text]", or as "(text)" if it is disabled. A chosen option gets a tick: "[text ✓]". */
+function describeButton(attributes: string, content: string): string {
+  const label = /aria-label="([^"]*)"/.exec(attributes)?.[1] ?? ''
+  const isDisabled = / disabled|aria-disabled="true"/.test(attributes)
+  const isChosen = /aria-(checked|pressed|current)="true"/.test(attributes)
+  const text = (removeTags(content) || label) + (isChosen ? ' ✓' : '')
+  return isDisabled ? ` (${text}) ` : ` [${text}] `
+}
+
+/**
+ * Renders a component, and returns what the user sees, line by line. A test that compares all of it notices each value that is wrong or
+ * missing. Buttons are in brackets, or in parentheses if they are disabled. Fields are in braces.
+ */
+export async function renderLines(component: Component, props: object): Promise<string[]> {
+  const app = createSSRApp(component, { ...props })
+  const screen = currentScreen()
+  if (screen) app.provide(screenKey, screen)
+
+  const html = await renderToString(app)
+  const text = html
+    .replace(/<!--.*?-->|<svg.*?<\/svg>/gs, '')
+    .replace(/<textarea[^>]*>(.*?)<\/textarea>/gs, ' {$1} ')
+    .replace(/<input([^>]*)>/g, (_, attributes) => ` {${/ value="([^"]*)"/.exec(attributes)?.[1] ?? ''}} `)
+    .replace(/<button([^>]*)>(.*?)<\/button>/gs, (_, attributes, content) => describeButton(attributes, content))
+    .replace(/<\/(div|p|li|h\d|header|footer|section|article)>/g, '\n')
+  const lines = decodeEntities(removeTags(text.replace(/<[^>]*>/g, ' '))).split('\n')
+  return lines.map(line => line.replace(/\s+/g, ' ').trim()).filter(Boolean)
+}
