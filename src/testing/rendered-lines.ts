@@ -24,21 +24,24 @@ function describeButton(attributes: string, content: string): string {
 }
 
 /**
- * Renders a component, and returns what the user sees, line by line. A test that compares all of it notices each value that is wrong or
- * missing. Buttons are in brackets, or in parentheses if they are disabled. Fields are in braces.
+ * Returns what the user sees, line by line. A test that compares all of it notices each value that is wrong or missing. Buttons are in
+ * brackets, or in parentheses if they are disabled. Fields are in braces.
  */
-export async function renderLines(component: Component, props: object): Promise<string[]> {
-  const app = createSSRApp(component, { ...props })
-  const screen = currentScreen()
-  if (screen) app.provide(screenKey, screen)
-
-  const html = await renderToString(app)
+export function describeHtml(html: string): string[] {
   const text = html
     .replace(/<!--.*?-->|<svg.*?<\/svg>/gs, '')
     .replace(/<textarea[^>]*>(.*?)<\/textarea>/gs, ' {$1} ')
     .replace(/<input([^>]*)>/g, (_, attributes) => ` {${/ value="([^"]*)"/.exec(attributes)?.[1] ?? ''}} `)
     .replace(/<button([^>]*)>(.*?)<\/button>/gs, (_, attributes, content) => describeButton(attributes, content))
     .replace(/<\/(div|p|li|h\d|header|footer|section|article)>/g, '\n')
-  const lines = decodeEntities(removeTags(text.replace(/<[^>]*>/g, ' '))).split('\n')
+  const lines = decodeEntities(removeTags(text)).split('\n')
   return lines.map(line => line.replace(/\s+/g, ' ').trim()).filter(Boolean)
+}
+
+/** Renders a component, and describes it as `describeHtml` does. */
+export async function renderLines(component: Component, props: object): Promise<string[]> {
+  const app = createSSRApp(component, { ...props })
+  const screen = currentScreen()
+  if (screen) app.provide(screenKey, screen)
+  return describeHtml(await renderToString(app))
 }

@@ -1,0 +1,71 @@
+// @vitest-environment happy-dom
+// @vitest-environment-options {"settings": {"fetch": {"disableSameOriginPolicy": true}, "enableIframePageLoading": true}}
+import { expect, test, vi } from 'vitest'
+import { getRememberedAccounts } from '@/common/accounts'
+import { clearSession } from '@/common/session'
+import { credentials } from '@/platform/credentials'
+import { relaunch, screens } from '@/platform/navigation'
+import { storage } from '@/platform/storage'
+import { useStandInServer } from '@/testing/desk'
+import { useMemoryTexts } from '@/testing/kept-texts'
+import { getShownLines, tap, useMountedApp } from '@/testing/mounted-app'
+
+const desk = useStandInServer()
+useMemoryTexts()
+useMountedApp()
+const secrets = new Map<string, string>()
+Object.assign(credentials, {
+  get: async (entry: string) => secrets.get(entry),
+  set: async (entry: string, secret: string) => secrets.set(entry, secret),
+  remove: async (entry: string) => secrets.delete(entry),
+})
+
+const getFields = () => [...document.querySelectorAll('input')]
+const findField = (name: string) => getFields().find(field => field.name === name)!
+function type(name: string, text: string): void {
+  findField(name).value = text
+  findField(name).dispatchEvent(new InputEvent('input', { data: text, inputType: 'insertText' }))
+}
+/** The placeholders of the text fields, with the type of the field if it isn't "text". */
+const getPlaceholders = () =>
+  getFields()
+    .filter(field => field.placeholder)
+    .map(field => field.placeholder + (field.type === 'text' ? '' : ` (${field.type})`))
+
+test('a user signs in, and can choose their account again without seeing its password', async () => {
+  clearSession()
+  storage.setJson('versionMsg', { systemVersion: '6.1.0' })
+  await relaunch('/pages/index/index')
+  await tap('管理员登录')
+  expect(getPlaceholders()).toEqual(['请输入管理员账号', '请输入管理员密码 (password)'])
+  await tap('用户登录')
+  expect(getPlaceholders()).toEqual(['请输入商户编号', '请输入用户账号', '请输入用户密码 (password)'])
+  expect(getShownLines().at(-1)).toBe('version:6.1.0')
+
+  type('merchant', '800001 ')
+  type('username', ' lin')
+  type('password', '123456')
+  await tap('显示密码')
+  expect(findField('password').type).toBe('text')
+  for (const option of getFields().filter(field => field.type === 'checkbox')) option.click()
+  await tap('登录')
+  await vi.waitFor(() => expect(screens[0]?.path).toBe('/pages/menu/menu'))
+  const { body } = (await desk.getRequests('signin')).at(-1)!
+  expect(body).toEqual({ merchantNo: '800001', username: 'lin', password: '123456' })
+
+  clearSession()
+  await relaunch('/pages/index/index')
+  await tap('切换账号')
+  const account = getRememberedAccounts().get('lin')!
+  const accountName = `lin 800001最近登录时间：${account.lastTime}`
+  await tap(accountName)
+  await expect.poll(() => findField('password').value).toBe('123456')
+  expect([getPlaceholders().at(-1), getShownLines().join()]).toEqual([
+    '请输入用户密码 (password)',
+    expect.not.stringContaining('显示密码'),
+  ])
+
+  await tap('切换账号')
+  await tap('删除 lin')
+  expect([getShownLines().join(), findField('username').value]).toEqual([expect.not.stringContaining('lin'), ''])
+})
