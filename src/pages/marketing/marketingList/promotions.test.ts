@@ -129,9 +129,12 @@ test('the editor tells the user what is missing, and sends a new discount in the
   ])
 
   // the limits that were typed for the previous limit rule stay in the line, but are sent as 0
+  await choose(page, '设置规则', SelectCustomer, { value: 'shop', text: '设置总限量' })
+  await enterLine(page, page.tableData[0]!, { shopLimit: '7', vipShopLimit: '8' })
   await choose(page, '设置规则', SelectCustomer, { value: 'daily', text: '设置每日限量' })
-  expect(page.tableData[0]).toMatchObject({ normalLimit: '3' })
-  await enterLine(page, page.tableData[0]!, { dailyLimit: '5' })
+  expect(page.tableData[0]).toMatchObject({ normalLimit: '3', shopLimit: '7', vipShopLimit: '8' })
+  await enterLine(page, page.tableData[0]!, { dailyLimit: '5', vipDailyLimit: '6' })
+  await Promise.all([page.deleteOne(page.tableData[0]!), answerQuestion(false)])
   const list = screens.at(-2)
   await page.saveOrder(SAVE)
   expect([currentScreen(), overlay.toast, page.hasUnsavedChanges]).toEqual([list, '活动保存成功', false])
@@ -139,7 +142,7 @@ test('the editor tells the user what is missing, and sends a new discount in the
   expect(body).toMatchObject({
     ...{ type: 'PZJZK', state: 'NOAUDIT', platform: 'XCX', sourceType: 'LS', hasPos: true, level: '0' },
     ...{ days: '[]', times: '["00:00:00","23:59:59"]', orderInfos: [{ id: '111', no: '0001' }] },
-    details: [{ normalLimit: 0, dailyLimit: '5', discount: '85' }],
+    details: [{ normalLimit: 0, dailyLimit: '5', vipDailyLimit: '6', shopLimit: 0, vipShopLimit: 0, discount: '85' }],
   })
   expect(body).not.toHaveProperty('weeks')
   expect(JSON.parse(String(body.rules))).toMatchObject({
@@ -194,6 +197,7 @@ test('a promotion for the whole store is saved from the header, and a save keeps
   await save().run()
   expect([overlay.toast, page.fieldToHighlight]).toEqual(['折扣必须大于0', 'rules.discount'])
   await rate('120')
+  await row(page, '会员扣率').setValue!(page, '')
   await page.apply({ header: { hasAllMerchant: false, merchants: [shop] } })
   await save().run()
   expect(overlay.toast).toBe('活动保存成功')
@@ -204,7 +208,7 @@ test('a promotion for the whole store is saved from the header, and a save keeps
     ['603', '金卡会员'],
   ])
   expect(again.chosenOrganisations).toMatchObject([{ ...shop, merchantId: '111' }])
-  expect([again.form.days, again.rules.discount]).toEqual([[8, 18, 28], 100])
+  expect([again.form.days, again.rules.discount, again.rules.vipDiscount]).toEqual([[8, 18, 28], 100, 0])
   // "all stores" is disabled while stores are chosen, and for users who may not choose all stores
   const isLocked = () => row(again, '参与机构').options?.[0]?.isDisabled
   storage.setJson('info', { ...getUserInfo(), orgRange: 2 })
@@ -317,6 +321,11 @@ test('the draft of a revision restores what a revision can change, and nothing e
   const changed = { merchants: [shop], vipTypeList: [{ id: '602', name: '银卡会员' }], rules: { discount: '70' } }
   page.restoreDraft({ name: '旧名称', endTime: '2024-02-20', ...changed }, [], false)
   expect(page.form).toMatchObject({ name: '饼干八五折', ...changed })
+
+  // a promotion that hasn't started keeps its dates, even if they have passed
+  const saved = await openPromotion('PZJZK', { id: wholeStore })
+  saved.restoreDraft({ ...saved.form, name: '旧名称', endTime: '2024-02-20' }, [], false)
+  expect(saved.form).toMatchObject({ name: '旧名称', endTime: '2024-02-20' })
 })
 
 test('a draft whose dates have passed gets new dates, to which the editor scrolls, and leaves its schedule', async () => {
@@ -345,6 +354,14 @@ test('a promotion with unreadable rules doesn’t open; after a lost response, t
   })
   const broken = await openPromotion('PZJZK', { id: wholeStore })
   expect([broken.loading, overlay.toast]).toEqual(['failed', '活动规则无法读取'])
+  // only a promotion for the whole store has no lines
+  for (const [id, loading] of [
+    [specials, 'failed'],
+    [wholeStore, 'done'],
+  ] as const) {
+    await desk.sendCommand('on', { path: `${id}/update`, merge: true, reply: { content: { details: null } } })
+    expect((await openPromotion('PZJZK', { id })).loading).toBe(loading)
+  }
 
   const page = await openPromotion('PZJZK', { id: biscuits, copy: 'true' })
   await fillRequiredFields(page)
