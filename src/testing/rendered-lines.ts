@@ -1,5 +1,6 @@
 import { type Component, createSSRApp } from 'vue'
 import { renderToString } from 'vue/server-renderer'
+import type { LinePopup } from '@/documents/goods/line-popup'
 import { currentScreen, screenKey } from '@/platform/navigation'
 
 /** Replaces what `&lt;` and similar codes stand for. */
@@ -44,4 +45,11 @@ export async function renderLines(component: Component, props: object): Promise<
   const screen = currentScreen()
   if (screen) app.provide(screenKey, screen)
   return describeHtml(await renderToString(app))
+}
+
+/** Returns the texts and numbers that a line popup shows, such as "零售价 12.00". */
+export function describePopup(popup: LinePopup): string[] {
+  const texts = popup.getLineTexts().map(({ label, text }) => `${label} ${text}`)
+  const numbers = popup.visibleFields.map(({ label, key, format }) => `${label} ${format(popup.goodMsg[key])}`)
+  return [...texts, ...numbers]
 }

@@ -1,9 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { getToday } from '@/common/date-helper'
 import { APPROVE, type GoodsLine, NEW_LINE, READ_ONLY, SAVE, type VoucherHeader } from '@/common/voucher'
+import GoodsLineRow from '@/documents/editor/GoodsLineRow.vue'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
+import FormRows from '@/forms/FormRows.vue'
 import { overlay } from '@/platform/overlay'
 import { type LabelRecord, parseTemplate } from '@/printing/label-template'
 import { SelectMerchant } from '@/select-model'
@@ -18,6 +20,7 @@ import {
   useStandInServer,
   waitForDialog,
 } from '@/testing/desk'
+import { describePopup, renderLines } from '@/testing/rendered-lines'
 import type GoodsCode from './add'
 import PrintTemplate from './PrintTemplate.vue'
 
@@ -179,4 +182,41 @@ test('asks before the organisation is changed, even if there are no lines to los
     answerQuestion(false),
   ])
   expect([question, page.form.merchantId]).toEqual(['切换组织机构会清空单据明细，是否确认切换？', '111'])
+})
+
+test('the screens show each value in its place, and the requests contain all of them', async () => {
+  const page = await opened()
+  const header = {
+    merchantId: '111',
+    merchantName: '人民路店',
+    expireAt: '2099-01-09',
+    hasRepeat: true,
+    remark: '备注',
+  }
+  await page.apply({ header: { ...header, foundTime: ['08:00', '20:30'] } })
+  expect(await renderLines(FormRows, { page, rows: page.headerRows })).toEqual([
+    ...['所属机构 [人民路店]', '到期日期 [2099-01-09]', '时间段 [08:00 ~ 20:30]', '折扣范围 (商品)', '折扣类型 (折扣)'],
+    ...['是否重复 [否] [是 ✓]', '备注 {备注}'],
+  ])
+  page.goAdd()
+  await page.scanGoods('9999999')
+  const lookup = { code: '9999999', orgId: '111', noState: 'DISABLED,STOPSALE', withWeightCode: '1' }
+  expect((await desk.getRequests('selectGoods')).at(-1)!.query).toMatchObject(lookup)
+
+  const weighed = { ...rice, goodsSpec: '散装', unit: 'kg', customBar: 1, count: 1.25, total: 15.63 }
+  // the server sends keys together with their texts
+  const product = { ...weighed, sellWay: { key: 'NORMAL', text: '购销' }, state: { key: 'SALE', text: '正常' } }
+  const codes = ['折扣率 0.00%', '折扣码数量 1']
+  expect(describePopup(openLinePopup(page, product))).toEqual(['数量 1.250', '金额 15.63', ...codes])
+  expect(describePopup(openLinePopup(page, { ...product, customBar: '' }))).toEqual(codes)
+  const typed = { discountRate: '85', discountCount: '2' }
+  const { line } = await enterLine(page, product, typed)
+  expect(await renderLines(GoodsLineRow, { page, line, index: 0 })).toEqual([
+    ...['1 [删除大米]', '大米', '100021 散装 无条码 kg', '85.00% 2'],
+  ])
+  await page.saveOrder(SAVE)
+  expect((await desk.getRequests('vouchers/create')).at(-1)!.body).toMatchObject({
+    voucher: { ...header, foundTime: ['08:00', '20:30'], platform: 'XCX' },
+    details: [{ ...weighed, ...typed, sellWay: 'NORMAL', state: 'SALE', oldPrice: 12.5, price: '10.63' }],
+  })
 })

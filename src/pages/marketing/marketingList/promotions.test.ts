@@ -37,7 +37,7 @@ import {
   waitForDialog,
 } from '@/testing/desk'
 import { useMemoryTexts } from '@/testing/kept-texts'
-import { renderLines } from '@/testing/rendered-lines'
+import { describePopup, renderLines } from '@/testing/rendered-lines'
 import PromotionList from './index'
 import type SpendAndReduce from './PMJ/add'
 import type SpendAndDiscount from './PMZ/add'
@@ -773,8 +773,7 @@ test.each<[kind: string, range: PromotionRange, item: object, typed: TypedValues
   const page = await openPromotion(kind)
   await page.apply({ header: page.getHeaderWithRules({ range }) })
   const popup = openLinePopup(page, item)
-  const numbers = popup.visibleFields.map(({ label, key, format }) => `${label} ${format(popup.goodMsg[key])}`)
-  expect([...popup.getLineTexts().map(({ label, text }) => `${label} ${text}`), ...numbers]).toEqual(inPopup)
+  expect(describePopup(popup)).toEqual(inPopup)
 
   const { line } = await enterLine(page, item, typed)
   const [, , ...texts] = await renderLines(GoodsLineRow, { page, line, index: 0 })

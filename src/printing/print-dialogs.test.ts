@@ -1,0 +1,158 @@
+// @vitest-environment happy-dom
+// @vitest-environment-options {"settings": {"fetch": {"disableSameOriginPolicy": true}, "enableIframePageLoading": true}}
+import { beforeEach, expect, test, vi } from 'vitest'
+import PrintTemplate from '@/pages/marketing/goodsCode/PrintTemplate.vue'
+import PrintPage from '@/pages/other/tabEntry/PrintPage.vue'
+import SettingSheet from '@/pages/printTemplate/SettingSheet.vue'
+import { codeSetting, pageSetting, textSetting } from '@/pages/printTemplate/settings'
+import { openDialog } from '@/platform/dialogs'
+import { push } from '@/platform/navigation'
+import { overlay } from '@/platform/overlay'
+import { answerQuestion, openScreen, useStandInServer } from '@/testing/desk'
+import { getShownLines, tap, useMountedApp } from '@/testing/mounted-app'
+import { describeHtml } from '@/testing/rendered-lines'
+import { createLabelElement, defaultPaper } from './label-template'
+import { printAll } from './print-queue'
+import { ensurePrinterConnected } from './printer-link'
+
+vi.mock(import('./print-queue'), async original => ({ ...(await original()), printAll: vi.fn() }))
+vi.mock(import('./printer-link'), async original => ({ ...(await original()), ensurePrinterConnected: vi.fn() }))
+
+const desk = useStandInServer()
+useMountedApp()
+const printer = { deviceId: 'P1', name: 'Label' }
+beforeEach(() => {
+  openScreen('/pages/other/tabEntry/index')
+  vi.mocked(ensurePrinterConnected).mockResolvedValue(printer)
+})
+
+const getChoices = () => getShownLines().filter(line => /^\[(?!关闭)/.test(line))
+
+test('price tags are printed with the chosen layout, once, and the next layout can be tapped when that is done', async () => {
+  const lines = [
+    { name: '饼干', price: 1 },
+    { name: '大米', price: 2 },
+  ]
+  void openDialog(PrintPage, { lines })
+  await expect.poll(getChoices).toEqual(['[货架价签 60×40]', '[会员价签 60×40]'])
+  const layout = 'codePriceTemplates/1/update'
+  await desk.sendCommand('on', { path: layout, reply: { success: false, message: '模板已停用' } })
+  await desk.sendCommand('on', { path: layout, reply: { success: true, content: { formData: { config: '{}' } } } })
+  for (const message of ['模板已停用', '打印模板没有内容']) {
+    await tap('货架价签 60×40')
+    await expect.poll(() => overlay.toast).toBe(message)
+  }
+  vi.mocked(ensurePrinterConnected).mockResolvedValueOnce(undefined)
+  await tap('货架价签 60×40')
+  await vi.waitFor(() => expect(ensurePrinterConnected).toHaveBeenCalledOnce())
+  expect(printAll).not.toHaveBeenCalled()
+
+  let finish = () => {}
+  vi.mocked(printAll).mockReturnValueOnce(new Promise(resolve => (finish = resolve)))
+  await tap('货架价签 60×40')
+  await vi.waitFor(() => expect(printAll).toHaveBeenCalledOnce())
+  expect(getShownLines()).toContain('(货架价签 60×40 正在打印)')
+  await tap('会员价签 60×40')
+  finish()
+  await expect.poll(getChoices).toHaveLength(2)
+  await tap('会员价签 60×40')
+  await vi.waitFor(() => expect(printAll).toHaveBeenCalledTimes(2))
+  const [[labels, device]] = vi.mocked(printAll).mock.calls as [Parameters<typeof printAll>]
+  const texts = labels.map(label => new TextDecoder('gb18030').decode(label).match(/[^"]+(?="\r)/g))
+  expect([texts, device]).toEqual([
+    [
+      ['饼干', '1.00'],
+      ['大米', '2.00'],
+    ],
+    printer,
+  ])
+})
+
+test('discount codes are printed with the chosen template, unless it can’t be loaded or is empty', async () => {
+  const choosing = openDialog(PrintTemplate, {})
+  await expect.poll(getChoices).toHaveLength(3)
+  const [name = ''] = getChoices().map(line => line.slice(1, -1).replace(/ (?=模板|创建)/g, ''))
+  expect(name).toMatch(/^临期折扣模板类型：折扣率创建时间：\d{4}/)
+  await desk.sendCommand('on', { path: 'label-1/update', reply: { status: 5000, message: '模板正在使用' } })
+  await desk.sendCommand('on', { path: 'label-1/update', reply: { status: 2000, content: { formData: {} } } })
+  for (const message of ['模板正在使用', '打印模板没有内容']) {
+    await tap(name)
+    await expect.poll(() => overlay.toast).toBe(message)
+  }
+  await tap(name)
+  expect((await choosing)?.details.map(({ type }) => type)).toEqual(['name', 'discountRate'])
+})
+
+const element = {
+  ...{
+    ...createLabelElement('code'),
+    title: '条形码',
+    bcHeight: 12,
+    dwh: '2:3',
+    angle: 90,
+    codeType: 'EAN13',
+    isCode: true,
+  },
+  ...{ rotation: 180, scaleX: 2, scaleY: 3, hasPercent: true },
+}
+test.each([
+  [
+    pageSetting,
+    { ...defaultPaper, paperColumnCount: 3 },
+    ['宽度(mm)： {74}', '高度(mm)： {42}', '间隙(mm)： {2}', '列数： {3}', 'DPI： {203}'],
+    ...([[], {}] as const),
+  ],
+  [
+    codeSetting,
+    element,
+    ['标题： {}', '高度(mm)： {12}', '比例： [2:3]', '角度： [90]', '条码类型： [EAN13]', '打印内容： [标题] [条码 ✓]'],
+    ['2:3', '3:6', '90', '270', 'EAN13', 'EAN8', '标题'],
+    { dwh: '3:6', angle: 270, codeType: 'EAN8', isCode: false },
+  ],
+  [
+    textSetting,
+    element,
+    ['打印字段： {}', '旋转角度： [180]', 'x方向倍数： [2]', 'y方向倍数： [3]'],
+    ['180', '0', '2', '4', '3', '5'],
+    { rotation: 0, scaleX: 4, scaleY: 5 },
+  ],
+  [
+    textSetting,
+    { ...element, type: 'discountRate' },
+    [
+      '打印字段： {}',
+      '旋转角度： [180]',
+      'x方向倍数： [2]',
+      'y方向倍数： [3]',
+      '显示百分比： [显示N折] [显示百分比 ✓]',
+    ],
+    ['显示N折'],
+    { hasPercent: false },
+  ],
+])('$title starts with the current values, and returns the new ones', async (setting, value, rows, names, changes) => {
+  const editing = openDialog(SettingSheet, { setting, value })
+  await expect.poll(getShownLines).toEqual([setting.title, '[关闭]', ...rows, '[关闭] [确定]'])
+  for (const name of names) await tap(name)
+  await tap('确定')
+  expect(await editing).toEqual({ ...value, ...changes })
+})
+
+test('invalid settings keep the dialog open', async () => {
+  void openDialog(SettingSheet, { setting: pageSetting, value: { ...defaultPaper, paperHeight: '3' } })
+  await tap('确定')
+  expect([overlay.toast, getShownLines()[0]]).toEqual(['间隙过大，标签上没有可打印的位置', '页面设置'])
+})
+
+test('the list of templates shows those of one kind, and makes one of them the default', async () => {
+  await push('/pages/printTemplate/dataTable?type=PRICETAG_CODE')
+  const describeCard = (card: Element) =>
+    describeHtml(card.innerHTML)
+      .join(' ')
+      .replace(/\d{4}-[-\d]+ [\d:]+/, '{time}')
+  const getCards = () => [...document.querySelectorAll('article')].map(describeCard)
+  const describe = (title: string, isDefault: boolean) =>
+    `${title} 模板类型： 价签 是否默认： ${isDefault ? '是' : '否'} 创建时间： {time}${isDefault ? '' : ' [设为默认]'} [编辑] [删除]`
+  await expect.poll(getCards).toEqual([describe('货架价签', true), describe('只有品名', false)])
+  await Promise.all([tap('设为默认'), answerQuestion(true)])
+  await expect.poll(getCards).toEqual([describe('货架价签', false), describe('只有品名', true)])
+})
