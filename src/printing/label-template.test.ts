@@ -73,6 +73,12 @@ test.each<{ what: string; one: LabelElement; paper?: object; record?: Partial<ty
     record: { fields: { ...goods.fields, discountRate: '88.8' } },
     part: '"8.88折"',
   },
+  ...[true, false].map(hasPercent => ({
+    what: `a missing discount, with hasPercent ${hasPercent}`,
+    one: element('discountRate', { hasPercent }),
+    record: { fields: { ...goods.fields, discountRate: '' } },
+    part: ',""',
+  })),
   {
     what: 'a field with another name in documents',
     one: element('spec'),
@@ -80,12 +86,12 @@ test.each<{ what: string; one: LabelElement; paper?: object; record?: Partial<ty
     part: ',"5kg"',
   },
   { what: 'a missing field', one: element('boxedNum'), part: ',""' },
-  {
-    what: 'a price that nobody has entered',
-    one: element('vipPrice2'),
-    record: { fields: { ...goods.fields, vipPrice2: '0.0000' } as typeof goods.fields },
+  ...['price', 'vipPrice', 'vipPrice2', 'vipPrice3'].map(type => ({
+    what: `a ${type} that nobody has entered`,
+    one: element(type),
+    record: { fields: { ...goods.fields, [type]: '0.0000' } as typeof goods.fields },
     part: ',""',
-  },
+  })),
   {
     what: 'a price with its decimals',
     one: element('price'),

@@ -6,7 +6,7 @@ import PrintPage from '@/pages/other/tabEntry/PrintPage.vue'
 import SettingSheet from '@/pages/printTemplate/SettingSheet.vue'
 import { codeSetting, pageSetting, textSetting } from '@/pages/printTemplate/settings'
 import { openDialog } from '@/platform/dialogs'
-import { push } from '@/platform/navigation'
+import { push, relaunch } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { answerQuestion, openScreen, useStandInServer } from '@/testing/desk'
 import { getShownLines, tap, useMountedApp } from '@/testing/mounted-app'
@@ -137,10 +137,15 @@ test.each([
   expect(await editing).toEqual({ ...value, ...changes })
 })
 
-test('invalid settings keep the dialog open', async () => {
-  void openDialog(SettingSheet, { setting: pageSetting, value: { ...defaultPaper, paperHeight: '3' } })
+test('invalid settings keep the dialog open, and incomplete numbers are completed', async () => {
+  const editing = openDialog(SettingSheet, { setting: pageSetting, value: { ...defaultPaper, paperHeight: '3' } })
   await tap('确定')
   expect([overlay.toast, getShownLines()[0]]).toEqual(['间隙过大，标签上没有可打印的位置', '页面设置'])
+  const height = document.querySelector<HTMLInputElement>('[aria-label^=高度]')!
+  height.value = '40.'
+  height.dispatchEvent(new InputEvent('input'))
+  await tap('确定')
+  expect(await editing).toEqual({ ...defaultPaper, paperHeight: '40' })
 })
 
 test('the list of templates shows those of one kind, and makes one of them the default', async () => {
@@ -155,4 +160,29 @@ test('the list of templates shows those of one kind, and makes one of them the d
   await expect.poll(getCards).toEqual([describe('货架价签', true), describe('只有品名', false)])
   await Promise.all([tap('设为默认'), answerQuestion(true)])
   await expect.poll(getCards).toEqual([describe('货架价签', false), describe('只有品名', true)])
+
+  await relaunch('/pages/printTemplate/dataTable')
+  await expect.poll(getCards).toHaveLength(3)
+})
+
+test('the designer draws all elements, offers the others, and warns of a barcode that the printer would leave out', async () => {
+  const details = [createLabelElement('name'), { ...createLabelElement('code'), isCode: true, codeType: 'EAN8' }]
+  const reply = { content: { details: JSON.stringify(details) } }
+  await desk.sendCommand('on', { path: 'getDefaultTemplate', merge: true, reply })
+  await push('/pages/printTemplate/index?type=PRICETAG_CODE')
+  const getDrawnTexts = () => [...document.querySelectorAll('svg text')].map(({ textContent }) => textContent)
+  await expect.poll(getDrawnTexts).toEqual(['样品炸酱面180g*50', '6901234567892'])
+  const offered = '[编号] (条码) (名称) [规格] [单位] [零售价] [箱装规格] [保质期] [会员价] [会员价2] [会员价3]'
+  expect(getShownLines().slice(-4)).toEqual([
+    '(条码属性) (属性)',
+    'EAN8条码不支持6901234567892，打印时没有条码',
+    '[打印测试] [页面设置] [保存] (删除)',
+    `${offered} [自定义1] [自定义2] [自定义3] [自定义4] [自定义5]`,
+  ])
+  await tap('单位')
+  expect(getDrawnTexts()).toHaveLength(3)
+  await tap('打印测试')
+  await vi.waitFor(() => expect(printAll).toHaveBeenCalledOnce())
+  const [[label]] = vi.mocked(printAll).mock.lastCall!
+  expect(new TextDecoder('gb18030').decode(label)).toMatch(/^SIZE 74mm,42mm.*"箱"/s)
 })

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { bluetooth, ResponseTimeoutError } from '@/platform/bluetooth'
+import { NotAvailableError } from '@/platform/not-available'
 import { overlay } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
 import { storage } from '@/platform/storage'
@@ -29,6 +30,8 @@ test('each piece of receipt text contains all format settings', () => {
     '1B 61 00 1B 24 00 00 1D 21 00 1B 4D 00 1B 45 00 1B 2D 00 1C 2D 00 1B 7B 00 1D 42 00 1B 56 00 1C 26 1B 39 00'
   expect(hex(setString('abc'))).toBe(`${plain} 61 62 63`)
   expect(hex(setString('', -2, 1, 1))).toContain('1B 61 01 1B 24 00 00 1D 21 11')
+  // right-aligned
+  expect(hex(setString('', -3))).toContain('1B 61 02 1B 24 00 00')
   expect(hex(setString('', 300, 1))).toContain('1B 61 00 1B 24 2C 01 1D 21 10')
   expect(hex(setString('', 0, 0, 0, 0, 8 + 256 + 1024 + 4096))).toContain(
     '45 01 1B 2D 02 1C 2D 02 1B 7B 00 1D 42 01 1B 56 01',
@@ -100,6 +103,11 @@ test('disconnects a former printer after its last label, and a device that is no
   await pass(1)
   expect(disconnect.mock.calls.flat()).toEqual(['scale', 'A'])
   expect(await choose('A', writes, notifies)).toEqual(['scale', 'A', 'B'])
+  expect(finder.knownPrinters.map(({ deviceId }) => deviceId)).toEqual(['A', 'B'])
+  expect([finder.selectedId, getChosenPrinter()]).toEqual([
+    'A',
+    { deviceId: 'A', name: 'A', serviceIds: '49535343-fe7d', characteristicId: 'c', notifyCharacteristicId: 'n' },
+  ])
 })
 
 test('an unreachable printer ends the job, and the next job first ends the incomplete command', async () => {
@@ -148,4 +156,52 @@ test('when the user stops a job, the current label is still completed', async ()
   writeData(part(3, 9), printer)
   await pass(3)
   expect([written.length, overlay.toast]).toEqual([3, '请连接蓝牙打印机后打印'])
+})
+
+test('a search lists each device with a name once, and ends when the user has chosen one or switches it off', async () => {
+  const prepare = vi.spyOn(bluetooth, 'prepareBluetooth').mockResolvedValue(true)
+  const discover = vi.spyOn(bluetooth, 'startDiscovery')
+  const stop = vi.spyOn(bluetooth, 'stopDiscovery').mockResolvedValue()
+  const finder = new PrinterFinder()
+  const getState = () => [finder.isSwitchOn, finder.isSearching, finder.foundDevices.map(({ deviceId }) => deviceId)]
+  // the phone's search continues in the background
+  discover.mockImplementation(async (_, found) => {
+    for (const [deviceId, name] of [
+      ['A', 'Label'],
+      ['B', ''],
+      ['A', 'Label'],
+      ['C', 'Scale'],
+    ] as const)
+      found({ deviceId, name })
+    return true
+  })
+  await finder.searchPrinters()
+  expect(getState()).toEqual([true, true, ['A', 'C']])
+  await finder.stopSearch()
+  expect([getState(), stop.mock.calls.length]).toEqual([[false, false, ['A', 'C']], 1])
+
+  // a browser's search ends with the choice; the user can also switch it off before
+  discover.mockImplementation(async (_, found) => {
+    found({ deviceId: 'D', name: 'Label 2' })
+    return false
+  })
+  await finder.searchPrinters()
+  expect(getState()).toEqual([true, false, ['D']])
+  discover.mockImplementation(async () => {
+    await finder.stopSearch()
+    return true
+  })
+  await finder.searchPrinters()
+  expect(getState()).toEqual([false, false, []])
+
+  prepare.mockResolvedValueOnce(false)
+  await finder.searchPrinters()
+  expect([getState(), overlay.toast]).toEqual([[true, false, []], '蓝牙未打开'])
+  discover.mockRejectedValueOnce(new NotAvailableError('此浏览器不支持蓝牙'))
+  await finder.searchPrinters()
+  expect([getState(), overlay.toast]).toEqual([[false, false, []], '此浏览器不支持蓝牙'])
+  overlay.toast = ''
+  discover.mockRejectedValueOnce(new Error('closed by the user'))
+  await finder.searchPrinters()
+  expect([getState(), overlay.toast]).toEqual([[false, false, []], ''])
 })

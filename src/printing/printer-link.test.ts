@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { bluetooth } from '@/platform/bluetooth'
+import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 
 const connected = vi.spyOn(bluetooth, 'getConnectedDeviceIds')
@@ -44,4 +45,17 @@ test('a disconnected printer is connected again, and has time to get ready befor
   await vi.advanceTimersByTimeAsync(200)
   await required
   expect([ready, link()]).toEqual(['P1', ['1', '1', 'P1']])
+})
+
+test('if the last printer can’t be reached, the user is told to connect one', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  connected.mockResolvedValue([])
+  const connect = vi.spyOn(bluetooth, 'connect').mockRejectedValue(new Error('out of reach'))
+  const { failedPrints } = printerConnection
+  setChosenPrinter({ deviceId: 'P1', name: 'Label', characteristicId: 'c' })
+  expect([await ensurePrinterConnected(), link()]).toEqual([undefined, ['0', '0', undefined]])
+  // the app tries again the next time
+  await ensurePrinterConnected()
+  expect([connect.mock.calls.length, overlay.toast]).toEqual([2, '请连接蓝牙打印机后打印'])
+  expect(printerConnection.failedPrints).toBe(failedPrints + 2)
 })

@@ -59,7 +59,7 @@ test('a label contains the fields of its layout, and typed text can’t become a
     expect(createPriceTagPrintCommands(layout, { ...line, price })).not.toContain('0.00')
   expect(createPriceTagPrintCommands(layout, { name: '面包"\r\nPRINT 99\r\n"' })).toContain('"面包PRINT 99"')
   const barcodes = (code?: string) => createPriceTagPrintCommands(layout, { ...line, code }).match(/BARCODE.*/g)?.length
-  expect([barcodes(), barcodes(''), createPriceTagPrintCommands(layout, { ...line, code: '6901,6902' })]).toEqual([
+  expect([barcodes(), barcodes(''), createPriceTagPrintCommands(layout, { ...line, code: ' ,6901,6902' })]).toEqual([
     undefined,
     undefined,
     expect.stringContaining(',"6901"\r\n'),

@@ -6,7 +6,7 @@ import { storage } from '@/platform/storage'
 import { createLabelElement, defaultPaper, PIXELS_PER_MM } from '@/printing/label-template'
 import { answerDialog, answerQuestion, openScreen, useStandInServer } from '@/testing/desk'
 import { LabelDesigner } from './designer'
-import { createBarcodeSvgPath, measureElement } from './drawing'
+import { createBarcodeSvgPath, getCoveredArea, measureElement } from './drawing'
 import SettingSheet from './SettingSheet.vue'
 import { pageSetting, SettingEdit } from './settings'
 
@@ -122,6 +122,18 @@ test('an element is drawn with its printed text and in its printed size', () => 
     [51, 34].map(mm => expect.closeTo(mm)),
   )
   expect(at(203.2).height / PIXELS_PER_MM).toBeCloseTo(9)
+
+  // a barcode has its number below the bars, and is rotated by another field than a text
+  const code = { ...createLabelElement('code'), angle: 90, rotation: 180 }
+  const getArea = (isCode: boolean) => {
+    const area = getCoveredArea({ ...code, isCode }, { ...defaultPaper, dpi: 203.2 })
+    return Object.values(area).map(pixels => Math.round(pixels / PIXELS_PER_MM))
+  }
+  // left, right, top and bottom in millimetres
+  expect([getArea(true), getArea(false)]).toEqual([
+    [-18, 0, 0, 20],
+    [-19, 0, -3, 0],
+  ])
 })
 
 test('a stored template is updated, but not if it could not be loaded', async () => {

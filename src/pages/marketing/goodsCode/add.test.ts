@@ -5,6 +5,8 @@ import GoodsLineRow from '@/documents/editor/GoodsLineRow.vue'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
+import DocumentCard from '@/documents/list/DocumentCard.vue'
+import { createDocumentList } from '@/documents/list/document-list'
 import FormRows from '@/forms/FormRows.vue'
 import { overlay } from '@/platform/overlay'
 import { type LabelRecord, parseTemplate } from '@/printing/label-template'
@@ -15,6 +17,7 @@ import {
   enterLine,
   openEditor,
   openLinePopup,
+  openScreen,
   pressKeys,
   typeIntoField,
   useStandInServer,
@@ -22,6 +25,7 @@ import {
 } from '@/testing/desk'
 import { describePopup, renderLines } from '@/testing/rendered-lines'
 import type GoodsCode from './add'
+import kind from './index'
 import PrintTemplate from './PrintTemplate.vue'
 
 const printed = vi.hoisted(() => [] as LabelRecord[])
@@ -219,4 +223,12 @@ test('the screens show each value in its place, and the requests contain all of 
     voucher: { ...header, foundTime: ['08:00', '20:30'], platform: 'XCX' },
     details: [{ ...weighed, ...typed, sellWay: 'NORMAL', state: 'SALE', oldPrice: 12.5, price: '10.63' }],
   })
+
+  const list = createDocumentList(kind, openScreen('/pages/marketing/goodsCode/index'))
+  await vi.waitFor(() => expect(list.list.rows).not.toEqual([]))
+  const [, card] = await renderLines(DocumentCard, {
+    page: list,
+    row: { ...list.list.rows[0]!, expireAt: '2099-01-09' },
+  })
+  expect(card).toContain('适用机构： 人民路店 到期日期： 2099-01-09')
 })
