@@ -110,10 +110,17 @@ test.each<{ what: string; one: LabelElement; paper?: object; record?: Partial<ty
 
 test('if values of a stored template can’t be printed, defaults replace them', () => {
   const paper = { paperWidth: 0, paperHeight: '30.5', paperGap: '2\r\nFORMAT', dpi: '300' }
-  const stored = [{ type: 'name', x: 12, scaleX: null, rotation: 'CLS' }, null, { x: 3 }, { type: 'code', dwh: '1' }]
+  const stored = [
+    { type: 'name', x: 12, scaleX: null, rotation: 'CLS' },
+    null,
+    { x: 3 },
+    { type: 'code', dwh: '1', angle: 'x' },
+  ]
   const template = parseTemplate({ paperTemp: JSON.stringify(paper), details: JSON.stringify(stored) })
   expect(template.paperTemp).toEqual({ ...defaultPaper, paperHeight: '30.5', dpi: '300' })
   expect(template.details).toEqual([element('name', { x: 12 }), element('code')])
+  // labels without a gap
+  expect(parseTemplate({ paperTemp: '{"paperGap":0}' }).paperTemp).toEqual({ ...defaultPaper, paperGap: 0 })
   for (const text of ['{"a"', 'null', '{}', undefined]) {
     expect(parseTemplate({ paperTemp: text, details: text })).toEqual({ paperTemp: defaultPaper, details: [] })
   }

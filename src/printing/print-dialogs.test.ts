@@ -6,7 +6,7 @@ import PrintPage from '@/pages/other/tabEntry/PrintPage.vue'
 import SettingSheet from '@/pages/printTemplate/SettingSheet.vue'
 import { codeSetting, pageSetting, textSetting } from '@/pages/printTemplate/settings'
 import { openDialog } from '@/platform/dialogs'
-import { push, relaunch } from '@/platform/navigation'
+import { currentScreen, push, relaunch } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { answerQuestion, openScreen, useStandInServer } from '@/testing/desk'
 import { getShownLines, tap, useMountedApp } from '@/testing/mounted-app'
@@ -53,6 +53,7 @@ test('price tags are printed with the chosen layout, once, and the next layout c
   await vi.waitFor(() => expect(printAll).toHaveBeenCalledOnce())
   expect(getShownLines()).toContain('(货架价签 60×40 正在打印)')
   await tap('会员价签 60×40')
+  expect(await desk.getRequests('codePriceTemplates/2')).toEqual([])
   finish()
   await expect.poll(getChoices).toHaveLength(2)
   await tap('会员价签 60×40')
@@ -111,7 +112,7 @@ test.each([
   ],
   [
     textSetting,
-    element,
+    { ...element, type: 'name' },
     ['打印字段： {}', '旋转角度： [180]', 'x方向倍数： [2]', 'y方向倍数： [3]'],
     ['180', '0', '2', '4', '3', '5'],
     { rotation: 0, scaleX: 4, scaleY: 5 },
@@ -161,13 +162,22 @@ test('the list of templates shows those of one kind, and makes one of them the d
   await Promise.all([tap('设为默认'), answerQuestion(true)])
   await expect.poll(getCards).toEqual([describe('货架价签', false), describe('只有品名', true)])
 
+  await tap('编辑')
+  await expect
+    .poll(() => currentScreen())
+    .toMatchObject({ path: '/pages/printTemplate/index', query: { id: 'label-3' } })
+
+  // users can't enter a title, so most templates have none
+  const templates = [{ id: '1', title: '', type: 'SORT_CODE' }]
+  await desk.sendCommand('on', { path: 'print/queryList', reply: { status: 2000, content: templates } })
   await relaunch('/pages/printTemplate/dataTable')
-  await expect.poll(getCards).toHaveLength(3)
+  await expect.poll(getCards).toEqual([expect.stringMatching(/^要货分拣打印模板 模板类型： 要货分拣/)])
 })
 
 test('the designer draws all elements, offers the others, and warns of a barcode that the printer would leave out', async () => {
   const details = [createLabelElement('name'), { ...createLabelElement('code'), isCode: true, codeType: 'EAN8' }]
-  const reply = { content: { details: JSON.stringify(details) } }
+  const paperTemp = JSON.stringify({ ...defaultPaper, paperWidth: 60 })
+  const reply = { content: { paperTemp, details: JSON.stringify(details) } }
   await desk.sendCommand('on', { path: 'getDefaultTemplate', merge: true, reply })
   await push('/pages/printTemplate/index?type=PRICETAG_CODE')
   const getDrawnTexts = () => [...document.querySelectorAll('svg text')].map(({ textContent }) => textContent)
@@ -181,8 +191,15 @@ test('the designer draws all elements, offers the others, and warns of a barcode
   ])
   await tap('单位')
   expect(getDrawnTexts()).toHaveLength(3)
+  vi.mocked(ensurePrinterConnected).mockResolvedValueOnce(undefined)
   await tap('打印测试')
+  await vi.waitFor(() => expect(ensurePrinterConnected).toHaveBeenCalledOnce())
+  expect(printAll).not.toHaveBeenCalled()
+  const { moveCount } = overlay
+  await tap('打印测试')
+  // the second tap of a double tap would print all labels again
+  expect(overlay.moveCount).toBe(moveCount + 1)
   await vi.waitFor(() => expect(printAll).toHaveBeenCalledOnce())
   const [[label]] = vi.mocked(printAll).mock.lastCall!
-  expect(new TextDecoder('gb18030').decode(label)).toMatch(/^SIZE 74mm,42mm.*"箱"/s)
+  expect(new TextDecoder('gb18030').decode(label)).toMatch(/^SIZE 60mm,42mm.*"箱"/s)
 })

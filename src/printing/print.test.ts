@@ -87,8 +87,9 @@ test('disconnects a former printer after its last label, and a device that is no
   const disconnect = vi.spyOn(bluetooth, 'disconnect').mockResolvedValue()
   vi.spyOn(bluetooth, 'connect').mockResolvedValue()
   const finder = new PrinterFinder()
+  // iPhones report UUIDs in capital letters
   const choose = async (deviceId: string, ...characteristics: { uuid: string; write: boolean; notify: boolean }[]) => {
-    services.mockResolvedValueOnce([{ uuid: '49535343-fe7d', characteristics }])
+    services.mockResolvedValueOnce([{ uuid: '49535343-FE7D', characteristics }])
     const chosen = finder.connect({ deviceId, name: deviceId })
     await vi.advanceTimersByTimeAsync(1500)
     await chosen
@@ -106,11 +107,12 @@ test('disconnects a former printer after its last label, and a device that is no
   expect(finder.knownPrinters.map(({ deviceId }) => deviceId)).toEqual(['A', 'B'])
   expect([finder.selectedId, getChosenPrinter()]).toEqual([
     'A',
-    { deviceId: 'A', name: 'A', serviceIds: '49535343-fe7d', characteristicId: 'c', notifyCharacteristicId: 'n' },
+    { deviceId: 'A', name: 'A', serviceIds: '49535343-FE7D', characteristicId: 'c', notifyCharacteristicId: 'n' },
   ])
 })
 
 test('an unreachable printer ends the job, and the next job first ends the incomplete command', async () => {
+  const disconnect = vi.spyOn(bluetooth, 'disconnect').mockResolvedValue()
   void printAll([part(30, 1), part(30, 2)], printer)
   await pass(2)
   write.mockRejectedValue(new Error('no link'))
@@ -120,6 +122,10 @@ test('an unreachable printer ends the job, and the next job first ends the incom
     undefined,
     12,
   ])
+  // the app may be connecting again
+  expect(disconnect).not.toHaveBeenCalled()
+  writeData(part(3, 8), printer)
+  await pass(21)
   write.mockImplementation(async (_, __, ___, bytes) => void written.push([...bytes]))
   written.length = 0
   writeData(part(3, 9), printer)

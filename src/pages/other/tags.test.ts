@@ -11,7 +11,7 @@ import { bluetooth } from '@/platform/bluetooth'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { setChosenPrinter } from '@/printing/printer-link'
-import { SelectGoods } from '@/select-model'
+import { SelectGoods, SelectMerchant } from '@/select-model'
 import { GoodsPicker, type GoodsPickerProps } from '@/select-model/goods-picker'
 import {
   answerDialog,
@@ -54,6 +54,10 @@ test('a label contains the fields of its layout, and typed text can’t become a
     ].join('\r\n'),
   )
   expect(createPriceTagPrintCommands(layout, { ...line, price: 0.0045 })).toContain('"0.0045"')
+  for (const code of ['price1', 'price5', 'vipPrice', 'specialPrice', 'count1', 'count5']) {
+    const details = [{ ...element, code, ptop: 10 }]
+    expect(createPriceTagPrintCommands({ ...layout, details }, { [code]: 7 })).toContain('"7.00"')
+  }
   // a missing price isn't printed as 0.00
   for (const price of [undefined, null, '0.0000'])
     expect(createPriceTagPrintCommands(layout, { ...line, price })).not.toContain('0.00')
@@ -69,7 +73,8 @@ test('a label contains the fields of its layout, and typed text can’t become a
     '"39"',
     '"EAN13"',
   ])
-  expect([parseTagLayout('{"pagewidth":0}'), parseTagLayout('nonsense')]).toEqual([undefined, undefined])
+  const unsized = JSON.stringify({ ...layout, pagewidth: 0 })
+  expect([parseTagLayout(unsized), parseTagLayout('nonsense')]).toEqual([undefined, undefined])
   // a layout without elements would print a blank label for each line
   const stored = (details: unknown) => parseTagLayout(JSON.stringify({ ...layout, details }))
   expect([stored(layout.details), stored([]), stored(null)]).toEqual([layout, undefined, undefined])
@@ -105,12 +110,15 @@ test.each(['tabEntry', 'popEntry'])(
     popup.setInitialValues()
     await page.apply({ header: { locationManage: 2 } })
     await popup.changeValue('enter')
-    expect(page.tableData).toMatchObject([{ no: '100003', price: 10.8 }])
+    const prices = folder === 'popEntry' && { retailPrice: 10.8, specialPrice: 10.8 }
+    expect(page.tableData).toMatchObject([{ no: '100003', price: 10.8, ...prices }])
   },
 )
 
 test('the number of price tags is validated, saved and added up; labels are printed if a printer can be connected', async () => {
   const { page, popup } = await filled('tabEntry')
+  await page.toPrint()
+  expect(overlay.toast).toBe('请录入商品')
   await typeIntoField(popup, 'count', '0', 'enter')
   await page.saveOrder(SAVE)
   expect(overlay.toast).toBe('商品[苏打饼干],调整数量不能为0')
@@ -153,7 +161,7 @@ test('posters have a special price, which can be 0', async () => {
   await typeIntoField(popup, 'limitCount', '3', 'enter')
   expect(page.tableData).toMatchObject([{ specialPrice: '0', limitCount: '3', vipLimitCount: 0 }])
   await page.saveOrder(SAVE)
-  const reopened = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
+  const reopened = page.control({ item: { ...page.tableData[0]!, specialPrice: 0 }, type: 'edit', index: 0 })
   reopened.setInitialValues()
   expect(Number(reopened.goodMsg.specialPrice)).toBe(0)
   await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
@@ -195,6 +203,8 @@ test.each([
 
   const { line } = await enterLine(page, product, typed)
   expect(describePopup(openLinePopup(page, line))).toEqual(expected.popup)
+  const notOrdered = describePopup(openLinePopup(page, { ...line, purchaseCount: '0.0000' }))
+  expect(notOrdered).toEqual(expected.popup.filter(text => !text.startsWith('订货数量')))
   expect(await renderLines(GoodsLineRow, { page, line, index: 0 })).toEqual([
     ...['1 [删除苏打饼干]', '苏打饼干', '（100001） 6901100000003 100g/盒/云杉', expected.numbers],
   ])
@@ -207,10 +217,22 @@ test.each([
     details: [{ ...product, ...typed }],
   })
 
+  // some servers send the type of the price as a number
+  const reply = { content: { voucher: { priceType: 2, priceText: '' } } }
+  await desk.sendCommand('on', { path: `${page.selectId}/update`, merge: true, reply })
+  const saved = await openEditor<TabEntry>(`other/${folder}`, { id: page.selectId })
+  await saved.init()
+  expect(await renderLines(FormRows, { page: saved, rows: saved.headerRows })).toContain('价格类型 [促销价]')
+  // the employees of another organisation are others
+  const organisationRow = saved.headerRows.find(({ label }) => label === '组织机构')!
+  const choosing = saved.selectDkRow(organisationRow)
+  await answerDialog(SelectMerchant, { id: '112', name: '解放路店' })
+  await Promise.all([choosing, answerQuestion(true)])
+  expect([saved.form.merchantId, saved.form.purchaseId, saved.form.purchaseName]).toEqual(['112', '', ''])
+
   const { default: kind } = (await import(`./${folder}/index.ts`)) as { default: ListKind }
   const list = createDocumentList(kind, openScreen(`/pages/other/${folder}/index`))
   await vi.waitFor(() => expect(list.list.rows.length).toBeGreaterThan(1))
-  // some servers send the type of the price as a number
   const row = { ...list.list.rows[0]!, priceType: 2 }
   const [, card] = await renderLines(DocumentCard, { page: list, row })
   expect(card).toContain(`单据摘要： 新价签 组织机构： 人民路店 ${expected.cardRows}商品数量： 1.000`)

@@ -57,6 +57,7 @@ test('a touch selects the first of several elements at the same position, and no
 
   page.selectElementAt({ x: 45, y: 95 })
   page.deleteOne()
+  expect(page.selectItem).toBeUndefined()
   expect(page.codeList.filter(({ hasJoin }) => hasJoin).map(({ type }) => type)).toEqual(['price'])
 })
 
@@ -77,6 +78,12 @@ test('a smaller paper moves elements onto the label, and a larger one moves them
   const large = { ...paper, paperWidth: '74', paperHeight: '42' }
   await Promise.all([page.editPaperSettings(), answerDialog(SettingSheet, large)])
   expect(places(page)).toEqual([['name', 200, 100]])
+  // an element that the user has moved on the smaller paper stays there
+  await Promise.all([page.editPaperSettings(), answerDialog(SettingSheet, paper)])
+  page.selectElementAt({ x: 90, y: 58 })
+  page.dragSelectedElement({ x: 60, y: 38 })
+  await Promise.all([page.editPaperSettings(), answerDialog(SettingSheet, large)])
+  expect(places(page)).toEqual([['name', 56, 34]])
 
   // another element doesn't move to the place of a deleted one
   await Promise.all([page.editPaperSettings(), answerDialog(SettingSheet, paper)])
@@ -110,7 +117,10 @@ test.each<[string, string, number | undefined]>([
   ['EAN8', '1:2', undefined],
   ['nonsense', '1:2', undefined],
 ])('the sample’s barcode as %s, with a ratio of %s, has this width in dots: %s', (codeType, dwh, dots) => {
-  expect(createBarcodeSvgPath({ ...createLabelElement('code'), codeType, dwh })?.dots).toBe(dots)
+  const barcode = createBarcodeSvgPath({ ...createLabelElement('code'), codeType, dwh })
+  expect(barcode?.dots).toBe(dots)
+  // an EAN-13 code has 30 bars
+  if (codeType === 'EAN13') expect(barcode?.path.match(/M/g)).toHaveLength(30)
 })
 
 test('an element is drawn with its printed text and in its printed size', () => {

@@ -207,7 +207,7 @@ test('the screens show each value in its place, and the requests contain all of 
   const lookup = { code: '9999999', orgId: '111', noState: 'DISABLED,STOPSALE', withWeightCode: '1' }
   expect((await desk.getRequests('selectGoods')).at(-1)!.query).toMatchObject(lookup)
 
-  const weighed = { ...rice, goodsSpec: '散装', unit: 'kg', customBar: 1, count: 1.25, total: 15.63 }
+  const weighed = { ...rice, code: '', goodsSpec: '散装', unit: 'kg', customBar: 1, count: 1.25, total: 15.63 }
   // the server sends keys together with their texts
   const product = { ...weighed, sellWay: { key: 'NORMAL', text: '购销' }, state: { key: 'SALE', text: '正常' } }
   const codes = ['折扣率 0.00%', '折扣码数量 1']
@@ -215,7 +215,7 @@ test('the screens show each value in its place, and the requests contain all of 
   expect(describePopup(openLinePopup(page, { ...product, customBar: '' }))).toEqual(codes)
   const typed = { discountRate: '85', discountCount: '2' }
   const { line } = await enterLine(page, product, typed)
-  expect(await renderLines(GoodsLineRow, { page, line, index: 0 })).toEqual([
+  expect(await renderLines(GoodsLineRow, { page, line: { ...line, discountCount: '2.0000' }, index: 0 })).toEqual([
     ...['1 [删除大米]', '大米', '100021 散装 无条码 kg', '85.00% 2'],
   ])
   await page.saveOrder(SAVE)
