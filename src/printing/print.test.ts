@@ -143,6 +143,7 @@ test('further jobs for an unreachable printer are dropped, and the message still
   void printAll([part(3, 8)], gone).then(dropped)
   writeData(part(3, 9), printer)
   await pass(1)
+  expect(overlay.backgroundWork?.text).toBe('正在打印 1/2，还有2个任务')
   for (let tries = 0; tries < 10; tries++) write.mockRejectedValueOnce(new Error('no link'))
   await pass(10)
   expect(overlay.toast).toBe('打印中断，已完整打印1张，共2张，另有1个任务未打印')
@@ -198,6 +199,11 @@ test('a search lists each device with a name once, and ends when the user has ch
     return true
   })
   await finder.searchPrinters()
+  expect(getState()).toEqual([false, false, []])
+
+  // the page only searches by itself if a printer is connected
+  vi.spyOn(bluetooth, 'getConnectedDeviceIds').mockResolvedValue([])
+  await finder.searchIfPrinterConnected()
   expect(getState()).toEqual([false, false, []])
 
   prepare.mockResolvedValueOnce(false)

@@ -193,7 +193,7 @@ test('a new template is created only once; after a save without a response, the 
   // The very first template is also found. Before it exists, the server sends null instead of an empty list.
   const first = await designer()
   first.addModules('name')
-  for (const content of [null, [{ id: '77' }]]) {
+  for (const content of [null, [{ id: 77 }]]) {
     await desk.sendCommand('on', { path: 'print/queryList', merge: true, reply: { content } })
   }
   await first.saveGoods()
