@@ -5,6 +5,7 @@ import { getRememberedAccounts } from '@/common/accounts'
 import { clearSession } from '@/common/session'
 import { credentials } from '@/platform/credentials'
 import { relaunch, screens } from '@/platform/navigation'
+import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { useStandInServer } from '@/testing/desk'
 import { useMemoryTexts } from '@/testing/kept-texts'
@@ -66,6 +67,9 @@ test('a user signs in, and can choose their account again without seeing its pas
   ])
 
   await tap('切换账号')
+  const { moveCount } = overlay
   await tap('删除 lin')
+  // the second tap of a double tap would delete the next account
+  expect(overlay.moveCount).toBe(moveCount + 1)
   expect([getShownLines().join(), findField('username').value]).toEqual([expect.not.stringContaining('lin'), ''])
 })

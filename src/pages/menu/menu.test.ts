@@ -93,4 +93,5 @@ test.each([
   storage.setJson('permissions', codes)
   await openScreenByAddress(`/pages/${address}`)
   expect(screens.map(({ path }) => path)).toEqual(opened ? [`/pages/${opened}`] : [])
+  if (opened?.endsWith('/add')) expect(screens[0]!.query).toEqual({ id: '7' })
 })

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { DateHelper, getToday } from '@/common/date-helper'
 import { $http } from '@/common/http'
 import { getUserInfo } from '@/common/session'
-import { EDITING, NEW_LINE, READ_ONLY, SAVE, SAVED } from '@/common/voucher'
+import { EDITING, type GoodsLine, NEW_LINE, READ_ONLY, SAVE, SAVED } from '@/common/voucher'
 import { DraftKeeper } from '@/documents/editor/draft-keeper'
 import GoodsLineRow from '@/documents/editor/GoodsLineRow.vue'
 import ControlGood from '@/documents/goods/ControlGood.vue'
@@ -652,6 +652,11 @@ test('the header shows all values; its schedule and its state decide what can be
     ...['活动范围', '普通扣率', '会员扣率', '设置规则'],
   ])
   const revision = await openChanged('PZJZK', { id: biscuits, edit: 'true' }, planned)
+  void revision.toControl({ item: product, type: 'add', index: NEW_LINE })
+  await waitForDialog(ControlGood)
+  // the check whether another promotion has the product ignores this one and, in a schedule, those of other schedules
+  const [check] = await desk.getRequests('validGoodsRepeat')
+  expect(check!.query).toEqual({ goodsIds: '1043', orderId: biscuits, scheduleId: '702' })
   expect(await findEditableRows(revision)).toEqual([
     ...['会员类型', '1.人民路店（0001）', '2.解放路店（0002）', '活动范围', '设置规则'],
   ])
@@ -676,6 +681,12 @@ test('the header shows all values; its schedule and its state decide what can be
       '优惠方式 [点击添加]',
     ])
   }
+  // while the discount repeats, there is only one tier
+  expect((await renderHeader(await openPromotion('PMJ', { id: hundreds }))).slice(-3)).toEqual([
+    ...['消费每满 {100.00} 元', '减 {10.00} 元', '优惠上限 {0.00} 元'],
+  ])
+  const viewed = await openPromotion('PZJZK', { id: wholeStore, show: '1' })
+  expect(viewed.getHeaderButtons().map(({ text }) => text)).toEqual(['返回'])
   const ended = await openPromotion('PMZ', { id: pieces, show: '1' })
   expect([await findEditableRows(ended), ended.getFooterButtons()]).toEqual([[], []])
   expect(await renderHeader(ended)).not.toContainEqual(expect.stringContaining('优惠方式'))
@@ -781,6 +792,22 @@ test.each<[kind: string, range: PromotionRange, item: object, typed: TypedValues
   if (range === 'GOODS') expect(line).toMatchObject({ goodsId: '1043', oldPrice: 11 })
 })
 
+test('a new line starts with the terms that are agreed for promotions, if there are any', async () => {
+  for (const kind of ['PZJTJ', 'PZJZK', 'PMZ']) {
+    const page = await openPromotion(kind)
+    const getTerms = (directPrice: unknown, directPoint: unknown) => {
+      const { goodMsg } = openLinePopup(page, { ...product, directPrice, directPoint } as GoodsLine)
+      return [goodMsg.oldPoint, goodMsg.purchasePrice, ...(kind === 'PZJTJ' ? [goodMsg.specialPointVal] : [])]
+    }
+    const usual = kind === 'PZJTJ' ? [15, 13, 15] : [15, 13]
+    expect([getTerms(14, 16), getTerms(0, '0.00')]).toEqual([kind === 'PZJTJ' ? [15, 14, 16] : [15, 14], usual])
+  }
+  // a rate above 100 never raises the price, not even while the user types
+  const popup = openLinePopup(await openPromotion(), product)
+  await typeIntoField(popup, 'discount', '150')
+  expect(describePopup(popup)).toContain('折后零售价 11.00')
+})
+
 test.each([
   ['CATEGORY', '选择类别', SelectCategory, {}],
   ['BRAND', '选择品牌', SelectBrand, {}],
@@ -820,6 +847,10 @@ test('the list shows each promotion with the buttons that its state allows, and 
     `活动名称： 满百减十 活动类型： 满减 参与对象： 所有人 参与机构： [部分机构] ${notStarted}`,
     `活动名称： 两件八折 活动类型： 满折 参与对象： 所有人 参与机构： 全部机构 ${created} 终止时间： {time} [查看] [复制]`,
   ])
+
+  // some servers send the group of customers together with its text
+  const row = { ...list.list.rows[2]!, vipType: { key: 'K', text: '' } as never }
+  expect((await renderLines(DocumentCard, { page: list, row })).join()).toContain('[指定类型会员]')
 
   const find = (id: string) => list.list.rows.find(row => row.id === id)!
   const tap = (id: string, text: string) =>
