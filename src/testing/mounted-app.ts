@@ -31,6 +31,8 @@ const findButton = (name: string) =>
 
 /** Waits until there is a button with this name, and taps it. */
 export async function tap(name: string): Promise<void> {
+  // a button of the previous screen may still be there
+  await nextTick()
   await vi.waitFor(() => expect(findButton(name), `button ${name}`).toBeDefined(), { interval: 5 })
   // Vue ignores events that aren't newer than their listener
   await new Promise(resolve => setTimeout(resolve, 2))

@@ -24,6 +24,7 @@ test('a new code, which makes printed copies invalid, is only created if the use
   await push('/pages/authorization/index')
   await vi.waitFor(async () => expect(await getRequestNames()).toHaveLength(1))
   await refresh()
+  expect(getShownLines().at(-1)).toContain('(下载授权码)')
   expect([getCode(), await getRequestNames()]).toEqual(['', ['getAuthCode', 'getAuthCode']])
 
   await refresh()

@@ -59,6 +59,9 @@ describe('a sign-in', () => {
   test('of an administrator sends no merchant number', async () => {
     await createFilledLogin({ tab: '1' }).formSubmit()
     expect(post.mock.lastCall?.[1]).toMatchObject({ merchantNo: '' })
+    const next = new Login()
+    await next.fillInLastAccount()
+    expect([next.tab, next.username]).toEqual(['1', 'lin'])
   })
 
   test('can be repeated after the user has cancelled the loading of the menu', async () => {

@@ -3,11 +3,13 @@
 import { expect, test, vi } from 'vitest'
 import { getRememberedAccounts } from '@/common/accounts'
 import { clearSession } from '@/common/session'
+import { store, updateOem } from '@/common/store'
 import { credentials } from '@/platform/credentials'
 import { relaunch, screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
+import { runtime } from '@/platform/runtime'
 import { storage } from '@/platform/storage'
-import { useStandInServer } from '@/testing/desk'
+import { answerQuestion, useStandInServer } from '@/testing/desk'
 import { useMemoryTexts } from '@/testing/kept-texts'
 import { getShownLines, tap, useMountedApp } from '@/testing/mounted-app'
 
@@ -36,12 +38,27 @@ const getPlaceholders = () =>
 test('a user signs in, and can choose their account again without seeing its password', async () => {
   clearSession()
   storage.setJson('versionMsg', { systemVersion: '6.1.0' })
+  storage.set('nowVersion', '6.0.5')
+  updateOem({ ...store.oemData, phone: '400-123' })
   await relaunch('/pages/index/index')
+  expect(await answerQuestion(false)).toContain('待更新版本号：6.1.0')
+  storage.remove('nowVersion')
   await tap('管理员登录')
   expect(getPlaceholders()).toEqual(['请输入管理员账号', '请输入管理员密码 (password)'])
   await tap('用户登录')
   expect(getPlaceholders()).toEqual(['请输入商户编号', '请输入用户账号', '请输入用户密码 (password)'])
-  expect(getShownLines().at(-1)).toBe('version:6.1.0')
+  expect(getShownLines().at(-1)).toBe('[400-123] version:6.1.0')
+  const dialNumber = vi.spyOn(runtime, 'dialNumber').mockReturnValue()
+  await tap('400-123')
+  expect(dialNumber).toHaveBeenCalledWith('400-123')
+  for (const [name, type] of [
+    ['《用户服务协议》', '1'],
+    ['《技术隐私协议》', '2'],
+  ] as const) {
+    await tap(name)
+    await vi.waitFor(() => expect(screens[1]).toMatchObject({ query: { type } }))
+    screens.pop()
+  }
 
   type('merchant', '800001 ')
   type('username', ' lin')

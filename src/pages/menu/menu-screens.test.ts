@@ -69,4 +69,15 @@ test('if the permissions can’t be loaded at the first start, the menu has a bu
   await relaunch('/pages/menu/menu')
   await tap('重新加载')
   await vi.waitFor(() => expect(getShownLines().join()).toContain('常用功能'))
+
+  // each time the menu appears again, it loads the permissions
+  const requestCount = (await desk.getRequests('authorizationInfo')).length
+  for (const show of screens[0]!.onShow) show()
+  await vi.waitFor(async () => expect(await desk.getRequests('authorizationInfo')).toHaveLength(requestCount + 1))
+
+  // without a connection, the permissions on the phone still apply
+  await desk.sendCommand('on', { path: 'authorizationInfo', refuse: true })
+  await relaunch('/pages/menu/menu')
+  await tap('功能')
+  expect(getShownLines()).toContain('常用功能')
 })

@@ -225,6 +225,9 @@ test('a promotion for the whole store is saved from the header, and a save keeps
   expect(isLocked()).toBe(true)
   await again.saveOrder(SAVE)
   expect((await getSaveRequests()).at(-1)!.body).not.toHaveProperty('orderInfos')
+  // the rates of the whole store don't apply to single products
+  await choose(again, '活动范围', SelectCustomer, { value: 'GOODS', text: '商品' })
+  expect(again.rules).toMatchObject({ range: 'GOODS', rangeText: '商品', discount: 0, vipDiscount: 0 })
 })
 
 test('a copy is a new promotion; if the server has no number for it, the editor doesn’t open', async () => {
@@ -390,6 +393,9 @@ test('a schedule sets the organisations and the dates of a promotion, which is n
     String(Number(getToday().slice(0, 4)) + 99),
     false,
   ])
+  await row(page, '长期有效').setValue!(page, false)
+  expect([page.form.startTime, page.form.endTime]).toEqual([getToday(), new DateHelper().add(30, 'days').format()])
+  await row(page, '长期有效').setValue!(page, true)
   // a schedule that can't be loaded isn't chosen
   await desk.sendCommand('on', { path: '702/update', reply: { success: false, message: '档期已停用' } })
   await choose(page, '活动档期', SelectSchedule, { id: '702', name: '新店开业档期' })
