@@ -127,7 +127,13 @@ describe('remembered accounts', () => {
     await login.fillInLastAccount()
     expect(login).toMatchObject({ tab: '2', merchantNo: '800001', username: 'lin', password: 'pw1', agreed: true })
     login.changeTab('2')
-    expect(login).toMatchObject({ merchantNo: '', username: '', password: '', remember: false })
+    expect(login).toMatchObject({
+      merchantNo: '',
+      username: '',
+      password: '',
+      hasStoredPassword: false,
+      remember: false,
+    })
     await login.enture(getRememberedAccounts().get('wang')!)
     expect(login).toMatchObject({ merchantNo: '800001', username: 'wang', password: 'pw1', hasStoredPassword: true })
     // a remembered password stays hidden if the user adds something to it, but a password that replaces it can be made visible

@@ -88,5 +88,5 @@ test('a user signs in, and can choose their account again without seeing its pas
   await tap('删除 lin')
   // the second tap of a double tap would delete the next account
   expect(overlay.moveCount).toBe(moveCount + 1)
-  expect([getShownLines().join(), findField('username').value]).toEqual([expect.not.stringContaining('lin'), ''])
+  expect([getShownLines(), findField('username').value]).toEqual([['切换账号', '暂无数据', '[关闭]'], ''])
 })

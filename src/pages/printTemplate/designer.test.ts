@@ -153,6 +153,11 @@ test('a stored template is updated, but not if it could not be loaded', async ()
   await page.saveGoods()
   await page.getData()
   expect([page.titleName, page.form.title, page.modules.length]).toEqual(['价签打印模板', '货架价签', 3])
+  const { details } = page.form
+  page.setFields({ details: [] })
+  await page.saveGoods()
+  expect(overlay.toast).toBe('请添加模板内容')
+  page.setFields({ details })
   page.addModules('unit')
   // The template is loaded before and after the save. The second load fails, but the saved values stay.
   await desk.sendCommand('on', { method: 'GET', path: 'label-2/update', merge: true, reply: {} })

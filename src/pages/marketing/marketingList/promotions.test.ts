@@ -427,6 +427,15 @@ test('a schedule sets the organisations and the dates of a promotion, which is n
   await page.scanGoods('9999999')
   const scopes = (await desk.getRequests('selectGoods')).map(({ query }) => query.orgId)
   expect(scopes).toEqual([undefined, page.chosenOrganisations[0]!.merchantId])
+
+  await desk.sendCommand('on', {
+    path: '701/update',
+    reply: { success: true, content: { formData: { hasAll: true } } },
+  })
+  const accepted = choose(page, '活动档期', SelectSchedule, { id: '701', name: '春节档期' })
+  expect(await answerQuestion(true)).toBe('已选择的1个机构将改为所有机构，是否继续?')
+  await accepted
+  expect(page.form).toMatchObject({ hasAllMerchant: true, scheduleName: '春节档期' })
 })
 
 test('a promotion can have five tiers, each with a discount and an amount or quantity to reach', async () => {
@@ -435,7 +444,13 @@ test('a promotion can have five tiers, each with a discount and an amount or qua
   const pick = (label: string) => page.selectDkRow(row(page, label))
   const write = (field: string, value: unknown) =>
     page.headerRows.find(row => row.field === `rules.${field}`)!.setValue!(page, value)
-  for (let count = 1; count < 6; count++) await pick('优惠方式')
+  await write('discountList.0.fullValue', '1')
+  await pick('优惠方式')
+  expect([page.rules.discountList?.map(({ fullValue }) => fullValue), page.fieldToHighlight]).toEqual([
+    ['1', 0],
+    'rules.discountList.1.fullValue',
+  ])
+  for (let count = 2; count < 6; count++) await pick('优惠方式')
   expect([overlay.toast, page.rules.discountList?.length]).toEqual(['最多只能添加5个优惠方式', 5])
   for (const _ of [1, 2, 3])
     await page.headerRows.find(({ field }) => field.endsWith('0.fullValue'))!.buttons![0]!.run(page)
