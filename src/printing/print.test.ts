@@ -129,7 +129,9 @@ test('an unreachable printer ends the job, and the next job first ends the incom
   write.mockImplementation(async (_, __, ___, bytes) => void written.push([...bytes]))
   written.length = 0
   writeData(part(3, 9), printer)
-  await pass(3)
+  await pass(1)
+  expect(written).toEqual([[13, 10]])
+  await pass(2)
   expect(written).toEqual([
     [13, 10],
     [9, 9, 9],

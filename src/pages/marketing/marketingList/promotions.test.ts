@@ -129,7 +129,8 @@ test('the editor tells the user what is missing, and sends a new discount in the
   ])
 
   // the limits that were typed for the previous limit rule stay in the line, but are sent as 0
-  await choose(page, '设置规则', SelectCustomer, { value: 'shop', text: '设置总限量' })
+  const [, rulePicker] = await choose(page, '设置规则', SelectCustomer, { value: 'shop', text: '设置总限量' })
+  expect(rulePicker).toMatchObject({ chosen: '设置每单限量' })
   await enterLine(page, page.tableData[0]!, { shopLimit: '7', vipShopLimit: '8' })
   await choose(page, '设置规则', SelectCustomer, { value: 'daily', text: '设置每日限量' })
   expect(page.tableData[0]).toMatchObject({ normalLimit: '3', shopLimit: '7', vipShopLimit: '8' })
@@ -161,7 +162,8 @@ test('choosing another range deletes the lines; if the user declines, nothing ch
   ])
   expect(asked).toBe('切换范围将清空表格数据，是否继续?')
   expect([page.form.rules, page.tableData.length, page.state]).toEqual([before, 3, SAVED])
-  await choose(page, '活动范围', SelectCustomer, { value: 'GOODS', text: '商品' })
+  const [, rangePicker] = await choose(page, '活动范围', SelectCustomer, { value: 'GOODS', text: '商品' })
+  expect(rangePicker).toMatchObject({ chosen: '商品' })
   expect([page.form.rules, page.tableData.length, page.state]).toEqual([before, 3, SAVED])
 
   await Promise.all([
@@ -220,7 +222,7 @@ test('a promotion for the whole store is saved from the header, and a save keeps
   await expect.poll(() => again.chosenOrganisations).toEqual([])
   expect(isLocked()).toBe(false)
   await again.apply({ header: { hasAllMerchant: true, merchants: [shop] } })
-  expect(isLocked()).toBe(false)
+  expect([isLocked(), row(again, '参与机构').getNotes!(again)]).toEqual([false, []])
   storage.setJson('info', { ...getUserInfo(), orgRange: 1 })
   expect(isLocked()).toBe(true)
   await again.saveOrder(SAVE)
@@ -856,9 +858,10 @@ test('the list shows each promotion with the buttons that its state allows, and 
   const cards: string[] = []
   for (const row of list.list.rows) {
     const [, card = ''] = await renderLines(DocumentCard, { page: list, row })
-    cards.push(card.replace(/\d{4}-[-\d]+( [\d:]+)?/g, date => (date.length > 10 ? '{time}' : '{date}')))
+    cards.push(card.replace(/\d{4}-[-\d]+ \d[\d:]+/g, '{time}'))
   }
-  const created = '有效日期： {date} 至 {date} 创建人： 林晓燕 创建日期： {time}'
+  const lastDay = new DateHelper().add(14, 'days').format()
+  const created = `有效日期： ${getToday()} 至 ${lastDay} 创建人： 林晓燕 创建日期： {time}`
   const started = `${created} 启动日期： {time} [终止] [查看] [复制] [修订]`
   const notStarted = `${created} [启动] [复制] [编辑] [删除]`
   expect(cards).toEqual([
