@@ -11,7 +11,7 @@ import { overlay } from '@/platform/overlay'
 import { answerQuestion, openScreen, useStandInServer } from '@/testing/desk'
 import { getShownLines, tap, useMountedApp } from '@/testing/mounted-app'
 import { describeHtml } from '@/testing/rendered-lines'
-import { createLabelElement, defaultPaper } from './label-template'
+import { createLabelElement, defaultPaper, PIXELS_PER_MM } from './label-template'
 import { printAll } from './print-queue'
 import { ensurePrinterConnected } from './printer-link'
 
@@ -182,6 +182,9 @@ test('the designer draws all elements, offers the others, and warns of a barcode
   await push('/pages/printTemplate/index?type=PRICETAG_CODE')
   const getDrawnTexts = () => [...document.querySelectorAll('svg text')].map(({ textContent }) => textContent)
   await expect.poll(getDrawnTexts).toEqual(['样品炸酱面180g*50', '6901234567892'])
+  // 60 × 42 mm
+  const viewBox = document.querySelector('[aria-label=标签]')!.getAttribute('viewBox')!.split(' ')
+  expect(viewBox.map(pixels => Math.round(Number(pixels) / PIXELS_PER_MM))).toEqual([0, 0, 60, 42])
   const offered = '[编号] (条码) (名称) [规格] [单位] [零售价] [箱装规格] [保质期] [会员价] [会员价2] [会员价3]'
   expect(getShownLines().slice(-4)).toEqual([
     '(条码属性) (属性)',

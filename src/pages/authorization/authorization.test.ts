@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 // @vitest-environment-options {"settings": {"fetch": {"disableSameOriginPolicy": true}}}
 import { expect, test, vi } from 'vitest'
+import { $http, type ResponseEnvelope } from '@/common/http'
 import { push } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { pictures } from '@/platform/pictures'
@@ -43,6 +44,18 @@ test('a new code, which makes printed copies invalid, is only created if the use
   expect(savePicture.mock.lastCall).toEqual([expect.stringContaining(`?code=${getCode()}`), `授权码${getCode()}`])
   await tap('下载授权码')
   await expect.poll(() => overlay.toast).toBe('下载失败')
+})
+
+test('a response that arrives late doesn’t replace a newer code', async () => {
+  let answer = (_: ResponseEnvelope) => {}
+  vi.spyOn($http, 'get').mockReturnValueOnce(new Promise(resolve => (answer = resolve as typeof answer)))
+  await push('/pages/authorization/index')
+  await vi.waitFor(() => expect($http.get).toHaveBeenCalledOnce())
+  await refresh()
+  const code = getCode()
+  answer({ status: 2000, content: 'outdated' })
+  await new Promise(resolve => setTimeout(resolve))
+  expect([code, getCode()]).toEqual([expect.stringMatching(/^\d+$/), code])
 })
 
 test('a new user gets their first code with one tap', async () => {

@@ -30,7 +30,7 @@ test('the pickers of the header start with the current values, and their result 
     return chosenBefore
   }
   expect(await choose('优先级别', '0')).toEqual(['3'])
-  expect(await choose('月有效日', '8', '31', '确定')).toEqual(['8', '18'])
+  expect(await choose('月有效日', '8', '31', '2', '确定')).toEqual(['8', '18'])
   expect(await choose('周有效日', '7.周日', '3.周三', '确定')).toEqual(['1.周一', '7.周日'])
   expect(await choose('会员类型', '3.金卡会员 (V03)', '确定')).toEqual(['2.银卡会员 (V02)'])
 
@@ -48,7 +48,7 @@ test('the pickers of the header start with the current values, and their result 
   await choosingTimes
 
   expect(page.form).toMatchObject({
-    ...{ level: '0', levelText: '0', days: [18, 31], weeks: [1, 3], times: ['08:00:00', '21:30:00'] },
+    ...{ level: '0', levelText: '0', days: [2, 18, 31], weeks: [1, 3], times: ['08:00:00', '21:30:00'] },
     ...{ startTime: '2099-04-01', endTime: '2099-04-30' },
     vipTypeList: [silver, { id: '603', no: 'V03', name: '金卡会员' }],
   })
