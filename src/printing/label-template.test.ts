@@ -114,7 +114,7 @@ test('if values of a stored template can’t be printed, defaults replace them',
     { type: 'name', x: 12, scaleX: null, rotation: 'CLS' },
     null,
     { x: 3 },
-    { type: 'code', dwh: '1', angle: 'x' },
+    { type: 'code', dwh: '1:2\r\nPRINT 99', angle: 'x' },
   ]
   const template = parseTemplate({ paperTemp: JSON.stringify(paper), details: JSON.stringify(stored) })
   expect(template.paperTemp).toEqual({ ...defaultPaper, paperHeight: '30.5', dpi: '300' })

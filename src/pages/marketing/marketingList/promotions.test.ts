@@ -710,6 +710,8 @@ test('the header shows all values; its schedule and its state decide what can be
   ])
   const viewed = await openPromotion('PZJZK', { id: wholeStore, show: '1' })
   expect(viewed.getHeaderButtons().map(({ text }) => text)).toEqual(['返回'])
+  const special = await openPromotion('PZJTJ', { id: specials, show: '1' })
+  expect((await renderHeader(special)).at(-1)).toBe('设置规则 (设置每单限量)')
   const ended = await openPromotion('PMZ', { id: pieces, show: '1' })
   expect([await findEditableRows(ended), ended.getFooterButtons()]).toEqual([[], []])
   expect(await renderHeader(ended)).not.toContainEqual(expect.stringContaining('优惠方式'))
