@@ -78,6 +78,7 @@ test('if the permissions can’t be loaded at the first start, the menu has a bu
   // without a connection, the permissions on the phone still apply
   await desk.sendCommand('on', { path: 'authorizationInfo', refuse: true })
   await relaunch('/pages/menu/menu')
+  await vi.waitFor(() => expect(getShownLines()).toContain('[重新加载]'))
   await tap('功能')
   expect(getShownLines()).toContain('常用功能')
 })
