@@ -172,6 +172,9 @@ test('the list of templates shows those of one kind, and makes one of them the d
   await desk.sendCommand('on', { path: 'print/queryList', reply: { status: 2000, content: templates } })
   await relaunch('/pages/printTemplate/dataTable')
   await expect.poll(getCards).toEqual([expect.stringMatching(/^要货分拣打印模板 模板类型： 要货分拣/)])
+  expect(getShownLines()[1]).toBe('[返回] 打印模板')
+  await tap('添加打印模板')
+  await expect.poll(() => currentScreen()?.path).toBe('/pages/printTemplate/index')
 })
 
 test('the designer draws all elements, offers the others, and warns of a barcode that the printer would leave out', async () => {

@@ -74,7 +74,7 @@ test('jobs are sent one after the other in pieces of 20 bytes, and a failed piec
 })
 
 test('a piece without a response is not sent again, because it may have arrived', async () => {
-  const disconnect = vi.spyOn(bluetooth, 'disconnect').mockResolvedValue()
+  const disconnect = vi.spyOn(bluetooth, 'disconnect').mockRejectedValue(new Error('no link'))
   write.mockRejectedValueOnce(new ResponseTimeoutError())
   writeData(part(3, 1), { ...printer, deviceId: 'P3' })
   await pass(3)

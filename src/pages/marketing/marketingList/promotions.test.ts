@@ -704,6 +704,9 @@ test('the header shows all values; its schedule and its state decide what can be
       '优惠方式 [点击添加]',
     ])
   }
+  // an empty row that can't be changed doesn't ask for a value
+  const unplanned = await openPromotion('PZJZK', { id: biscuits, edit: 'true' })
+  expect(await renderHeader(unplanned)).toContain('月有效日 ()')
   // while the discount repeats, there is only one tier
   expect((await renderHeader(await openPromotion('PMJ', { id: hundreds }))).slice(-3)).toEqual([
     ...['消费每满 {100.00} 元', '减 {10.00} 元', '优惠上限 {0.00} 元'],
@@ -752,7 +755,8 @@ test('a save and a copy send everything; a copy gets the number, creator and sta
 
   const ended = { issueTime: '2024-02-01', terminateTime: '2024-02-02', checkName: '王', checkTime: '2024-02-03' }
   const copy = await openChanged('PZJZK', { id: biscuits, copy: 'true' }, { ...original, ...ended })
-  await copy.apply({ header: { name: '再来一次' } })
+  // a discount for members is enough
+  await copy.apply({ header: { name: '再来一次' }, lines: copy.tableData.map(line => ({ ...line, discount: 0 })) })
   await copy.saveOrder(SAVE)
   const copied = { no: expect.stringMatching(/^CX\d{14}$/), name: '再来一次', operatorName: '林晓燕' }
   const createAt = expect.stringContaining(getToday())
@@ -912,6 +916,9 @@ test('the list shows each promotion with the buttons that its state allows, and 
   expect(await answerQuestion(true)).toBe('银卡会员\n金卡会员')
   showNames(hundreds!, '参与机构')
   expect(await answerQuestion(true)).toBe('中山路店(0003)\n云杉里总部(0000)')
+  await desk.sendCommand('on', { path: `${hundreds}/update`, reply: { success: true, content: { formData: {} } } })
+  showNames(hundreds!, '参与机构')
+  expect(await answerQuestion(true)).toBe('暂无数据')
   await desk.sendCommand('on', { path: `${hundreds}/update`, reply: { success: false, message: '活动已删除' } })
   showNames(hundreds!, '参与机构')
   await expect.poll(() => overlay.toast).toBe('活动已删除')
