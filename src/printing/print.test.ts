@@ -205,8 +205,13 @@ test('a search lists each device with a name once, and ends when the user has ch
 
   // the page only searches by itself if a printer is connected
   vi.spyOn(bluetooth, 'getConnectedDeviceIds').mockResolvedValue([])
+  const searchCount = discover.mock.calls.length
   await finder.searchIfPrinterConnected()
-  expect(getState()).toEqual([false, false, []])
+  expect(discover).toHaveBeenCalledTimes(searchCount)
+  storage.setJson('blueDevice', printer)
+  vi.spyOn(bluetooth, 'getConnectedDeviceIds').mockResolvedValue([printer.deviceId])
+  await finder.searchIfPrinterConnected()
+  expect(discover).toHaveBeenCalledTimes(searchCount + 1)
 
   prepare.mockResolvedValueOnce(false)
   await finder.searchPrinters()

@@ -72,8 +72,9 @@ test('a smaller paper moves elements onto the label, and a larger one moves them
   await Promise.all([page.editPaperSettings(), answerDialog(SettingSheet, paper)])
   expect(places(page)).toEqual([['name', 86, 54]])
   await page.editDetail(0)
-  await Promise.all([page.editDetail(1), answerDialog(SettingSheet, { ...page.selectItem!, scaleX: 3 })])
-  expect(page.selectItem).toMatchObject({ scaleX: 3, scaleY: 1 })
+  await Promise.all([page.editDetail(1), answerDialog(SettingSheet, { ...page.selectItem!, title: '品名', scaleX: 3 })])
+  expect(page.selectItem).toMatchObject({ title: '品名', scaleX: 3, scaleY: 1 })
+  expect(page.codeList.filter(({ hasJoin }) => hasJoin).map(({ title }) => title)).toEqual(['名称'])
   await page.saveGoods()
   const large = { ...paper, paperWidth: '74', paperHeight: '42' }
   await Promise.all([page.editPaperSettings(), answerDialog(SettingSheet, large)])

@@ -212,6 +212,7 @@ test('the screens show each value in its place, and the requests contain all of 
   const product = { ...weighed, sellWay: { key: 'NORMAL', text: '购销' }, state: { key: 'SALE', text: '正常' } }
   const codes = ['折扣率 0.00%', '折扣码数量 1']
   expect(describePopup(openLinePopup(page, product))).toEqual(['数量 1.250', '金额 15.63', ...codes])
+  expect(describePopup(openLinePopup(page, { ...product, total: '0.00' }))).toEqual(['数量 1.250', ...codes])
   expect(describePopup(openLinePopup(page, { ...product, customBar: '' }))).toEqual(codes)
   const typed = { discountRate: '85', discountCount: '2' }
   const { line } = await enterLine(page, product, typed)
