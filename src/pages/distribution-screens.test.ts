@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { getUserInfo } from '@/common/session'
 import {
   type DocumentRow,
   type GoodsLine,
@@ -13,6 +14,8 @@ import type { LinePopup } from '@/documents/goods/line-popup'
 import { createDocumentList, type DocumentListMixin, type ListDefinition } from '@/documents/list/document-list'
 import type { HeaderInfo, TaskView } from '@/documents/tasks/task'
 import { creationAndApprovalRow } from '@/lists/card-rows'
+import type { SearchField } from '@/lists/search-form'
+import { storage } from '@/platform/storage'
 import { editorFolders, openEditor, openScreen, useStandInServer } from '@/testing/desk'
 import purchaseTasks from './delivery/procurementTasks'
 import { PurchaseTask } from './delivery/procurementTasks/purchase-task'
@@ -57,16 +60,8 @@ const numberFields = [
   ...['confirmGrossWeight', 'confirmTareWeight', 'confirmTotalGrossWeight', 'confirmTotalTareWeight', 'totalCount'],
   ...['confirmTotalCount', 'totalCheckCount', 'unitCount', 'unitPrice', 'purchaseRatio', 'grossWeight', 'tareWeight'],
   ...['totalGrossWeight', 'totalTareWeight', 'deliveryPrice', 'deliveryAmount', 'purchaseCount', 'purchasePrice'],
-  ...[
-    'stockCount',
-    'merchantStockCount',
-    'outStockCount',
-    'centreCount',
-    'centreStockCount',
-    'markupRate',
-    'noPickingCount',
-    'boxedNum',
-  ],
+  ...['stockCount', 'merchantStockCount', 'outStockCount', 'centreCount', 'centreStockCount', 'markupRate'],
+  ...['noPickingCount', 'boxedNum', 'oldPrice'],
   ...['freightAmountYuan', 'costPrice', 'costTotalAmount', 'payPrice', 'payTotalAmount', 'outStockCost', 'salePrice'],
 ]
 const FIRST_NUMBER = 7001
@@ -80,6 +75,9 @@ const replaceNumbers = (text: unknown) =>
     const field = numberFields[Number(number) - FIRST_NUMBER]
     return field ? `{${field}}` : number
   })
+
+const priceKinds = ['COST_PRICE', 'PURCHASE_PRICE', 'DELIVERY_PRICE']
+const hidePrices = (...excludePrices: string[]) => storage.setJson('info', { ...getUserInfo(), excludePrices })
 
 const sources = JSON.stringify([{ id: '1', no: '{source no}' }])
 const line: GoodsLine = { ...values, id: '5', goodsId: '1001', goodsItemId: '1041', ratio: 10, qualityPeriod: 30 }
@@ -96,6 +94,16 @@ const states: Record<string, readonly string[]> = {
   paymentState: ['NORMAL', 'SETTLED'],
   paymentSettleState: ['NORMAL', 'PAYOFF'],
 }
+
+/** Documents that differ from the others in something else than their state. */
+const otherRows = [
+  { purchaseTaskVouchers: JSON.stringify([{ no: '{first no}' }, { no: '{second no}' }]) },
+  { useState: 1 },
+  { validityTime: '2999-12-31' },
+  { summaryVoucherId: '8' },
+  { hasPickVoucher: true },
+  { deliveryVouchers: '{no}' },
+]
 
 /** Returns the texts on a document's card, and its buttons. */
 function describeCard(page: DocumentListMixin, row: DocumentRow): string[] {
@@ -114,11 +122,18 @@ function describeCard(page: DocumentListMixin, row: DocumentRow): string[] {
   ]
 }
 
+/** Returns the placeholder of a search field, and the fields that the user has to fill in first. */
+function describeSearchField({ placeholder, isEnabled }: SearchField, fields: readonly SearchField[]): string {
+  if (!isEnabled || isEnabled({})) return placeholder
+  const fieldsToFillFirst = fields.filter(({ idKey }) => idKey && isEnabled({ [idKey]: '?' }))
+  return `${placeholder} (after ${fieldsToFillFirst.map(field => field.placeholder)})`
+}
+
 async function describeList(folder: string, definition: ListDefinition): Promise<void> {
   const page = createDocumentList(definition, openScreen(`/pages/${folder}/index`))
   const { fields, values: searchValues } = page.form
   await vi.waitUntil(() => page.list.status !== 'loading')
-  add('search', ...fields.map(field => field.placeholder + (field.isEnabled?.({}) === false ? ' (disabled)' : '')))
+  add('search', ...fields.map(field => describeSearchField(field, fields)))
   for (const key of fields.flatMap(({ idKey, textKey }) => [textKey, idKey ?? textKey])) searchValues[key] = '?'
   page.form.startSearch()
   await page.search()
@@ -140,14 +155,18 @@ async function describeList(folder: string, definition: ListDefinition): Promise
   const card = describeCard(page, row)
   add('card', ...card)
   add('card without values', ...describeCard(page, { id: '1', no: '2' }))
-  for (const [field, keys] of Object.entries(states)) {
-    for (const key of keys) {
-      const changes = describeCard(page, { ...row, [field]: { key, text: `{${field}}` } }).filter(
-        text => !card.includes(text),
-      )
-      if (changes.length > 0) add(`${field} ${key}`, ...changes)
-    }
+  const addChanges = (label: string, changedRow: DocumentRow) => {
+    add(label, ...describeCard(page, changedRow).filter(text => !card.includes(text)))
   }
+  for (const [field, keys] of Object.entries(states)) {
+    for (const key of keys) addChanges(`${field} ${key}`, { ...row, [field]: { key, text: `{${field}}` } })
+  }
+  for (const fields of otherRows) addChanges(JSON.stringify(fields), { ...row, ...fields })
+  for (const kind of priceKinds) {
+    hidePrices(kind)
+    addChanges(`without ${kind}`, row)
+  }
+  hidePrices()
 }
 
 // ---- editors ----
@@ -159,6 +178,14 @@ const lineSettings = [
     { [`${name}UpdateAmount`]: true },
   ]),
   { branchTransferAcceptUpdateConfirmCount: false },
+]
+/** Quantities that differ from the ordered, accepted or available ones, or are equal to them. */
+const otherQuantities = [
+  { count: 3, confirmCount: 3, purchaseCount: 3 },
+  { count: 3, confirmCount: 2, purchaseCount: 3 },
+  { count: 2, confirmCount: 3, purchaseCount: 3 },
+  { count: 0, confirmCount: 0, confirmUnitCount: 0, purchaseCount: 3 },
+  { count: 3, confirmCount: 3, outStockCount: 20 },
 ]
 /** Products that are weighed, in crates or without. */
 const weighedProducts = [
@@ -189,7 +216,7 @@ const filledHeader = {
   ...{ applyVouchers: sources, purchaseTaskVouchers: sources, orderInfos: sources },
   ...{ orderTime: '2026-12-01', validTime: '2026-12-02', validityTime: '2026-12-03', paymentTime: '2026-12-04' },
   ...{ locationManage: 2, outLocationManage: 2, centreLocationManage: 2, hasBatch: true, centreHasBatch: true },
-  ...{ batchOut: 'BO', outBatchOut: 'BO', centreBatchOut: 'BO' },
+  ...{ orderId: '{orderId}', batchOut: 'BO', outBatchOut: 'BO', centreBatchOut: 'BO' },
 } as VoucherHeader
 
 /** Methods that only the editor itself calls. */
@@ -230,9 +257,11 @@ async function describeEditor(folder: string): Promise<void> {
       .getLineNotes(item)
       .flat()
       .map(({ label, text }) => `${label} ${text}`),
-    page.getLineColourClass(item),
     page.canDeleteLine(item) ? 'can be deleted' : '',
   )
+  for (const quantities of otherQuantities) {
+    add(`colour with ${JSON.stringify(quantities)}`, page.getLineColourClass({ ...item, ...quantities }))
+  }
   add('totals', ...page.totals.map(({ label, text }) => `${label} ${text}`))
   add('buttons', ...[...page.getHeaderButtons(), ...page.getFooterButtons()].map(({ text }) => text))
 
@@ -247,8 +276,7 @@ function describePopups(page: PopupOwner, item: GoodsLine, settings: VoucherSett
   const popup = page.control({ item, type: 'edit', index: 0 })
   const texts = describePopup(popup)
   const addChanges = (label: string, changed: LinePopup) => {
-    const changes = describePopup(changed).filter(text => !texts.includes(text))
-    if (changes.length > 0) add(label, ...changes)
+    add(label, ...describePopup(changed).filter(text => !texts.includes(text)))
   }
 
   add('popup', popup.title, ...texts)
@@ -257,6 +285,11 @@ function describePopups(page: PopupOwner, item: GoodsLine, settings: VoucherSett
     addChanges(`popup with ${JSON.stringify(setting)}`, popup)
   }
   page.settingForm = settings
+  for (const kind of priceKinds) {
+    hidePrices(kind)
+    addChanges(`popup without ${kind}`, popup)
+  }
+  hidePrices()
   for (const product of weighedProducts) {
     const weighedItem = { ...item, ...product }
     addChanges(`popup for ${JSON.stringify(product)}`, page.control({ item: weighedItem, type: 'edit', index: 0 }))
@@ -307,6 +340,10 @@ async function describeSorting(Task: typeof SortingTask): Promise<void> {
     const page = new Task(openScreen('/pages/delivery/sortingTask/add', { id: '1', show: '1' }))
     page.summaryMethod = method
     await page.init()
+    const { path, query, body } = (await desk.getRequests('voucher/')).findLast(request =>
+      /update|Normal/.test(request.path),
+    )!
+    add('request', path, JSON.stringify({ ...query, ...body }))
     describeTaskView(page)
     const list = new PickList(page, page.rows[0]!)
     describeTaskView(list)
