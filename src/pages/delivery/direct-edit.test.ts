@@ -221,7 +221,7 @@ test('a save leaves out lines without a quantity, but sends the expenses and the
 test('a return can have up to 500 lines; once it has a number, its organisations and warehouses are read-only', async () => {
   const page = await openNewDocument('directBack', { ...header, centreLocationManage: 2 })
   expect(page.getWarehousesRequiringLocation()).toMatchObject([
-    { label: '配送库位', fieldPrefix: 'centre', warehouseId: '1011' },
+    { label: '配送库位', fieldPrefix: 'centre', warehouseId: '1011', suggestedFieldPrefix: 'out' },
   ])
   const lines = (length: number) => Array.from({ length }, () => ({ goodsItemId: '1053', name: '饼干', count: 1 }))
   await page.apply({ lines: lines(501) })

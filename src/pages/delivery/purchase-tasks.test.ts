@@ -307,11 +307,17 @@ test('a container sets the tare, in the unit of the product; a tare above the gr
     const packed = openLinePopup<PurchaseTaskPopup>(page, item)
     for (const [field, text] of Object.entries(typed)) await typeIntoField(packed, field as keyof GoodsLine, text)
     await pick(packed, 1.5)
+    // the suggestion still refers to the unit in which the head office has ordered
+    expect(packed.getLineTexts()[0]?.label).toBe('建议采购重量')
     await typeIntoField(packed, 'grossWeight', '21.5')
     expect(await packed.changeValue('enter')).toMatchObject({ count: '140.00', price: '2.5000' })
   }
   const popup = openLinePopup<PurchaseTaskPopup>(page, { ...weighed, tareWeight: 2 })
+  // a tare without a gross weight isn't wrong yet
+  overlay.toast = ''
+  await typeIntoField(popup, 'tareWeight', '2')
   await typeIntoField(popup, 'unitCount', '3')
+  expect(overlay.toast).toBe('')
   expect([await popup.changeValue('enter'), overlay.toast]).toEqual([undefined, '皮重不得大于毛重'])
   expect(popup.focusKey).toBe('grossWeight')
   await typeIntoField(popup, 'grossWeight', '1')
@@ -787,6 +793,11 @@ test.each<[GoodsLine, ...(readonly [TypedValues, GoodsLine])[]]>([
   [
     { unit: '箱', ratio: 24, purchaseRatio: 24, unitCount: 3, unitPrice: 48, amount: 144 },
     [{ confirmUnitCount: '3' }, { confirmCount: '3.00', confirmTotalCount: '72.00', confirmPrice: '48.0000' }],
+  ],
+  // a weighed product that was bought by its own unit, with its packaging
+  [
+    { ...weighed, unit: 'kg', purchaseUnit: 'kg', purchaseRatio: 0.95, unitCount: 10, unitPrice: 3, amount: 30 },
+    [{ confirmUnitCount: '10' }, { confirmCount: '9.50', confirmAmount: '30.00', confirmPrice: '3.1579' }],
   ],
   // two tasks with different prices
   [

@@ -32,7 +32,10 @@ test('the price basis and the expiry date come from the supplier; by default, an
   expect(page.form.validityTime).toBe(inDays(7))
   const basis = () => page.headerRows.find(({ label }) => label === '订货单价')?.getValue?.(page)
   const take = (terms: object) =>
-    Promise.all([choose(page, '供应商'), answerDialog(SelectSupplier, { id: '2002', name: '海蓝', ...terms })])
+    Promise.all([
+      choose(page, '供应商'),
+      answerDialog(SelectSupplier, { id: '2002', no: 'S2', name: '海蓝', ...terms }),
+    ])
   await take({ purchasePrice: { key: 'STOCK_COST' }, deliveryPeriod: 3 })
   expect([basis(), page.form.validityTime]).toEqual(['库存成本均价', inDays(3)])
   const lines = [{ ...goods, count: 1 }]
@@ -49,8 +52,9 @@ test('the price basis and the expiry date come from the supplier; by default, an
   expect(await answerDialog(SelectMerchant, { id: '113', name: '中山路店' })).toMatchObject({ centreId: '101' })
   await answerQuestion(true)
   await store
-  const { merchantId, warehouseId, supplierId, purchaseId } = page.form
-  expect([merchantId, warehouseId, supplierId, purchaseId, page.tableData.length]).toEqual(['113', '', '', '', 0])
+  const { merchantId, warehouseId, supplierId, supplierNo, purchaseId } = page.form
+  expect([merchantId, warehouseId, supplierId, supplierNo, purchaseId]).toEqual(['113', '', '', '', ''])
+  expect(page.tableData).toEqual([])
 })
 
 test('a new price basis gives all lines the prices that new lines would get; the stock cost is the cost of one base unit', async () => {

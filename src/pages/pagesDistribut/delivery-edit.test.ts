@@ -221,7 +221,8 @@ test.each([
   ],
 ])('the first save %s', async (_, open, before, now, fate) => {
   const row = await request()
-  const page = await open({ ...row, ...before })
+  // the server may send ids as numbers
+  const page = await open({ ...row, id: Number(row.id), ...before })
   await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3101' } })
   await desk.sendCommand('on', {
     path: `${row.id}/update`,
@@ -316,7 +317,7 @@ test('an acceptance doesn’t change the quantity that was sent, and keeps an ac
   const { id } = await desk.sendCommand('document', {
     voucherType: 'SL_DELIVERY',
     voucher: { ...store, centreWarehouseId: '1011', state: 'AUDIT', confirmState: 'NO', purchaseId: '3001' },
-    details: [{ ...line, price: 2, amount: 6, productTime: '2026-12-01' }],
+    details: [{ ...line, price: 2, amount: 6, productTime: '2026-12-01', totalCheckCount: 3 }],
   })
   const page = await openEditor('pagesDistribut/requireAccept', { id: String(id) })
   await page.init()
@@ -326,6 +327,8 @@ test('an acceptance doesn’t change the quantity that was sent, and keeps an ac
   ] as const) {
     await enterLine(page, page.tableData[0]!, { confirmCount: typed })
     expect(page.tableData[0]).toMatchObject({ count: 3, confirmCount: shown, price: 2, amount: 6 })
+    // the server recalculates the accepted quantity in base units
+    expect(page.tableData[0]?.totalCheckCount).toBeUndefined()
   }
   await Promise.all([page.saveOrder(SAVE), answerQuestion(true)])
   expect([page.state, page.tableData[0]?.confirmCount]).toEqual([SAVED, '0'])

@@ -131,6 +131,15 @@ test('the limit also applies to a restored draft', async () => {
   expect(overlay.toast).toBe('请检查单据，要货数量不能大于可配送数量！')
 })
 
+test('the delivery scheme also applies to a request that was saved before', async () => {
+  const details = [{ goodsItemId: '1053', count: 3 }]
+  const { id } = await desk.sendCommand('document', { voucherType: 'SL_REFUND_APPLY', voucher: header, details })
+  await desk.sendCommand('on', { path: scheme, reply: free(true) })
+  const page = await openEditor<RequestEdit>('pagesDistribut/backRequireGood', { id })
+  await page.init()
+  expect(await page.confirmEdit(line, 0)).toBe(true)
+})
+
 test('the limit stays as it was if the delivery scheme can’t be loaded again', async () => {
   const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')
   await page.init()
@@ -194,15 +203,19 @@ test('choosing the same store again changes nothing; without lines, the store st
   expect([page.form.merchantId, page.form.warehouseId]).toEqual(['111', '1111'])
 })
 
-test('if the server sends no urgency, a save sends the one that is shown', async () => {
-  const voucher = { no: '', state: 'NOAUDIT' }
+test.each([
+  [undefined, '普通要货', '0'],
+  [0, '普通要货', 0],
+  [1, '紧急要货', 1],
+])('if the server sends the urgency %o, the screen shows %s, and a save sends that', async (applyType, text, sent) => {
+  const voucher = { no: '', state: 'NOAUDIT', applyType }
   await desk.sendCommand('on', { path: 'vouchers/create', reply: { status: 2000, content: { voucher } } })
   const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')
   await page.init()
-  expect(page.form.applyTypeText).toBe('普通要货')
+  expect(page.form.applyTypeText).toBe(text)
   await page.apply({ header, lines: [{ ...line, count: '3' }] })
   await page.saveOrder(SAVE)
-  expect((await desk.getRequests('vouchers/create')).at(-1)?.body.voucher.applyType).toBe('0')
+  expect((await desk.getRequests('vouchers/create')).at(-1)?.body.voucher.applyType).toBe(sent)
 })
 
 test('after a change of the warehouse, the stock is unknown until the product is looked up again', async () => {

@@ -212,6 +212,20 @@ test('a delivery uses the batches, locations and stock of the sending store', as
   expect([accepted, question]).toEqual([false, '切换调拨申请单会切换当前单据信息，是否确定切换？'])
   await answerDialog(SelectDocuments, [wish])
   await choosing
+  // choosing the same application again changes nothing, unless its lines were deleted
+  const chooseAgain = async () => {
+    void page.selectDkRow(row(page, '申请单'))
+    const { props, close } = await waitForDialog(SelectDocuments)
+    const submitting = (props as typeof picker).submitChoice([wish])
+    const question = dialogs.at(-1)?.component === QuestionDialog && (await answerQuestion(false))
+    close()
+    return [await submitting, question]
+  }
+  expect(await chooseAgain()).toEqual([true, false])
+  const { tableData } = page
+  page.tableData = []
+  expect(await chooseAgain()).toEqual([false, question])
+  page.tableData = tableData
 
   await Promise.all([page.selectDkRow(row(page, '出库方式')), answerDialog(SelectCustomer, { value: 'BO' })])
   await page.saveOrder(SAVE)
@@ -242,6 +256,10 @@ test('a delivery uses the batches, locations and stock of the sending store', as
     { ...box, outStockCount: undefined },
   ]
   expect(tones.map(line => page.getLineColourClass(line))).toEqual(['differs', '', ''])
+  // an approved delivery has already left the stock
+  page.form.state = 'AUDIT'
+  expect(page.getLineColourClass(tones[0]!)).toBe('')
+  page.form.state = 'NOAUDIT'
   expect(page.getProductDetails(tones[0]!)[0]).toBe('库存1.9583')
   page.editGood(1, { ...box, count: 0 })
   await page.saveOrder(SAVE)
@@ -257,7 +275,9 @@ test('a delivery uses the batches, locations and stock of the sending store', as
 const shipped = { confirmState: 'NO', applyVoucherNo: 'DS1' }
 
 test('expenses are distributed by accepted quantity; completing the acceptance also saves later changes', async () => {
-  const { id } = await put(delivery!, shipped)
+  // the server can send 0 for the accepted quantity in base units
+  const details0 = [wafers, biscuits].map(line => ({ ...line, totalCheckCount: 0 }))
+  const { id } = await put(delivery!, shipped, details0)
   const page = await opened<TransferAcceptance>('transfersCheckManage', { id })
   expect(page.tableData).toMatchObject([{ confirmCount: 3, confirmAmount: 6 }, { confirmCount: 2 }])
   expect(page.getFooterButtons().map(({ text, isDisabled }) => [text, Boolean(isDisabled)])).toEqual([
@@ -281,7 +301,10 @@ test('expenses are distributed by accepted quantity; completing the acceptance a
       ...{ count: 3, confirmCount: 1, totalCheckCount: 1 },
       ...{ payPrice: 10, payTotalAmount: 10, costPrice: 12, costTotalAmount: 12 },
     },
-    { count: 2, confirmCount: 2, payPrice: 10, payTotalAmount: 20, costPrice: 15, costTotalAmount: 30 },
+    {
+      ...{ count: 2, confirmCount: 2, totalCheckCount: 2 },
+      ...{ payPrice: 10, payTotalAmount: 20, costPrice: 15, costTotalAmount: 30 },
+    },
   ])
   expect([page.state, page.tableData[0]?.confirmCount]).toEqual([SAVED, 1])
 

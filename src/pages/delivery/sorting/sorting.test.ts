@@ -59,6 +59,11 @@ test.each<[string, PickLine, Partial<PickLine>]>([
     { purchaseRatio: 10, totalCount: 40, totalGrossWeight: 42, totalTareWeight: 2 },
   ],
   [
+    'a product that is kept in boxes, but picked by weight',
+    { hasWeigh: '1', unit: '盒', purchaseUnit: '斤', unitCount: 4, grossWeight: 3, tareWeight: 1 },
+    { purchaseRatio: 2, totalCount: 8, totalGrossWeight: 12, totalTareWeight: 4 },
+  ],
+  [
     'empty crates',
     { hasWeigh: '1', unit: 'kg', purchaseUnit: '箱', unitCount: 4, grossWeight: 2, tareWeight: 2 },
     { purchaseRatio: 0, totalCount: 0 },
@@ -158,8 +163,12 @@ test('a product that is scanned before the work has started opens afterwards', a
   await desk.sendCommand('on', { path: 'startPicking', delay: 300 })
   const page = await openTask({ handleState: 'NO' })
   expect([page.handleCode('100001'), page.openedList, overlay.spinners.length]).toEqual([true, undefined, 1])
+  page.handleCode('100128')
   await vi.waitUntil(() => page.openedList)
   expect(page.workState.canWorkOnTask).toBe(true)
+  // the next product doesn't replace the open one
+  await vi.waitUntil(() => overlay.toast)
+  expect([overlay.toast, page.openedList?.row.no]).toEqual(['未录入100128', '100001'])
 })
 
 test('each pick is saved immediately, and counted in its row when the user returns to the rows', async () => {
@@ -170,18 +179,21 @@ test('each pick is saved immediately, and counted in its row when the user retur
   await Promise.all([unit, answerDialog(SelectUnitList, { purchaseUnit: '筐', purchaseRatio: 3, grossWeight: 0 })])
   await typeIntoField(popup, 'unitCount', '2')
   expect(popup.goodMsg.totalCount).toBe(6)
-  await typeIntoField(popup, 'grossWeight', '4')
-  await typeIntoField(popup, 'tareWeight', '5')
+  await typeIntoField(popup, 'grossWeight', '9')
+  await typeIntoField(popup, 'tareWeight', '10')
   expect(await pressEnter(popup)).toBe(false)
   expect([overlay.toast, await getSentBodies()]).toEqual(['皮重不能大于毛重，请重新填写', []])
 
-  await typeIntoField(popup, 'tareWeight', '0.5')
+  await typeIntoField(popup, 'tareWeight', '8.5')
+  await typeIntoField(popup, 'grossWeight', '12')
+  Object.assign(popup.goodMsg, { locationId: '7', locationName: 'A7', locationNo: '07' })
   expect(await pressEnter(popup)).toBe(true)
   expect(await getSentBodies()).toEqual([
-    expect.objectContaining({
-      ...{ goodsId: '1168', merchantId: '111', warehouseId: '1011', purchaseUnit: '筐' },
-      ...{ unitCount: 2, grossWeight: 4, tareWeight: 0.5, purchaseRatio: 3.5 },
-    }),
+    {
+      ...{ goodsId: '1168', voucherId: page.selectId, merchantId: '111', warehouseId: '1011', purchaseUnit: '筐' },
+      ...{ unitCount: 2, grossWeight: 12, tareWeight: 8.5, purchaseRatio: 3.5 },
+      ...{ locationId: '7', locationName: 'A7', locationNo: '07' },
+    },
   ])
   expect([list.lines[0]?.totalCount, list.lines[1]?.totalCount]).toEqual([7, undefined])
   // a pick can also be for a customer of the store
@@ -228,6 +240,10 @@ test('after a lost response, the app checks whether the pick was saved before se
     expect([await pressEnter(next), overlay.toast]).toEqual([false, said])
   }
   expect([await pressEnter(next), list.lines.map(line => line.totalCount)]).toEqual([true, [6, 5]])
+  // if the rows can't be reloaded, opening the product again still shows what was picked
+  await desk.sendCommand('on', { path: 'pickVouchers', refuse: true })
+  await page.goBack()
+  expect((await openRow(page)).lines.map(line => Number(line.unitCount))).toEqual([6, 5])
 })
 
 test.each(['GOODS', 'BRANCH'] as const)(
@@ -307,7 +323,10 @@ test('the colours of the rows and the totals show the progress of the work', asy
     { count: 6, adviceCount: 6, noPickingCount: '0' },
     { count: 7, adviceCount: 6 },
   ]
-  expect(page.rows.map(row => page.describeRow(row).tint)).toEqual(['', 'short', 'complete', 'over'])
+  const rows = page.rows.map(row => page.describeRow(row))
+  expect(rows.map(({ tint }) => tint)).toEqual(['', 'short', 'complete', 'over'])
+  const warning = 'var(--warning)'
+  expect(rows.map(({ values }) => values[1]?.colour)).toEqual([warning, warning, undefined, undefined])
   expect(page.totals.map(({ text }) => text)).toEqual(['4', '2', '2'])
 })
 
@@ -357,6 +376,7 @@ test('another batch method changes the open popup; if the warehouse has changing
 
 test('in the list of a store, a scanned code opens its product; the next code waits until the popup is closed', async () => {
   const page = await openTask()
+  page.search = 'sdb'
   void page.header.infos.find(({ label }) => label === '分拣方式')!.openPicker!()
   await answerDialog(SelectCustomer, { key: 'BRANCH', text: '按门店分拣' })
   await vi.waitUntil(() => page.summaryMethod === 'BRANCH')
@@ -460,6 +480,7 @@ test('a new unit is saved together with the existing ones, which have to be load
   unit.purchaseUnit = '袋'
   unit.tareWeight = '0.01'
   unit.completeWeights()
+  expect(unit.purchaseRatio).toBe('0.00')
   unit.grossWeight = '0.135'
   unit.completeWeights()
   expect([unit.tareWeight, unit.purchaseRatio]).toEqual(['0.01', '0.125'])
