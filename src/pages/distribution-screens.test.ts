@@ -340,9 +340,8 @@ async function describeSorting(Task: typeof SortingTask): Promise<void> {
     const page = new Task(openScreen('/pages/delivery/sortingTask/add', { id: '1', show: '1' }))
     page.summaryMethod = method
     await page.init()
-    const { path, query, body } = (await desk.getRequests('voucher/')).findLast(request =>
-      /update|Normal/.test(request.path),
-    )!
+    const requests = await desk.getRequests('voucher/')
+    const { path, query, body } = requests.filter(request => /update|getNormalDetails/.test(request.path)).at(-1)!
     add('request', path, JSON.stringify({ ...query, ...body }))
     describeTaskView(page)
     const list = new PickList(page, page.rows[0]!)

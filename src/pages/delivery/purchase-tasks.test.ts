@@ -136,6 +136,12 @@ test.each<[string, GoodsLine, TypedValues, GoodsLine]>([
     { unitPrice: '45.0000', amount: '90', price: '5.0000' },
   ],
   [
+    'the paid amount stays when a loose product is weighed again',
+    { ...weighed, purchaseUnit: '斤', grossWeight: 1, purchaseRatio: 1, unitCount: 10, price: 3, amount: 30 },
+    { grossWeight: '1.2' },
+    { count: '12.00', amount: 30, price: '2.5000' },
+  ],
+  [
     'a saved amount stays when the first quantity is typed',
     { ...counted, amount: 90, unitCount: 0, unitPrice: 12 },
     { unitCount: '3' },
@@ -313,6 +319,8 @@ test('a container sets the tare, in the unit of the product; a tare above the gr
     expect(await packed.changeValue('enter')).toMatchObject({ count: '140.00', price: '2.5000' })
   }
   const popup = openLinePopup<PurchaseTaskPopup>(page, { ...weighed, tareWeight: 2 })
+  // without a quantity, the weights don't matter
+  expect(await enterLine(page, popup.goodMsg)).toMatchObject({ stored: true })
   // a tare without a gross weight isn't wrong yet
   overlay.toast = ''
   await typeIntoField(popup, 'tareWeight', '2')
@@ -382,8 +390,8 @@ test('a save sends the old state and all lines, even those that the search hides
   const opened = await waitForDialog(ControlGood)
   expect((opened.props.popup as PurchaseTaskPopup).operation).toMatchObject({ type: 'edit', index: 1 })
   opened.close()
-  await enterLine(page, page.tableData[1]!, { unitCount: '2' })
   page.search = 'SDB'
+  await enterLine(page, page.tableData[1]!, { unitCount: '2' })
   expect([page.rows.length, page.totals[0]!.text]).toEqual([1, '2'])
   await desk.sendCommand('on', { path: 'vouchers/create', drop: true })
   await save(page)
@@ -505,6 +513,11 @@ test("a save asks before it overwrites a colleague's changes; finishing the work
 test('a task that a colleague has finished can be resumed with the unsaved changes', async () => {
   const page = await openNewTask()
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
+  const reply = { content: { voucher: { handleState: { key: 'NO', text: '未采购' } } } }
+  await desk.sendCommand('on', { path: '/update', reply, merge: true })
+  await page.saveOrder(SAVE)
+  expect([overlay.toast, page.hasUnsavedChanges]).toEqual(['单据未采购', true])
+
   await $http.post(`voucher/purchaseTaskVouchers/${page.selectId}/finishHandle`)
   await page.saveOrder(SAVE)
   expect([page.workState.label, page.hasUnsavedChanges, page.getFooterButtons()]).toEqual(['采购完成', true, []])
@@ -783,10 +796,10 @@ test.each<[GoodsLine, ...(readonly [TypedValues, GoodsLine])[]]>([
     { ...weighed, purchaseUnit: '斤', purchaseRatio: 1, unitCount: 12.385, unitPrice: 4.125, amount: 51.09 },
     [{ confirmUnitCount: '12.385' }, { confirmUnitPrice: 4.125, confirmAmount: '51.09', confirmPrice: '4.1250' }],
   ],
-  // the price also stays if the amount is the sum of two tasks, in each of which 4.13325 was rounded to 4.13
+  // the price also stays if the amount is the sum of two tasks, in each of which 4.125 was rounded to 4.13
   [
-    { ...weighed, purchaseUnit: '斤', purchaseRatio: 1, unitCount: 2.004, unitPrice: 4.125, amount: 8.26 },
-    [{ confirmUnitCount: '2.004' }, { confirmUnitPrice: 4.125, confirmAmount: '8.26', confirmPrice: '4.1250' }],
+    { ...weighed, purchaseUnit: '斤', purchaseRatio: 1, unitCount: 2, unitPrice: 4.125, amount: 8.26 },
+    [{ confirmUnitCount: '2' }, { confirmUnitPrice: 4.125, confirmAmount: '8.26', confirmPrice: '4.1250' }],
     [{ confirmUnitCount: '1' }, { confirmUnitPrice: 4.125, confirmAmount: '4.13' }],
   ],
   // a box of 24 pieces, from an older task with the number of pieces as `purchaseRatio`
@@ -973,6 +986,12 @@ test.each<[string, GoodsLine, TypedValues, GoodsLine]>([
     { ratio: 0, confirmPurchaseRatio: undefined },
     { confirmUnitCount: '5' },
     { confirmCount: '5.00', confirmTotalCount: '5.00' },
+  ],
+  [
+    'a box contains what the buyer has entered',
+    { unit: '盒', purchaseUnit: '箱', purchaseRatio: 6, confirmPurchaseRatio: undefined },
+    { confirmUnitCount: '5' },
+    { confirmCount: '30.00' },
   ],
   [
     'crates without a weight have no content',

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { APPROVE, EDITING, type GoodsLine, SAVE, SAVED } from '@/common/voucher'
+import { APPROVE, EDITING, type GoodsLine, NEW_LINE, SAVE, SAVED } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
@@ -46,6 +46,15 @@ test('requests fill in the header, and the lines with their total quantities; a 
   const taken = await request('SL_REQUIRE_APPLY', { hasNoDelivery: false })
   await Promise.all([choose(page, '要货单'), answerDialog(SelectDocuments, [taken])])
   expect([overlay.toast, page.form, page.tableData.length]).toEqual([`申请单【${taken.no}】已被处理`, before, 1])
+
+  // a request to another centre isn't delivered from the warehouse of this one
+  await page.apply({ header: { centreWarehouseId: '1011', centreWarehouseName: '中心仓' } })
+  const elsewhere = { ...(await request()), centreId: '102' }
+  const choosing = choose(page, '要货单')
+  await answerDialog(SelectDocuments, [elsewhere])
+  expect(await answerQuestion(true)).toBe('切换要货单会清空单据明细，是否确认切换？')
+  await choosing
+  expect(page.form).toMatchObject({ centreId: '102', centreWarehouseId: '', centreWarehouseName: '' })
 })
 
 test.each([0, null])('the amount of a requested product is calculated if the server sends %o', async amount => {
@@ -71,6 +80,8 @@ test('an added product shows the stock of the centre, as requested products do',
   expect(stockCount).not.toBe(merchantStockCount)
   const { goodMsg, visibleFields } = popup as LinePopup
   expect(goodMsg).toMatchObject({ goodsItemId: '1053', stockCount, merchantStockCount })
+  // the other line of the product already has the requested quantity
+  expect(goodMsg.applyCount).toBeUndefined()
   const told = visibleFields.find(({ key }) => key === 'stockCount')!
   expect([told.format(3), told.format(undefined)]).toEqual(['3.00', '--'])
 })
@@ -118,10 +129,12 @@ test('if the lines of other requests can’t be loaded, an added product doesn�
 
 test('if a delivery has no employee in charge, the user can choose one, and must do so before going to the lines', async () => {
   const applyVouchers = '[{"id":"1","no":"YH1"}]'
-  const voucher = { ...store, centreWarehouseId: '1011', applyVouchers, purchaseId: null }
+  const voucher = { ...store, centreWarehouseId: '1011', applyVouchers, purchaseId: null, hasBatch: false }
   const { id } = await desk.sendCommand('document', { voucherType: 'SL_DELIVERY', voucher, details: [line] })
   const page = await openEditor('pagesDistribut/distributionOrders', { id })
   await page.init()
+  // a loaded delivery says in `hasBatch` whether the centre's warehouse has batches
+  expect(page.getWarehouse()).toMatchObject({ merchantId: '101', warehouseId: '1011', hasBatch: false })
   page.goAdd()
   expect([overlay.toast, page.hasEntry]).toEqual(['请选择经手人', true])
   const open = () =>
@@ -135,11 +148,11 @@ test('if a delivery has no employee in charge, the user can choose one, and must
 })
 
 test.each([
-  ['distributionOrders', 'SL_REQUIRE_APPLY', '要货单', '配送单'],
-  ['backDistributionOrders', 'SL_REFUND_APPLY', '退货申请单', '配退单'],
+  ['distributionOrders', 'SL_REQUIRE_APPLY', '要货单', '配送单', '单据审核后不可编辑，确定审核此单据吗?'],
+  ['backDistributionOrders', 'SL_REFUND_APPLY', '退货申请单', '配退单', '审核后单据不可编辑,确定继续吗?'],
 ])(
   '%s: asks once if another document, from a colleague or from an earlier save, has already fulfilled a request',
-  async (folder, type, label, title) => {
+  async (folder, type, label, title, approvalQuestion) => {
     const [row, other] = [await request(type), await request(type)]
     const begin = async (...requests: object[]) => {
       const page = await openEditor(`pagesDistribut/${folder}`)
@@ -157,6 +170,7 @@ test.each([
     // further saves of the same document need no question
     await page.saveOrder(SAVE)
     expect([overlay.toast, page.state]).toEqual(['保存成功', SAVED])
+    expect(await Promise.all([answerQuestion(false), page.saveOrder(APPROVE)])).toEqual([approvalQuestion, undefined])
 
     const unheard = await begin(await request(type))
     await desk.sendCommand('on', { path: 'vouchers/create', method: 'POST', drop: true })
@@ -283,6 +297,8 @@ test('a delivery or return starts with the request that the user has opened; req
   const page = await openEditor('pagesDistribut/backDistributionOrders', { data })
   await page.init()
   expect(page.form).toMatchObject({ merchantId: '111', warehouseId: '1114', locationManage: 2, hasBatch: true })
+  // the requested lines stay locked, even if the user has added another product before the lines are loaded again
+  page.editGood(NEW_LINE, { goodsItemId: '1041', count: 1 })
   const centre = { id: '1014', name: '周转仓', locationManage: 2 }
   await Promise.all([choose(page, '配送仓库'), answerDialog(SelectWarehouse, centre), answerQuestion(true)])
   expect([page.tableData.length, page.canDeleteLine(page.tableData[0]!)]).toEqual([1, false])
@@ -290,9 +306,12 @@ test('a delivery or return starts with the request that the user has opened; req
   // the document's title doesn't replace the field prefixes of the locations, which are also called `title`
   Object.assign(page.form, { title: '退货', purchaseId: '3001' })
   expect(page.getWarehousesRequiringLocation().map(({ fieldPrefix }) => fieldPrefix)).toEqual(['centre', ''])
-  page.editGood(0, { ...page.tableData[0], merchantStockCount: 1 })
-  await page.saveOrder(SAVE)
-  expect(overlay.toast).toBe('请检查单据第1行，退货数量不能大于库存数量！')
+  for (const merchantStockCount of [1, '0.0000']) {
+    overlay.toast = ''
+    page.editGood(0, { ...page.tableData[0], merchantStockCount })
+    await page.saveOrder(SAVE)
+    expect(overlay.toast).toBe('请检查单据第1行，退货数量不能大于库存数量！')
+  }
   // the whole stock can be returned: only the batch is still missing
   page.editGood(0, { ...page.tableData[0], merchantStockCount: 3 })
   await page.saveOrder(SAVE)

@@ -151,17 +151,20 @@ test('the limit stays as it was if the delivery scheme can’t be loaded again',
   expect(await page.confirmEdit(line, 0)).toBe(false)
 })
 
-test('the delivery scheme of one store doesn’t apply to another one', async () => {
-  const page = await openEditor<RequestEdit>('pagesDistribut/backRequireGood')
-  await page.init()
-  await desk.sendCommand('on', { path: scheme, reply: free(true) })
-  await page.apply({ header })
-  expect(await page.confirmEdit({ ...line, centreCount: 0 }, NEW_LINE)).toBe(true)
-  // the centre has no scheme for the other store
-  await desk.sendCommand('on', { path: scheme, reply: { status: 2000, content: {} } })
-  await page.apply({ header: { merchantId: '112' } })
-  expect(await page.confirmEdit({ ...line, centreCount: 0 }, NEW_LINE)).toBe(false)
-})
+test.each([{ merchantId: '112' }, { centreId: '102' }])(
+  'the delivery scheme doesn’t apply to another store or centre: %o',
+  async other => {
+    const page = await openEditor<RequestEdit>('pagesDistribut/backRequireGood')
+    await page.init()
+    await desk.sendCommand('on', { path: scheme, reply: free(true) })
+    await page.apply({ header })
+    expect(await page.confirmEdit({ ...line, centreCount: 0 }, NEW_LINE)).toBe(true)
+    // the centre has no scheme for the store
+    await desk.sendCommand('on', { path: scheme, reply: { status: 2000, content: {} } })
+    await page.apply({ header: other })
+    expect(await page.confirmEdit({ ...line, centreCount: 0 }, NEW_LINE)).toBe(false)
+  },
+)
 
 test('Enter and a save wait for a slow delivery scheme; if the user cancels the wait, nothing is sent', async () => {
   await desk.sendCommand('on', { path: scheme, delay: 300, times: 2 })

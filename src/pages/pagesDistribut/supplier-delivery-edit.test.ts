@@ -141,7 +141,9 @@ describe('a delivery with an order', () => {
   test('the lines stay if the warehouse or centre changes, but not if the store or supplier does', async () => {
     const { page, order, take } = await ordered()
     await Promise.all([take(), answerQuestion(true)])
-    await typeIntoField(page.control({ item: page.tableData[0]!, type: 'edit', index: 0 }), 'count', '4', 'enter')
+    page.editGood(0, { ...page.tableData[0], count: 4 })
+    const again = page.confirmAddingFromPicker({ ...page.tableData[0], hasSupplierGoods: true })
+    expect([await answerQuestion(false), await again]).toEqual(['当前商品已存在,您确定要添加吗?', false])
     const form = { ...page.form }
     const { tableData } = page
     // choosing the same order again changes nothing, even if the picker returns only its id and number
@@ -165,6 +167,17 @@ describe('a delivery with an order', () => {
     await store
     expect([page.tableData.length, page.hasSourceDocument, page.form.purchaseId]).toEqual([0, false, ''])
   })
+})
+
+test.each([
+  [undefined, 'CG1'],
+  [[{ id: '8', no: 'GD8' }], 'GD8'],
+])('a saved delivery shows its order, also if it was created in the back office', async (orderInfos, shown) => {
+  const voucher = { ...header, orderInfos: JSON.stringify(orderInfos), storeInVoucherId: '7', storeInVoucherNo: 'CG1' }
+  const { id } = await desk.sendCommand('document', { voucherType: 'SL_SUPPLIER_DELIVERY_IN', voucher })
+  const page = await openEditor('pagesDistribut/requireSupplier', { id })
+  await page.init()
+  expect(page.headerRows[0]?.getValue?.(page)).toBe(shown)
 })
 
 test('the full ordered quantity has exactly the amount of the order', async () => {

@@ -403,7 +403,7 @@ test('approving an acceptance asks about products that haven’t arrived; their 
     question,
   ])
   await ending
-  expect([page.stateLabel.text, page.tableData.length]).toEqual(['待复审', 2])
+  expect([overlay.toast, page.stateLabel.text, page.tableData.length]).toEqual(['待复审', '待复审', 2])
 })
 
 test('the user is told about changed products in a delivery; their lines stay, and can be accepted', async () => {
@@ -476,7 +476,8 @@ test('the sender reviews and completes a delivery that was accepted with other q
 })
 
 test('a review can correct a line whose batch is empty, and calculates missing accepted amounts', async () => {
-  const sent = { ...wafers, confirmCount: 2, outBatchId: '1', outBatchNo: 'PC1', outBatchStockCount: 0 }
+  const batch = { outBatchId: '1', outBatchNo: 'PC1', outBatchStockCount: 0 }
+  const sent = { ...wafers, confirmCount: 2, payPrice: 0.5, payTotalAmount: 1, ...batch }
   const accepted = { ...biscuits, confirmCount: 1, confirmAmount: 0 }
   const { id } = await put(delivery!, { ...shipped, confirmState: 'RECHECK', outWarehouseId: '1123' }, [sent, accepted])
   const page = await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })
@@ -484,7 +485,12 @@ test('a review can correct a line whose batch is empty, and calculates missing a
   expect(await enterLine(page, page.tableData[0]!, { count: '2' })).toMatchObject({ stored: true })
   await Promise.all([page.saveOrder(SAVE), answerQuestion(true)])
   const { voucher, details } = await getLastSaved('reAuditSave')
-  expect([voucher, ...details]).toMatchObject([{ confirmAmount: 9 }, { confirmAmount: 4 }, { confirmAmount: 5 }])
+  expect([voucher, ...details]).toMatchObject([
+    { confirmAmount: 9 },
+    // the other store's costs include its share of the expenses
+    { confirmAmount: 4, costPrice: 2.5, costTotalAmount: 5 },
+    { confirmAmount: 5 },
+  ])
 })
 
 test('if completing a review fails, the user is still warned about a colleague’s later changes', async () => {

@@ -7,6 +7,7 @@ import WarehouseLocation from '@/documents/goods/WarehouseLocation.vue'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
+import { scanner } from '@/platform/scanner'
 import { registerCodeUnlessRepeated } from '@/platform/scans'
 import { storage } from '@/platform/storage'
 import { SelectBatch, SelectCustomer } from '@/select-model'
@@ -246,6 +247,21 @@ test('after a lost response, the app checks whether the pick was saved before se
   expect((await openRow(page)).lines.map(line => Number(line.unitCount))).toEqual([6, 5])
 })
 
+test('a line whose response was lost is loaded again before it opens', async () => {
+  const page = await openTask()
+  const list = await openRow(page)
+  const popup = await openLine(list)
+  await typeIntoField(popup, 'unitCount', '6')
+  await desk.sendCommand('on', { path: 'pickingGoods', drop: true })
+  expect(await pressEnter(popup)).toBe(false)
+  // the user gives up, and there is still no connection
+  await desk.sendCommand('on', { path: 'pickVouchers', refuse: true })
+  overlay.toast = ''
+  dialogs.at(-1)?.close()
+  await vi.waitUntil(() => overlay.toast)
+  expect((await openLine(list)).goodMsg.unitCount).toBe(6)
+})
+
 test.each(['GOODS', 'BRANCH'] as const)(
   'after a lost response, a pick is not confused with that of another customer: %s',
   async method => {
@@ -310,6 +326,10 @@ test('a rejected pick shows the reason and keeps the typed values', async () => 
   dialogs.at(-1)?.close()
   await page.goBack()
   expect([page.workState.label, page.workState.canWorkOnTask]).toEqual(['分拣完成', false])
+  // a tap on a line shows why it doesn't open
+  const closed = await openRow(page)
+  await closed.openOrCompleteRow(closed.rows[0]!)
+  expect([overlay.toast, dialogs.length]).toEqual(['分拣完成', 0])
 })
 
 test('the colours of the rows and the totals show the progress of the work', async () => {
@@ -393,6 +413,19 @@ test('in the list of a store, a scanned code opens its product; the next code wa
   expect((dialogs[0]!.props.popup as PickPopup).goodMsg.no).toBe('100001')
   dialogs[0]!.close()
   await vi.waitUntil(() => overlay.toast === '未查询到商品：nothing')
+
+  // the camera opens a product, too; other codes become the search text
+  const scan = vi.spyOn(scanner, 'scan')
+  const [camera] = list.toolButtons
+  for (const [code, search] of [
+    ['100', '100'],
+    ['100128', ''],
+  ] as const) {
+    scan.mockResolvedValueOnce(code)
+    await camera!.run()
+    expect(list.search).toBe(search)
+  }
+  expect(((await waitForDialog(ControlGood)).props.popup as PickPopup).goodMsg.no).toBe('100128')
 })
 
 test('if a product is scanned again, typed keys do not replace the quantity that was picked before', async () => {
@@ -434,11 +467,12 @@ test('the search text filters the rows, and the exact code of a product opens it
   await vi.waitUntil(() => page.openedList)
   expect(page.openedList!.header.caption).toContain('100128')
   // in the list of stores, the code of another product is reported and not searched for
-  expect([page.openedList!.handleCode('100001'), overlay.toast, page.openedList!.handleCode('0003')]).toEqual([
-    true,
-    '未录入100001',
-    false,
-  ])
+  const list = page.openedList!
+  expect([list.handleCode('100128'), overlay.toast]).toEqual([true, '加载失败'])
+  expect([list.handleCode('100001'), overlay.toast, list.handleCode('0003')]).toEqual([true, '未录入100001', false])
+  // the number of a store in the list can also be the code of a product
+  list.lines = list.lines.map(line => ({ ...line, merchantNo: '100001' }))
+  expect(list.handleCode('100001')).toBe(false)
 })
 
 test('an incomplete task can be finished, and resumed later', async () => {
@@ -484,7 +518,8 @@ test('a new unit is saved together with the existing ones, which have to be load
   unit.grossWeight = '0.135'
   unit.completeWeights()
   expect([unit.tareWeight, unit.purchaseRatio]).toEqual(['0.01', '0.125'])
-  expect(await unit.save()).toBe(true)
+  // a second tap while the unit is being saved does nothing
+  expect(await Promise.all([unit.save(), unit.save()])).toEqual([true, false])
   const [, body] = (await getSentBodies('deliveryPurchaseUnits/create')) as { unitList: object[] }[]
   expect(body!.unitList).toMatchObject([
     { purchaseUnit: '筐' },
