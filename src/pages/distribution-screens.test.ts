@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import type { RequestData } from '@/common/http'
 import { getUserInfo } from '@/common/session'
 import {
   type DocumentRow,
@@ -13,10 +14,12 @@ import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import { createDocumentList, type DocumentListMixin, type ListDefinition } from '@/documents/list/document-list'
 import type { HeaderInfo, TaskView } from '@/documents/tasks/task'
+import type { WorkState } from '@/documents/tasks/work-state'
 import { creationAndApprovalRow } from '@/lists/card-rows'
 import type { SearchField } from '@/lists/search-form'
 import { storage } from '@/platform/storage'
-import { editorFolders, openEditor, openScreen, useStandInServer } from '@/testing/desk'
+import { SelectDocuments } from '@/select-model'
+import { editorFolders, openEditor, openScreen, useStandInServer, waitForDialog } from '@/testing/desk'
 import purchaseTasks from './delivery/procurementTasks'
 import { PurchaseTask } from './delivery/procurementTasks/purchase-task'
 import { RequisitionSorting } from './delivery/requireGoodsHandle/requisition-sorting'
@@ -223,29 +226,60 @@ const filledHeader = {
 interface EditorInternals {
   /** Converts a product or line for the line popup. */
   controlGoodBefore(operation: LineOperation): GoodsLine
+  getProductLookupQuery(code: string): RequestData
   createSaveBody(): VoucherSaveBody
 }
 
-async function describeEditor(folder: string): Promise<void> {
-  const page = await openEditor(folder)
+/** Describes what the user sees when they choose the source documents, such as orders. */
+async function describeSourceDocumentsPicker(page: DocumentEditMixin): Promise<void> {
+  const row = page.headerRows.find(({ getSources }) => getSources)
+  if (!row) return
+  void row.openPicker?.(page)
+  const { props, close } = await waitForDialog(SelectDocuments)
+  const {
+    rows,
+    fields,
+    chosen = [],
+    ...otherProps
+  } = props as unknown as InstanceType<typeof SelectDocuments>['$props']
+  const otherFields = (fields ?? []).filter(({ isEnabled }) => isEnabled?.({ centreId: '?' }) ?? true)
+  add('picker', ...otherFields.map(field => field.placeholder), JSON.stringify(otherProps))
+  const document: DocumentRow = { ...values, id: '1', no: '{no}' }
+  const describeChoice = ({ id, no, merchantId, warehouseId }: Partial<DocumentRow>) => ({
+    id,
+    no,
+    merchantId,
+    warehouseId,
+  })
+  add('chosen in picker', ...chosen.map(row => JSON.stringify(describeChoice(row))))
+  add('card in picker', ...rows.map(({ label, text }) => `${label}：${text?.(document, otherProps.priceKind) ?? ''}`))
+  close()
+}
+
+async function describeEditor(folder: string, query: Record<string, string> = {}): Promise<void> {
+  const page = await openEditor(folder, query)
   const internals = page as unknown as EditorInternals
   await page.init()
   const dates = ['orderTime', 'validTime', 'validityTime', 'paymentTime'] as const
   add('new document', ...dates.filter(field => page.form[field]))
   const checks = [...page.headerChecks, ...page.saveChecks]
-  add('missing', ...checks.filter(({ isValid }) => !isValid({})).map(({ message }) => message))
+  const failedChecks = checks.filter(({ isValid }) => !isValid({}))
+  add('missing', ...failedChecks.map(({ message, field }) => `${message} (${field})`))
 
   Object.assign(page.form, filledHeader, { no: '' })
   const settings = { settingBatchOut: 'XZ' }
   page.settingForm = settings
   const header = describeHeader(page)
   add('header', ...header)
+  add('draft', page.draftName)
+  await describeSourceDocumentsPicker(page)
   page.selectId = '7'
   page.form.no = '{no}'
   add('saved header', ...describeHeader(page).filter(text => !header.includes(text)))
 
   const item = internals.controlGoodBefore({ item: line, type: 'edit', index: 0 })
   page.tableData = [item]
+  add('lookup', JSON.stringify(internals.getProductLookupQuery('{code}')))
   add('columns', ...page.titleList)
   add(
     'line',
@@ -327,22 +361,34 @@ function describeTaskView<Row extends object>(view: TaskView<Row>): void {
   add('totals', ...view.totals.map(({ label, text }) => `${label} ${text}`))
 }
 
+/** Describes the button that shows and changes the state of the work. */
+function describeWorkStates({ form, workState }: { form: VoucherHeader; workState: WorkState }): void {
+  const { handleState } = form
+  for (const key of states.handleState!) {
+    form.handleState = key
+    const { label, canChangeTaskState, canWorkOnTask, isHighlighted } = workState
+    add(`handleState ${key}`, label, JSON.stringify({ canChangeTaskState, canWorkOnTask, isHighlighted }))
+  }
+  form.handleState = handleState
+}
+
 const taskHeader = { ...filledHeader, state: 'AUDIT', handleState: { key: 'PICKING', text: '{handleState}' } }
 
 /** Describes a sorting task, first with a row for each product, and then with a row for each store. */
 async function describeSorting(Task: typeof SortingTask): Promise<void> {
   const rows = [{ ...line, details: [{}, ...weighedProducts].map(product => ({ ...line, ...product })) }]
   const voucher = { ...taskHeader, goodsDetails: rows, branchDetails: rows }
-  const reply = { status: 2000, content: { voucher, settings: { settingBatchOut: 'XZ' } } }
-  for (const path of ['/update', 'getNormalDetails']) await desk.sendCommand('on', { path, reply, times: 2 })
-
   for (const method of ['GOODS', 'BRANCH'] as const) {
-    const page = new Task(openScreen('/pages/delivery/sortingTask/add', { id: '1', show: '1' }))
+    const settings = { settingBatchOut: method === 'GOODS' ? 'XZ' : 'BO' }
+    const reply = { status: 2000, content: { voucher, settings } }
+    await desk.sendCommand('on', { path: /update|getNormalDetails/.toString(), reply })
+    const page = new Task(openScreen('/pages/delivery/sortingTask/add', { id: '1' }))
     page.summaryMethod = method
     await page.init()
     const requests = await desk.getRequests('voucher/')
     const { path, query, body } = requests.filter(request => /update|getNormalDetails/.test(request.path)).at(-1)!
     add('request', path, JSON.stringify({ ...query, ...body }))
+    describeWorkStates(page)
     describeTaskView(page)
     const list = new PickList(page, page.rows[0]!)
     describeTaskView(list)
@@ -356,6 +402,7 @@ async function describePurchaseTask(): Promise<void> {
   await page.init()
   Object.assign(page.form, filledHeader, { state: 'AUDIT' })
   page.tableData = [line, ...weighedProducts.map(product => ({ ...line, ...product }))]
+  describeWorkStates(page)
   describeTaskView(page)
   describePopups(page, line, {})
 }
@@ -371,6 +418,8 @@ test('the screens show the texts in distribution-screens.txt', async () => {
     await describeList(folder, await loadList())
     if (editorFolders.includes(folder)) await describeEditor(folder)
   }
+  table.push('', 'the review of a transfer')
+  await describeEditor('storeAllocation/transfersDeliveryManage', { confirm: 'true' })
   table.push('', 'a sorting task')
   await describeSorting(SortingTask)
   table.push('', 'sorting for a single request')

@@ -57,6 +57,9 @@ test('the user chooses the centre first, and then a store for which the centre h
   await Promise.all([choose(page, '直配门店'), answerDialog(SelectMerchant, store)])
   await Promise.all([choose(page, '直配门店'), answerDialog(SelectMerchant, { id: '115', name: '和平街店' })])
   expect([overlay.toast, page.form.merchantId]).toEqual(['该门店未设置配送方案', '111'])
+  expect((await desk.getRequests('getMerchantCanRequire')).map(({ query }) => query)).toEqual(
+    ['111', '115'].map(merchantId => ({ voucherType: 'SL_DIRECT_DELIVERY', merchantId, centreId: '101' })),
+  )
   overlay.toast = ''
   await desk.sendCommand('on', { path: 'getMerchantCanRequire', reply: { status: 2000, content: null } })
   await Promise.all([choose(page, '直配门店'), answerDialog(SelectMerchant, { id: '113', name: '中山路店' })])

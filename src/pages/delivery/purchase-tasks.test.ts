@@ -328,7 +328,11 @@ test('a container sets the tare, in the unit of the product; a tare above the gr
   expect(overlay.toast).toBe('')
   expect([await popup.changeValue('enter'), overlay.toast]).toEqual([undefined, '皮重不得大于毛重'])
   expect(popup.focusKey).toBe('grossWeight')
+  overlay.toast = ''
   await typeIntoField(popup, 'grossWeight', '1')
+  await typeIntoField(popup, 'tareWeight')
+  expect(overlay.toast).toBe('')
+  await typeIntoField(popup, 'unitCount')
   expect(overlay.toast).toBe('皮重不得大于毛重')
   await typeIntoField(popup, 'grossWeight', '12')
   expect(await popup.changeValue('enter')).toMatchObject({ purchaseRatio: '10.00', count: '30.00' })
@@ -416,6 +420,8 @@ test('a save sends the old state and all lines, even those that the search hides
 test('a code that is scanned during a save opens its product afterwards', async () => {
   const page = await openNewTask()
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
+  // the search text may hide the product
+  page.search = 'sdb'
   await desk.sendCommand('on', { path: 'vouchers/create', delay: 60 })
   const saved = page.saveOrder(SAVE)
   await answerQuestion(true)
@@ -651,6 +657,7 @@ test('scanner and picker add each product only once; a line is only deleted afte
   expect(popup.getLineTexts().map(({ label }) => label)).not.toContain('建议采购数量')
   const pick = popup.getLineTexts().find(({ label }) => label === '供应商')!.openPicker!
   await Promise.all([pick(), answerDialog(SelectGoodsSupplier, { supplierId: '2001', supplierName: '海蓝' })])
+  popup.getLineTexts().find(({ label }) => label === '备注')!.setText!('次品')
   await typeIntoField(popup, 'unitCount', '4')
   page.search = 'sdb'
   await popup.changeValue('enter')
@@ -659,7 +666,9 @@ test('scanner and picker add each product only once; a line is only deleted afte
   expect(page.rows.length).toBe(3)
 
   await save(page)
-  expect((await getSaveRequests()).at(-1)!.body.details[2]).toMatchObject({ state: 'NORMAL', goodsType: 'NORMAL' })
+  expect((await getSaveRequests()).at(-1)!.body.details[2]).toMatchObject({
+    ...{ state: 'NORMAL', goodsType: 'NORMAL', sellWay: 'NORMAL', hasWeigh: 0, remark: '次品' },
+  })
   const gone = page.describeRow(page.tableData[0]!).deleteOrReset!()
   expect(await answerQuestion(true)).toBe('是否确定要删除当前商品?')
   await gone
@@ -714,6 +723,8 @@ test('several tasks can be accepted together; choosing others asks first if a qu
     { unitCount: 0 },
   ])
   expect(page.form).toMatchObject({ merchantId: '101', warehouseId: '1011' })
+  const [{ query } = {}] = await desk.getRequests('getPurchaseTaskVoucherSummaryDetail')
+  expect(query).toEqual({ orgId: '101', voucherIds: `${one.id},${two.id}` })
   expect([page.canDeleteLine(page.tableData[0]!), page.canDeleteLine(page.tableData[1]!)]).toEqual([false, true])
   expect(findHeaderRow(page, '采购任务单').getValue?.(page)).toBe(`${one.no}\n${two.no}`)
 
@@ -989,7 +1000,7 @@ test.each<[string, GoodsLine, TypedValues, GoodsLine]>([
   ],
   [
     'a box contains what the buyer has entered',
-    { unit: '盒', purchaseUnit: '箱', purchaseRatio: 6, confirmPurchaseRatio: undefined },
+    { unit: '盒', purchaseUnit: '箱', purchaseRatio: 6, confirmPurchaseRatio: '0.0000' },
     { confirmUnitCount: '5' },
     { confirmCount: '30.00' },
   ],

@@ -105,6 +105,7 @@ test.each([
   const requests = [await request(type), await request(type)]
   await Promise.all([choose(page, label), answerDialog(SelectDocuments, requests)])
   await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3001' } })
+  expect(page.canDeleteLine(page.tableData[0]!)).toBe(true)
   await page.deleteOne(page.tableData[0]!)
   expect([await scan(page, '100013'), await scan(page, '100003')]).toEqual([6, undefined])
   // also after the document is opened again
@@ -433,6 +434,13 @@ test('a delivery still belongs to its requests after its last line is deleted', 
   const { applyVouchers } = page.form
   await page.deleteOne(page.tableData[0]!)
   expect([page.tableData.length, page.form.applyVouchers]).toEqual([0, applyVouchers])
+  // another warehouse loads its requested lines again
+  await Promise.all([
+    choose(page, '配送仓库'),
+    answerDialog(SelectWarehouse, { id: '1011', name: '中心仓' }),
+    answerQuestion(true),
+  ])
+  expect(page.tableData).toMatchObject([{ goodsItemId: '1053', count: 3 }])
 })
 
 test('asks before loading the lines again if the user has changed anything, even if it is only a price', async () => {

@@ -181,7 +181,7 @@ test('if a colleague has already created the delivery, no second one can be save
   await page.saveOrder(SAVE)
   expect(page.selectId).toBe('')
   const late = await begin()
-  expect([late.selectId, late.state]).toEqual([first, EDITING])
+  expect([late.selectId, late.state, late.form.no, late.tableData.length]).toEqual([first, EDITING, firstNo, 2])
   const other = await opened<TransferDelivery>('transfersDeliveryManage')
   await Promise.all([other.selectDkRow(row(other, '申请单')), answerDialog(SelectDocuments, [{ id, no }])])
   expect([other.form.applyVoucherId, other.tableData]).toEqual([undefined, []])
@@ -367,6 +367,13 @@ test.each(['transfersApplyManage', 'transfersDeliveryManage'])(
     expect(page.tableData).toMatchObject([{ price: '1.2346', amount: '3.70' }])
   },
 )
+
+test('a product keeps the price of the transfer application, even if its line now has the cost of a batch', async () => {
+  const line = { ...wafers, price: 4, amount: 12, applyCount: 3, applyAmount: 5 }
+  const { id } = await put(delivery!, { state: 'NOAUDIT', applyVoucherId: '7', applyVoucherNo: 'DS7' }, [line])
+  const page = await opened<TransferDelivery>('transfersDeliveryManage', { id })
+  expect(Number(page.calculateInitialPrice(page.tableData[0]!))).toBe(1.6667)
+})
 
 test('the sender can delete a line that is out of stock, and deliver the rest', async () => {
   const { id, no } = await createApplication({ outWarehouseId: '1122' })

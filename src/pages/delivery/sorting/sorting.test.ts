@@ -35,7 +35,7 @@ test.each<[string, PickLine, Partial<PickLine>]>([
   [
     'pieces, if the server sends a ratio of 0',
     { unit: '盒', unitCount: 5, purchaseRatio: '0.0000' },
-    { totalCount: 5 },
+    { purchaseUnit: '盒', totalCount: 5 },
   ],
   [
     'a total with at most four decimals',
@@ -98,7 +98,8 @@ test.each<[string, PickLine, Partial<PickLine>]>([
     { totalCount: 0 },
   ],
 ])('the totals of a pick: %s', (_, line, totals) => {
-  expect(calculatePickTotals(fillInMissingLineFields(line, {}))).toMatchObject(totals)
+  const completeLine = fillInMissingLineFields(line, {})
+  expect({ ...completeLine, ...calculatePickTotals(completeLine) }).toMatchObject(totals)
 })
 
 const wafers = { goodsItemId: '1041', unit: '盒', hasWeigh: '0', spell: 'sdbg' }
@@ -202,7 +203,10 @@ test('each pick is saved immediately, and counted in its row when the user retur
   await desk.sendCommand('on', { path: 'pickingGoods', reply: { status: 2000 } })
   await pressEnter(await openLine(list, 1))
   expect((await getSentBodies()).at(-1)).toMatchObject({ merchantId: '113', customerId: '5001' })
-  await page.goBack()
+  const leaving = page.goBack()
+  // the rows appear at once, while they are still being loaded
+  expect(page.openedList).toBeUndefined()
+  await leaving
   expect(page.rows[1]).toMatchObject({ count: 7, noPickingCount: 13 })
 })
 
@@ -260,6 +264,21 @@ test('a line whose response was lost is loaded again before it opens', async () 
   dialogs.at(-1)?.close()
   await vi.waitUntil(() => overlay.toast)
   expect((await openLine(list)).goodMsg.unitCount).toBe(6)
+
+  // the head office has removed the product in the meantime
+  page.mayBeOutdated = true
+  const reply = { status: 2000, content: { voucher: { goodsDetails: [{ no: '9' }] } } }
+  await desk.sendCommand('on', { path: 'pickVouchers', reply })
+  await page.openOrCompleteRow(list.row)
+  expect([overlay.toast, page.rows]).toEqual(['单据已被他人修改', [{ no: '9' }]])
+})
+
+test('a task that can’t be loaded can be loaded again', async () => {
+  await desk.sendCommand('on', { path: '/update', reply: { status: 5000, success: false, message: '稍后再试' } })
+  const page = await openTask({ handleState: 'NO' })
+  expect([page.loading, overlay.toast, await getSentBodies('startPicking')]).toEqual(['failed', '稍后再试', []])
+  await page.init()
+  expect([page.loading, page.rows.length]).toEqual(['done', 2])
 })
 
 test.each(['GOODS', 'BRANCH'] as const)(
@@ -288,6 +307,17 @@ test.each(['GOODS', 'BRANCH'] as const)(
     expect((await getSentBodies()).map(({ customerId }) => customerId)).toEqual(['5001', '5001'])
   },
 )
+
+test('a tare that is too high is only reported once the user has left both weights', async () => {
+  const popup = await openLine(await openRow(await openTask(), 1))
+  Object.assign(popup.goodMsg, { purchaseUnit: '筐', grossWeight: 2, tareWeight: 3 })
+  const toasts = []
+  for (const field of ['grossWeight', 'tareWeight', 'unitCount'] as const) {
+    await typeIntoField(popup, field)
+    toasts.push(overlay.toast)
+  }
+  expect(toasts).toEqual(['', '', '皮重不能大于毛重，请重新填写'])
+})
 
 test('if another unit hides the focused field, the quantity gets the focus', async () => {
   const popup = await openLine(await openRow(await openTask(), 1))
@@ -356,9 +386,12 @@ test('another batch method changes the open popup; if the warehouse has changing
   const list = await openRow(page)
   const popup = await openLine(list)
   const labels = () => popup.getLineTexts().map(({ label }) => label)
-  expect(labels()).not.toContain('批次号')
-  Object.assign(page.form, page.batches.getBatchSelectionFields('BO'))
-  expect(labels()).toContain('批次号')
+  expect(labels()).toEqual(['门店', '要货数量'])
+  void page.header.infos.find(({ label }) => label === '出库方式')!.openPicker!()
+  await answerDialog(SelectCustomer, { value: 'BO' })
+  await vi.waitUntil(() => labels().length > 2)
+  // without a batch, there is no stock to show
+  expect(labels()).toEqual(['门店', '要货数量', '批次号'])
   Object.assign(popup.goodMsg, { batchId: '9', batchNo: 'PC9', productTime: '2026-01-01' })
   Object.assign(page.form, page.batches.getBatchSelectionFields('CK'))
 
@@ -509,9 +542,16 @@ test('a new unit is saved together with the existing ones, which have to be load
     { purchaseUnit: '箱', purchaseRatio: 5 },
   ]
   await $http.postJSON('delivery/deliveryPurchaseUnits/create', { goodsId: goods.goodsId, unitList })
+  expect(units.selectableUnits.map(one => one.purchaseUnit)).toEqual(['筐', '斤', 'kg'])
   const unit = new NewUnitForm(units)
   expect([await unit.save(), overlay.toast]).toEqual([false, '请输入包装单位'])
-  unit.purchaseUnit = '袋'
+  unit.purchaseUnit = ' 袋 '
+  // a tare that is too high is reset once the user has typed both weights, and can't be saved before
+  Object.assign(unit, { grossWeight: '10', tareWeight: '10' })
+  expect([await unit.save(), overlay.toast]).toEqual([false, '皮重不能大于等于毛重'])
+  unit.completeWeights()
+  expect([unit.grossWeight, unit.tareWeight, unit.purchaseRatio]).toEqual(['10.00', '0.00', '10.00'])
+  Object.assign(unit, { grossWeight: '0', purchaseRatio: '0.00' })
   unit.tareWeight = '0.01'
   unit.completeWeights()
   expect(unit.purchaseRatio).toBe('0.00')
