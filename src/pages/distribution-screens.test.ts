@@ -266,6 +266,7 @@ async function describeEditor(folder: string, query: Record<string, string> = {}
   const failedChecks = checks.filter(({ isValid }) => !isValid({}))
   add('missing', ...failedChecks.map(({ message, field }) => `${message} (${field})`))
 
+  add('empty header', ...describeHeader(page).filter(text => text.includes('(disabled)')))
   Object.assign(page.form, filledHeader, { no: '' })
   const settings = { settingBatchOut: 'XZ' }
   page.settingForm = settings
@@ -300,9 +301,14 @@ async function describeEditor(folder: string, query: Record<string, string> = {}
   add('buttons', ...[...page.getHeaderButtons(), ...page.getFooterButtons()].map(({ text }) => text))
 
   describePopups(page, item, settings)
+  // typed and calculated numbers are texts
+  const typedNumbers = Object.fromEntries(numberFields.map(field => [field, String(values[field])]))
+  const typedLine = { ...item, ...typedNumbers }
+  page.tableData = [typedLine]
+  page.form.state = 'REVIEW'
   const { voucher, details } = internals.createSaveBody()
   add('saved fields', describeChanges(page.form, voucher))
-  add('saved line', describeChanges(item, details[0]!))
+  add('saved line', describeChanges(typedLine, details[0]!))
 }
 
 /** Adds what the line popup shows, and how that depends on settings and on the product. */

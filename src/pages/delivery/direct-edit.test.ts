@@ -175,6 +175,9 @@ test('the batch of a line sets its price and limits its quantity; a typed amount
   expect(page.tableData[1]).toMatchObject({ count: '3', amount: 0 })
   await enterLine(page, { ...line, goodsType: 'CODE' }, { amount: '8', count: '2' })
   expect(page.tableData[2]).toMatchObject({ count: '2', amount: '5.00' })
+  // a tap on the amount doesn't change it
+  await enterLine(page, page.tableData[2]!, { amount: [] })
+  expect(page.tableData[2]).toMatchObject({ count: '2', amount: '5.00' })
   // the first Enter fails because the production date is missing; the second one must not restore the old amount
   Object.assign(page.settingForm, { voucherQualityPeriod: true })
   const code = openLinePopup(page, { ...line, goodsType: 'CODE', qualityPeriod: 30, productTime: '' })
@@ -183,22 +186,28 @@ test('the batch of a line sets its price and limits its quantity; a typed amount
   expect(await code.changeValue('enter')).toMatchObject({ amount: 0 })
 })
 
-test('the production date comes from the batch; if the batch has none, the user enters it', async () => {
-  const page = await openNewDocument('directBack', { ...header, hasBatch: true, warehouseBatchOutWay: 'BO' })
-  const popup = openLinePopup(page, { goodsItemId: '1053', name: '饼干', qualityPeriod: 30 })
-  page.settingForm.voucherQualityPeriod = true
-  // a line without a quantity needs no batch yet, and therefore no production date
-  expect(await enterLine(page, popup.goodMsg)).toMatchObject({ stored: true })
-  const fixed = [popup.hasFixedProductionDate]
-  for (const productTime of ['2026-12-01', '']) {
-    const picked = popup.getLineTexts().find(({ openPicker }) => openPicker)!.openPicker!()
-    await answerDialog(SelectBatch, { id: '7', batchNo: 'P7', count: 3, price: 2, productTime })
-    await picked
-    fixed.push(popup.hasFixedProductionDate)
-  }
-  await typeIntoField(popup, 'count', '3', 'enter')
-  expect([fixed, overlay.toast]).toEqual([[true, true, false], '请选择生产日期'])
-})
+test.each([
+  ['directBack', { hasBatch: true }],
+  ['directTransfer', { centreHasBatch: true }],
+])(
+  '%s: the production date comes from the batch; if the batch has none, the user enters it',
+  async (folder, sender) => {
+    const page = await openNewDocument(folder, { ...header, ...sender, warehouseBatchOutWay: 'BO' })
+    const popup = openLinePopup(page, { goodsItemId: '1053', name: '饼干', qualityPeriod: 30 })
+    page.settingForm.voucherQualityPeriod = true
+    // a line without a quantity needs no batch yet, and therefore no production date
+    expect(await enterLine(page, popup.goodMsg)).toMatchObject({ stored: true })
+    const fixed = [popup.hasFixedProductionDate]
+    for (const productTime of ['2026-12-01', '']) {
+      const picked = popup.getLineTexts().find(({ openPicker }) => openPicker)!.openPicker!()
+      await answerDialog(SelectBatch, { id: '7', batchNo: 'P7', count: 3, price: 2, productTime })
+      await picked
+      fixed.push(popup.hasFixedProductionDate)
+    }
+    await typeIntoField(popup, 'count', '3', 'enter')
+    expect([fixed, overlay.toast]).toEqual([[true, true, false], '请选择生产日期'])
+  },
+)
 
 test('a save leaves out lines without a quantity, but sends the expenses and the batch method', async () => {
   const page = await openNewDocument('directTransfer', {

@@ -224,7 +224,9 @@ test.each<[string, GoodsLine, TypedValues, GoodsLine]>([
 
 test('a corrected quantity keeps the price; free products stay free when more of them are bought', async () => {
   const page = await openNewTask()
-  const item = { ...counted, unitPrice: 12, price: 2 }
+  // the buyer needn't enter the production date: the warehouse does
+  page.settingForm.voucherQualityPeriod = true
+  const item = { ...counted, unitPrice: 12, price: 2, qualityPeriod: 30 }
   page.tableData = [item]
   await enterLine(page, item, { unitCount: '7' }, { unitPrice: '10' }, { unitCount: '1' })
   expect(page.tableData).toMatchObject([{ unitPrice: '10', amount: '10.00' }])
@@ -386,6 +388,8 @@ test('opening a task starts the work; if the task is only viewed, the work does 
   })
   page.settingForm = {}
   expect([page.toolButtons, page.describeRow(page.rows[0]!).deleteOrReset]).toEqual([[], undefined])
+  await page.getScanGoods('100050')
+  expect(await desk.getRequests('selectGoods')).toEqual([])
 })
 
 test('a save sends the old state and all lines, even those that the search hides; without a response, the lines stay unsaved', async () => {
@@ -426,6 +430,8 @@ test('a code that is scanned during a save opens its product afterwards', async 
   const saved = page.saveOrder(SAVE)
   await answerQuestion(true)
   expect([page.submitLoading, page.handleCode(page.tableData[1]!.no!), dialogs.length]).toEqual([true, true, 0])
+  // until then, the work can't be finished
+  expect(await page.prepareToFinish()).toBe(false)
   await saved
   expect(((await waitForDialog(ControlGood)).props.popup as PurchaseTaskPopup).operation.index).toBe(1)
 })
@@ -719,7 +725,7 @@ test('several tasks can be accepted together; choosing others asks first if a qu
   await desk.sendCommand('on', { path: 'getPurchaseTaskVoucherSummaryDetail', reply: { status: 200 }, merge: true })
   await (await choose(of(one), of(two))).chosen
   expect(page.tableData).toMatchObject([
-    { unitCount: 4, amount: 400, confirmUnitPrice: 100, confirmGrossWeight: 12.5, confirmPurchaseRatio: 10 },
+    { unitCount: 4, amount: 400, confirmUnitPrice: 100, confirmGrossWeight: 12.5, confirmTareWeight: 2.5 },
     { unitCount: 0 },
   ])
   expect(page.form).toMatchObject({ merchantId: '101', warehouseId: '1011' })
@@ -926,6 +932,9 @@ test('an acceptance sends its purchase tasks in the format of the server, and cl
 
   // a colleague who has chosen the same task learns at the first save that it is already accepted, and not only at the approval
   await other.apply({ header: { purchaseId: '3001' } })
+  await desk.sendCommand('on', { path: `${id}/update`, refuse: true })
+  await other.saveOrder(SAVE)
+  expect([overlay.toast, other.selectId]).toEqual(['请求失败', ''])
   const question = `采购任务单【${no}】已验收，是否以未保存的内容继续?`
   expect(await Promise.all([answerQuestion(false), other.saveOrder(SAVE)])).toEqual([question, undefined])
   expect([other.selectId, other.hasUnsavedChanges]).toEqual(['', true])
@@ -946,6 +955,12 @@ test.each<[string, GoodsLine, TypedValues, GoodsLine]>([
     { confirmUnitPrice: 20 },
     { confirmAmount: ['1', '10', '100'] },
     { confirmUnitCount: '5.00' },
+  ],
+  [
+    'a price that is typed after the amount changes the quantity; a quantity that is typed then changes the amount',
+    { confirmUnitPrice: 20 },
+    { confirmAmount: '100', confirmUnitPrice: '25', confirmUnitCount: '6' },
+    { confirmAmount: '150.00', confirmUnitPrice: '25' },
   ],
   ...[
     { confirmUnitCount: '9', confirmAmount: '400' },

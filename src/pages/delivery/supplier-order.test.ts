@@ -95,6 +95,8 @@ test('all products of a supplier can be added as lines without a quantity; exist
   // the amount from the catalogue is ignored, because nobody has agreed to it
   await enterLine(page, { ...goods, count: 3, deliveryPrice: 9, deliveryAmount: 50 }, { count: '3' })
   expect(page.tableData).toMatchObject([{ count: '3', price: 8, amount: '24.00', deliveryAmount: '27.00' }])
+  // products of other suppliers need no question
+  expect(await page.confirmAddingFromPicker({ ...goods, goodsItemId: '9', hasSupplierGoods: false })).toBe(true)
   await Promise.all([page.addTestData(), answerQuestion(false)])
   expect(page.tableData.length).toBe(1)
   await Promise.all([page.addTestData(), answerQuestion(true)])

@@ -106,6 +106,8 @@ test.each([
   await Promise.all([choose(page, label), answerDialog(SelectDocuments, requests)])
   await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3001' } })
   expect(page.canDeleteLine(page.tableData[0]!)).toBe(true)
+  expect(await enterLine(page, page.tableData[0]!, { count: '0' })).toMatchObject({ stored: false })
+  expect(overlay.toast).toMatch(/^(配送|退货)数量不能为0!$/)
   await page.deleteOne(page.tableData[0]!)
   expect([await scan(page, '100013'), await scan(page, '100003')]).toEqual([6, undefined])
   // also after the document is opened again
@@ -144,6 +146,11 @@ test('if a delivery has no employee in charge, the user can choose one, and must
   await page.apply({ header: { purchaseId: '3001' } })
   page.goAdd()
   expect(page.hasEntry).toBe(false)
+  const [saved] = page.tableData
+  page.editGood(0, { ...saved, count: 0 })
+  await page.saveOrder(SAVE)
+  expect(overlay.toast).toBe('请检查单据第1行，直配数量不能为0！')
+  page.editGood(0, saved!)
   await page.saveOrder(SAVE)
   expect([overlay.toast, open()]).toEqual(['保存成功', []])
 })
@@ -178,6 +185,14 @@ test.each([
     await unheard.saveOrder(SAVE)
     expect(await Promise.all([answerQuestion(false), unheard.saveOrder(SAVE)])).toEqual([
       expect.stringContaining(`已有${title}`),
+      undefined,
+    ])
+    // the save may still be on its way
+    const uncertain = await begin(await request(type))
+    await desk.sendCommand('on', { path: 'vouchers/create', method: 'POST', httpStatus: 502, body: '<html>' })
+    await uncertain.saveOrder(SAVE)
+    expect(await Promise.all([answerQuestion(false), uncertain.saveOrder(SAVE)])).toEqual([
+      expect.stringContaining('未收到保存结果'),
       undefined,
     ])
   },
@@ -231,7 +246,7 @@ test.each([
     'doesn’t ask if nobody is processing the request',
     openPassedOnRequest,
     {},
-    { summaryVoucherId: '0', hasPickVoucher: 0 },
+    { summaryVoucherId: '0', hasPickVoucher: '0' },
     '',
   ],
 ])('the first save %s', async (_, open, before, now, fate) => {

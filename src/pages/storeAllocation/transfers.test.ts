@@ -155,6 +155,7 @@ test('when an application is processed, a save keeps lines without a quantity, a
   const page = await opened<TransferRequest>('transfersHandle', { id })
   await page.saveOrder(SAVE)
   expect([page.tableData.length, page.canDeleteLine(page.tableData[0]!)]).toEqual([2, false])
+  expect(await enterLine<LinePopup>(page, page.tableData[1]!, { count: '0' })).toMatchObject({ stored: false })
   const approving = page.saveOrder(APPROVE)
   expect([await answerQuestion(true), await answerQuestion(true)]).toEqual([
     '当前存在调拨数量为0的商品,是否确认过滤后审核',
@@ -242,6 +243,8 @@ test('a delivery uses the batches, locations and stock of the sending store', as
   await popup.changeValue('enter')
   expect([overlay.toast, popup.goodMsg.price]).toEqual(['调拨数量不能大于批次库存数量', 4])
 
+  await typeIntoField(popup, 'count', '0', 'enter')
+  expect(overlay.toast).toBe('申请数量不能为0!')
   await typeIntoField(popup, 'count', '2')
   const places = [
     popup.changeValue('enter'),

@@ -93,6 +93,11 @@ test.each<[string, PickLine, Partial<PickLine>]>([
     { purchaseRatio: 10, totalCount: 40 },
   ],
   [
+    'crates with tare and content, but no gross weight',
+    { hasWeigh: '1', unit: 'kg', purchaseUnit: '箱', purchaseRatio: 10, grossWeight: 0, tareWeight: 2, unitCount: 4 },
+    { grossWeight: 12, purchaseRatio: 10, totalCount: 40, totalTareWeight: 8 },
+  ],
+  [
     'crates without weights and content',
     { hasWeigh: '1', unit: 'kg', purchaseUnit: '箱', unitCount: 4 },
     { totalCount: 0 },
@@ -458,7 +463,15 @@ test('in the list of a store, a scanned code opens its product; the next code wa
     await camera!.run()
     expect(list.search).toBe(search)
   }
-  expect(((await waitForDialog(ControlGood)).props.popup as PickPopup).goodMsg.no).toBe('100128')
+  const last = await waitForDialog(ControlGood)
+  expect((last.props.popup as PickPopup).goodMsg.no).toBe('100128')
+  // codes that are still waiting when the user leaves the list don't open anything
+  list.handleCode('100001')
+  overlay.toast = ''
+  page.openedList = undefined
+  last.close()
+  await vi.waitUntil(() => overlay.toast)
+  expect([overlay.toast, dialogs.length]).toEqual([expect.stringMatching(/未录入100001$/), 0])
 })
 
 test('if a product is scanned again, typed keys do not replace the quantity that was picked before', async () => {
