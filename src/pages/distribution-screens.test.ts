@@ -102,6 +102,8 @@ const states: Record<string, readonly string[]> = {
 const otherRows = [
   { purchaseTaskVouchers: JSON.stringify([{ no: '{first no}' }, { no: '{second no}' }]) },
   { useState: 1 },
+  // only approved documents are processed further
+  { state: 'NOAUDIT', deliveryState: { key: 'NO', text: '?' }, confirmState: { key: 'NO', text: '?' } },
   { validityTime: '2999-12-31' },
   { summaryVoucherId: '8' },
   { hasPickVoucher: true },
@@ -297,6 +299,14 @@ async function describeEditor(folder: string, query: Record<string, string> = {}
   for (const quantities of otherQuantities) {
     add(`colour with ${JSON.stringify(quantities)}`, page.getLineColourClass({ ...item, ...quantities }))
   }
+  const emptyLine = { goodsId: '1001', goodsItemId: '1041' }
+  const extraTexts = page.getExtraColumnTexts(emptyLine).flatMap(row => Object.values(row))
+  add(
+    'line without values',
+    ...Object.values(page.getColumnTexts(emptyLine)),
+    page.getUnitText(emptyLine),
+    ...extraTexts,
+  )
   add('totals', ...page.totals.map(({ label, text }) => `${label} ${text}`))
   add('buttons', ...[...page.getHeaderButtons(), ...page.getFooterButtons()].map(({ text }) => text))
 
@@ -334,6 +344,8 @@ function describePopups(page: PopupOwner, item: GoodsLine, settings: VoucherSett
     const weighedItem = { ...item, ...product }
     addChanges(`popup for ${JSON.stringify(product)}`, page.control({ item: weighedItem, type: 'edit', index: 0 }))
   }
+  const emptyItem = { goodsId: '1001', goodsItemId: '1041' }
+  addChanges('popup without values', page.control({ item: emptyItem, type: 'edit', index: 0 }))
   const newItem = { ...item, count: 0, price: undefined, amount: 0 }
   const newPopup = page.control({ item: newItem, type: 'add', index: NEW_LINE })
   newPopup.setInitialValues()

@@ -748,6 +748,13 @@ test('several tasks can be accepted together; choosing others asks first if a qu
     allowsMultiple: true,
     fieldsToMatch: ['merchantId', 'warehouseId'],
   })
+  // if the products can't be loaded, nothing changes
+  await desk.sendCommand('on', { path: 'getPurchaseTaskVoucherSummaryDetail', refuse: true })
+  await (await choose(of(one))).chosen
+  expect([page.tableData.length, findHeaderRow(page, '采购任务单').getValue?.(page)]).toEqual([
+    2,
+    `${one.no}\n${two.no}`,
+  ])
   const anew = await choose(of(one))
   await answerQuestion(false)
   await anew.chosen
@@ -883,6 +890,14 @@ test('prices have their own number of decimals, whatever is set for quantities',
       visibleFields.filter(({ priceKind }) => priceKind === 'line').map(({ key, format }) => format(goodMsg[key])),
   )
   expect(shown).toEqual(['0.0123', '0.00', '0.0123', '12.30'])
+})
+
+test('if Enter fails because the production date is missing, the quantity keeps the focus', async () => {
+  const page = await openAcceptance()
+  page.settingForm.voucherQualityPeriod = true
+  const popup = openLinePopup(page, { ...weighed, confirmGrossWeight: 9, confirmPurchaseRatio: 9, qualityPeriod: 30 })
+  await typeIntoField(popup, 'confirmUnitCount', '2', 'enter')
+  expect([overlay.toast, popup.focusKey]).toEqual(['请选择生产日期', 'confirmUnitCount'])
 })
 
 test('if a product has two lines, for two containers, a scan opens the one without a quantity', async () => {

@@ -64,7 +64,9 @@ test('only one distribution order can be created from a request', async () => {
   })
   expect(list.list.rows.every(({ state }) => getEnumKey(state) === 'AUDIT')).toBe(true)
   const find = () => list.list.rows.find(row => String(row.id) === String(id))!
-  const handle = list.getRowButtons(find()).find(({ text }) => text === '处理')
+  const [view, handle] = list.getRowButtons(find())
+  await view?.run(list, find())
+  expect(screens.at(-1)).toMatchObject({ path: '/pages/pagesDistribut/LSrequireGood/add', query: { show: '1' } })
   await handle?.run(list, find())
   const { path, query } = screens.at(-1)!
   expect(path).toBe('/pages/pagesDistribut/distributionOrders/add')

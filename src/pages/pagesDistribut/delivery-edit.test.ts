@@ -293,9 +293,11 @@ test('another centre clears store, warehouses, lines and requests; another wareh
   page.editGood(0, { ...page.tableData[0], count: '2' })
   await Promise.all([choose(page, '配送仓库'), answerDialog(SelectWarehouse, warehouse), answerQuestion(false)])
   expect(page.tableData[0]?.count).toBe('2')
-  await desk.sendCommand('on', { path: 'getSummaryGoods', reply: { success: true, content: [] } })
-  await Promise.all([choose(page, '配送仓库'), answerDialog(SelectWarehouse, { id: '1011', name: '中心仓' })])
-  expect([page.tableData[0]?.count, page.form.centreWarehouseId]).toEqual(['2', '1014'])
+  for (const answer of [{ reply: { success: true, content: [] } }, { refuse: true }]) {
+    await desk.sendCommand('on', { path: 'getSummaryGoods', ...answer })
+    await Promise.all([choose(page, '配送仓库'), answerDialog(SelectWarehouse, { id: '1011', name: '中心仓' })])
+    expect([page.tableData[0]?.count, page.form.centreWarehouseId]).toEqual(['2', '1014'])
+  }
 
   await Promise.all([
     choose(page, '配送中心'),

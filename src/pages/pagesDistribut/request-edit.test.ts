@@ -183,9 +183,13 @@ test('Enter and a save wait for a slow delivery scheme; if the user cancels the 
   expect([overlay.spinners.length, await within]).toEqual([0, true])
   expect(await page.confirmEdit(line, NEW_LINE)).toBe(false)
 
-  // a late response for another store is ignored
-  await desk.sendCommand('on', { path: scheme, delay: 50, reply: free(true) })
-  for (const merchantId of ['112', '111']) await page.apply({ header: { merchantId } })
+  // the response for another store is ignored, whether it comes before or after the right one
+  for (const delay of [100, 1]) {
+    await desk.sendCommand('on', { path: scheme, delay: 50, reply: free(true) })
+    await desk.sendCommand('on', { path: scheme, delay })
+    for (const merchantId of ['112', '111']) await page.apply({ header: { merchantId } })
+    expect(await page.confirmEdit(line, NEW_LINE)).toBe(false)
+  }
   await new Promise(resolve => setTimeout(resolve, 100))
   expect(await page.confirmEdit(line, NEW_LINE)).toBe(false)
 })

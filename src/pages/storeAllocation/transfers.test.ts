@@ -288,8 +288,8 @@ test('expenses are distributed by accepted quantity; completing the acceptance a
     ['验收审核', true],
     ['验收保存', false],
   ])
-  const [cost, ...others] = page.settingForm.costList!
-  await page.apply({ header: { costShareWay: 0 }, settings: { costList: [{ ...cost!, amount: 30 }, ...others] } })
+  const costList = page.settingForm.costList!.map((cost, at) => ({ ...cost, amount: [12, 18, 0][at]! }))
+  await page.apply({ header: { costShareWay: 0 }, settings: { costList } })
   await enterLine(page, page.tableData[0]!, { confirmCount: '1' })
   await page.saveOrder(SAVE)
   const { voucher, details } = await getLastSaved('confirmSave')
@@ -297,7 +297,7 @@ test('expenses are distributed by accepted quantity; completing the acceptance a
     confirmCount: 3,
     confirmAmount: 12,
     costShareWay: 0,
-    costDetails: [{ amount: 30 }, {}, {}],
+    costDetails: [{ amount: 12 }, { amount: 18 }, {}],
   })
   expect(details).toMatchObject([
     {

@@ -20,6 +20,7 @@ import {
   useStandInServer,
   waitForDialog,
 } from '@/testing/desk'
+import { RequisitionSorting } from '../requireGoodsHandle/requisition-sorting'
 import tasks from '../sortingTask'
 import type { PickList } from './pick-list'
 import type { PickPopup } from './pick-popup'
@@ -224,6 +225,12 @@ test('crates without a weight are rejected, and the gross weight gets the focus'
   expect([await pressEnter(popup), overlay.toast, await getSentBodies()]).toEqual([false, '皮重不能大于等于毛重', []])
   await pressKeys(popup, '11')
   expect([await pressEnter(popup), await getSentBodies()]).toMatchObject([true, [{ unitCount: 2, purchaseRatio: 11 }]])
+
+  // without any crates, there is nothing to weigh
+  const none = await openLine(page.openedList!, 1)
+  none.goodMsg.purchaseUnit = '筐'
+  await typeIntoField(none, 'unitCount', '0')
+  expect(await pressEnter(none)).toBe(true)
 })
 
 test('after a lost response, the app checks whether the pick was saved before sending it again', async () => {
@@ -276,6 +283,20 @@ test('a line whose response was lost is loaded again before it opens', async () 
   await desk.sendCommand('on', { path: 'pickVouchers', reply })
   await page.openOrCompleteRow(list.row)
   expect([overlay.toast, page.rows]).toEqual(['单据已被他人修改', [{ no: '9' }]])
+})
+
+test('the products for a single request are picked like those of a task, but without the number of pieces in a box', async () => {
+  const details = [{ ...wafers, merchantId: '111', boxedNum: 24 }]
+  const voucher = { state: 'AUDIT', handleState: 'PICKING', goodsDetails: [{ no: '100001', details }] }
+  await desk.sendCommand('on', { path: 'getNormalDetails', reply: { status: 2000, content: { voucher } } })
+  const page = new RequisitionSorting(openScreen('/pages/delivery/requireGoodsHandle/add', { id: '7' }))
+  await page.init()
+  const popup = await openLine(await openRow(page))
+  expect(popup.goodMsg.boxedNum).toBe('')
+  await typeIntoField(popup, 'unitCount', '2')
+  await desk.sendCommand('on', { path: 'pickingGoods', reply: { status: 2000 } })
+  expect(await pressEnter(popup)).toBe(true)
+  expect(await getSentBodies('voucher/pickVouchers/7/pickingGoods')).toMatchObject([{ voucherId: '7', unitCount: 2 }])
 })
 
 test('a task that can’t be loaded can be loaded again', async () => {
@@ -430,6 +451,13 @@ test('another batch method changes the open popup; if the warehouse has changing
     expect([line.locationId, await done]).toEqual([offered, false])
   }
   expect([await pressEnter(again), list.lines[0]?.locationId, (await getSentBodies()).length]).toEqual([true, '8', 3])
+
+  // in the list of a store, the user can also scan the location
+  page.summaryMethod = 'BRANCH'
+  await page.init()
+  page.form.warehouseBatchOutWay = 'XJXC'
+  void pressEnter(await openLine(await openRow(page)))
+  expect((await answerDialog(WarehouseLocation)).codeQueue).toBeDefined()
 })
 
 test('in the list of a store, a scanned code opens its product; the next code waits until the popup is closed', async () => {
@@ -581,6 +609,9 @@ test('a new unit is saved together with the existing ones, which have to be load
     { purchaseUnit: '袋', purchaseRatio: 0.125, grossWeight: 0.135, tareWeight: 0.01 },
   ])
 
+  const rejection = { status: 5000, success: false, message: '单位已停用' }
+  await desk.sendCommand('on', { path: 'deliveryPurchaseUnits/create', reply: rejection })
+  expect([await unit.save(), overlay.toast]).toEqual([false, '单位已停用'])
   // if a unit was saved but the response was lost, the next attempt replaces it
   await desk.sendCommand('on', { path: 'deliveryPurchaseUnits/create', drop: true })
   unit.purchaseUnit = '桶'
