@@ -299,6 +299,9 @@ async function describeEditor(folder: string, query: Record<string, string> = {}
   for (const quantities of otherQuantities) {
     add(`colour with ${JSON.stringify(quantities)}`, page.getLineColourClass({ ...item, ...quantities }))
   }
+  page.form.orderId = ''
+  add('colour without an order', page.getLineColourClass({ ...item, count: 2, confirmCount: 2, purchaseCount: 3 }))
+  page.form.orderId = filledHeader.orderId
   const emptyLine = { goodsId: '1001', goodsItemId: '1041' }
   const extraTexts = page.getExtraColumnTexts(emptyLine).flatMap(row => Object.values(row))
   add(

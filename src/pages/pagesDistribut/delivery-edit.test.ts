@@ -307,6 +307,10 @@ test('another centre clears store, warehouses, lines and requests; another wareh
   const { centreId, centreWarehouseId, merchantId, warehouseId, applyVouchers } = page.form
   expect([centreId, centreWarehouseId, merchantId, warehouseId, applyVouchers]).toEqual(['102', '', '', '', ''])
   expect(page.tableData).toEqual([])
+  // without requests, there are no lines to load
+  await page.apply({ lines: [line] })
+  await Promise.all([choose(page, '配送仓库'), answerDialog(SelectWarehouse, { id: '1021', name: '南仓' })])
+  expect([page.form.centreWarehouseId, page.tableData]).toMatchObject(['1021', [line]])
 })
 
 test('a delivery or return starts with the request that the user has opened; requested lines of a return can’t be deleted', async () => {

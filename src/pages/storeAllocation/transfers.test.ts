@@ -324,6 +324,7 @@ test('expenses are distributed by accepted quantity; completing the acceptance a
   page.settingForm.branchTransferAcceptUpdateConfirmCount = true
   expect(page.tableData[0]?.confirmCount).toBe(1)
   await enterLine(page, page.tableData[0]!, { confirmCount: '2' })
+  expect(page.getFooterButtons().map(({ isDisabled }) => Boolean(isDisabled))).toEqual([false, false, false])
   await desk.sendCommand('on', { path: `${id}/confirm`, drop: true })
   const [, asked] = await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
   expect([asked, page.stateLabel.text, page.state, page.getFooterButtons()]).toEqual([

@@ -485,6 +485,8 @@ test('in the list of a store, a scanned code opens its product; the next code wa
   const [camera] = list.toolButtons
   for (const [code, search] of [
     ['100', '100'],
+    // the user cancels
+    ['', '100'],
     ['100128', ''],
   ] as const) {
     scan.mockResolvedValueOnce(code)
