@@ -103,7 +103,11 @@ const otherRows = [
   { purchaseTaskVouchers: JSON.stringify([{ no: '{first no}' }, { no: '{second no}' }]) },
   { useState: 1 },
   // only approved documents are processed further
-  { state: 'NOAUDIT', deliveryState: { key: 'NO', text: '?' }, confirmState: { key: 'NO', text: '?' } },
+  {
+    state: { key: 'NOAUDIT', text: '' },
+    deliveryState: { key: 'NO', text: '?' },
+    confirmState: { key: 'NO', text: '?' },
+  },
   { validityTime: '2999-12-31' },
   { summaryVoucherId: '8' },
   { hasPickVoucher: true },

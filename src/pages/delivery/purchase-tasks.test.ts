@@ -120,8 +120,8 @@ test.each<[string, GoodsLine, TypedValues, GoodsLine]>([
   [
     'weights are exact to the gram',
     { ...weighed, unit: 'kg', purchaseUnit: '盒', tareWeight: 0.01 },
-    { grossWeight: '0.135', unitCount: '200' },
-    { purchaseRatio: '0.125', count: '25.00', totalGrossWeight: '27.00' },
+    { grossWeight: '0.135', unitCount: '3' },
+    { purchaseRatio: '0.125', count: '0.375', totalGrossWeight: '0.405' },
   ],
   [
     'the price of a container is calculated from the price by weight',

@@ -347,11 +347,14 @@ test('a tare that is too high is only reported once the user has left both weigh
 
 test('if another unit hides the focused field, the quantity gets the focus', async () => {
   const popup = await openLine(await openRow(await openTask(), 1))
-  const choose = (unit: object) => {
+  const choose = (unit?: object) => {
     const choice = popup.getLineTexts().find(({ label }) => label === '分拣单位')!
     return Promise.all([popup.openPicker(choice), answerDialog(SelectUnitList, unit)])
   }
   await choose({ purchaseUnit: '筐', purchaseRatio: 3, grossWeight: 0 })
+  // if the user cancels, the unit stays
+  await choose()
+  expect(popup.goodMsg).toMatchObject({ purchaseUnit: '筐', purchaseRatio: 3 })
   await typeIntoField(popup, 'grossWeight', '12')
   await choose({ purchaseUnit: 'kg', purchaseRatio: 1 })
   await popup.changeValue('23.5')
