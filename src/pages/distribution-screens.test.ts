@@ -287,6 +287,7 @@ async function describeEditor(folder: string, query: Record<string, string> = {}
   const item = internals.controlGoodBefore({ item: line, type: 'edit', index: 0 })
   page.tableData = [item]
   add('lookup', JSON.stringify(internals.getProductLookupQuery('{code}')))
+  add('product picker', JSON.stringify(page.getProductPickerProps()))
   add('columns', ...page.titleList)
   add(
     'line',
