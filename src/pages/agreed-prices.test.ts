@@ -228,6 +228,9 @@ test('in a reopened document, a product that was added again gets the agreed pri
   const { id } = await desk.sendCommand('document', { voucherType: 'SL_STORE_OUT', voucher, details })
   const page = await openEditor('pagesStock/stockOutOrder', { id })
   await page.init()
+  // even if the agreed prices can't be loaded, the popup opens without a question, because the line already has a price
+  await desk.sendCommand('on', { path: `${receipt.id}/update`, refuse: true })
+  await enterInPopup(page, page.tableData[0]!, async () => {})
   const entered = await enterInPopup(page, page.tableData[0]!, async popup => {
     const batch = popup.getLineTexts().find(({ label }) => label === '批次号')!
     await Promise.all([popup.openPicker(batch), answerDialog(SelectBatch, { id: '2', batchNo: 'B2', price: 0 })])

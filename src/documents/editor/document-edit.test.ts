@@ -556,6 +556,11 @@ test('codes scanned in quick succession are handled one by one; the user is aske
   expect(await answerQuestion(false)).toBe('当前商品已存在,您确定要添加吗?')
   await again
   expect(page.tableData).toHaveLength(1)
+
+  // a failed lookup doesn't mean that the code is unknown
+  await desk.sendCommand('on', { path: 'selectGoods', reply: { success: false } })
+  await page.scanGoods('肥皂')
+  expect(overlay.toast).toContain('查询失败：肥皂')
 })
 
 test('a typed code of one or two digits only opens a product with exactly that code', async () => {

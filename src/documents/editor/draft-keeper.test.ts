@@ -93,9 +93,17 @@ test('once for each document, the browser is asked not to delete drafts when the
   expect(persist).toHaveBeenCalledOnce()
 })
 
-test('drafts of new documents are listed under the name of the store', async () => {
-  await (await open()).apply({ header: { ...header, merchantName: '人民路店' } })
-  expect((await drafts(1)).no).toBe('新单据 人民路店')
+test('drafts of new documents are listed under their title, or else the name of the supplier, customer or store', async () => {
+  const page = await open()
+  for (const [field, name] of [
+    ['merchantName', '人民路店'],
+    ['customerName', '小卖部'],
+    ['supplierName', '金穗'],
+    ['title', '国庆活动'],
+  ]) {
+    await page.apply({ header: { [field!]: name } })
+    await vi.waitFor(() => expect(getEditorDrafts(path)).toMatchObject([{ no: `新单据 ${name}` }]))
+  }
 })
 
 test('users don’t see the drafts of a colleague, even if the server gives both the same user id', async () => {

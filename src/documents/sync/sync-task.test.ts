@@ -32,7 +32,8 @@ async function run(...replies: ResponseEnvelope[]) {
 const told = (content: object) => ({ status: 2000, content })
 
 test('polling continues after an empty response, until the task has ended', async () => {
-  const end = await run(told({ code: 1, step: 1, dzjqState: 1 }), {}, told({ code: '1', step: '4', dzjqState: 2 }))
+  // a report without a state doesn't change it
+  const end = await run(told({ code: 1, step: 1, dzjqState: 2 }), {}, told({ code: '1', step: '4' }))
   expect(end).toEqual({ running: false, hasFailed: false, told: 2, labels: 2, toast: '同步完成' })
   expect(post).toHaveBeenCalledWith(expect.any(String), { voucherId: '7', hasElecTag: true, hasElecScale: false })
 })
@@ -69,11 +70,21 @@ test('if the user closes the dialog while prices are being sent, no message says
   expect([task.progressCount, overlay.toast]).toEqual([1, ''])
 })
 
-test('new prices can be sent if they affect any kind of device', async () => {
+test('new prices can only be sent if they affect any kind of device', async () => {
   for (const devices of ['elecTagCount', 'elecScaleCount', 'scaleGroupCount']) {
     get.mockResolvedValueOnce(told({ [devices]: '1' }))
     void openPriceSync('7', 'startAtOnce')
     await vi.advanceTimersByTimeAsync(0)
     expect(dialogs.pop()?.component, devices).toBe(SyncForm)
+  }
+  // after an approval, the app offers this by itself, so it says nothing if there are no devices
+  for (const [mode, message] of [
+    ['startAtOnce', ''],
+    ['chooseDevices', '暂无可同步商品'],
+  ] as const) {
+    overlay.toast = ''
+    get.mockResolvedValueOnce(told({ elecTagCount: '0', elecScaleCount: 0 }))
+    await openPriceSync('7', mode)
+    expect([overlay.toast, dialogs]).toEqual([message, []])
   }
 })

@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest'
 import { DateHelper, getToday } from '@/common/date-helper'
 import { getUserInfo } from '@/common/session'
 import { APPROVE, type GoodsLine, READ_ONLY, SAVE, SAVED } from '@/common/voucher'
+import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import SupNoEqGoods from '@/documents/goods/SupNoEqGoods.vue'
 import { overlay } from '@/platform/overlay'
@@ -242,6 +243,8 @@ test('choosing a product of another supplier asks for confirmation, or is reject
     false,
     '商品[饼干]，不属于当前供应商！',
   ])
+  // a line that is already in the order can still be edited
+  await Promise.all([page.operateGoods({ item: biscuits, type: 'edit', index: 0 }), answerDialog(ControlGood)])
   await page.getScanGoods('nothing has this')
   expect((await desk.getRequests('selectGoods')).at(-1)?.query.supplierId).toBe('2003')
 })

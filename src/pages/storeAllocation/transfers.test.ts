@@ -325,6 +325,10 @@ test('expenses are distributed by accepted quantity; completing the acceptance a
   expect(page.tableData[0]?.confirmCount).toBe(1)
   await enterLine(page, page.tableData[0]!, { confirmCount: '2' })
   expect(page.getFooterButtons().map(({ isDisabled }) => Boolean(isDisabled))).toEqual([false, false, false])
+  // if the changes can't be saved, the acceptance isn't completed without them
+  await desk.sendCommand('on', { path: 'confirmSave', refuse: true })
+  await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
+  expect(await desk.getRequests(`${id}/confirm`)).toEqual([])
   await desk.sendCommand('on', { path: `${id}/confirm`, drop: true })
   const [, asked] = await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
   expect([asked, page.stateLabel.text, page.state, page.getFooterButtons()]).toEqual([
