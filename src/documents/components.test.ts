@@ -140,7 +140,9 @@ test('new prices are sent to the selected kinds of devices, and the sheet shows 
 test('a list shows each document with its states, and the buttons that the user may use; the next step is highlighted', async () => {
   const row = { no: 'RK1', orderTime: '2026-12-01 00:00:00', operatorTime: '2026-12-02 09:30', count: 1 }
   const rows = ['NOAUDIT', 'AUDIT', 'REVIEW', 'ZUOFEI'].map((key, at) => ({ ...row, id: at + 1, state: { key } }))
-  const reply = { status: 2000, content: { content: rows, totalElements: 4 } }
+  // was voided before it got a number
+  rows.push({ ...row, no: '', id: 5, state: { key: 'ZUOFEI' } })
+  const reply = { status: 2000, content: { content: rows, totalElements: 5 } }
   await desk.sendCommand('on', { method: 'GET', path: 'voucher/vouchers', reply, times: 9 })
   const stateRow = { label: '验收状态', isBadge: true, getStatusLabels: () => [{ text: '待验收', tone: 'busy' }] }
   const isApproved = ({ state }: DocumentRow) => (state as { key: string }).key === 'AUDIT'
@@ -149,15 +151,16 @@ test('a list shows each document with its states, and the buttons that the user 
     rows: [createDateCardRow('日期', 'orderTime'), { ...stateRow, isShown: isApproved } as never],
   })
   const list = show(DocumentList, { page })
-  await vi.waitFor(() => expect(list.getTexts('article')).toHaveLength(4))
+  await vi.waitFor(() => expect(list.getTexts('article')).toHaveLength(5))
   const details = 'RK1 日期： 2026-12-01 2026-12-02 09:30'
   expect(list.getTexts('article')).toEqual([
     `未审核 ${details} 查看 编辑 删除`,
     `已审核 待验收 ${details} 查看`,
     `审核中 ${details} 查看`,
     `已作废 ${details} 查看`,
+    `未审核 已作废 ${details.replace('RK1 ', '')} 查看`,
   ])
-  expect([list.getTexts('.next'), list.getTexts('.danger')]).toEqual([['编辑'], ['删除', '已作废']])
+  expect([list.getTexts('.next'), list.getTexts('.danger')]).toEqual([['编辑'], ['删除', '已作废', '已作废']])
 
   const opened = vi.spyOn(page, 'openScreen').mockResolvedValue()
   for (const button of ['查看', '编辑', '新建单据']) await list.tap(button)
@@ -171,10 +174,20 @@ test('a list shows each document with its states, and the buttons that the user 
 
 test('the editor shows the header and then the lines, which can be edited and deleted until the document is approved', async () => {
   const voucher = { merchantId: '111', warehouseId: '1111', orderTime: '2026-12-01', purchaseId: '1', no: 'RK7' }
-  const line = { unit: '箱', ratio: 12, no: 'G1', code: '6901', goodsSpec: '500g' }
+  const line = { unit: '箱', ratio: '12.0000', no: 'G1', code: '6901', goodsSpec: '500g' }
   const details: GoodsLine[] = [
     { ...line, goodsId: '1001', goodsItemId: '1041', name: '饼干', count: 3, price: 2.5, amount: 7.4, giftCount: 2 },
-    { ...line, goodsId: '1002', goodsItemId: '1042', name: '肥皂', count: 1, price: 4, amount: 4, code: '' },
+    {
+      ...line,
+      goodsId: '1002',
+      goodsItemId: '1042',
+      name: '肥皂',
+      count: 1,
+      price: 4,
+      amount: 4,
+      code: '',
+      ratio: '0.0000',
+    },
   ]
   const { id } = await desk.sendCommand('document', { voucherType: 'SL_OTHER_IN', voucher, details })
   const page = await openEditor('stockManagament/otherIn', { id })
@@ -187,7 +200,7 @@ test('the editor shows the header and then the lines, which can be edited and de
   await editor.tap('下一步：录入单据明细')
   const getScreen = () => editor.getTexts('h1, .line, .totals, footer')
   const biscuits = '饼干 G1 6901 500g 3.000 箱(12)[2.000] 2.5000 7.40'
-  const soap = '肥皂 G1 无条码 500g 1.000 箱(12) 4.0000 4.00'
+  const soap = '肥皂 G1 无条码 500g 1.000 箱 4.0000 4.00'
   expect(getScreen()).toEqual([
     ...[lineTitle, `1 ${biscuits}`, `2 ${soap}`],
     ...['未审核 共 2 条商品 数量： 4.000 金额： 11.40', '返回 审核单据 保存单据'],

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
+import { NEW_LINE } from '@/common/voucher'
+import WarehouseLocation from '@/documents/goods/WarehouseLocation.vue'
 import { overlay } from '@/platform/overlay'
-import { enterLine, openEditor, useStandInServer } from '@/testing/desk'
+import { answerDialog, enterLine, openEditor, useStandInServer } from '@/testing/desk'
 
 const desk = useStandInServer()
 
@@ -22,4 +24,13 @@ test.each([
   expect([overlay.toast, page.getWarehousesRequiringLocation(page.tableData[0]).length]).toEqual(['请选择生产日期', 1])
   expect(await enterLine(page, page.tableData[0]!, { confirmCount: '0' })).toMatchObject({ stored: true })
   expect(Number(page.tableData[0]?.totalCheckCount ?? 0)).toBe(0)
+  // the missing product doesn't occupy its location
+  const place = { locationId: 'A1', locationName: '甲一' }
+  page.editGood(0, { ...page.tableData[0], ...place })
+  const other = { goodsItemId: '1054', goodsId: '1014', confirmCount: '1' }
+  const [isStored] = await Promise.all([
+    page.confirmEdit(other, NEW_LINE),
+    answerDialog(WarehouseLocation, { ...other, ...place }),
+  ])
+  expect(isStored).toBe(true)
 })

@@ -83,6 +83,26 @@ test('a new document can be saved, changed, saved again under the same id, and a
   expect(page.tableData[0]).toMatchObject({ goodsId: '1001', count: '4' })
 })
 
+test('a save sends the whole header, the expenses, and the lines without fields that only the app needs', async () => {
+  const page = await open()
+  const costList = [{ name: '运费', amount: 5 }]
+  const voucher = { ...header, remark: '盒', attachs: [{ name: 'a.jpg' }] as never }
+  const line = { ...biscuit, amount: '7.50', giftCount: '1', productTime: '2026-11-30', locationId: 'A1', remark: '急' }
+  const goodsType = { key: 'WEIGH', text: '称重' }
+  await page.apply({
+    header: voucher,
+    settings: { costList },
+    lines: [{ ...line, goodsType, ownPrice: 3, pricedFor: '7' } as GoodsLine],
+  })
+  await page.saveOrder(SAVE)
+  const saves = (await desk.getRequests('vouchers/create')).filter(({ method }) => method === 'POST')
+  expect(saves[0]?.body).toEqual({
+    voucher: { ...voucher, costDetails: costList, state: 'NOAUDIT', stateText: '未审核' },
+    details: [{ ...line, goodsType: 'WEIGH' }],
+    voucherType: 'SL_OTHER_IN',
+  })
+})
+
 test('a new document is not saved twice if the reload after its first save fails', async () => {
   const page = await createFilledDocument()
   await desk.sendCommand('on', { path: '/update', reply: { status: 500, message: '服务器繁忙' } })
@@ -222,16 +242,17 @@ test('a document opened to view stays read-only, but the user can approve, rejec
     await page.init()
     return page
   }
-  await desk.sendCommand('on', { path: '/update', reply: { content: { asyncTaskId: 'T' } }, merge: true })
-  await desk.sendCommand('on', {
-    path: 'fetchTaskProcess',
-    reply: { status: 2000, content: { code: -1, msg: '审核失败' } },
-  })
-  const watched = await view(id)
-  expect(watched.getFooterButtons()).toEqual([])
-  await vi.waitFor(() => expect([watched.serverTask, watched.state]).toEqual([undefined, READ_ONLY]))
-  watched.editGood(0, { ...biscuit, count: '9' })
-  expect(watched.state).toBe(READ_ONLY)
+  // a user who only views the document sees no message about a colleague's task, except its own
+  for (const result of [{ code: -1, msg: '审核失败' }, { code: 2 }]) {
+    overlay.toast = ''
+    await desk.sendCommand('on', { path: '/update', reply: { content: { asyncTaskId: 'T' } }, merge: true })
+    await desk.sendCommand('on', { path: 'fetchTaskProcess', reply: { status: 2000, content: result } })
+    const watched = await view(id)
+    expect(watched.getFooterButtons()).toEqual([])
+    await vi.waitFor(() => expect([watched.serverTask, watched.state]).toEqual([undefined, READ_ONLY]))
+    watched.editGood(0, { ...biscuit, count: '9' })
+    expect([watched.state, overlay.toast]).toEqual([READ_ONLY, result.msg ?? ''])
+  }
 
   const { selectId } = await createSavedDocument([biscuit], { merchantId: '100', warehouseId: '1001' })
   const approver = await view(selectId)
@@ -259,9 +280,22 @@ test('a document opened to view stays read-only, but the user can approve, rejec
     'REJECT',
     ['返回', '召回单据'],
   ])
+  storage.setJson('permissions', ['otherIn:details', 'otherIn:audit'])
+  expect(approver.getFooterButtons()).toEqual([])
+  storage.set('permissions', rights)
   await desk.sendCommand('on', { path: '/callback', refuse: true })
-  await Promise.all([press('召回单据'), answerQuestion(true)])
-  expect([approver.state, approver.form.state]).toEqual([READ_ONLY, 'REJECT'])
+  // the question shows the reason for the last rejection, in whatever order the server lists them
+  approver.auditLogs = [
+    { auditResult: 2, refuseReason: '价格不对', updateAt: '2026-12-02' },
+    { auditResult: '1', refuseReason: '可以', updateAt: '2026-12-03' },
+    { auditResult: '2', refuseReason: '数量不对', updateAt: '2026-12-01' },
+  ]
+  const [, question] = await Promise.all([press('召回单据'), answerQuestion(true)])
+  expect([question, approver.state, approver.form.state]).toEqual([
+    '驳回原因：价格不对\n是否确认召回该单据?',
+    READ_ONLY,
+    'REJECT',
+  ])
   await desk.sendCommand('on', { path: '/callback', drop: true })
   await Promise.all([press('召回单据'), answerQuestion(true)])
   expect([approver.state, approver.form.state]).toEqual([EDITING, 'NOAUDIT'])
@@ -324,13 +358,13 @@ test('a running server task locks the document, even if the user closes the task
   await vi.waitFor(() => expect([reopened.readonly, reopened.tableData.length]).toEqual([false, 2]))
 })
 
-test('header fields that are missing in the result of a server task keep their values', async () => {
+test('header fields and lines that are missing in the result of a server task stay as they are', async () => {
   const page = await createSavedDocument(undefined, { merchantName: '人民路店' })
   await desk.sendCommand('task', { polls: 0, code: 2, on: 'audit' })
-  const leftOut = { content: { order: { merchantName: null } } }
+  const leftOut = { content: { order: { merchantName: null }, details: null } }
   await desk.sendCommand('on', { path: 'fetchTaskProcess', reply: leftOut, merge: true })
   await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
-  expect([page.state, page.form.merchantName]).toEqual([READ_ONLY, '人民路店'])
+  expect([page.state, page.form.merchantName, page.tableData.length]).toEqual([READ_ONLY, '人民路店', 1])
 })
 
 test('before an approval, lines without a quantity are removed and the other lines are saved', async () => {
@@ -471,8 +505,11 @@ test('changed products are also found by the id of their package or line; an unk
     ])
     return [overlay.toast, page.tableData.map(line => line.no)]
   }
+  page.isHeaderShown = true
   expect(await clear('unknown')).toEqual(['', ['G1', 'G2']])
   expect(await clear('1041')).toEqual(['清除成功', ['G2']])
+  // the user sees which lines are left
+  expect(page.isHeaderShown).toBe(false)
   expect(await clear('77')).toEqual(['清除成功', []])
 })
 
@@ -519,6 +556,10 @@ test('another warehouse clears the lines’ locations; a warehouse with moving l
   expect(question).toMatchObject({ isDestructive: true, text: expect.stringContaining('切换仓库会清空单据明细') })
   await pick
   expect([page.tableData.length, page.form.warehouseId, page.rowHeight]).toEqual([0, '1114', 198])
+  // without lines, nothing can be lost
+  void page.selectDkRow(row)
+  await answerDialog(SelectWarehouse, { id: '1115', name: '另一仓', locationManage: 2 })
+  expect((await answerDialog(QuestionDialog)).isDestructive).toBe(false)
 })
 
 test('in a warehouse with moving locations, a location holds only one product', async () => {
@@ -576,6 +617,9 @@ test('a typed code of one or two digits only opens a product with exactly that c
   const scanned = page.scanGoods('43')
   expect((await answerDialog(ControlGood)).popup).toMatchObject({ goodMsg: { no: 'G2' } })
   await scanned
+  // a longer code can also be a part of one
+  await desk.sendCommand('on', { path: 'selectGoods', reply: { success: true, content: { content } } })
+  await Promise.all([page.scanGoods('904'), answerDialog(ControlGood)])
 })
 
 test('the message lists all codes without a product, each until its display time is over', async () => {

@@ -337,6 +337,11 @@ test('if a colleague has saved an acceptance since, its draft is only restored a
   overlay.toast = ''
   await open({ id, draft: kept.id }, family)
   expect([await answerQuestion(false), overlay.toast]).toEqual([CHANGED, ''])
+  // the message names the state of the acceptance, because that of the delivery doesn't change
+  const finished = { content: { voucher: { confirmState: { key: 'FINISH' } } } }
+  await desk.sendCommand('on', { path: '/update', reply: finished, merge: true })
+  await open({ id, draft: kept.id }, family)
+  expect(await answerQuestion(true)).toBe('单据已验收，未保存的内容仅供查看')
 })
 
 test('if a colleague has changed the discount, the draft is only restored after a question; read-only, it shows the header', async () => {

@@ -3,7 +3,8 @@ import type { LineWarehouse } from '@/common/voucher'
 import OtherIn from '@/pages/stockManagament/otherIn/add'
 import family from '@/pages/stockManagament/otherIn/index'
 import { overlay } from '@/platform/overlay'
-import { SelectMerchant, SelectWarehouse } from '@/select-model'
+import QuestionDialog from '@/platform/QuestionDialog.vue'
+import { SelectMerchant, SelectPurchase, SelectWarehouse } from '@/select-model'
 import { answerDialog, answerQuestion, openScreen, useStandInServer } from '@/testing/desk'
 import { createEmployeeRow } from './header-rows'
 import { createOrganisationRow, createStoreRoleInDocument, createWarehouseRow } from './organisation-rows'
@@ -65,7 +66,11 @@ test('replacing one of two warehouses keeps the locations in the other one; the 
   await choose(receiving, '21', 'CK')
   expect(page.tableData).toEqual([line])
   // The user is asked, because they would have to choose the locations again line by line.
-  await Promise.all([choose(receiving, '22', 'CK'), expect(answerQuestion(false)).resolves.toBe(LOCATIONS_GO)])
+  const question = { text: LOCATIONS_GO, isDestructive: true }
+  await Promise.all([
+    choose(receiving, '22', 'CK'),
+    expect(answerDialog(QuestionDialog)).resolves.toMatchObject(question),
+  ])
   expect(page.tableData).toEqual([line])
   await Promise.all([choose(receiving, '22', 'CK'), answerQuestion(true)])
   expect(page.tableData).toMatchObject([{ ...line, locationId: '' }])
@@ -93,4 +98,16 @@ test('warehouse and lines stay if the user picks an organisation that is rejecte
   ])
   await Promise.all([page.selectDkRow(store), answerDialog(SelectMerchant, { id: '111', name: '人民路店' })])
   expect([page.form.merchantName, page.form.warehouseId, page.tableData.length]).toEqual(['人民路店', '1111', 1])
+})
+
+test('a choice that takes long to load is ignored if the user has opened another picker in the meantime', async () => {
+  const page = new OtherIn(openScreen('/pages/stockManagament/otherIn/add'), family)
+  await page.init()
+  let finishLoading = (_: object) => {}
+  const slow = { label: '单据', field: 'orderNo', openPicker: () => new Promise(resolve => (finishLoading = resolve)) }
+  const late = page.selectDkRow(slow as never)
+  await Promise.all([page.selectDkRow(createEmployeeRow()), answerDialog(SelectPurchase, { id: '3', name: '王强' })])
+  finishLoading({ header: { orderNo: 'DH1', purchaseName: '' } })
+  await late
+  expect([page.form.orderNo, page.form.purchaseName]).toEqual([undefined, '王强'])
 })

@@ -44,3 +44,27 @@ test('lines stay if the chosen source document has no products', async () => {
   await page.selectDkRow(row)
   expect(page.form.orderId).toBe('7')
 })
+
+test('choosing the same source document again restores deleted lines, but keeps the id, number and state', async () => {
+  const { id } = await desk.sendCommand('document', { voucherType: 'SL_OTHER_IN', voucher: { no: 'RK1' }, details: [] })
+  const page = await openEditor('stockManagament/otherIn', { id })
+  await page.init()
+  const row = createSourceDocumentsRow({
+    label: '订货单',
+    field: 'orderId',
+    // the server may send ids as numbers
+    getSources: () => [{ id: 7 as never, no: 'DH7' }],
+    chooseSourceDocuments: async () => [{ id: '7', no: 'DH7' }],
+    loadContentFromSourceDocuments: async () => ({
+      header: { id: '', no: '', state: 'AUDIT', remark: '盒' },
+      lines: typed,
+    }),
+  })
+  const { state } = page.form
+  await page.selectDkRow(row)
+  expect([page.selectId, page.form, page.tableData]).toMatchObject([id, { id, no: 'RK1', state, remark: '盒' }, typed])
+  // while there are lines, the same choice changes nothing
+  page.tableData = [{ ...typed[0], count: '9' }]
+  await page.selectDkRow(row)
+  expect(page.tableData).toMatchObject([{ count: '9' }])
+})

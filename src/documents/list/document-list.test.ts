@@ -49,7 +49,10 @@ test("opens with today's documents, and each loaded page adds to the totals", as
     voucherType: 'SL_OTHER_IN',
   })
   expect(page.list).toMatchObject({ status: 'loadmore', rows: { length: 20 } })
+  // a row that isn't loaded may be on a later page
+  expect(page.isActionStillAvailable('unknown', '删除')).toBe(true)
   while (page.list.status === 'loadmore') await Promise.all([page.list.loadNextPage(), page.list.loadNextPage()])
+  expect(page.isActionStillAvailable('unknown', '删除')).toBe(false)
   expect(page.list.rows.length).toBe(page.list.total)
   expect(new Set(numbers(page)).size).toBe(page.list.total)
   const sum = page.list.rows.reduce((total, row) => total + Number(row.count), 0)
@@ -327,6 +330,15 @@ test('a user who may edit but not create documents can only continue the drafts 
   storage.setJson('permissions', ['otherIn:details', 'otherIn:update'])
   for (const documentId of ['', '7']) list.resumeDraft({ ...draft, documentId })
   expect([opened.mock.calls.map(([, id]) => id), overlay.toast]).toEqual([['7'], '您没有权限编辑其他入库单列表'])
+
+  // if the list's editor is also one of the `draftEditors`, either permission is enough
+  const other = await openList({ draftEditors: { add: 'otherIn:audit' } })
+  const openedThere = vi.spyOn(other, 'openScreen').mockResolvedValue()
+  other.resumeDraft({ ...draft, documentId: '7' })
+  other.resumeDraft({ ...draft, documentId: '' })
+  storage.setJson('permissions', ['otherIn:audit'])
+  other.resumeDraft({ ...draft, documentId: '' })
+  expect(openedThere.mock.calls.map(([, id]) => id)).toEqual(['7', ''])
 })
 
 test('a list can define its own create permission, totals, and other editors whose drafts it offers', async () => {
