@@ -207,6 +207,11 @@ test('the editor shows the header and then the lines, which can be edited and de
   ])
   await editor.tap('审核单据')
   expect(overlay.toast).toBe('请先保存单据')
+  await editor.tap('更多')
+  expect(editor.getTexts('.menu button')).toEqual(['保存单据', '返回单据', '返回列表'])
+  await editor.tap('返回单据')
+  expect(editor.getTexts('h1')).toEqual([title])
+  await editor.tap('下一步：录入单据明细')
   editor.findAll('.line')[1]!.click()
   const { popup } = (await answerDialog(ControlGood)) as { popup: { goodMsg: GoodsLine } }
   expect(popup.goodMsg.name).toBe('肥皂')
@@ -218,4 +223,6 @@ test('the editor shows the header and then the lines, which can be edited and de
   await nextTick()
   expect(getScreen()).toEqual([lineTitle, `1 ${soap}`, '已审核 共 1 条商品 数量： 1.000 金额： 4.00', '返回'])
   expect(editor.findAll('.scanner, .mark button')).toEqual([])
+  await editor.tap('更多')
+  expect(editor.getTexts('.menu button')).toEqual(['返回单据', '返回列表'])
 })

@@ -706,6 +706,13 @@ test('a user who can only view a document sees all of its rates, but cannot chan
   expect([reader.tableData, reader.state]).toEqual([tableData, READ_ONLY])
 })
 
+test('a product shows its package size, its unit, and the kind of contract with its supplier', async () => {
+  const page = await open('vipPriceAdjust')
+  const goods = { goodsId: '1', no: 'G1', code: '6901', unit: '箱', ratio: '12.0000' }
+  const getLastDetail = (key: string) => page.getProductDetails({ ...goods, sellWay: { key } as never }).at(-1)
+  expect(['JOINT_VENTURE', 'LEASE', 'NORMAL'].map(getLastDetail)).toEqual(['(12)箱(联)', '(12)箱(联)', '(12)箱(购)'])
+})
+
 test('users who may not see purchase prices see neither these nor margins, but do see the price that the document changes', async () => {
   const page = await open('vipPriceAdjust')
   const popup = await priced(page)

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { APPROVE, type GoodsLine, READ_ONLY, SAVE, SAVED } from '@/common/voucher'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
+import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import {
   answerDialog,
@@ -141,7 +142,10 @@ test('a price of 0 in the catalogue counts as missing', async () => {
 
 test('after a server task has approved the document, the user can make its prices the default ones', async () => {
   const page = await createFilledDocument([three])
+  // after a save, the prices aren't final yet
+  await desk.sendCommand('task', { on: 'save', polls: 0 })
   await page.saveOrder(SAVE)
+  expect([page.state, dialogs]).toEqual([SAVED, []])
   await desk.sendCommand('task', { on: 'audit', polls: 0 })
   const audited = page.saveOrder(APPROVE)
   await answerQuestion(true)

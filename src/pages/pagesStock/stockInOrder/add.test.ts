@@ -334,8 +334,10 @@ describe('with purchase orders', () => {
     const picked = page.selectDkRow(page.headerRows[0]!)
     await answerDialog(SelectDocuments, [{ id, no, supplierId: '2003', merchantId: '111', warehouseId: '1112' }])
     await picked
-    const goods = { ...biscuit, purchasePrice: 9, stockCost: 9 }
-    expect((await enterLine(page, { ...goods, goodsItemId: '1043' }, { count: '3' })).line.price).toBe('4.0000')
+    const goods = { ...biscuit, purchasePrice: 9, stockCost: 9, salePrice: 12 }
+    const { line } = await enterLine(page, { ...goods, goodsItemId: '1043' }, { count: '3' })
+    // the order has no new retail price, so it starts as the current one
+    expect(line).toMatchObject({ price: '4.0000', salePrice2: 12 })
     await enterLine(page, goods, { count: '1', price: '0' })
     expect((await enterLine(page, goods, { count: '3' })).line.price).toBe('9.0000')
   })
