@@ -205,8 +205,12 @@ test('the question before leaving has a red button only if unsaved changes would
 test('if the response to an approval is lost, the document is reloaded; an approved document reports no changed products', async () => {
   const page = await createSavedDocument()
   await desk.sendCommand('on', { method: 'POST', path: '/audit', drop: true })
-  await desk.sendCommand('exceptions', { dels: 1 })
-  await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
+  const approving = page.saveOrder(APPROVE)
+  const question = await waitForDialog(QuestionDialog)
+  const reply = { content: { exceptionDetails: { stopbuyStates: [{ id: biscuit.goodsId }] } } }
+  await desk.sendCommand('on', { path: '/update', reply, merge: true })
+  question.close(true)
+  await approving
   expect([page.state, page.form.state, overlay.toast, dialogs.length]).toEqual([READ_ONLY, 'AUDIT', '已审核', 0])
 })
 

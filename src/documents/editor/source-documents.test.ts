@@ -46,6 +46,7 @@ test('lines stay if the chosen source document has no products', async () => {
 })
 
 test('choosing the same source document again restores deleted lines, but keeps the id, number and state', async () => {
+  let chosen = { id: '7', no: 'DH7' }
   const { id } = await desk.sendCommand('document', { voucherType: 'SL_OTHER_IN', voucher: { no: 'RK1' }, details: [] })
   const page = await openEditor('stockManagament/otherIn', { id })
   await page.init()
@@ -54,7 +55,7 @@ test('choosing the same source document again restores deleted lines, but keeps 
     field: 'orderId',
     // the server may send ids as numbers
     getSources: () => [{ id: 7 as never, no: 'DH7' }],
-    chooseSourceDocuments: async () => [{ id: '7', no: 'DH7' }],
+    chooseSourceDocuments: async () => [chosen],
     loadContentFromSourceDocuments: async () => ({
       header: { id: '', no: '', state: 'AUDIT', remark: '盒' },
       lines: typed,
@@ -67,4 +68,8 @@ test('choosing the same source document again restores deleted lines, but keeps 
   page.tableData = [{ ...typed[0], count: '9' }]
   await page.selectDkRow(row)
   expect(page.tableData).toMatchObject([{ count: '9' }])
+  // another source document replaces them, after a question
+  chosen = { id: '8', no: 'DH8' }
+  await Promise.all([page.selectDkRow(row), answerQuestion(true), answerQuestion(true)])
+  expect(page.tableData).toMatchObject(typed)
 })

@@ -304,8 +304,8 @@ test('does not delete a document that a colleague has changed while the confirma
 test('buttons depend on permissions and state, and a row without a number counts as not approved', async () => {
   const addition = { sum: { count: 999 } }
   await desk.sendCommand('on', { path: 'voucher/vouchers', reply: { content: { addition } }, merge: true })
-  const page = await openList({ totals: [createCountTotal(), createAmountTotal()] })
-  expect(page.totals[1]?.text).toBe('999.000')
+  const page = await openList({ totals: [createCountTotal(), createAmountTotal()], showsServerCount: true })
+  expect(page.totals.slice(0, 2).map(({ text }) => text)).toEqual([String(page.list.total), '999.000'])
   const buttons = (state: string) =>
     page.getRowButtons({ id: '1', no: '1', state: { key: state, text: '' } }).map(button => button.text)
   expect(buttons('NOAUDIT')).toEqual(['查看', '编辑', '删除'])
@@ -318,8 +318,14 @@ test('buttons depend on permissions and state, and a row without a number counts
     { text: '已驳回' },
   ])
 
-  storage.setJson('permissions', ['otherIn:details'])
-  expect(buttons('NOAUDIT')).toEqual(['查看'])
+  for (const [permission, button] of [
+    ['delete', '删除'],
+    ['update', '编辑'],
+    ['details', '查看'],
+  ]) {
+    storage.setJson('permissions', [`otherIn:${permission}`])
+    expect(buttons('NOAUDIT')).toEqual([button])
+  }
   expect(page.canCreate).toBe(false)
 })
 
@@ -330,6 +336,12 @@ test('a user who may edit but not create documents can only continue the drafts 
   storage.setJson('permissions', ['otherIn:details', 'otherIn:update'])
   for (const documentId of ['', '7']) list.resumeDraft({ ...draft, documentId })
   expect([opened.mock.calls.map(([, id]) => id), overlay.toast]).toEqual([['7'], '您没有权限编辑其他入库单列表'])
+
+  // after the first save of a document, its creator still needs the permission to create documents
+  storage.setJson('permissions', ['otherIn:details'])
+  list.resumeDraft({ ...draft, documentId: '7', made: true })
+  expect(opened).toHaveBeenCalledOnce()
+  storage.setJson('permissions', ['otherIn:details', 'otherIn:update'])
 
   // if the list's editor is also one of the `draftEditors`, either permission is enough
   const other = await openList({ draftEditors: { add: 'otherIn:audit' } })

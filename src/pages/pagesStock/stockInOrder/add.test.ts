@@ -4,6 +4,7 @@ import { type GoodsLine, SAVE, SAVED, type VoucherSettings } from '@/common/vouc
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
+import { type SearchField, SearchForm, type SearchValues } from '@/lists/search-form'
 import { overlay } from '@/platform/overlay'
 import { SelectDocuments, SelectSupplier } from '@/select-model'
 import {
@@ -200,7 +201,7 @@ describe('with purchase orders', () => {
 
   async function against(settings: VoucherSettings = {}) {
     const page = await receipt(settings, [{ ...biscuit, count: '1' }])
-    const first = await order([{ goodsItemId: '1041', count: 10, price: 4 }])
+    const first = await order([{ goodsItemId: '1041', count: 10, price: 4, salePrice: 6 }])
     const second = await order([{ goodsItemId: '1043', count: 5, price: 8 }])
     const rows = [first, second].map(({ id, no }) => ({
       ...{ id, no, supplierId: '2003', supplierName: '金穗日化有限公司' },
@@ -209,7 +210,13 @@ describe('with purchase orders', () => {
     }))
     const pick = async (yes: boolean) => {
       const picked = page.selectDkRow(page.headerRows[0]!)
-      expect(await answerDialog(SelectDocuments, rows)).toMatchObject({ query: { state: 'AUDIT' } })
+      const { query, fields, values } = await answerDialog(SelectDocuments, rows)
+      expect([query, values]).toMatchObject([{ state: 'AUDIT' }, { merchantId: '111', warehouseId: '1111' }])
+      // the orders must belong to the chosen organisation
+      const search = new SearchForm(fields as SearchField[], { initialValues: values as SearchValues })
+      expect(search.fields.filter(field => !search.isFieldEnabled(field)).map(({ idKey }) => idKey)).toEqual([
+        'merchantId',
+      ])
       expect(await answerQuestion(yes)).toBe('切换订货单会清空单据明细，是否确认切换？')
       await picked
     }
@@ -233,7 +240,7 @@ describe('with purchase orders', () => {
     expect(page.settingForm.supPriceSetting).toBe('STOCK_COST')
     expect(page.headerRows[0]!.getValue?.(page)).toBe(numbers.join('\n'))
     expect(page.tableData).toMatchObject([
-      { purchaseCount: 10, count: 0, totalCount: 0, price: 4, oldPrice: 4 },
+      { purchaseCount: 10, count: 0, totalCount: 0, price: 4, oldPrice: 4, salePrice2: 6 },
       { purchaseCount: 5, count: 0, totalCount: 0, price: 8, oldPrice: 8 },
     ])
 
