@@ -191,7 +191,10 @@ test('the editor shows the header and then the lines, which can be edited and de
   ]
   const { id } = await desk.sendCommand('document', { voucherType: 'SL_OTHER_IN', voucher, details })
   const page = await openEditor('stockManagament/otherIn', { id })
+  await desk.sendCommand('on', { path: '/update', refuse: true })
   const editor = show(DocumentEditor, { page })
+  await vi.waitFor(() => expect(editor.getTexts('main')).toEqual(['单据加载失败 重新加载']))
+  await editor.tap('重新加载')
   await vi.waitFor(() => expect(page.loading).toBe('done'))
   await nextTick()
   const [title, lineTitle] = ['其他入库单', '其他入库单明细']

@@ -46,5 +46,9 @@ test.each(editorFolders)(
       await page.saveOrder(SAVE)
       expect(page.hasEntry, `${missing}: saved`).toBe(true)
     }
+    // a draft without lines has nothing else to show
+    page.hasEntry = false
+    page.restoreDraft(Object.fromEntries(needed.map(field => [field, '1'])), [], false)
+    expect(page.hasEntry).toBe(true)
   },
 )

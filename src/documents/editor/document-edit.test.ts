@@ -372,9 +372,10 @@ test('header fields and lines that are missing in the result of a server task st
 })
 
 test('before an approval, lines without a quantity are removed and the other lines are saved', async () => {
-  const page = await createSavedDocument([biscuit, soap])
+  const page = await createSavedDocument([biscuit, soap, { ...soap, count: '9' }])
+  // the other line of the same product stays
   await page.deleteOne(page.tableData[1]!)
-  expect(page.state).toBe(EDITING)
+  expect([page.state, page.tableData.map(({ count }) => count)]).toEqual([EDITING, ['3', '9']])
   page.tableData = [biscuit, { ...soap, count: 0 }]
   const audit = page.saveOrder(APPROVE)
   expect((await answerDialog(GoodsNoCount, true)).title).toBe('入库')

@@ -362,6 +362,13 @@ test('a list can define its own create permission, totals, and other editors who
   const gifts = { ...createCountTotal(), getRowValue: (row: DocumentRow) => Number(row.count) + Number(row.giftCount) }
   const page = await openList({ createPermission: 'add', draftEditors: { 'PMZ/add': '' }, totals: [gifts] })
   expect([page.canCreate, page.drafts.map(({ id }) => id)]).toEqual([false, ['PMZ/add', 'add']])
+  for (const [isConfirmed, left] of [
+    [false, ['PMZ/add', 'add']],
+    [true, ['add']],
+  ] as const) {
+    await Promise.all([page.deleteDraft(page.drafts[0]!), answerQuestion(isConfirmed)])
+    expect(page.drafts.map(({ id }) => id)).toEqual(left)
+  }
   page.list.rows = [
     { id: '1', no: '1', count: 5, giftCount: 1 },
     { id: '2', no: '2', count: 2, giftCount: 0 },

@@ -7,7 +7,7 @@ import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import SupNoEqGoods from '@/documents/goods/SupNoEqGoods.vue'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
-import { SelectMerchant, SelectSupplier, SelectWarehouse } from '@/select-model'
+import { SelectGoods, SelectMerchant, SelectSupplier, SelectWarehouse } from '@/select-model'
 import {
   answerDialog,
   answerQuestion,
@@ -243,6 +243,8 @@ test('choosing a product of another supplier asks for confirmation, or is reject
     false,
     '商品[饼干]，不属于当前供应商！',
   ])
+  const [, { hiddenSupplier }] = await Promise.all([page.selectGoods(), answerDialog(SelectGoods)])
+  expect(hiddenSupplier).toBe(true)
   // a line that is already in the order can still be edited
   await Promise.all([page.operateGoods({ item: biscuits, type: 'edit', index: 0 }), answerDialog(ControlGood)])
   await page.getScanGoods('nothing has this')
