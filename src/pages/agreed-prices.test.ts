@@ -177,7 +177,7 @@ test.each(sourceEditors)('%s: a missing amount is calculated from quantity and p
 
 test('if the agreed price cannot be loaded, adding the product at the current price needs a confirmation', async () => {
   const [receipt] = sourceEditors as [SourceEditor]
-  const { form } = await openWithSource(receipt, [agreed])
+  const { form, tableData } = await openWithSource(receipt, [agreed])
   const page = await openEditor(receipt[0])
   await page.init()
   page.restoreDraft(form, [], false)
@@ -194,6 +194,15 @@ test('if the agreed price cannot be loaded, adding the product at the current pr
   await opened
   const [taken, ...again] = (await desk.getRequests('getPurchaseDetailByIds')).map(({ query }) => query)
   expect(again).toEqual([taken, taken])
+
+  // no question is asked if another line has the agreed price
+  const restored = await openEditor(receipt[0])
+  await restored.init()
+  restored.restoreDraft(form, tableData, false)
+  await desk.sendCommand('on', { path: 'getPurchaseDetailByIds', refuse: true })
+  const addedAgain = restored.toControl({ item: goods, type: 'add', index: NEW_LINE })
+  await answerDialog(ControlGood)
+  await addedAgain
 })
 
 test('in a reopened document, a product that was added again keeps its agreed price, whatever the quantity', async () => {

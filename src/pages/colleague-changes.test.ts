@@ -87,6 +87,11 @@ test('a quantity that a colleague moves from one line to the next is noticed, wh
     return serverCopy.isRememberedVersion(stored(at, 12, 1))
   })
   expect(unseen).toEqual([])
+
+  // the same if one of the two lines has no value
+  const withRemarks = (...remarks: string[]) => ({ voucher: {}, details: remarks.map(remark => ({ ...line, remark })) })
+  serverCopy.rememberVersion(withRemarks('急', ''))
+  expect(serverCopy.isRememberedVersion(withRemarks('', '急'))).toBe(false)
 })
 
 test("if the server's version is requested twice, only the response to the later request counts", async () => {
