@@ -1,11 +1,11 @@
 import { describe, expect, test, vi } from 'vitest'
-import { getToday } from '@/common/date-helper'
+import { DateHelper, getToday } from '@/common/date-helper'
 import { getUserInfo } from '@/common/session'
 import type { FormRow } from '@/forms/form-row'
 import { overlay } from '@/platform/overlay'
 import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { storage } from '@/platform/storage'
-import { SelectCustomer } from '@/select-model'
+import { SelectCustomer, SelectMerchant } from '@/select-model'
 import { answerDialog, answerQuestion, openScreen, useStandInServer } from '@/testing/desk'
 import { useMemoryTexts } from '@/testing/kept-texts'
 import { NewCardForm } from './open-card'
@@ -30,9 +30,11 @@ describe('recharge rule', () => {
 
   test.each([
     [100, 500, 100, undefined, '注：本卡充值金额区间为：[ 100.00  -  500.00 ]'],
+    [100, 500, 500, undefined, '注：本卡充值金额区间为：[ 100.00  -  500.00 ]'],
     [100, 0, 99.99, '充值金额必须大于最低充值金额', '注：本卡最低充值金额为：[ 100.00 ]'],
     [0, 500, 500.01, '充值金额不能大于最高充值金额', '注：本卡最高充值金额为：[ 500.00 ]'],
     [0, 0, 1e6, undefined, undefined],
+    [0, 0, -0.01, '支付金额不足', undefined],
   ])('limits %d and %d: the error for an amount of %d is %s', (minAmount, maxAmount, amount, refusal, note) => {
     const bounds = { minAmount, maxAmount }
     expect(findRechargeAmountError(amount, bounds)).toBe(refusal)
@@ -65,6 +67,18 @@ describe('issuing a card', () => {
     await answerDialog(SelectCustomer, type)
     await picking
   }
+  /** Returns the titles and values of all visible rows, as the user sees them. */
+  const getShownValues = (page: NewCardForm) =>
+    page.tabs.flatMap(({ sections = [] }) =>
+      sections.map(({ title, rows }) => {
+        const visibleRows = (rows as readonly FormRow<NewCardForm>[]).filter(row => row.isShown?.(page) ?? true)
+        const values = visibleRows.map(({ label, field, getValue }) => [
+          label,
+          getValue ? getValue(page) : page.form[field as keyof typeof page.form],
+        ])
+        return [title, Object.fromEntries(values)]
+      }),
+    )
   const getSentCards = async () => (await office.getRequests('openCard')).map(({ body }) => body)
 
   test('generates numbers until one is free, and shows bonus and total before the card is booked', async () => {
@@ -84,9 +98,21 @@ describe('issuing a card', () => {
     await office.sendCommand('on', { path: 'getRechargeRule', delay: 50 })
     await Promise.all(['200', '100.5'].map(amount => type(page, '充值金额', amount)))
     expect(page.form.giftAmount).toBe(10.05)
-    // Choosing the same type again keeps the amount.
+    // Choosing the same type again keeps the amount, unless there is none.
     await pickType(page, { id: '701', name: '金卡' })
     expect(page.form).toMatchObject({ amount: '100.5', giftAmount: 10.05 })
+    page.setFields({ amount: 0 })
+    await pickType(page, { id: '701', name: '金卡' })
+    expect(page.form.amount).toBe(100)
+    // An amount that is typed while the rule is loading stays.
+    await office.sendCommand('on', { path: 'getRechargeRule', delay: 50 })
+    page.setFields({ amount: 0 })
+    const picking = pickType(page, { id: '701', name: '金卡' })
+    await expect.poll(() => overlay.spinners.length).toBe(1)
+    page.setFields({ amount: '100.5' })
+    await picking
+    expect(page.form.amount).toBe('100.5')
+    await page.loadRechargeRule()
 
     for (const [content, told] of [
       [{ hasPayPlan: true, amount: 99 }, '金额小计：199.5'],
@@ -97,6 +123,11 @@ describe('issuing a card', () => {
       expect([overlay.toast, await getSentCards()]).toEqual([told, []])
     }
     await page.loadRechargeRule()
+    // Without the current rule, nothing is booked, and the form shows no bonus.
+    await office.sendCommand('on', { path: 'getRechargeRule', reply: { status: 500, message: '系统繁忙' } })
+    await page.saveGoods()
+    expect([overlay.toast, await getSentCards()]).toEqual(['系统繁忙', []])
+    expect(page.form).toMatchObject({ giftAmount: 0, giftPoint: 0 })
     await page.saveGoods()
     const { sn } = page.form
     expect(await getSentCards()).toEqual([
@@ -112,6 +143,32 @@ describe('issuing a card', () => {
     await office.sendCommand('on', { path: 'fetchCardBySn', reply: { content: { id: '1' } }, merge: true, times: 99 })
     await pick(page, '卡号')
     expect([page.form.sn, overlay.toast]).toEqual(['', '卡号生成失败，请重试'])
+  })
+
+  test.each([
+    ['PHONE', NEW_PHONE],
+    ['RANDOM', ''],
+  ])('if the server can’t tell whether a number is free (%s), the card number is "%s"', async (memberGenNo, sn) => {
+    const page = await openForm({ memberGenNo })
+    await type(page, '手机号', NEW_PHONE)
+    await office.sendCommand('on', { path: 'fetchCardBySn', refuse: true })
+    await pick(page, '卡号')
+    expect(page.form.sn).toBe(sn)
+  })
+
+  test.each([
+    [{ merchantId: '' }, '请选择开卡门店', 'merchantName'],
+    [{ phone: '1370000000' }, '手机号长度有误', 'phone'],
+    [{ phone: '1370000000a' }, '手机号必须是纯数字', 'phone'],
+    [{ sn: '' }, '请选择会员卡', 'sn'],
+    [{ amount: '-1' }, '支付金额不足', 'amount'],
+    [{ password: '2468' }, '两次密码不一致', 'repass'],
+    [{ payNo: '' }, '请选择付款方式', 'payName'],
+  ])('a card with %o is not issued: %s', async (fields, message, field) => {
+    const page = await openForm()
+    page.setFields({ phone: NEW_PHONE, sn: '77', ...fields })
+    await page.saveGoods()
+    expect([overlay.toast, page.fieldToHighlight]).toEqual([message, field])
   })
 
   test('uses the phone number as card number, and removes the card number when the phone number changes', async () => {
@@ -149,11 +206,18 @@ describe('issuing a card', () => {
     void type(page, '卡号', '8800000001')
     await page.saveGoods()
     expect([page.form.sn, overlay.toast, await getSentCards()]).toEqual(['', '此卡号已被使用，请输入其他卡号', []])
-    await type(page, '卡号', '77')
+    // If the check fails, the number stays. A number that is typed during the check of another one stays, too.
+    await office.sendCommand('on', { path: 'fetchCardBySn', refuse: true })
+    await type(page, '卡号', '8800000001')
+    expect(page.form.sn).toBe('8800000001')
+    await office.sendCommand('on', { path: 'fetchCardBySn', delay: 50 })
+    await Promise.all(['76', '77'].map(number => type(page, '卡号', number)))
     expect(page.form.sn).toBe('77')
     // The same happens with the phone number of a member who can't have another card.
     storage.setJson('info', { ...getUserInfo(), xjlEnable: true })
+    await office.sendCommand('on', { path: 'fetchByPhone', delay: 50 })
     void type(page, '手机号', '13800000001')
+    void type(page, '充值金额', '50')
     await page.saveGoods()
     expect([page.form.phone, overlay.toast, page.fieldToHighlight]).toEqual(['', '此会员已存在会员卡', 'phone'])
   })
@@ -188,8 +252,12 @@ describe('issuing a card', () => {
     // After a wrong phone number, the name that the user had typed returns.
     await type(page, '手机号', '13800000001')
     expect(page.form).toMatchObject({ name: '王丽华', gender: '女' })
-    await type(page, '手机号', NEW_PHONE)
-    expect(page.form).toMatchObject({ name: '王丽', gender: '男' })
+    // A value that the user has corrected since then stays, also if the form was closed in the meantime.
+    page.setFields({ birthday: '1960-01-01' })
+    const reopened = await openForm()
+    Object.assign(reopened, { form: page.form }, page.valuesOutsideForm)
+    await type(reopened, '手机号', NEW_PHONE)
+    expect(reopened.form).toMatchObject({ name: '王丽', gender: '男', birthday: '1960-01-01' })
     // A known member without a name doesn't clear the typed name.
     await office.sendCommand('on', { path: 'fetchByPhone', reply: { content: { member: { name: '' } } }, merge: true })
     await type(page, '手机号', '13800000001')
@@ -202,7 +270,7 @@ describe('issuing a card', () => {
   })
 
   test('a card from stock has a type and a deposit; after a lost response, the next save asks first', async () => {
-    const page = await openForm({ isFrontCreateCard: 'false' })
+    const page = await openForm({ isFrontCreateCard: 'false', memberGenNo: 'PHONE' })
     expect(findRow(page, '卡类型')).toBeUndefined()
     await type(page, '手机号', NEW_PHONE)
     const card = { id: '8501', sn: '6600000001', cardTypeId: '701', cardTypeName: '金卡', deposit: 20 }
@@ -210,9 +278,36 @@ describe('issuing a card', () => {
     await take({ ...card, id: '8502', sn: '6600000002' })
     // An amount that was typed for one card isn't used for the next one.
     await type(page, '充值金额', '300')
+    await take({ ...card, id: '8503', deposit: undefined })
+    expect([page.form.amount, page.totalToPay]).toEqual([100, 100])
     await take(card)
-    expect(page.form).toMatchObject({ sn: card.sn, amount: 100, minAmount: 100, maxAmount: 5000 })
-    expect(page.totalToPay).toBe(120)
+    // Another phone number doesn't remove the card from stock.
+    page.setPhone('')
+    page.setPhone(NEW_PHONE)
+
+    // The bonus depends on the store.
+    await Promise.all([pick(page, '开卡门店'), answerDialog(SelectMerchant, { id: '112', name: '解放路店' })])
+    const rule = { merchantId: '112', cardId: '8501', cardTypeId: '701', amount: '100' }
+    expect((await office.getRequests('getRechargeRule')).at(-1)?.query).toEqual(rule)
+    await Promise.all([pick(page, '付款方式'), answerDialog(SelectCustomer, { no: '102', name: '微信支付' })])
+    const member = { name: '沈小燕', birthday: '1990-05-01' }
+    const passwords = { password: '2468', repass: '2468' }
+    page.setFields({ ...member, ...passwords, gender: '女' })
+    const endTime = new DateHelper().add(3, 'years').format()
+    expect(getShownValues(page)).toEqual([
+      [
+        undefined,
+        { 开卡门店: '解放路店', 手机号: NEW_PHONE, 姓名: '沈小燕', 性别: '女', 生日: '1990-05-01', 卡号: '6600000001' },
+      ],
+      ['充值信息', { 充值金额: 100, 赠送金额: 10, 赠送积分: 100, 会员密码: '2468', 密码确认: '2468' }],
+      [
+        '6600000001 (金卡)',
+        {
+          ...{ 付费金额: 0, 充值金额: 100, 办卡押金: 20, 卡有效期: `${getToday()} - ${endTime}`, 金额小计: 120 },
+          付款方式: '微信支付',
+        },
+      ],
+    ])
 
     // An empty object as response doesn't tell whether the card was issued.
     await office.sendCommand('on', { path: 'openCard', reply: {} })
@@ -222,7 +317,13 @@ describe('issuing a card', () => {
     const question = await answerDialog(QuestionDialog)
     expect(question).toMatchObject({ text: expect.stringContaining('上次未收到保存结果'), isDestructive: true })
     await again
-    expect(await getSentCards()).toMatchObject([{ cardId: '8501', deposit: 20, sn: card.sn }])
+    expect(await getSentCards()).toEqual([
+      {
+        ...{ phone: NEW_PHONE, ...member, gender: 'WOMAN', ...passwords, merchantId: '112' },
+        ...{ cardId: '8501', cardTypeId: '701', typeId: '701', no: card.sn, sn: card.sn, deposit: 20 },
+        ...{ amount: 100, giftAmount: 10, giftPoint: 100, payNo: '102', payName: '微信支付' },
+      },
+    ])
 
     // A new form for the same phone number would issue a second card, so it asks, too.
     const other = await openForm({ isFrontCreateCard: 'true' })
@@ -244,6 +345,20 @@ describe('issuing a card', () => {
       expect(question).toContain('上次未收到保存结果')
       expect([overlay.toast, (await getSentCards()).length]).toEqual(['系统繁忙', count])
     }
+  })
+
+  test('while a card is being issued, another form issues none; after a lost connection, it does', async () => {
+    const [page, other] = [await openForm(), await openForm()]
+    page.setFields({ phone: NEW_PHONE, sn: '71', cardTypeId: '702' })
+    other.setFields({ phone: '13700000002', sn: '72', cardTypeId: '702' })
+    await office.sendCommand('on', { path: 'openCard', delay: 200, refuse: true })
+    const issuing = page.saveGoods()
+    await expect.poll(async () => (await getSentCards()).length).toBe(1)
+    await other.saveGoods()
+    await issuing
+    expect(await getSentCards()).toHaveLength(1)
+    await other.saveGoods()
+    expect((await getSentCards()).map(({ sn }) => sn)).toEqual(['71', '72'])
   })
 
   test.each([
