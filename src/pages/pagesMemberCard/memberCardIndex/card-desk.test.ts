@@ -16,7 +16,7 @@ import type { MemberCard } from '../member-card'
 import CardDialog from './CardDialog.vue'
 import { MemberCardScreen } from './card-desk'
 import { CardHistory } from './card-history'
-import type { CardOperation, DialogValues } from './card-operation'
+import type { CardOperation } from './card-operation'
 import MoreCard from './MoreCard.vue'
 import { operations } from './operations'
 
@@ -33,15 +33,18 @@ async function openCard(number = WANG): Promise<MemberCardScreen> {
   return page
 }
 
-/** Opens the dialog of an operation and fills in its fields. The returned `press` does the same as a tap on the confirm button. */
-async function openDialog(desk: MemberCardScreen, entry: string, fields: DialogValues = {}) {
+/** What the user enters in a dialog. The keys are labels of rows, or fields if a value doesn't come from typing, such as `payNo`. */
+type EnteredValues = Record<string, unknown>
+
+/** Opens the dialog of an operation and fills it in. The returned `press` does the same as a tap on the confirm button. */
+async function openDialog(desk: MemberCardScreen, entry: string, values: EnteredValues = {}) {
   const operation = operations.flat().find(one => one.buttonLabel === entry)!
   const ended = desk.startCardOperation(operation)
   const dialog = await waitForDialog(CardDialog)
   const page = dialog.props.page as CardOperation
-  for (const [field, value] of Object.entries(fields)) {
-    const row = operation.getFormRows(page.form).find(one => one.field === field)
-    page.enterValue(row ?? { label: '', field }, value)
+  for (const [name, value] of Object.entries(values)) {
+    const row = operation.getFormRows(page.form).find(({ label }) => label === name)
+    page.enterValue(row ?? { label: '', field: name }, value)
   }
   const close = async () => {
     dialog.close()
@@ -62,49 +65,69 @@ const cash = { payNo: '101', payName: '现金' }
 const deduction = { increaseOrReduceFlag: false }
 
 describe('requests', () => {
-  test.each<[entry: string, fields: DialogValues, path: string, body: object, card?: string]>([
+  test.each<[entry: string, values: EnteredValues, path: string, body: object, card?: string]>([
     // A bonus that was typed for a deduction isn't sent with a recharge.
     [
       '充减储值',
-      { amount: '50', giftAmount: '5', ...cash },
+      { ...deduction, 冲减赠送: '5', 充减: true, 充值金额: '50', ...cash },
       'recharge',
       { cardTypeId: '701', amount: '50', payNo: '101' },
     ],
     [
       '充减储值',
-      { amount: '50', isEditZero: false, giftAmount: '5', giftPoint: '7', ...cash, merchantId: '101' },
+      { 充值金额: '50', isEditZero: false, 赠送金额: '5', 赠送积分: '7', ...cash, merchantId: '101', remark: '补' },
       'recharge',
-      { cardTypeId: '701', amount: '50', giftAmount: '5', giftPoint: '7', payNo: '101', merchantId: '101' },
+      {
+        cardTypeId: '701',
+        amount: '50',
+        giftAmount: '5',
+        giftPoint: '7',
+        payNo: '101',
+        merchantId: '101',
+        remark: '补',
+      },
     ],
     // Bonus points that were typed for a recharge aren't sent with a deduction.
     [
       '充减储值',
-      { amount: '50', giftAmount: '5', giftPoint: '7', ...cash, ...deduction },
+      { isEditZero: false, 赠送积分: '7', ...deduction, 冲减金额: '50', 冲减赠送: '5', ...cash, merchantId: '101' },
       'recharge',
-      { cardTypeId: '701', amount: '-50', giftAmount: '-5', payNo: '101' },
+      { cardTypeId: '701', amount: '-50', giftAmount: '-5', payNo: '101', merchantId: '101' },
     ],
-    ['充减积分', { amount: '20', merchantId: '101' }, 'reducePoint', { cardTypeId: '701', point: '20' }],
-    ['充减积分', { amount: '20', ...deduction }, 'reducePoint', { cardTypeId: '701', point: '-20', type: '1' }],
+    [
+      '充减积分',
+      { 充减积分: '20', merchantId: '101', 备注: '补' },
+      'reducePoint',
+      { cardTypeId: '701', point: '20', remark: '补' },
+    ],
+    ['充减积分', { 充减积分: '20', ...deduction }, 'reducePoint', { cardTypeId: '701', point: '-20', type: '1' }],
     [
       '转账',
-      { password: '123456', inSn: '8800000002', inAmount: '10.5', remark: '补' },
+      { 会员卡密码: '123456', 转入卡号: '8800000002', 转入金额: '10.5', 备注: '补' },
       'turnCash',
       { password: '123456', targetNo: '8800000002', amount: '10.5', remark: '补' },
     ],
-    ['付费', { buyNum: '2' }, 'reducePoint', { buyNum: '2' }, '8800000004'],
-    ['挂失', { password: '123456' }, 'reportLoss', { password: '123456' }],
-    ['解挂', { password: '123456' }, 'solveReportLoss', { password: '123456' }, '8800000006'],
+    ['付费', { 续费周期: '2', ...cash }, 'reducePoint', { buyNum: '2', payNo: '101', payName: '现金' }, '8800000004'],
+    ['挂失', { 会员卡密码: '123456', 备注: '丢' }, 'reportLoss', { password: '123456', remark: '丢' }],
     [
-      '修改密码',
-      { oldPassword: '123456', newPassword: '0', confirmPassword: '0' },
-      'updatePass',
-      { oldPwd: '123456', password: '0' },
+      '解挂',
+      { 会员卡密码: '123456', 备注: '找到' },
+      'solveReportLoss',
+      { password: '123456', remark: '找到' },
+      '8800000006',
     ],
+    ['修改密码', { 会员卡密码: '123456', 密码: '0', 确认密码: '0' }, 'updatePass', { oldPwd: '123456', password: '0' }],
     // The typed "0" for the deposit is sent, the empty field for the card's fee isn't.
-    ['退卡', { password: '123456', deposit: '0' }, 'checkout', { password: '123456', deposit: '0' }],
-  ])('%s with %o', async (entry, fields, path, body, card) => {
+    ['退卡', { 会员密码: '123456', 退还押金: '0' }, 'checkout', { password: '123456', deposit: '0' }],
+    [
+      '退卡',
+      { 会员密码: '123456', 退还押金: '4', 退还余额: '5', 退还卡费: '6', 备注: '搬家', merchantId: '101' },
+      'checkout',
+      { password: '123456', deposit: '4', amount: '5', payAmount: '6', remark: '搬家', merchantId: '101' },
+    ],
+  ])('%s with %o', async (entry, values, path, body, card) => {
     const desk = await openCard(card)
-    const { press } = await openDialog(desk, entry, fields)
+    const { press } = await openDialog(desk, entry, values)
     expect(await press(), overlay.toast).toBe(true)
     const requests = await getPostRequests(path)
     expect(requests.map(request => request.body)).toEqual([{ cardId: desk.member?.id, ...body }])
@@ -112,8 +135,8 @@ describe('requests', () => {
 
   test("keeps an empty gender and a colleague's change of another field", async () => {
     const desk = await openCard('8800000006')
-    await (await openDialog(await openCard('8800000006'), '修改资料', { birthday: '1990-05-01' })).press()
-    const { press, page } = await openDialog(desk, '修改资料', { name: '钱大伟' })
+    await (await openDialog(await openCard('8800000006'), '修改资料', { 生日: '1990-05-01' })).press()
+    const { press, page } = await openDialog(desk, '修改资料', { 姓名: '钱大伟' })
     expect(page.form.gender).toBe('')
     expect(await press()).toBe(true)
     expect((await getPostRequests('updateMember'))[1]?.body).toEqual({
@@ -123,7 +146,7 @@ describe('requests', () => {
 
   test("asks once about a colleague's new phone number, and keeps it when the user corrects the name", async () => {
     const desk = await openCard()
-    const { press } = await openDialog(desk, '修改资料', { name: '王丽花' })
+    const { press } = await openDialog(desk, '修改资料', { 姓名: '王丽花' })
     const member = { memberId: '9001', name: '王丽华', phone: '13900000009', birthday: '1952-03-08', gender: 'WOMAN' }
     await $http.postJSON('member/member/updateMember', member)
     expect(await Promise.all([answerQuestion(false), press()])).toEqual([expect.stringContaining('有变动'), false])
@@ -136,7 +159,7 @@ describe('requests', () => {
 
   test('asks again if a colleague changes something while the question is open', async () => {
     const desk = await openCard()
-    const { press } = await openDialog(desk, '修改资料', { name: '王丽花' })
+    const { press } = await openDialog(desk, '修改资料', { 姓名: '王丽花' })
     const member = { memberId: '9001', name: '王丽华', phone: '13900000009', birthday: '1952-03-08', gender: 'WOMAN' }
     await $http.postJSON('member/member/updateMember', member)
     const pressed = press()
@@ -152,7 +175,7 @@ describe('requests', () => {
     const { id: cardId, cardTypeId } = desk.member!
     const charge = () => $http.post('member/member/recharge', { cardId, cardTypeId, amount: 50, payNo: '101' })
     await charge()
-    const { page, press } = await openDialog(desk, '退卡', { password: '123456', amount: '190' })
+    const { page, press } = await openDialog(desk, '退卡', { 会员密码: '123456', 退还余额: '190' })
     expect(page.card.remainingAmount).toBe(190)
     await charge()
     expect([await press(), overlay.toast, page.card.remainingAmount]).toEqual([
@@ -173,8 +196,8 @@ describe('requests', () => {
   })
 
   test.each([
-    ['退卡', 'checkout', { password: '123456', amount: '140' }],
-    ['充减储值', 'recharge', { amount: '500', ...cash }],
+    ['退卡', 'checkout', { 会员密码: '123456', 退还余额: '140' }],
+    ['充减储值', 'recharge', { 充值金额: '500', ...cash }],
   ])('%s is not sent again if a colleague has recharged the card while the question was open', async (...one) => {
     const [entry, path, fields] = one
     const desk = await openCard()
@@ -190,17 +213,40 @@ describe('requests', () => {
   })
 
   test('the bonus can be changed after a reason was entered', async () => {
-    const { page } = await openDialog(await openCard(), '充减储值')
-    const gift = () => page.operation.getFormRows(page.form).find(({ field }) => field === 'giftAmount')!
-    expect(gift().isEnabled?.(page)).toBe(false)
-    const changing = gift().buttons![0]!.run(page)
-    await answerDialog(AskReason, '补偿')
-    await changing
-    expect([gift().isEnabled?.(page), page.form.remark]).toEqual([true, '补偿'])
+    const { page } = await openDialog(await openCard(), '充减储值', { giftPoint: '5' })
+    const gifts = () => page.operation.getFormRows(page.form).filter(({ field }) => field.startsWith('gift'))
+    const showGifts = () => gifts().map(row => [row.isEnabled?.(page), row.getValue?.(page)])
+    for (const reason of [undefined, '补偿']) {
+      // the server calculates the bonus
+      expect(showGifts()).toEqual([
+        [false, ''],
+        [false, ''],
+      ])
+      await Promise.all([gifts()[0]!.buttons![0]!.run(page), answerDialog(AskReason, reason)])
+    }
+    expect([showGifts(), page.form.remark]).toEqual([
+      [
+        [true, undefined],
+        [true, '5'],
+      ],
+      '补偿',
+    ])
+  })
+
+  test.each([
+    ['8800000003', ''],
+    ['8800000004', '99元/1年'],
+    ['8800000008', '365元/长期'],
+    ['8800000004', '99元/3月', { periodWay: { key: 'MONTH', text: '月' }, periodNum: 3 }],
+  ])('the renewal of the card %s costs "%s"', async (number, price, more = {}) => {
+    const desk = await openCard(number)
+    Object.assign(desk.member!, { payId: '1' }, more)
+    const { page } = await openDialog(desk, '付费')
+    expect(page.operation.getFormRows(page.form)[0]!.getValue?.(page)).toBe(price)
   })
 })
 
-test.each<[entry: string, fields: DialogValues, message: string]>([
+test.each<[entry: string, fields: EnteredValues, message: string]>([
   ['充减储值', {}, '请输入充值金额,金额必须大于0'],
   ['充减储值', { amount: '5' }, '请选择付款方式'],
   ['充减积分', { amount: '31', ...deduction }, '扣减积分不能大于所选门店剩余积分'],
@@ -304,7 +350,7 @@ describe('nothing is booked twice', () => {
     expect([done, dialogs.length]).toEqual([true, 1])
   })
 
-  test.each<[entry: string, fields: DialogValues, path: string, stake: string, card?: string]>([
+  test.each<[entry: string, fields: EnteredValues, path: string, stake: string, card?: string]>([
     ['付费', { buyNum: '1' }, 'reducePoint', '有效期：\\d{4}-\\d\\d-\\d\\d', '8800000004'],
     ['充减积分', { amount: '20', merchantId: '101' }, 'reducePoint', '剩余积分：\\S+'],
     ['转账', { password: '123456', inSn: '8800000002', inAmount: '10' }, 'turnCash', '储值余额：\\S+'],
@@ -470,14 +516,17 @@ describe('switching between cards', () => {
   test('choosing another store loads the points there and keeps the other fields', async () => {
     const { page, press } = await openDialog(await openCard(), '充减积分', { ...deduction, amount: '12', remark: '错' })
     await expect.poll(() => page.form.curPoint).toBe(30)
-    const row = operations[0]![1]!.getFormRows(page.form)[1]!
-    const dismissed = page.selectDkRow(row)
+    const [, row, points] = operations[0]![1]!.getFormRows(page.form)
+    expect(points!.getNotes?.(page)).toEqual(['此会员在此门店剩余积分为：30'])
+    const dismissed = page.selectDkRow(row!)
     await answerDialog(SelectMerchant)
     await dismissed
-    const choosing = page.selectDkRow(row)
+    const choosing = page.selectDkRow(row!)
     await answerDialog(SelectMerchant, { id: '999', name: '别处' })
     await choosing
     expect(page.form).toMatchObject({ ...deduction, amount: '12', remark: '错', merchantName: '别处', curPoint: 0 })
+    const query = { merchantId: '999', cardId: '8001', memberId: '9001' }
+    expect((await office.getRequests('merchantRechargeInit')).at(-1)?.query).toEqual(query)
     // The points at the store only limit deductions.
     page.form.increaseOrReduceFlag = true
     expect(await press()).toBe(true)
