@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { DocumentRow } from '@/common/voucher'
 import { createDocumentList } from '@/documents/list/document-list'
 import AskReason from '@/forms/AskReason.vue'
+import { screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { answerDialog, answerQuestion, openScreen, useStandInServer, waitForDialog } from '@/testing/desk'
@@ -9,6 +10,7 @@ import list from '.'
 import { OrderPreparation } from './order-preparation'
 
 const desk = useStandInServer()
+setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp() {} })
 const FOLDER = '/pages/memberMall/mallOrders'
 
 async function openOrder(id: string, query = {}) {
@@ -18,6 +20,26 @@ async function openOrder(id: string, query = {}) {
 }
 const getPreparedFlags = (page: OrderPreparation) => page.lines.map(({ hasStockUp }) => hasStockUp)
 const getSentBodies = async (name: string) => (await desk.getRequests(name)).map(({ body }) => body)
+
+test('shows the recipient, and what to fetch for each line', async () => {
+  const page = await openOrder('7702')
+  page.form.handleState = 'PICKING'
+  expect(page.header).toMatchObject({
+    ...{ caption: 'HY2026000002', name: '送货上门', stateButton: { isHighlighted: true } },
+    infos: [
+      { label: '下单机构', text: '人民路店' },
+      { label: '收货人', text: '何家豪 (13800007702)' },
+    ],
+  })
+  const size = { no: '1', spuNo: '2', goodsSpec: '500g', count: 3, totalCount: 36, realAmount: 9, shouldAmount: 10 }
+  const line = { name: '饼干', ...size, hasStockUp: '0' }
+  const values = [
+    { label: '备货数量', text: '36.00' },
+    { label: '金额', text: '10.00' },
+  ]
+  expect(page.describeRow(line)).toEqual({ name: '饼干', note: '2 500g', values, tint: '' })
+  expect(page.describeRow({ ...line, hasStockUp: '1' })).toMatchObject({ tint: 'complete', resetLabel: '取消备货' })
+})
 
 test('sends each prepared line immediately, and reports the order when all lines are prepared', async () => {
   const page = await openOrder('7702')
@@ -52,6 +74,9 @@ test('sends each prepared line immediately, and reports the order when all lines
   ])
   expect([page.header.name, page.isViewOnly, overlay.toast]).toEqual(['备货完成', true, '订单全部备货完成'])
   expect(await getSentBodies('stockCompleted')).toEqual([{ orderId: '7702', orgId: '111' }])
+  // The order can't be changed any more, even if it is still in the state in which it was loaded.
+  await page.openOrCompleteRow({ ...third!, hasStockUp: false })
+  expect(await getSentBodies('stockUpDetail')).toHaveLength(5)
   // When the work on the order is over, there is no button.
   page.form.handleState = 'STORE_IN'
   expect(page.header.stateButton?.label).toBe('')
@@ -61,7 +86,8 @@ test('if several lines have the same short code, asks about one after the other;
   const page = await openOrder('7703')
   // A product number or barcode belongs to only one line. A product can have several barcodes.
   page.lines = page.lines.map((line, at) => (at === 2 ? { ...line, code: `690001,${line.code}` } : line))
-  for (const code of [page.lines[2]!.no!, '690001']) {
+  page.lines = page.lines.map((line, at) => (at === 2 ? { ...line, spuNo: 'SPU2' } : line))
+  for (const code of [page.lines[2]!.no!, '690001', 'spu2']) {
     expect([page.handleCode(code), await answerQuestion(false)]).toEqual([
       true,
       '是否确定【 云杉优选苏打饼干 200g 】备货成功?',
@@ -95,6 +121,10 @@ test('if several lines have the same short code, asks about one after the other;
 test('reloads the order if the response was lost, or if the server rejects a change', async () => {
   const page = await openOrder('7702')
   const [first, second] = page.lines
+  // If the request doesn't reach the server, the line doesn't look prepared.
+  await desk.sendCommand('on', { path: 'stockUpDetail', refuse: true })
+  await Promise.all([page.openOrCompleteRow(first!), answerQuestion(true)])
+  expect(getPreparedFlags(page)).toEqual([false, undefined, false])
   await desk.sendCommand('on', { path: 'stockUpDetail', drop: true })
   await Promise.all([page.openOrCompleteRow(first!), answerQuestion(true)])
   expect(getPreparedFlags(page)).toEqual([true, undefined, false])
@@ -104,6 +134,27 @@ test('reloads the order if the response was lost, or if the server rejects a cha
   await $http.post('wxmall/wxOrders/cancelOrder', { orderId: '7702' })
   await Promise.all([page.openOrCompleteRow(second!), answerQuestion(true)])
   expect([overlay.toast, page.isViewOnly, page.header.stateButton?.label]).toEqual(['订单已取消', true, '已取消'])
+})
+
+test.each([
+  ['WAIT_PAID', false, '待备货'],
+  ['START_STOCKING', false, '正在备货'],
+  ['FINISH_STOCKING', true, '备货完成'],
+  ['TIMEOUT', true, '正在备货'],
+])('an order in the state %s is read-only: %s', async (orderState, isReadOnly, label) => {
+  const order = { orderState, orderStateText: '待备货' }
+  const details = [
+    { id: 1, hasStockUp: 1 },
+    { id: 2, hasStockUp: orderState === 'FINISH_STOCKING' ? 1 : 0 },
+  ]
+  await desk.sendCommand('on', { path: 'fetchOrderInfo', reply: { status: 2000, content: { order, details } } })
+  const page = await openOrder('7702')
+  expect([page.isViewOnly, page.header.stateButton?.label]).toEqual([isReadOnly, label])
+})
+
+test('an order whose lines are missing counts as not loaded', async () => {
+  await desk.sendCommand('on', { path: 'fetchOrderInfo', reply: { status: 2000, content: { order: { id: '7702' } } } })
+  expect((await openOrder('7702')).loading).toBe('failed')
 })
 
 test('an order that was completely returned can no longer be prepared', async () => {
@@ -174,6 +225,10 @@ test("shows the buttons that the order's state and the user's permissions allow"
       ?.run(page, row)
   await Promise.all([press('开始备货'), answerQuestion(true)])
   expect(await getSentBodies('startStocking')).toEqual([{ orderId: order!.id, orgId: '111' }])
+  // The order opens, so that the user can prepare it at once.
+  await vi.waitFor(() => expect(screens.at(-1)).toMatchObject({ path: `${FOLDER}/add`, query: { id: order!.id } }))
+  await Promise.all([press('取消备货', page.list.rows[1]), answerQuestion(true)])
+  expect(await getSentBodies('cancelStocking')).toEqual([{ orderId: '7702', orgId: '111' }])
 
   const cancelling = press('取消订单')
   type Asked = { submitReason: (reason: string) => Promise<boolean> }

@@ -233,7 +233,7 @@ describe('requests', () => {
     ])
   })
 
-  test.each([
+  test.each<[string, string, Partial<MemberCard>?]>([
     ['8800000003', ''],
     ['8800000004', '99元/1年'],
     ['8800000008', '365元/长期'],

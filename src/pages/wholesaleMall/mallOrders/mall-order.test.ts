@@ -4,7 +4,7 @@ import { SAVE } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import { createDocumentList } from '@/documents/list/document-list'
 import AskReason from '@/forms/AskReason.vue'
-import { currentScreen } from '@/platform/navigation'
+import { currentScreen, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { type GoodsRow, SelectCustomer, SelectGoods } from '@/select-model'
 import {
@@ -21,6 +21,7 @@ import list from '.'
 import { MallOrderTask } from './mall-order'
 
 const desk = useStandInServer()
+setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp() {} })
 const FOLDER = '/pages/wholesaleMall/mallOrders'
 
 async function opened(id = '8801', query = {}) {
@@ -63,6 +64,29 @@ test('the charged amount follows from quantity and price, and the discount from 
   }
 })
 
+test('shows the quantities and amounts of each line, and which of them can be changed', async () => {
+  const page = await opened()
+  const amounts = { shouldAmount: 12, giftAmount: 2, realAmount: 10, avgPrice: 3.333, price: 5, amount: 15 }
+  const goods = { name: '饼干500', spuName: '饼干', no: '1', spuNo: '2', goodsSpec: '500g', count: '3.000', ...amounts }
+  const { name, note, values, tint } = page.describeRow({ ...goods, totalCount: 36, hasStockUp: '1' })
+  expect([name, note, tint]).toEqual(['饼干', '2 500g', 'complete'])
+  const shown = {
+    SPU数量: '3',
+    商品数量: '36',
+    应收金额: '12.00',
+    优惠金额: '2.00',
+    实收金额: '10.00',
+    实际单价: '3.33',
+  }
+  expect(Object.fromEntries(values.map(({ label, text }) => [label, text]))).toEqual(shown)
+  const { visibleFields, goodMsg } = openLinePopup(page, { ...goods, count: 3, totalCount: 36 })
+  expect(Object.fromEntries(visibleFields.map(({ key, label, format }) => [label, format(goodMsg[key])]))).toEqual(
+    shown,
+  )
+  const editableLabels = visibleFields.filter(({ isEditable }) => isEditable).map(({ label }) => label)
+  expect(editableLabels).toEqual(['SPU数量', '实收金额', '实际单价'])
+})
+
 test('a product can only be added once, and unsaved changes are saved before the order is reported as prepared', async () => {
   const page = await opened()
   expect(page.handleCode(page.tableData[0]!.spell!)).toBe(true)
@@ -84,7 +108,11 @@ test('a product can only be added once, and unsaved changes are saved before the
   // if the user closes the popup, the new line stays with quantity 1
   await answerDialog(ControlGood)
   await choosing
-  expect(page.tableData[2]).toMatchObject({ count: 1, realAmount: added!.price, hasUpdate: true, hasStockUp: true })
+  const price = added!.price
+  expect(page.tableData[2]).toEqual({
+    ...{ ...added, oldPrice: price, avgPrice: price, realAmount: price, count: 1 },
+    ...{ hasUpdate: true, hasRefund: false, hasStockUp: true },
+  })
   expect(bar(page)).toEqual([['保存', false]])
 
   await desk.sendCommand('on', { path: 'stockCompleted', delay: 300 })
@@ -182,6 +210,18 @@ test('an order can only be returned once and as a whole, also if the response is
 })
 
 test('a viewed order is read-only, and has a menu unless it was cancelled or already has a sale', async () => {
+  const menu = (await opened('8801', { show: '1' })).getMenuEntries()
+  const addresses: unknown[] = []
+  for (const entry of menu) {
+    await entry.run()
+    const { path, query } = currentScreen()!
+    addresses.push([path.slice(FOLDER.length), query])
+  }
+  expect(addresses).toEqual([
+    ['/add', { id: '8801' }],
+    ['/add', { id: '8801', return: '1' }],
+    ['/salesOrder/add', { id: '8801' }],
+  ])
   const texts = async (id: string) => (await opened(id, { show: '1' })).getMenuEntries().map(({ text }) => text)
   expect(await Promise.all(['8801', '8804', '8805'].map(texts))).toEqual([['处理', '退货', '生成销售单'], [], []])
   const page = await opened('8801', { show: '1' })
