@@ -48,12 +48,19 @@ test('a new customer is validated, saved, and found by type and settlement metho
     ['DATE', '29', '结算日期为1~28,请重新输入'],
     ['DATE', '', '结算日期为1~28,请重新输入'],
     ['OTHER', '31', '结算周期为0~30,请重新输入'],
+    // 28 and 30 are valid, so the next missing value is reported
+    ['DATE', '28', '请选择价格方案'],
+    ['OTHER', '30', '请选择价格方案'],
+    ['OTHER', '0', '请选择价格方案'],
   ]) {
-    page.setFields({ balanceMode, settlePeriod })
+    page.setFields({ balanceMode, settlePeriod, planId: refusal === '请选择价格方案' ? '' : '701' })
     expect(await saveAndGetMessage(page)).toBe(refusal)
   }
-  await choose(page, 'balanceMode', { key: 'MONTH', text: '月结' })
-  expect(page.form.settlePeriod).toBe(30)
+  page.setFields({ planId: '701' })
+  for (const [key, settlePeriod] of Object.entries({ CASH: 0, WEEK: 7, MONTH: 30 })) {
+    await choose(page, 'balanceMode', { key, text: key })
+    expect(page.form.settlePeriod).toBe(settlePeriod)
+  }
   page.merchants = []
   expect(await saveAndGetMessage(page)).toBe('请选择机构')
   page.setHasAllOrganisations(true)
@@ -104,6 +111,7 @@ test('after a lost response, the user can save again without a question about th
       page.setHasAllOrganisations(true),
       expect(answerQuestion(sure)).resolves.toBe('已选择的1个机构将改为所有机构，是否继续?'),
     ])
+    expect([page.hasAll, page.hasUnsavedChanges]).toEqual([sure, sure])
   }
   await desk.sendCommand('on', { method: 'PUT', path: '5003/update', drop: true })
   expect([await saveAndGetMessage(page), await saveAndGetMessage(page)]).toEqual(['请求失败', '修改成功'])
@@ -129,7 +137,10 @@ test('prepayment is shown as the settlement method', async () => {
   expect(findRowForField(rows, 'balanceMode')!.getValue!(page)).toBe('预存款')
 })
 
-test('if the user works for all organisations, a new customer starts with all of them', async () => {
+test('a new customer starts with the organisations for which the user works', async () => {
   storage.setJson('info', { ...getUserInfo(), orgRange: 2 })
   expect(await open()).toMatchObject({ hasAll: true, merchants: [] })
+  // of several organisations, the user has to choose
+  storage.setJson('info', { ...getUserInfo(), orgRange: 1, orgList: [{ merchantId: '111' }, { merchantId: '112' }] })
+  expect(await open()).toMatchObject({ hasAll: false, merchants: [] })
 })
