@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { getToday } from '@/common/date-helper'
+import { DateHelper, getToday } from '@/common/date-helper'
 import { $http } from '@/common/http'
 import { APPROVE, EDITING, type GoodsLine, READ_ONLY, SAVE, SAVED, type TaskProgress } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
@@ -61,7 +61,23 @@ test('the open documents of a customer can be settled, saved and approved', asyn
   expect([overlay.toast, lineOf(page, id).currentAmount]).toEqual(['本次未付金额不能小于0', 65])
   await enterLine(page, line, { currentAmount: '1.23456' })
   expect(overlay.toast).toBe('请输入正确的结算金额,最多4位小数')
-  await enterLine(page, line, { currentAmount: '60', currentGiftAmount: '5' })
+  await enterLine(page, line, { currentAmount: '1', currentGiftAmount: '1.23456' })
+  expect(overlay.toast).toBe('请输入正确的优惠金额,最多4位小数')
+  await enterLine(page, line, { currentAmount: '50', currentGiftAmount: '5' })
+  const current = lineOf(page, id)
+  const texts = openLinePopup(page, current).getLineTexts()
+  expect(Object.fromEntries(texts.map(({ label, text }) => [label, text]))).toEqual({
+    ...{ 客户: '和平街食堂', 单据类型: '销售单', 单据金额: '100.00', 已结金额: '30.00' },
+    ...{ 已优惠金额: '5.00', 本次未付金额: '10.00' },
+  })
+  expect([page.getColumnTexts(current), page.getLineColourClass(current)]).toEqual([
+    { middle: '5.00', right: '50.00' },
+    '',
+  ])
+  expect(page.getLineNotes(current).flatMap(notes => notes.map(({ label, text }) => `${label}${text}`))).toEqual([
+    ...['单据金额100.00', '已结金额30.00', '已优惠金额5.00', '金额小计10.00'],
+  ])
+  await enterLine(page, current, { currentAmount: '60' })
 
   // going back to the header keeps the typed amounts
   await page.goBack()
@@ -91,12 +107,14 @@ test('amounts for a return are typed without a sign, and get the sign of its tot
   for (const line of ids.map(id => lineOf(page, id))) {
     await enterLine(page, line, { currentAmount: '51' })
     expect(overlay.toast).toBe('本次未付金额不能小于0')
-    await enterLine(page, line, { currentAmount: '20' })
-    const { totalAmount, currentAmount } = lineOf(page, String(line.originOrderId))
-    settled.push([totalAmount, currentAmount])
+    await enterLine(page, line, { currentAmount: '20', currentGiftAmount: '5' })
+    const settledLine = lineOf(page, String(line.originOrderId))
+    const { totalAmount, currentAmount, currentGiftAmount } = settledLine
+    settled.push([totalAmount, currentAmount, currentGiftAmount, getUnpaidAmountAfterSettlement(settledLine)])
+    expect([page.getProductDetails(line)[0], page.getLineColourClass(line)]).toEqual(['退货单', 'refund'])
   }
-  expect(settled).toContainEqual([-50, '-20'])
-  expect(settled).toContainEqual([50, '20'])
+  expect(settled).toContainEqual([-50, '-20', '-5', -25])
+  expect(settled).toContainEqual([50, '20', '5', 25])
 })
 
 test('other dates start a new search and keep typed amounts; another customer clears the lines', async () => {
@@ -104,7 +122,9 @@ test('other dates start a new search and keep typed amounts; another customer cl
   const page = await openNewSettlement()
   await enterLine(page, lineOf(page, id), { currentAmount: '40', currentGiftAmount: '5' })
   await page.goBack()
-  await page.apply({ header: { startTime: '2020-01-01' } })
+  const start = new DateHelper().subtract(30, 'day').format()
+  expect([page.form.startTime, page.form.endTime]).toEqual([start, getToday()])
+  await page.apply({ header: { startTime: '2020-01-01', purchaseId: '3001', purchaseName: '陈文静' } })
   await page.goAdd()
   expect(lineOf(page, id)).toMatchObject({ currentAmount: '40', currentGiftAmount: '5' })
   const [asked] = (await desk.getRequests('queryNoSettleOrders')).slice(-1)
@@ -131,7 +151,8 @@ test('other dates start a new search and keep typed amounts; another customer cl
 
   const organisation = page.selectDkRow(page.headerRows[0]!)
   await Promise.all([organisation, answerDialog(SelectMerchant, { id: '112', name: '解放路店' }), answerQuestion(true)])
-  expect([page.form.merchantId, page.form.customerId]).toEqual(['112', ''])
+  const { merchantId, customerId, customerName, purchaseId, purchaseName } = page.form
+  expect([merchantId, customerId, customerName, purchaseId, purchaseName]).toEqual(['112', '', '', '', ''])
 })
 
 test('an approved settlement can’t be edited or deleted', () => {
@@ -293,4 +314,5 @@ test('a settlement can’t be saved with a line that has neither payment nor dis
   await desk.sendCommand('task', { on: 'save', polls: 0, code: -1, msg: '保存失败' })
   await page.saveOrder(SAVE)
   expect([page.state, page.selectId, page.hasUnsavedChanges]).toEqual([EDITING, '', true])
+  expect(await sent('settleOrders')).toHaveLength(1)
 })

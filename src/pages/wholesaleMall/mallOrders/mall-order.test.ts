@@ -48,6 +48,7 @@ test('the charged amount follows from quantity and price, and the discount from 
   expect(await put({ avgPrice: '1.1' })).toEqual([3, 1.1, 3.3, 8.7, 5])
   // typing the same quantity again, or only clearing it, doesn't change the amount by a cent
   expect(await put({ count: ['', '3'] })).toEqual([3, 3.33, 10, 2, 5])
+  expect(await put({ count: '4' }, { count: '3' })).toEqual([3, 3.33, 10, 2, 5])
   expect(await put({ count: '' }, { realAmount: '' })).toEqual([3, 3.33, 10, 2, 5])
   expect(await put({ count: '0' }, { realAmount: '8' })).toEqual([0, 3.33, 8, 4, 5])
   // three packs of twelve pieces: a quantity of 1 means 12 pieces, and 3 means 36 again
@@ -138,6 +139,10 @@ test('the last line can’t be deleted, and changes stay on the screen if the or
   await page.describeRow(page.tableData[0]!).deleteOrReset?.()
   expect([page.tableData.length, overlay.toast]).toEqual([1, 'SPU不能为空!'])
 
+  // a line counts as prepared if the server doesn't say otherwise
+  page.tableData = page.tableData.map(line => ({ ...line, hasStockUp: undefined }))
+  await Promise.all([page.header.stateButton?.chooseTaskState(), answerQuestion(false)])
+
   await desk.sendCommand('on', {
     method: 'POST',
     path: '8802/update',
@@ -145,6 +150,10 @@ test('the last line can’t be deleted, and changes stay on the screen if the or
   })
   await save(page)
   expect([overlay.toast, page.hasUnsavedChanges, page.tableData.length]).toEqual(['订单已取消', true, 1])
+  // an order with unsaved changes isn't reported as prepared
+  await desk.sendCommand('on', { method: 'POST', path: '8802/update', reply: { status: 5000, message: '系统繁忙' } })
+  await Promise.all([page.header.stateButton?.chooseTaskState(), answerQuestion(true)])
+  expect([overlay.toast, await sent('stockCompleted')]).toEqual(['系统繁忙', []])
   // if the response is lost, the user can save again after a question, because a save replaces the whole order
   await desk.sendCommand('on', { method: 'POST', path: '8802/update', drop: true })
   await save(page)
@@ -200,6 +209,13 @@ test('an order can only be returned once and as a whole, also if the response is
   await Promise.all([returning, answerDialog(AskReason)])
   expect((await sent('refundGoodsOrder'))[1]).toEqual({ orderId: '8801', reason: '破损', hasAllRefund: true })
   expect(bar(page)).toEqual([['整单退货', true]])
+  const other = await opened('8802', { return: '1' })
+  const returningOther = other.getFooterButtons()[0]!.run()
+  expect(await ((await waitForDialog(AskReason)).props as { submitReason: typeof submitReason }).submitReason('')).toBe(
+    true,
+  )
+  await Promise.all([returningOther, answerDialog(AskReason)])
+  expect([overlay.toast, bar(other)]).toEqual(['退货成功！', [['整单退货', true]]])
   // a returned order can't be reported as prepared, and no sale can be created from it
   const viewed = await opened('8801', { show: '1' })
   expect([viewed.header.stateButton?.label, viewed.getMenuEntries(), (await opened()).isViewOnly]).toEqual([
@@ -224,6 +240,7 @@ test('a viewed order is read-only, and has a menu unless it was cancelled or alr
   ])
   const texts = async (id: string) => (await opened(id, { show: '1' })).getMenuEntries().map(({ text }) => text)
   expect(await Promise.all(['8801', '8804', '8805'].map(texts))).toEqual([['处理', '退货', '生成销售单'], [], []])
+  expect((await opened('8805', { show: '1' })).stateLabel.text).toBe('已生成销售单')
   const page = await opened('8801', { show: '1' })
   await page.openOrCompleteRow(page.tableData[0]!)
   await page.header.stateButton?.chooseTaskState()

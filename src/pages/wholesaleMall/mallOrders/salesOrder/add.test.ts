@@ -4,7 +4,16 @@ import { EDITING, type GoodsLine, READ_ONLY, SAVE } from '@/common/voucher'
 import { fetchMallOrder } from '@/pages/memberMall/mall-order'
 import { screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
-import { answerQuestion, enterLine, openEditor, openScreen, typeIntoField, useStandInServer } from '@/testing/desk'
+import { SelectWarehouse } from '@/select-model'
+import {
+  answerDialog,
+  answerQuestion,
+  enterLine,
+  openEditor,
+  openScreen,
+  typeIntoField,
+  useStandInServer,
+} from '@/testing/desk'
 import type MallSale from './add'
 
 const desk = useStandInServer()
@@ -18,7 +27,14 @@ async function opened(id = '8801') {
   await page.init()
   return page
 }
-const chosen = { warehouseId: '1111', purchaseId: '3001', purchaseName: '陈文静', salesmanId: '3301', remark: '急' }
+const chosen = {
+  warehouseId: '1111',
+  purchaseId: '3001',
+  purchaseName: '陈文静',
+  salesmanId: '3301',
+  salesmanName: '周建国',
+  remark: '急',
+}
 const sent = async () => (await desk.getRequests('saveWholesaleVoucher')).map(({ body }) => body)
 
 test('only one sale can be created from a mall order, and the order’s screens close after that', async () => {
@@ -113,10 +129,10 @@ test('if a colleague has changed the order, its new lines are shown before the s
 
 test('the sale shows the charged price and amount of each line, not the original price', async () => {
   const { content } = await fetchMallOrder('8801')
-  // the second line is free
+  // the second line is free, and only has the name and number that all sizes of the product share
   const charges = [
-    { avgPrice: 2.5, realAmount: 9.99 },
-    { price: 5, avgPrice: 0, realAmount: 0 },
+    { avgPrice: 2.5, realAmount: 9.99, unit: '包', spec: '大' },
+    { price: 5, avgPrice: 0, realAmount: 0, name: '', no: '', spuName: '饼干', spuNo: '7' },
   ]
   const details = content!.details!.map((line, index) => ({ ...line, count: 4, ...charges[index] }))
   await $http.postJSON('wsmall/wxOrders/8801/update', { order: content!.order, details })
@@ -126,6 +142,13 @@ test('the sale shows the charged price and amount of each line, not the original
     { left: '4.0000', middle: '0.0000', right: '0.00' },
   ])
   expect(page.totals.map(({ text }) => text)).toEqual(['8.0000', '9.99'])
+  expect([page.getUnitText(page.tableData[0]!), page.stateLabel.text]).toEqual(['包[大]', ''])
+  expect(page.tableData[1]).toMatchObject({ name: '饼干', no: '7' })
+
+  // the ordered lines don't depend on the warehouse
+  const warehouseRow = page.headerRows.find(({ label }) => label === '出货仓库')!
+  await Promise.all([page.selectDkRow(warehouseRow), answerDialog(SelectWarehouse, { id: '1112', name: '货架仓' })])
+  expect([page.form.warehouseId, page.tableData.length]).toEqual(['1112', 2])
 })
 
 test('an order without a customer can’t be sold, and the ordered lines are read-only', async () => {
