@@ -1,8 +1,10 @@
 import { beforeEach, expect, test } from 'vitest'
 import { DateHelper } from '@/common/date-helper'
+import { LAST_WEEK, NO_DATE_RANGE } from '@/common/time-preset'
 import { type GoodsLine, SAVE, type VoucherHeader } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
+import type { DocumentCardRow } from '@/lists/card-rows'
 import { overlay } from '@/platform/overlay'
 import {
   SelectClientele,
@@ -61,10 +63,19 @@ beforeEach(async () => {
 
 test('a sale takes over the lines, agreed prices, customer and warehouse of its orders', async () => {
   const page = await open('salesOrder')
-  await (await choose(page, '订货单', SelectDocuments, orders)).picked
+  // a new sale lists the orders of the last week, and one with orders lists all, because its own may be older
+  const first = await choose(page, '订货单', SelectDocuments, orders)
+  expect(first.props).toMatchObject({ initialDateRange: LAST_WEEK, listsAllChoices: false, allowsMultiple: true })
+  const cardRows = first.props.rows as DocumentCardRow[]
+  const order = { customerName: '饭店', totalCount: 3, amount: 40, operatorName: '林晓燕', operatorTime: '2026-12-01' }
+  const texts = cardRows.map(({ label, text }) => `${label}：${text?.({ id: '1', no: '1', ...order }, null)}`)
+  expect(texts).toEqual(['客户：饭店', '单据数量：3.00', '单据金额：40.00', '制单：林晓燕( 2026-12-01 )'])
+  await first.picked
   expect(page.form).toMatchObject({
-    ...{ customerId: '5004', planName: '按量阶梯', merchantName: '人民路店', warehouseName: '门店仓', hasBatch: false },
-    ...{ purchaseVoucherIds: orders.map(({ id }) => id), salesmanName: expect.stringMatching(/./) },
+    ...{ customerId: '5004', customerName: '建设路饭店', customerNo: 'K0004', planId: '702', planName: '按量阶梯' },
+    ...{ merchantId: '111', merchantName: '人民路店', merchantNo: '0001', salesmanId: '3304', salesmanName: '吴晓燕' },
+    ...{ warehouseId: '1111', warehouseName: '门店仓', warehouseNo: '0001-1', hasBatch: false },
+    purchaseVoucherIds: orders.map(({ id }) => id),
   })
   // the agreed price stays, although the price plan has quantity tiers
   await enterLine(page, page.tableData[0]!, { count: '3' })
@@ -74,27 +85,32 @@ test('a sale takes over the lines, agreed prices, customer and warehouse of its 
 
   Object.assign(page.form, { purchaseId: '3001' })
   await page.saveOrder(SAVE)
-  const first = page.selectId
-  expect(page.form).toMatchObject({ id: first, purchaseVoucherNos: orders.map(({ no }) => no) })
+  const firstId = page.selectId
+  expect(page.form).toMatchObject({ id: firstId, purchaseVoucherNos: orders.map(({ no }) => no) })
   await page.apply({ header: { salesmanId: '3302' } })
   // choosing the same orders again restores the deleted lines in the same sale
   for (const line of page.tableData) await page.deleteOne(line)
   await (await choose(page, '订货单', SelectDocuments, orders)).picked
-  expect([page.selectId, page.form.id, page.tableData.length]).toEqual([first, first, 2])
+  expect([page.selectId, page.form.id, page.tableData.length]).toEqual([firstId, firstId, 2])
 
-  // choosing other orders starts a new sale, and the saved one stays as it is
+  // choosing other orders starts a new sale, and the saved one stays as it is; the server may name its order in these two fields
+  Object.assign(page.form, { purchaseOrderId: '7', purchaseOrderNo: 'PFD7' })
   const { picked, props } = await choose(page, '订货单', SelectDocuments, orders.slice(0, 1))
+  expect(props).toMatchObject({ initialDateRange: NO_DATE_RANGE, listsAllChoices: true })
   expect(props.chosen).toEqual(orders.map(({ id, no }) => ({ id, no })))
   expect(props.query).toEqual({ merchantId: '111', customerId: '5004', state: 'AUDIT', hasUsed: 2 })
   await answerQuestion(true)
   await picked
   expect([page.selectId, page.form.id, page.form.no, page.tableData[0]?.locationId]).toEqual(['', '', '', '7'])
+  expect([page.form.purchaseOrderId, page.form.purchaseOrderNo]).toEqual(['', ''])
+  const [asked] = (await desk.getRequests('getPurchaseDetailByIds')).slice(-1)
+  expect(asked!.query).toEqual({ orderIds: orders[0]!.id, merchantId: '111', warehouseId: '1111' })
   // the customer is the same, so the chosen salesman stays
   expect(page.form.salesmanId).toBe('3302')
   await page.saveOrder(SAVE)
   await page.saveOrder(SAVE)
   const [, second, third] = await saves()
-  expect([second.voucher.id, third.voucher.id === page.selectId, page.selectId === first]).toEqual(['', true, false])
+  expect([second.voucher.id, third.voucher.id === page.selectId, page.selectId === firstId]).toEqual(['', true, false])
 })
 
 test('choosing another customer removes the orders, after a question with the name of the customer', async () => {
@@ -175,15 +191,17 @@ test.each<[string, string, VoucherHeader, GoodsLine[], number]>([
 
 test('a return takes over the batches and prices of its sale; choosing another customer removes the sale', async () => {
   const batch = { batchNo: 'P1', batchId: '9', batchStockCount: 2 }
+  const plan = { planId: '702', planName: '按量阶梯' }
   const place = { merchantNo: '0001', warehouseId: '1113', warehouseNo: '0001-3' }
-  const sale = await approved('SL_WHOLESALE_SALE', { ...place, salesmanId: '3302' }, batch)
+  const sale = await approved('SL_WHOLESALE_SALE', { ...place, ...plan, salesmanId: '3302' }, batch)
   const page = await open('salesReturnOrder')
   // a response with content is a success, whatever its status
   await desk.sendCommand('on', { path: `${sale.id}/update`, reply: { status: 200 }, merge: true })
   await (await choose(page, '销售单', SelectDocuments, [sale])).picked
   expect(page.form).toMatchObject({
-    ...{ ...place, salesmanId: '3302', hasBatch: true },
-    ...{ saleVoucherNo: sale.no, state: 'NOAUDIT' },
+    ...{ ...place, warehouseName: '冷藏仓', hasBatch: true, merchantId: '111', merchantName: '人民路店' },
+    ...{ customerId: '5004', customerName: '建设路饭店', salesmanId: '3302', salesmanName: '林子涵' },
+    ...{ saleVoucherId: sale.id, saleVoucherNo: sale.no, state: 'NOAUDIT', ...plan },
   })
   // the quantity can be higher than the sold quantity, and than the stock of the batch
   const { stored } = await enterLine(page, page.tableData[0]!, { count: '12' })

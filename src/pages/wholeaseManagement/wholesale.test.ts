@@ -119,6 +119,27 @@ describe('the price from a price plan', () => {
     expect(calculatePlanPricesForLine(plan, { ...goods, ...line })).toMatchObject(gives)
   })
 
+  test('each kind of price and deduction rate has its own field in the product', () => {
+    const prices = {
+      ...{ LATEST_PRICE: 'latestPrice', SALE_PRICE: 'salePrice', COST_PRICE: 'costPrice' },
+      ...{ PURCHASE_PRICE: 'purchasePrice', NEW_PURCHASE_PRICE: 'newPurchasePrice' },
+      ...{ NEW_PURCHASE_COST_PRICE: 'newPurchaseCostPrice' },
+    }
+    const rates = { NORMAL_POINT: 'normalPointVal', SPECIAL_POINT: 'specialPointVal' }
+    for (const n of [1, 2, 3, 4]) {
+      Object.assign(prices, { [`WHOLESALE_PRICE${n}`]: `wholesalePrice${n}`, [`MEMBER_PRICE${n}`]: `vipPrice${n}` })
+      Object.assign(rates, { [`WHOLESALE_PRICE${n}`]: `wholesalePointVal${n}`, [`MEMBER_PRICE${n}`]: `vipPoint${n}` })
+    }
+    const fields = [...Object.values(prices), ...Object.values(rates)]
+    const product = Object.fromEntries(fields.map((field, index) => [field, index + 1]))
+    for (const [kind, field] of Object.entries(prices))
+      expect(calculatePlanPrices(by(kind), product)).toMatchObject({ price: product[field] })
+    for (const [kind, field] of Object.entries(rates)) {
+      const plan = by('SALE_PRICE', 100, { pointType: option(kind) })
+      expect(calculatePlanPrices(plan, product)).toMatchObject({ pointType: kind, pointVal: product[field] })
+    }
+  })
+
   test.each([
     ['there is no price plan', createPricePlanFromReply({})],
     ['the product doesn’t have this kind of price', by('LATEST_PRICE', 95)],
@@ -371,8 +392,13 @@ describe('a sale', () => {
       // the picker doesn't offer customers whose business is frozen
       expect(searchForm).toEqual({ state: 'NORMAL' })
     }
+    await choose('5004')
+    expect(page.form).toMatchObject({
+      ...{ customerId: '5004', customerName: '客户', customerNo: 'K', planId: '702', planName: '按量阶梯' },
+      ...{ salesmanId: '3304', salesmanName: '吴晓燕' },
+    })
     await choose('5008')
-    expect(page.form).toMatchObject({ customerId: '5008', planName: '', salesmanId: '3301' })
+    expect(page.form).toMatchObject({ customerId: '5008', planId: '', planName: '', salesmanId: '3301' })
     await choose('5010')
     expect(page.form).toMatchObject({ customerId: '5010', planName: '成本加一成', salesmanName: '周建国' })
     // choosing the same customer again changes nothing, even if the id is a number this time

@@ -15,6 +15,11 @@ const getSentRedemptions = async () => (await desk.getRequests('writeOffCoupon')
 test('redeems a coupon once, with a new one-time code', async () => {
   const page = openCouponScreen()
   await page.lookUpCoupon(' 660001 ')
+  // leaving the field doesn't look up the same code again
+  page.code = '660001 '
+  await page.lookUpTypedCode()
+  expect(await desk.getRequests('getScanCouponRecord')).toHaveLength(1)
+  page.code = '660001'
   expect([page.coupon?.couponName, page.canRedeem, page.form.values.orgName]).toEqual(['满50减10', true, '人民路店'])
   Object.assign(page.form.values, { orderNo: 'XS1', orderAmount: '080.505元' })
 
@@ -73,6 +78,16 @@ test('only the coupon with the code in the field can be redeemed', async () => {
   await page.lookUpCoupon('1')
   expect([page.coupon, overlay.toast]).toEqual([undefined, '暂无信息'])
   expect(await desk.getRequests('getDynamicCode')).toEqual([])
+})
+
+test('if no one-time code can be created, nothing is redeemed, and the user can try again', async () => {
+  const page = openCouponScreen()
+  await page.lookUpCoupon('660001')
+  await desk.sendCommand('on', { path: 'getDynamicCode', reply: { success: false, message: '系统繁忙' } })
+  await page.redeemCoupon()
+  expect([overlay.toast, await getSentRedemptions()]).toEqual(['系统繁忙', []])
+  await Promise.all([page.redeemCoupon(), answerQuestion(true)])
+  expect(await getSentRedemptions()).toHaveLength(1)
 })
 
 test('a code that is scanned while a coupon is being redeemed is looked up afterwards', async () => {
