@@ -101,13 +101,15 @@ test.each<[string, ListDefinition, object, string]>([
   ],
 ])('the list %s shows all data of a row', async (folder, list, values, text) => {
   const page = createDocumentList(list, openScreen(`/pages/${folder}/index`))
-  await expect.poll(() => page.list.status).not.toBe('loading')
   const row = { id: '1', ...values } as DocumentRow
-  const html = await renderToString(createSSRApp(DocumentCard, { page, row }))
-  const shown = html
-    .replace(/<[^>]*>/g, ' ')
-    .replace(/\s+/g, ' ')
-    .replace(/： /g, '：')
-    .trim()
-  expect(shown).toBe(text)
+  const getShownText = async () => {
+    const html = await renderToString(createSSRApp(DocumentCard, { page, row }))
+    return html
+      .replace(/<[^>]*>/g, ' ')
+      .replace(/\s+/g, ' ')
+      .replace(/： /g, '：')
+      .trim()
+  }
+  // the list first loads the texts of the states
+  await expect.poll(getShownText).toBe(text)
 })

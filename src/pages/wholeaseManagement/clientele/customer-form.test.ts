@@ -44,18 +44,21 @@ test('all values of a customer are shown, and a save only changes those that the
   })
   expect(screen.getText()).toContain('中山路店')
 
+  screen.tap('否')
   screen.type('付款比例', '100')
   screen.tap('月结')
   const { chosen } = await answerDialog(SelectCustomer, { key: 'CASH', text: '现结' })
   expect(chosen).toBe('月结')
-  await expect.poll(screen.getFormValues).toMatchObject({ 结算方式: '现结', 结算周期: '(0天)', 付款比例: '100%' })
+  await expect
+    .poll(screen.getFormValues)
+    .toMatchObject({ 定位锁定: '否', 结算方式: '现结', 结算周期: '(0天)', 付款比例: '100%' })
   screen.tap('保存信息')
   await expect.poll(() => overlay.toast).toBe('修改成功')
   const { body } = (await desk.getRequests('5003/update')).at(-1)!
   // `$http` removes the period of 0
   expect(body).toEqual({
     ...{ ...content!.formData, areaName: '外埠', state: 'NORMAL', settlePeriod: undefined },
-    ...{ balanceMode: 'CASH', limitAmount: '100' },
+    ...{ balanceMode: 'CASH', limitAmount: '100', locationLock: 'false' },
     organizationRelations: [{ id: 113, name: '中山路店', linker: '老周', phone: '139' }],
   })
 })
@@ -67,7 +70,10 @@ test.each([
 ])(
   'the account of customer %s and its settlement can be changed as far as the method allows: %o',
   async (id, values) => {
-    const shown = Object.entries((await openCustomer(id)).getFormValues())
+    const screen = await openCustomer(id)
+  const shown = Object.entries(screen.getFormValues())
     expect(Object.fromEntries(shown.filter(([label]) => /^账号|^结算|比例$/.test(label)))).toEqual(values)
+  // organisations can only be chosen if not all of them sell to the customer
+  expect(screen.getButtonLabels().includes('选择组织机构')).toBe(screen.getFormValues().批发机构 === '部分机构')
   },
 )

@@ -128,7 +128,12 @@ test.each(['false', '0', ''])(
 )
 
 test('a saved account can’t be changed, and the area is shown by its name', async () => {
-  expect(await open('5004')).toMatchObject({ hasAccount: true, form: { areaName: '城北' } })
+  await desk.sendCommand('on', {
+    path: '5004/update',
+    merge: true,
+    reply: { content: { formData: { orgRange: '2' } } },
+  })
+  expect(await open('5004')).toMatchObject({ hasAccount: true, hasAll: true, form: { areaName: '城北' } })
 })
 
 test('prepayment is shown as the settlement method', async () => {
