@@ -266,6 +266,15 @@ test.each(['orderForm', 'salesOrder'])(
   },
 )
 
+test('another customer is only chosen for an order after a question, even if just one of the prices changes', async () => {
+  const page = await open('orderForm')
+  const free = { ...sold, price: 0, amount: 0, count: 1, wholesalePrice1: 6 }
+  await page.apply({ header: { ...header, customerId: '5002' }, lines: [free, { ...free, price: 4, amount: 4 }] })
+  const { picked } = await choose(page, '大客户', SelectClientele, { id: '5001', no: 'K0001', name: '人民路饭店' })
+  expect(await answerQuestion(false)).toBe('切换大客户为【人民路饭店】会重新计算商品价格，是否确认切换？')
+  await picked
+})
+
 test.each([
   ['salesOrder', '111'],
   ['salesReturnOrder', '100'],

@@ -48,20 +48,20 @@ test.each<Case>([
   {
     ...{ folder: 'salesOrder', word: '批发', ownHeader: { sender: '小李' } },
     sent: { type: 'SALE', purchaseVoucherIds: [], ...batches },
-    sources: { purchaseVoucherNos: ['PFD1', 'PFD2'] },
+    sources: { purchaseVoucherIds: ['1', '2'], purchaseVoucherNos: ['PFD1', 'PFD2'] },
     receipt: { title: '批发销售单', warehouse: '出货仓库', source: '订货单:PFD1,PFD2' },
   },
   {
     ...{ folder: 'salesOrder', word: '批发', ownHeader: { sender: '小李' } },
     sent: { type: 'SALE', purchaseVoucherIds: [], ...batches },
     // a saved sale that was opened again
-    sources: { purchaseOrderNo: 'PFD3', purchaseVoucherNos: [] },
+    sources: { purchaseOrderId: '3', purchaseOrderNo: 'PFD3', purchaseVoucherNos: [] },
     receipt: { title: '批发销售单', warehouse: '出货仓库', source: '订货单:PFD3' },
   },
   {
     ...{ folder: 'salesReturnOrder', word: '退货', ownHeader: { sender: '小李' } },
     sent: { type: 'REFUND', ...batches },
-    sources: { saleVoucherNo: 'PFX1' },
+    sources: { saleVoucherId: '1', saleVoucherNo: 'PFX1' },
     receipt: { title: '批发退货单', warehouse: '收货仓库', source: '批发销售单:PFX1' },
   },
 ])('$folder: what the user has entered is shown, sent and printed ($receipt.source)', async one => {
@@ -85,6 +85,9 @@ test.each<Case>([
       ...(folder !== 'orderForm' && { '扣点率(%)': '6.00' }),
     },
   ])
+  // the deduction rate is part of the contract of a joint venture, so the user can't change it for other products
+  const otherPopup = page.control({ item: { ...entered, hasJoint: false }, type: 'edit', index: 0 })
+  expect(otherPopup.visibleFields.map(({ label }) => label)).not.toContain('扣点率(%)')
   expect(page.getColumnTexts(entered!)).toEqual({ left: '4.000', middle: '9.0000', right: '36.00' })
 
   expect(page.getFooterButtons().map(({ text }) => text)).toEqual(['返回', '审核', '保存'])
@@ -96,7 +99,11 @@ test.each<Case>([
   expect(body.details).toEqual([{ ...line, ...(folder === 'orderForm' && { goodsName: '饼干' }) }])
 
   await Promise.all([page.saveOrder(APPROVE), answerQuestion(true)])
+  // a document that was saved without source documents can't get any later
+  const sourceRow = page.headerRows.find(({ label }) => label === '订货单' || label === '销售单')
+  expect(sourceRow?.isEnabled?.(page)).toBe(sourceRow && false)
   Object.assign(page.form, sources)
+  expect(sourceRow?.isEnabled?.(page)).toBe(sourceRow && true)
   const [, printButton] = page.getFooterButtons()
   expect(printButton).toMatchObject({ text: '打印', isMain: true })
   await printButton!.run()

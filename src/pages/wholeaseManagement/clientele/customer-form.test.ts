@@ -71,9 +71,9 @@ test.each([
   'the account of customer %s and its settlement can be changed as far as the method allows: %o',
   async (id, values) => {
     const screen = await openCustomer(id)
-  const shown = Object.entries(screen.getFormValues())
+    const shown = Object.entries(screen.getFormValues())
     expect(Object.fromEntries(shown.filter(([label]) => /^账号|^结算|比例$/.test(label)))).toEqual(values)
-  // organisations can only be chosen if not all of them sell to the customer
-  expect(screen.getButtonLabels().includes('选择组织机构')).toBe(screen.getFormValues().批发机构 === '部分机构')
+    // organisations can only be chosen if not all of them sell to the customer
+    expect(screen.getButtonLabels().includes('选择组织机构')).toBe(screen.getFormValues().批发机构 === '部分机构')
   },
 )
