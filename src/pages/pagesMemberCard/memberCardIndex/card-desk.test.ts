@@ -528,6 +528,7 @@ describe('switching between cards', () => {
     const query = { merchantId: '999', cardId: '8001', memberId: '9001' }
     expect((await office.getRequests('merchantRechargeInit')).at(-1)?.query).toEqual(query)
     // The points at the store only limit deductions.
+    expect([await press(), overlay.toast]).toEqual([false, '扣减积分不能大于所选门店剩余积分'])
     page.form.increaseOrReduceFlag = true
     expect(await press()).toBe(true)
   })
@@ -550,13 +551,14 @@ describe('finding a card', () => {
     await desk.findAndShowCard()
     expect([overlay.toast, desk.keyword, desk.member]).toEqual(['未查询到会员信息', '', undefined])
     // An error doesn't count as an empty result, even if it comes with an empty list.
-    await office.sendCommand('on', {
-      path: 'findMemberByCardNo',
-      reply: { status: 500, message: '系统繁忙', content: [] },
-    })
-    desk.keyword = WANG
-    await desk.findAndShowCard()
-    expect([overlay.toast, desk.keyword]).toEqual(['系统繁忙', WANG])
+    for (const error of [{ status: 500 }, { success: false }]) {
+      overlay.toast = ''
+      const reply = { ...error, message: '系统繁忙', content: [] }
+      await office.sendCommand('on', { path: 'findMemberByCardNo', reply })
+      desk.keyword = WANG
+      await desk.findAndShowCard()
+      expect([overlay.toast, desk.keyword]).toEqual(['系统繁忙', WANG])
+    }
     // A response without a status isn't an error.
     await office.sendCommand('on', { path: 'findMemberByCardNo', reply: { content: [member] } })
     await desk.findAndShowCard()
