@@ -5,7 +5,7 @@ import { nextTick } from 'vue'
 import { getUserInfo } from '@/common/session'
 import SelectDate from '@/components/SelectDate.vue'
 import { createDocumentList } from '@/documents/list/document-list'
-import { openDialog } from '@/platform/dialogs'
+import { dialogs, openDialog } from '@/platform/dialogs'
 import { screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
@@ -57,6 +57,9 @@ test('a card is shown with its balance, points and operations; each dialog repea
   const [amount] = dialog.root.querySelectorAll<HTMLInputElement>('input:not([type=radio])')
   amount!.value = '40'
   amount!.dispatchEvent(new Event('input'))
+  // a tap beside the dialog doesn't discard what the user has typed
+  dialog.root.querySelector<HTMLElement>('.shade')!.click()
+  expect(dialogs).toHaveLength(1)
   dialog.tap('完成')
   await expect.poll(screen.getText).toMatch('100.00剩余金额')
   expect((await office.getRequests('recharge')).at(-1)?.body).toMatchObject({ amount: '-40', payNo: '102' })

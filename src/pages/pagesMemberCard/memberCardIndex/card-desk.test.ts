@@ -595,9 +595,10 @@ describe('finding a card', () => {
     await expect.poll(() => desk.hasLoadFailed).toBe(true)
     expect([overlay.toast, desk.member]).toEqual(['系统繁忙', undefined])
     // A response with content counts as successful, whatever its status is.
-    await office.sendCommand('on', { path: 'fetchCardById', merge: true, reply: { status: 1 } })
+    // The card keeps its id, even if the response contains none.
+    await office.sendCommand('on', { path: 'fetchCardById', merge: true, reply: { status: 1, content: { id: null } } })
     await desk.getData()
-    expect([desk.hasLoadFailed, desk.member?.sn]).toEqual([false, WANG])
+    expect([desk.hasLoadFailed, desk.member?.sn, desk.member?.id]).toEqual([false, WANG, '8001'])
   })
 })
 

@@ -173,8 +173,10 @@ test('the last line can’t be deleted, and changes stay on the screen if the or
 
 test('a colleague’s changes are only overwritten after a question, also when the order is reported as prepared', async () => {
   const [page, other] = [await opened(), await opened()]
-  await enterLine(other, other.tableData[0]!, { count: '7' })
+  await enterLine(other, other.tableData[0]!, { count: '7', realAmount: '30' })
   await save(other)
+  // typed numbers are sent as numbers
+  expect((await sent('8801/update')).at(-1).details[0]).toMatchObject({ count: 7, realAmount: 30 })
   await enterLine(page, page.tableData[1]!, { count: '2' })
   const changed = '单据在上次保存后有变动，是否以未保存的内容继续?'
   const saves = async () => (await desk.getRequests('8801/update')).filter(({ method }) => method === 'POST').length
