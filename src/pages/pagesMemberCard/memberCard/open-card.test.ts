@@ -101,7 +101,7 @@ describe('issuing a card', () => {
     // Choosing the same type again keeps the amount, unless there is none.
     await pickType(page, { id: '701', name: '金卡' })
     expect(page.form).toMatchObject({ amount: '100.5', giftAmount: 10.05 })
-    page.setFields({ amount: 0 })
+    page.setFields({ amount: '0.00' })
     await pickType(page, { id: '701', name: '金卡' })
     expect(page.form.amount).toBe(100)
     // An amount that is typed while the rule is loading stays.
