@@ -99,6 +99,12 @@ describe('the price from a price plan', () => {
     ['a brand without a rule', ofBrand, { brandId: '409' }, { price: 8 }],
     ['in orders, the last rule for the brand applies', adaptPricePlanForOrders(ofBrand), {}, { price: 10.333 }],
     ['orders ignore surcharges', adaptPricePlanForOrders(ofBrand), { brandId: '403' }, { price: 2.3 }],
+    [
+      'orders ignore the general surcharge, too',
+      adaptPricePlanForOrders(raised('WHOLESALE_PRICE2', 10, 'RATE')),
+      {},
+      { price: 9.99 },
+    ],
     ['quantity tiers, but no quantity yet', steps, {}, { price: 6.65 }],
     ['the first tier includes 9', steps, { count: '9' }, { price: 9.82, pointVal: 6 }],
     ['the second tier begins with 10', steps, { count: '10' }, { referPrice: 9.99, price: 9.49, pointVal: 5 }],

@@ -1,5 +1,6 @@
 import { describe, expect, test, vi } from 'vitest'
 import { DateHelper, getToday } from '@/common/date-helper'
+import { $http, NoResponseError } from '@/common/http'
 import { getUserInfo } from '@/common/session'
 import type { FormRow } from '@/forms/form-row'
 import { overlay } from '@/platform/overlay'
@@ -105,12 +106,10 @@ describe('issuing a card', () => {
     await pickType(page, { id: '701', name: '金卡' })
     expect(page.form.amount).toBe(100)
     // An amount that is typed while the rule is loading stays.
-    await office.sendCommand('on', { path: 'getRechargeRule', delay: 50 })
     page.setFields({ amount: 0 })
-    const picking = pickType(page, { id: '701', name: '金卡' })
-    await expect.poll(() => overlay.spinners.length).toBe(1)
+    const loading = page.loadRechargeRule({ shouldSetMinimumAmount: true })
     page.setFields({ amount: '100.5' })
-    await picking
+    await loading
     expect(page.form.amount).toBe('100.5')
     await page.loadRechargeRule()
 
@@ -351,14 +350,21 @@ describe('issuing a card', () => {
     const [page, other] = [await openForm(), await openForm()]
     page.setFields({ phone: NEW_PHONE, sn: '71', cardTypeId: '702' })
     other.setFields({ phone: '13700000002', sn: '72', cardTypeId: '702' })
-    await office.sendCommand('on', { path: 'openCard', delay: 200, refuse: true })
+    let loseConnection = () => {}
+    const send = vi.spyOn($http, 'postJSON').mockImplementationOnce(
+      () =>
+        new Promise((_, reject) => {
+          loseConnection = () => reject(new NoResponseError())
+        }),
+    )
     const issuing = page.saveGoods()
-    await expect.poll(async () => (await getSentCards()).length).toBe(1)
+    await vi.waitFor(() => expect(send).toHaveBeenCalledTimes(1))
     await other.saveGoods()
+    expect(send).toHaveBeenCalledTimes(1)
+    loseConnection()
     await issuing
-    expect(await getSentCards()).toHaveLength(1)
     await other.saveGoods()
-    expect((await getSentCards()).map(({ sn }) => sn)).toEqual(['71', '72'])
+    expect(await getSentCards()).toMatchObject([{ sn: '72' }])
   })
 
   test.each([
