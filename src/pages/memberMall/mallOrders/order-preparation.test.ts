@@ -137,12 +137,13 @@ test('reloads the order if the response was lost, or if the server rejects a cha
 })
 
 test.each([
-  ['WAIT_PAID', false, '待备货'],
+  ['WAIT_PAID', false, '服务器的文字'],
+  ['CANCELLED', true, '服务器的文字'],
   ['START_STOCKING', false, '正在备货'],
   ['FINISH_STOCKING', true, '备货完成'],
   ['TIMEOUT', true, '正在备货'],
 ])('an order in the state %s is read-only: %s', async (orderState, isReadOnly, label) => {
-  const order = { orderState, orderStateText: '待备货' }
+  const order = { orderState, orderStateText: '服务器的文字' }
   const details = [
     { id: 1, hasStockUp: 1 },
     { id: 2, hasStockUp: orderState === 'FINISH_STOCKING' ? 1 : 0 },

@@ -113,6 +113,8 @@ test('after a lost response, the user can save again without a question about th
     ])
     expect([page.hasAll, page.hasUnsavedChanges]).toEqual([sure, sure])
   }
+  // tapping 所有机构 again needs no question
+  await page.setHasAllOrganisations(true)
   await desk.sendCommand('on', { method: 'PUT', path: '5003/update', drop: true })
   expect([await saveAndGetMessage(page), await saveAndGetMessage(page)]).toEqual(['请求失败', '修改成功'])
 })

@@ -110,7 +110,7 @@ test('if a colleague has changed the order, its new lines are shown before the s
   }
   // the order already contains all values that the sale needs
   const order = { ...chosen, remark: '电联' }
-  await desk.sendCommand('on', { path: 'fetchOrderInfo', reply: { content: { order } }, merge: true, times: 9 })
+  await desk.sendCommand('on', { path: 'fetchOrderInfo', reply: { content: { order } }, merge: true, times: 99 })
   const page = await opened('8802')
   await correct(7)
   expect(await shows(page)).toEqual(['单据在上次保存后有变动', 7, '电联', false])
@@ -123,6 +123,9 @@ test('if a colleague has changed the order, its new lines are shown before the s
   const again = await opened('8802')
   again.restoreDraft(...kept, false)
   expect([again.tableData[0]!.count, again.form.remark]).toEqual([8, '急'])
+  // once the user has seen the change, the sale can be created
+  await correct(9)
+  expect(await shows(again)).toEqual(['单据在上次保存后有变动', 9, '急', false])
   await again.saveOrder(SAVE)
   expect(await sent()).toMatchObject([{ remark: '急' }])
 })
