@@ -214,7 +214,7 @@ describe('what the user types in a line popup', () => {
     {
       what: 'a discount changes price and amount',
       typed: { discount: ['3', '33.335'] },
-      gives: { price: 3.3335, amount: 13.33 },
+      gives: { discount: '33.335', price: 3.3335, amount: 13.33 },
     },
     {
       what: 'a discount of 0 makes the product free',

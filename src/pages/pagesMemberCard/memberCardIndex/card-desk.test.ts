@@ -1,6 +1,7 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { getToday } from '@/common/date-helper'
 import { $http } from '@/common/http'
+import { money } from '@/common/number-format'
 import { getUserInfo } from '@/common/session'
 import AskReason from '@/forms/AskReason.vue'
 import { pressBack } from '@/platform/back-key'
@@ -269,6 +270,7 @@ describe('nothing is booked twice', () => {
     vi.restoreAllMocks()
   })
   const rechargeValues = { amount: '50', ...cash }
+  const getBalanceText = ({ remainingAmount }: MemberCard) => `储值余额：${money(remainingAmount)}`
   const countRecharges = async () => (await getPostRequests('recharge')).length
 
   test('after two quick taps on the confirm button or on the operation', async () => {
@@ -350,18 +352,23 @@ describe('nothing is booked twice', () => {
     expect([done, dialogs.length]).toEqual([true, 1])
   })
 
-  test.each<[entry: string, fields: EnteredValues, path: string, stake: string, card?: string]>([
-    ['付费', { buyNum: '1' }, 'reducePoint', '有效期：\\d{4}-\\d\\d-\\d\\d', '8800000004'],
-    ['充减积分', { amount: '20', merchantId: '101' }, 'reducePoint', '剩余积分：\\S+'],
-    ['转账', { password: '123456', inSn: '8800000002', inAmount: '10' }, 'turnCash', '储值余额：\\S+'],
-    ['退卡', { password: '123456' }, 'checkout', '储值余额：\\S+'],
-  ])('the question shows the values that a second %s would change', async (entry, fields, path, stake, card) => {
-    const { press } = await openDialog(await openCard(card), entry, fields)
+  test.each<
+    [entry: string, fields: EnteredValues, path: string, getStake: (card: MemberCard) => string, card?: string]
+  >([
+    ['付费', { buyNum: '1' }, 'reducePoint', ({ endTime }) => `有效期：${endTime}`, '8800000004'],
+    ['充减积分', { amount: '20', merchantId: '101' }, 'reducePoint', ({ point }) => `剩余积分：${money(point)}`],
+    ['转账', { password: '123456', inSn: '8800000002', inAmount: '10' }, 'turnCash', getBalanceText],
+    ['退卡', { password: '123456' }, 'checkout', getBalanceText],
+  ])('the question shows the values that a second %s would change', async (entry, fields, path, getStake, card) => {
+    const { press, page } = await openDialog(await openCard(card), entry, fields)
     await office.sendCommand('on', { path, httpStatus: 502, body: '<html>502</html>' })
     expect(await press()).toBe(false)
     const again = press()
     const { text, isDestructive } = await answerDialog(QuestionDialog)
-    expect([text, isDestructive]).toEqual([expect.stringMatching(new RegExp(`\n上次保存：.*\n${stake}\n是否`)), true])
+    expect([text, isDestructive]).toEqual([
+      expect.stringMatching(new RegExp(`\n上次保存：.*\n${getStake(page.card)}\n是否`)),
+      true,
+    ])
     await again
   })
 
@@ -531,6 +538,13 @@ describe('switching between cards', () => {
     expect([await press(), overlay.toast]).toEqual([false, '扣减积分不能大于所选门店剩余积分'])
     page.form.increaseOrReduceFlag = true
     expect(await press()).toBe(true)
+
+    // the points at the previous store arrive late
+    await office.sendCommand('on', { path: 'merchantRechargeInit', delay: 50 })
+    const late = page.loadMemberPointsForStore()
+    page.setFields({ merchantId: '' })
+    await Promise.all([late, page.loadMemberPointsForStore()])
+    expect(page.form.curPoint).toBe(42)
   })
 })
 
