@@ -67,11 +67,11 @@ function changed(): void {
 const at = (event: Event) => Object.defineProperty(event, 'timeStamp', { value: now })
 
 /** Presses a key `pause` milliseconds after the last one. ⏎ is Enter, and ← is Backspace. */
-function press(sign: string, pause: number): void {
+function press(sign: string, pause: number, more: KeyboardEventInit = {}): void {
   now += pause
   const key = { '⏎': 'Enter', '←': 'Backspace' }[sign] ?? sign
-  const typed = field.dispatchEvent(at(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })))
-  if (typed && key.length === 1) insert(key)
+  const typed = field.dispatchEvent(at(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...more })))
+  if (typed && key.length === 1 && !more.ctrlKey) insert(key)
 }
 
 /** Sends the event for text that a key or an input method is about to write. */
@@ -150,6 +150,17 @@ test.each(['6901100000003', '69011000', '6901', 'A1-22'])(
     }
   },
 )
+
+test('a key that is held down counts once in a popup, and shortcuts do not type, unlike keys with AltGr', () => {
+  press('5', 400)
+  for (let times = 0; times < 9; times++) press('5', times ? 40 : 500, { repeat: true })
+  expect([figure, field.value]).toEqual(['5', ''])
+  press('0', 400, { ctrlKey: true })
+  press('7', 400, { ctrlKey: true, altKey: true })
+  press('⏎', 400)
+  press('⏎', 500, { repeat: true })
+  expect(stored).toEqual(['57'])
+})
 
 test('if the screen has no scan field, a number that is typed after a scan does not go to the open popup', () => {
   const type = (text: string, pause: number) => {

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import './protected-fields'
 import { overlay, toast } from './overlay'
 import { watchForScansOutsideFields } from './stray-scans'
@@ -23,14 +23,54 @@ function type(into: Element, code: string, pause: number): boolean {
 const stray = (code: string) => `未录入${code}，请先点击要录入的位置`
 
 test('if no field accepts a scanned code, the user is told, and its Enter presses no button, unlike the Enter of a person', () => {
-  const [button, field] = ['button', 'input'].map(name => document.body.appendChild(document.createElement(name)))
-  expect(type(button!, '6901234', 8)).toBe(false)
-  expect(overlay.toast).toBe(stray('6901234'))
+  const [button, field, fixed] = ['button', 'input', 'input'].map(name =>
+    document.body.appendChild(document.createElement(name)),
+  )
+  fixed!.setAttribute('readonly', '')
+  for (const element of [button!, fixed!]) {
+    toast('')
+    expect(type(element, '6901234', 8)).toBe(false)
+    expect(overlay.toast).toBe(stray('6901234'))
+  }
   toast('')
   expect(type(button!, '6901234', 400)).toBe(true)
   expect(type(button!, '', 8)).toBe(true)
   expect(type(field!, '6901234', 8)).toBe(true)
   expect(overlay.toast).toBe('')
+})
+
+test('text that may be a password never appears on the screen', () => {
+  const password = document.body.appendChild(document.createElement('input'))
+  password.autocomplete = 'current-password'
+  const isVisible = vi.spyOn(password, 'getClientRects')
+  overlay.unknownCodes = undefined
+  isVisible.mockReturnValue([{}] as never)
+  type(document.body, 'secret12', 8)
+  expect([overlay.toast, overlay.unknownCodes]).toEqual(['请先点击要录入的位置', undefined])
+  // the field belongs to a hidden screen
+  isVisible.mockReturnValue([] as never)
+  type(document.body, '6901234', 8)
+  expect(overlay.toast).toBe(stray('6901234'))
+  password.remove()
+})
+
+test('a tap on a search field selects its text, unless the user is already typing there', () => {
+  const field = document.body.appendChild(document.createElement('input'))
+  field.setAttribute('enterkeyhint', 'search')
+  field.value = '6901'
+  const tap = () => {
+    field.setSelectionRange(4, 4)
+    field.dispatchEvent(new Event('mousedown', { bubbles: true }))
+    field.focus()
+    return field.selectionStart
+  }
+  expect(tap()).toBe(0)
+  field.dispatchEvent(new Event('beforeinput', { bubbles: true }))
+  expect(tap()).toBe(4)
+  // the next focus, such as after a dialog, doesn't select the text either
+  field.blur()
+  field.focus()
+  expect(field.selectionStart).toBe(4)
 })
 
 test('a number field keeps its value if a barcode is scanned into it, or if pasted text is not a single number', () => {
@@ -46,9 +86,13 @@ test('a number field keeps its value if a barcode is scanned into it, or if past
     now += pause
     const [start, end] = [price.selectionStart ?? 0, price.selectionEnd ?? 0]
     const event = (name: string) =>
-      Object.defineProperty(Object.assign(new Event(name, { bubbles: true }), { data: text, inputType }), 'timeStamp', {
-        value: now,
-      })
+      Object.defineProperty(
+        Object.assign(new Event(name, { bubbles: true }), { data: text || null, inputType }),
+        'timeStamp',
+        {
+          value: now,
+        },
+      )
     price.dispatchEvent(event('beforeinput'))
     price.value = price.value.slice(0, start) + text + price.value.slice(end)
     price.setSelectionRange(start + text.length, start + text.length)
@@ -127,6 +171,16 @@ test('a number field keeps its value if a barcode is scanned into it, or if past
     compose('compositionend')
     expect(price.value).toBe(left)
   }
+  // an input method sends the whole number again with each digit, also after a pause
+  price.value = ''
+  for (const [at, text] of ['1', '12', '128', '1280', '12805'].entries()) {
+    now += at === 3 ? 900 : 150
+    const event = Object.assign(new Event('beforeinput', { bubbles: true }), { data: text, isComposing: true })
+    price.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: now }))
+    price.value = text
+    price.dispatchEvent(new Event('input', { bubbles: true }))
+  }
+  expect(price.value).toBe('12805')
   // a pasted amount may be long, have a unit, or end in the line break of its table cell
   for (const amount of ['128000000\n', '12.5千克']) {
     price.select()
@@ -145,6 +199,13 @@ test('a number field keeps its value if a barcode is scanned into it, or if past
   now += 400
   for (const digit of '12.33333333') key(digit, 100)
   expect(price.value).toBe('12.33')
+  // an amount that was corrected has no more digits than others
+  price.select()
+  now += 400
+  for (const digit of '12345') key(digit, 150)
+  key('', 150, 'deleteContentBackward')
+  for (const digit of '678') key(digit, 150)
+  expect(price.value).toBe('12345678')
 })
 
 test('a number that the phone’s keyboard inserts at once stays in a remark, unless Enter follows as fast as from a scanner', () => {
@@ -156,11 +217,16 @@ test('a number that the phone’s keyboard inserts at once stays in a remark, un
     now += pause
     remark.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: now }))
   }
-  for (const pause of [8, 1000]) {
-    come(new InputEvent('beforeinput', { inputType: 'insertText', data: '13800138000', bubbles: true }), 400)
-    remark.value = '13800138000'
+  for (const [data, pause, left] of [
+    ['13800138000', 8, ''],
+    ['13800138000', 200, '13800138000'],
+    ['加急送货', 8, '加急送货'],
+  ] as const) {
+    remark.value = ''
+    come(new InputEvent('beforeinput', { inputType: 'insertText', data, bubbles: true }), 400)
+    remark.value = data
     come(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }), pause)
-    expect(remark.value).toBe(pause === 8 ? '' : '13800138000')
+    expect(remark.value).toBe(left)
   }
 })
 

@@ -323,6 +323,18 @@ const slips: Slip[] = [
     looks: true,
   },
   {
+    what: 'the user types a barcode with a pause in the middle',
+    day: '69 00000003⏎ 7⏎',
+    comes: { stored: ['6900000003 7'] },
+    looks: true,
+  },
+  {
+    what: 'a slow scanner reads a code with letters while a product is being looked up',
+    day: '690001 5⏎ 690004A⏎ 7⏎',
+    comes: { stored: ['690001 5', '690004A 7'] },
+    slow: 1500,
+  },
+  {
     what: 'after an unknown code, the user types a barcode',
     day: '900001 69000000 03⏎ 7⏎',
     comes: { stored: ['6900000003 7'] },
@@ -377,7 +389,8 @@ test('a code that is scanned into the remark of an open popup goes to the queue 
   // words that the user picks on the phone's keyboard arrive at once, like a scan, but belong to the remark
   await type([', at gate No.2'], 400)
   await type('⏎', 1000)
-  await type('690002⏎', 8)
+  // the trigger is pulled twice
+  for (const _ of [1, 2]) await type('690002⏎', 8)
   expect([remark.value, overlay.notices[0]?.text]).toEqual(['urgent 12, at gate No.2', '待录入：690002'])
   popup.remove()
   await work('7⏎ TOUCH 5⏎ WAIT ⏎')

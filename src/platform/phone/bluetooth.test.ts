@@ -94,6 +94,16 @@ test('if a search finds nothing and location services are off, the user is told'
   expect(overlay.toast).toBe('')
 
   await bluetooth.stopDiscovery()
+  // nor if the user stops the search, or if the phone has no such setting
+  await bluetooth.startDiscovery([], found)
+  await bluetooth.stopDiscovery()
+  await vi.advanceTimersByTimeAsync(6000)
+  await bluetooth.startDiscovery([], found)
+  plugin.isLocationEnabled.mockRejectedValueOnce(new Error('Not available on iOS.'))
+  await vi.advanceTimersByTimeAsync(6000)
+  expect(overlay.toast).toBe('')
+
+  await bluetooth.stopDiscovery()
   await bluetooth.startDiscovery([], found)
   await vi.advanceTimersByTimeAsync(6000)
   expect(overlay.toast).toContain('定位')
@@ -107,6 +117,17 @@ test('a printer can be connected during a search, which continues until it is st
   await bluetooth.disconnect('P3')
   await bluetooth.connect('P3')
   expect(searches).toBe(false)
+
+  // the printer is switched off, so the user looks for another one
+  await bluetooth.startDiscovery([], () => {})
+  plugin.connect.mockRejectedValueOnce(new Error('Connection timeout'))
+  await expect(bluetooth.connect('P4')).rejects.toThrow('timeout')
+  await vi.waitFor(() => expect(searches).toBe(true))
+  // the user closes the list of printers while the app is connecting
+  plugin.connect.mockImplementationOnce(() => void bluetooth.stopDiscovery())
+  await bluetooth.connect('P4')
+  expect(searches).toBe(false)
+  await bluetooth.disconnect('P4')
 
   // a search that starts while connecting isn't started twice, which would stop it
   plugin.connect.mockImplementationOnce(() => void bluetooth.startDiscovery([], () => {}))

@@ -1,0 +1,122 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from 'vitest'
+import { bluetooth } from './bluetooth'
+import { NotAvailableError } from './not-available'
+import { pictures } from './pictures'
+import { runtime } from './runtime'
+
+test('in browsers, a printer is connected after the user has chosen it, and each write waits until the printer confirms it', async () => {
+  await expect(bluetooth.prepareBluetooth()).rejects.toBeInstanceOf(NotAvailableError)
+
+  const writer = { uuid: 'w', properties: { write: true, notify: false }, writeValueWithResponse: vi.fn() }
+  const service = { uuid: 's', getCharacteristics: async () => [writer], getCharacteristic: async () => writer }
+  const gatt = {
+    connected: false,
+    connect: async () => void Object.assign(gatt, { connected: true }),
+    disconnect() {
+      gatt.connected = false
+      printer.dispatchEvent(new Event('gattserverdisconnected'))
+    },
+    getPrimaryServices: async () => [service],
+    getPrimaryService: async () => service,
+  }
+  const printer = Object.assign(new EventTarget(), { id: 'P1', name: 'Label', gatt })
+  const requestDevice = vi.fn(async () => printer)
+  Object.assign(navigator, { bluetooth: { getAvailability: async () => true, requestDevice } })
+  const changes: unknown[] = []
+  bluetooth.onConnectionChange((...change) => changes.push(change))
+
+  // the user chooses the same printer again after the first attempt to connect has failed
+  for (const _ of [1, 2]) {
+    const found = vi.fn()
+    expect(await bluetooth.startDiscovery(['s'], found)).toBe(false)
+    expect(found).toHaveBeenCalledExactlyOnceWith({ deviceId: 'P1', name: 'Label' })
+  }
+  expect(requestDevice).toHaveBeenCalledWith({ acceptAllDevices: true, optionalServices: ['s'] })
+  expect(await bluetooth.getConnectedDeviceIds()).toEqual([])
+  await bluetooth.connect('P1')
+  expect(await bluetooth.getConnectedDeviceIds()).toEqual(['P1'])
+  expect(await bluetooth.getServices('P1')).toEqual([
+    { uuid: 's', characteristics: [{ uuid: 'w', write: true, notify: false }] },
+  ])
+
+  const bytes = new Uint8Array([1])
+  const print = () => bluetooth.write('P1', 's', 'w', bytes)
+  writer.writeValueWithResponse.mockRejectedValue(new Error('out of range'))
+  await expect(print()).rejects.toThrow('out of range')
+  const writeValue = vi.fn().mockRejectedValueOnce(new Error('out of range'))
+  Object.assign(writer, { writeValueWithResponse: undefined, writeValue })
+  await expect(print()).rejects.toThrow('out of range')
+  await print()
+  expect(writeValue).toHaveBeenLastCalledWith(bytes)
+
+  await bluetooth.disconnect('P1')
+  expect(changes).toEqual([
+    ['P1', true],
+    ['P1', false],
+  ])
+})
+
+test('in browsers, the user chooses pictures in a file dialog, which they can cancel', async () => {
+  const answers: (string | string[])[] = [['a'], [], 'cancel', 'cancel', 'cancel', ['a', 'b'], ['c']]
+  const asked: unknown[] = []
+  vi.spyOn(HTMLInputElement.prototype, 'click').mockImplementation(function (this: HTMLInputElement) {
+    const { type, accept, multiple } = this
+    asked.push([type, accept, multiple, (this as { capture?: string }).capture])
+    const answer = answers.shift()!
+    if (answer !== 'cancel') Object.defineProperty(this, 'files', { value: answer })
+    this.dispatchEvent(new Event(answer === 'cancel' ? 'cancel' : 'change'))
+  })
+  const { takeOrChoosePicture: takeOrChoose, takePhoto, choosePictures } = pictures
+  expect([await takeOrChoose(), await takeOrChoose(), await takeOrChoose()]).toEqual(['a', undefined, undefined])
+  expect([await takePhoto(), await choosePictures(9), await choosePictures(9)]).toEqual([undefined, [], ['a', 'b']])
+  expect(await takePhoto()).toBe('c')
+  expect(asked.slice(2, 5)).toEqual([
+    ['file', 'image/*', false, undefined],
+    ['file', 'image/*', false, 'environment'],
+    ['file', 'image/*', true, undefined],
+  ])
+})
+
+test('in browsers, a picture is downloaded under its name, but not an error page', async () => {
+  const links: unknown[] = []
+  vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(function (this: HTMLAnchorElement) {
+    links.push([this.href.slice(0, 5), this.download])
+  })
+  const type = { 'content-type': 'image/png' }
+  const answer = vi.fn(async () => new Response('png', { headers: type }))
+  vi.stubGlobal('fetch', answer)
+  await pictures.savePicture('https://x.example/code', '授权码')
+  expect(links).toEqual([['blob:', '授权码']])
+  for (const reply of [new Response('png', { status: 404, headers: type }), new Response('<html>')]) {
+    answer.mockResolvedValueOnce(reply)
+    await expect(pictures.savePicture('https://x.example/code', '授权码')).rejects.toThrow('no picture')
+  }
+})
+
+test('in browsers, the screen stays on until the app allows it to turn off, also after the page was hidden', async () => {
+  const release = vi.fn(async () => {})
+  const request = vi.fn(async () => ({ release }))
+  Object.assign(navigator, { wakeLock: { request } })
+  const shown = vi.fn()
+  runtime.onShow(shown)
+  const show = (isShown: boolean) => {
+    Object.defineProperty(document, 'hidden', { value: !isShown, configurable: true })
+    document.dispatchEvent(new Event('visibilitychange'))
+  }
+  runtime.keepAwake(true)
+  show(false)
+  expect([request.mock.calls.length, shown.mock.calls.length]).toEqual([1, 0])
+  show(true)
+  expect([request.mock.calls.length, shown.mock.calls.length]).toEqual([2, 1])
+  runtime.keepAwake(false)
+  await vi.waitFor(() => expect(release).toHaveBeenCalledOnce())
+  show(true)
+  expect(request).toHaveBeenCalledTimes(2)
+})
+
+test('a phone number is dialled without the spaces and dashes that people write in it', () => {
+  const assign = vi.spyOn(location, 'assign').mockReturnValue()
+  runtime.dialNumber('+86 138-0013 8000')
+  expect(assign).toHaveBeenCalledWith('tel:+8613800138000')
+})
