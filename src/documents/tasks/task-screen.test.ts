@@ -1,0 +1,212 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type App, createApp, h, nextTick, shallowReactive } from 'vue'
+import { createScreen, screenKey, screens } from '@/platform/navigation'
+import { overlay } from '@/platform/overlay'
+import { markScreenAsTouched, registerCodeUnlessRepeated } from '@/platform/scans'
+import TaskScreen from './TaskScreen.vue'
+import { filterRows, type Task } from './task'
+
+interface Row {
+  name: string
+  code: string
+}
+
+const rows: Row[] = [
+  { name: '苹果', code: 'AP1' },
+  { name: '香蕉', code: 'BA2' },
+]
+const remove = vi.fn()
+const actions = {
+  ...{ init: vi.fn(), goBack: vi.fn(), openOrCompleteRow: vi.fn(), startSavingDrafts: vi.fn() },
+  ...{ chooseStore: vi.fn(), chooseTaskState: vi.fn(), print: vi.fn(), useCamera: vi.fn(), save: vi.fn() },
+}
+
+const createTask = () => ({
+  ...actions,
+  title: '分拣',
+  loading: 'running' as Task['loading'],
+  getMenuEntries: () => [{ text: '打印', run: actions.print }],
+  header: {
+    ...{ name: '人民路店', caption: 'FJ001' },
+    infos: [
+      { label: '仓库', text: '一号仓' },
+      { label: '备注', text: '加急', isHiddenWhenCollapsed: true },
+      { label: '机构', text: '全部', openPicker: actions.chooseStore },
+    ],
+    stateButton: {
+      ...{ label: '正在分拣', isHighlighted: true, canChangeTaskState: true, hasChoices: true },
+      chooseTaskState: actions.chooseTaskState,
+    },
+  },
+  isViewOnly: false,
+  showsReadOnlyDraft: false,
+  search: '',
+  searchHint: '请输入商品简码搜索',
+  allRows: rows,
+  get rows() {
+    return filterRows(this.allRows, this.search, 'name', 'code')
+  },
+  handleCode: vi.fn((code: string) => code === 'AP1'),
+  toolButtons: [{ icon: 'iconsaoma', label: '扫码', run: actions.useCamera }],
+  textLinesPerRow: 1,
+  describeRow: (row: Row) => ({
+    ...{ name: row.name, note: row.code, tint: 'short' as const },
+    values: [{ label: '已拣', text: '3' }],
+    deleteOrReset: () => remove(row),
+  }),
+  totals: [{ label: '品种', text: '2' }],
+  getFooterButtons: () => [{ text: '保存', run: actions.save }],
+  highlightedLine: undefined as number | undefined,
+  openedList: undefined as Task['openedList'],
+})
+type TestTask = ReturnType<typeof createTask>
+
+let app: App
+let page: TestTask
+const root = document.body.appendChild(document.createElement('div'))
+
+beforeEach(async () => {
+  document.documentElement.style.fontSize = '50px'
+  const screen = createScreen('/pages/delivery/sortingTask/add')
+  screens.splice(0, screens.length, screen)
+  overlay.unknownCodes = undefined
+  page = shallowReactive(createTask())
+  // `mockReset` has removed the behaviour of the function above
+  page.handleCode.mockImplementation(code => code === 'AP1')
+  app = createApp(() => h(TaskScreen, { page: page as never }))
+  app.provide(screenKey, screen).mount(root)
+  await settle()
+})
+afterEach(() => {
+  app.unmount()
+  screens.splice(0)
+  markScreenAsTouched()
+})
+
+const settle = async () => {
+  for (let i = 0; i < 5; i++) await nextTick()
+}
+const load = async (loading: Task['loading'] = 'done') => {
+  page.loading = loading
+  await settle()
+}
+const textOf = (element?: Element | null) => element?.textContent.replace(/\s+/g, ' ').trim()
+const findAll = (selector: string) => [...root.querySelectorAll<HTMLElement>(selector)]
+const isShown = (text: string) => textOf(root)!.includes(text)
+const tap = async (name: string) => {
+  findAll('button, .short')
+    .find(element => (element.getAttribute('aria-label') ?? textOf(element))!.includes(name))!
+    .click()
+  await settle()
+}
+const field = () => root.querySelector('textarea')
+/** Submits a code in the search field. */
+async function enterCode(code: string, isScanned = false): Promise<void> {
+  registerCodeUnlessRepeated(code.trim(), { isScanned })
+  field()!.value = code
+  field()!.dispatchEvent(new Event('input'))
+  field()!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }))
+  await settle()
+}
+
+test('the rows appear once they are loaded, stay during a reload, and can be loaded again after an error', async () => {
+  expect([isShown('苹果'), actions.init.mock.calls.length, actions.startSavingDrafts.mock.calls.length]).toEqual([
+    ...[false, 1, 1],
+  ])
+  await load('failed')
+  expect(isShown('苹果')).toBe(false)
+  findAll('button').at(-1)!.click()
+  expect(actions.init).toHaveBeenCalledTimes(2)
+  await load()
+  expect(findAll('.short').map(textOf)).toEqual(['1苹果AP1已拣：3', '2香蕉BA2已拣：3'])
+  expect(findAll('.totals').map(textOf)).toEqual(['品种：2'])
+  await load('running')
+  expect(isShown('苹果')).toBe(true)
+})
+
+test('the header shows its infos, of which some only appear after a tap, and lets the user change others', async () => {
+  await load()
+  expect([isShown('仓库：一号仓'), isShown('加急')]).toEqual([true, false])
+  await tap('FJ001')
+  expect(isShown('备注：加急')).toBe(true)
+  await tap('机构')
+  await tap('正在分拣')
+  await tap('扫码')
+  await tap('保存')
+  const { chooseStore, chooseTaskState, useCamera, save } = actions
+  for (const action of [chooseStore, chooseTaskState, useCamera, save]) expect(action).toHaveBeenCalledOnce()
+})
+
+test('a tap on a row opens it, but its delete button does not, and in a task that is only viewed nothing does', async () => {
+  await load()
+  await tap('香蕉')
+  expect(actions.openOrCompleteRow.mock.calls).toEqual([[rows[1]]])
+  await tap('删除苹果')
+  expect([remove.mock.calls, actions.openOrCompleteRow.mock.calls.length]).toEqual([[[rows[0]]], 1])
+
+  page.isViewOnly = true
+  await settle()
+  await tap('香蕉')
+  expect([actions.openOrCompleteRow.mock.calls.length, field()]).toEqual([1, null])
+})
+
+test('a draft that can only be viewed says so, instead of the state of the task', async () => {
+  page.showsReadOnlyDraft = true
+  await load()
+  const state = root.querySelector<HTMLButtonElement>('.state')!
+  expect([textOf(state), state.disabled]).toEqual(['未保存', true])
+})
+
+test('a code opens its row and shows all rows again, any other text filters them, and unknown scans are listed', async () => {
+  await load()
+  await enterCode('香')
+  expect([page.search, findAll('.short').length, field()!.value]).toEqual(['香', 1, '香'])
+  await enterCode(' AP1 ')
+  expect([page.handleCode.mock.lastCall, page.search, field()!.value]).toEqual([['AP1'], '', ''])
+  page.handleCode.mockClear()
+  await enterCode('  ')
+  expect([page.handleCode.mock.calls, page.search]).toEqual([[], ''])
+
+  // the user sees the result of a typed code
+  await enterCode('XX9')
+  expect([findAll('.short').length, overlay.unknownCodes]).toEqual([0, undefined])
+  // similar rows are shown, so the code isn't unknown
+  await enterCode('BA', true)
+  expect([findAll('.short').length, overlay.unknownCodes]).toEqual([1, undefined])
+  await enterCode('XX8', true)
+  expect(overlay.unknownCodes?.text).toBe('未查询到商品：XX8')
+})
+
+test('typed text filters the rows after a short pause, and at once when it is cleared', async () => {
+  await load()
+  vi.useFakeTimers()
+  const type = async (text: string, pause: number) => {
+    field()!.value = text
+    field()!.dispatchEvent(new Event('input'))
+    await settle()
+    await vi.advanceTimersByTimeAsync(pause)
+    return page.search
+  }
+  expect([await type('苹', 200), await type('苹果', 200), await type('苹果', 60), await type('', 0)]).toEqual([
+    ...['', '', '苹果', ''],
+  ])
+})
+
+test('if a row needs attention, the search that may hide it ends', async () => {
+  await load()
+  await enterCode('香')
+  page.highlightedLine = 0
+  await settle()
+  expect([page.search, page.highlightedLine, findAll('.short').length]).toEqual(['', undefined, 2])
+})
+
+test('the lines of an open row cover the list', async () => {
+  await load()
+  const line = { name: '解放路店', code: '0002' }
+  page.openedList = shallowReactive(Object.assign(createTask(), { allRows: [line] })) as never
+  await settle()
+  const faces = findAll('.face')
+  expect(faces.map(face => face.style.display)).toEqual(['none', ''])
+  expect(textOf(faces[1])).toContain('解放路店')
+})
