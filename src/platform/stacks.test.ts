@@ -2,7 +2,17 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { pressBack } from './back-key'
 import { ask, dialogs, hiddenDialog, openDialog } from './dialogs'
 import { back, currentScreen, push, redirect, relaunch, returnTo, screens, setUpNavigation } from './navigation'
-import { overlay, runWithSpinner, showSpinner } from './overlay'
+import { NOT_LOADED } from './not-available'
+import {
+  overlay,
+  prepareToRepeatSuccessToast,
+  runWithSpinner,
+  showSpinner,
+  toast,
+  toastFailure,
+  toastSuccess,
+} from './overlay'
+import { scanHandlers } from './stray-scans'
 
 const leaveApp = vi.fn()
 const paths = () => screens.map(({ path }) => path)
@@ -39,6 +49,40 @@ test('returnTo goes back to an open screen, or opens it if it is missing', async
   expect([paths(), shown.mock.calls.length]).toEqual([['/menu', '/list'], 1])
   await returnTo('/other')
   expect(paths()).toEqual(['/menu', '/other'])
+  // if it is open twice, the upper one is meant, and only the screens above it close
+  for (const path of ['/list', '/show', '/list', '/add']) await push(path)
+  const closed: string[] = []
+  for (const { path, onLeave } of screens) onLeave.add(() => closed.push(path))
+  await returnTo('/list')
+  expect([paths(), closed]).toEqual([['/menu', '/other', '/list', '/show', '/list'], ['/add']])
+  await relaunch('/login')
+  expect(closed).toEqual(['/add', '/menu', '/other', '/list', '/show', '/list'])
+})
+
+test('if a screen cannot be loaded, the user stays where they are, and is told', async () => {
+  const load = () => Promise.reject(new Error('offline'))
+  setUpNavigation({ findRoute: () => ({ title: '', load }), leaveApp })
+  for (const open of [push, redirect, relaunch]) {
+    toast('')
+    await open('/list')
+    expect([paths(), overlay.toast, overlay.spinners]).toEqual([['/menu'], NOT_LOADED, []])
+  }
+})
+
+test('a message stays for its own time, and only a success message is repeated after a reload', () => {
+  vi.useFakeTimers()
+  toast('A')
+  vi.advanceTimersByTime(1500)
+  toastSuccess('B')
+  vi.advanceTimersByTime(1500)
+  const repeat = prepareToRepeatSuccessToast()
+  toastFailure('C')
+  prepareToRepeatSuccessToast()()
+  expect(overlay.toast).toBe('C')
+  repeat()
+  expect([overlay.toast, overlay.tone]).toEqual(['B', 'success'])
+  vi.advanceTimersByTime(2000)
+  expect(overlay.toast).toBe('')
 })
 
 test('while a spinner is shown, the back key cancels it if that is possible, and otherwise does nothing', async () => {
@@ -100,12 +144,21 @@ test('the back key first affects a spinner, then the topmost dialog, then the sc
   endMask()
   pressBack()
   await vi.waitFor(() => expect(answers).toHaveBeenCalledExactlyOnceWith(false))
+  const onBack = vi.fn()
+  Object.assign(dialogs[0]!, { onBack })
+  pressBack()
+  expect([onBack.mock.calls.length, dialogs.length]).toEqual([1, 1])
+  dialogs[0]!.onBack = undefined
   pressBack()
   expect(dialogs.length).toBe(0)
 
-  const onBack = vi.fn()
+  onBack.mockClear()
   Object.assign(currentScreen() ?? {}, { onBack })
+  // the key shows that the user is looking at this screen, so typed numbers no longer belong to the last scanned code
+  const looked = vi.spyOn(scanHandlers, 'markScreenAsTouched')
+  overlay.lastUsedScreenId = undefined
   pressBack()
+  expect([looked.mock.calls.length, overlay.lastUsedScreenId]).toEqual([1, currentScreen()?.id])
   expect([onBack.mock.calls.length, paths()]).toEqual([1, ['/menu', '/list']])
   back()
   pressBack()
@@ -133,6 +186,14 @@ test('a dialog with `stays` reuses the elements of the last one, if no other dia
   pressBack()
   pressBack()
   expect([dialogs.length, hiddenDialog.value?.elementsId]).toEqual([0, host])
+  // a popup that is still open when its screen closes leaves nothing behind, either
+  void openDialog(popup, {})
+  back()
+  expect([dialogs.length, hiddenDialog.value]).toEqual([0, undefined])
+
+  await push('/list')
+  void openDialog(popup, {})
+  pressBack()
   back()
   expect(hiddenDialog.value).toBeUndefined()
 })

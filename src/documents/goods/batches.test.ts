@@ -54,20 +54,33 @@ test.each([
 
 test('batches come from the sending warehouse and are stored in the line fields for that warehouse', async () => {
   const centre: LineWarehouse = { ...cold, fieldPrefix: 'centre', merchantId: '101' }
-  const batches = new Batches(holder('XZ', { merchantId: '111', centreBatchOut: 'BO' }, centre), {
+  const owner = {
+    ...holder('XZ', { merchantId: '111', centreBatchOut: 'BO' }),
+    // the warehouse depends on the line, and the document has none
+    getWarehouse: (line?: GoodsLine) => (line ? centre : {}),
+  }
+  const batches = new Batches(owner, {
     chosenMethodField: 'centreBatchOut',
     stockLimit: { popupError: '多了', saveError: '多了' },
   })
-  const line: GoodsLine = { name: '饼干', goodsItemId: '1041', count: '5', price: 1 }
+  const line: GoodsLine = { name: '饼干', goodsId: '41', goodsItemId: '1041', count: '5', price: 1 }
   expect(batches.findBatchErrorInPopup(line)).toBe('请选择批次号')
   const pick = (batchNo: string, price: number) => {
     const choice = batches.createBatchFields(line, () => {}).at(-1)
-    return Promise.all([answerDialog(SelectBatch, { id: '7', batchNo, count: 4, price }), choice?.openPicker?.()])
+    const source = { voucherId: '9', voucherNo: 'RK9', voucherType: 'SL_STORE_IN', productTime: '2026-12-01' }
+    const row = { id: '7', batchNo, count: 4, price, ...source }
+    return Promise.all([answerDialog(SelectBatch, row), choice?.openPicker?.()])
   }
   await pick('PC6', 2.2)
   const [asked] = await pick('PC7', 2.4)
-  expect(asked).toMatchObject({ merchantId: '101', warehouseId: '1113' })
-  expect(line).toMatchObject({ centreBatchNo: 'PC7', price: 2.4, ownPrice: 1 })
+  expect(asked).toEqual({ goodsId: '1041', merchantId: '101', warehouseId: '1113' })
+  expect(line).toEqual({
+    ...{ name: '饼干', goodsId: '41', goodsItemId: '1041', count: '5', price: 2.4, ownPrice: 1 },
+    ...{ centreBatchId: '7', centreBatchNo: 'PC7', centreBatchStockCount: 4, centreBatchStockCost: 2.4 },
+    ...{ centreBatchVoucherId: '9', centreBatchVoucherNo: 'RK9', centreBatchVoucherType: 'SL_STORE_IN' },
+    productTime: '2026-12-01',
+  })
+  expect(batches.getBatchNotes(line).map(({ text }) => text)).toEqual(['PC7', '4.00'])
   // the next batch has no cost: the line gets its own price back instead of keeping the previous batch's cost
   await pick('PC8', 0)
   expect(line).toMatchObject({ centreBatchNo: 'PC8', price: 1 })
@@ -84,6 +97,19 @@ test('the displayed stock of a batch can be typed as the quantity to take all of
   const line = { batchNo: 'PC7', batchStockCount: 12.345 }
   const count = batches.createBatchFields(line, () => {})[0]?.text
   expect([count, batches.findBatchErrorInPopup({ ...line, count })]).toEqual(['12.345', undefined])
+})
+
+test('a line without a quantity needs no batch, and some documents only limit products with a shelf life when they are saved', () => {
+  const stockLimit = { popupError: '多了', saveError: '超出库存', isOnlyForPerishable: true }
+  const batches = new Batches(holder('BO'), { stockLimit })
+  const line = { name: '饼干', batchNo: 'PC7', batchStockCount: 1, count: 5 }
+  expect(batches.findBatchErrorInPopup({ count: 0 })).toBeUndefined()
+  expect(batches.findBatchErrorInPopup({ count: 0, giftCount: 1 })).toBe('请选择批次号')
+  expect([line, { ...line, qualityPeriod: 30 }].map(line => batches.findSaveError(line))).toEqual([
+    undefined,
+    '商品[饼干],超出库存',
+  ])
+  expect(batches.findBatchErrorInPopup(line)).toBe('多了')
 })
 
 test('returned products need a batch, but its stock does not limit their quantity', () => {
@@ -260,6 +286,10 @@ test('a line that loses its batch also loses the production date and the price o
   ])
   await typeIntoField(later, 'count', '10')
   expect(later.goodMsg).toMatchObject({ price: 3, amount: '30.00' })
+  // but an amount that is typed after choosing the batch stays when the batch is removed
+  await typeIntoField(later, 'amount', '50')
+  page.tableData = [later.goodMsg]
+  expect(removeLocationsInOldWarehouse(page, '1113', '1111')).toMatchObject([{ price: '5.0000', amount: '50' }])
   // a sale keeps its price, even if that is the same as the batch's cost
   const sale = { ...lines[0]!, ownPrice: 5 }
   const { batchNo, ...bare } = sale

@@ -30,9 +30,14 @@ class Popup extends PricedPopup {
         label: '供应商',
         text: line.supplierName ?? '',
         must: true,
-        openPicker: async () => void (line.supplierName = '云杉'),
+        openPicker: async () => void Object.assign(line, { supplierName: '云杉' }),
       },
-      { label: '备注', text: line.remark ?? '', setText: text => void (line.remark = text), isBelowNumbers: true },
+      {
+        label: '备注',
+        text: line.remark ?? '',
+        setText: remark => Object.assign(line, { remark }),
+        isBelowNumbers: true,
+      },
     ]
   }
 }
@@ -182,6 +187,7 @@ test('the buttons depend on what the user can change', async () => {
   isAmountEditable = areNumbersEditable = false
   await open(rice)
   expect([buttons(), root.querySelector('.keypad')]).toEqual([['确认'], null])
+  await press('7')
   await tap('确认')
   await press('')
   expect(success).toHaveBeenCalledOnce()

@@ -77,10 +77,10 @@ test.each<[string, { isNew?: boolean; line?: GoodsLine; agreed?: number; initial
 
 test('a production date or remark that is entered between two digits of the quantity stays', async () => {
   const popup = open()
-  await popup.changeValue('2')
+  await popup.changeValue('1')
   Object.assign(popup.goodMsg, { productTime: '2026-12-01', remark: '急' })
-  await popup.changeValue('24')
-  expect(popup.goodMsg).toMatchObject({ count: '24', amount: '72.00', productTime: '2026-12-01', remark: '急' })
+  for (const text of ['12', '124']) await popup.changeValue(text)
+  expect(popup.goodMsg).toMatchObject({ count: '124', amount: '372.00', productTime: '2026-12-01', remark: '急' })
 })
 
 test.each<[string, GoodsLine, boolean, boolean]>([
@@ -107,6 +107,13 @@ test('if the user clears a field and taps another one, a quantity becomes 0 and 
   }
 })
 
+test('a quantity that is cleared returns when the user goes on to the remark', async () => {
+  const popup = open()
+  await popup.changeValue('')
+  popup.commitFieldInput()
+  expect(popup.goodMsg).toMatchObject({ count: 2, amount: 6 })
+})
+
 test('a product that is scanned again has no focused field, and Enter is ignored until the user has tapped one', async () => {
   const popup = open(rice, { isRescan: true })
   expect(popup.focusKey).toBe('')
@@ -120,11 +127,14 @@ test('a product that is scanned again has no focused field, and Enter is ignored
 test('if a choice makes the focused field read-only, the keys go to the first field', async () => {
   const popup = open()
   tap(popup, 'price')
-  await popup.openPicker({ openPicker: async () => void (isPriceFixed = true) } as LineText)
+  const choose = (change: () => void) => popup.openPicker({ openPicker: async () => change() } as LineText)
+  await choose(() => {
+    isPriceFixed = true
+  })
   await popup.changeValue('7')
   expect(popup.goodMsg).toMatchObject({ count: '7', price: 3 })
   // a choice can also change other fields, which the next key must not undo
-  await popup.openPicker({ openPicker: async () => void (popup.goodMsg.price = 8) } as LineText)
+  await choose(() => Object.assign(popup.goodMsg, { price: 8 }))
   await popup.changeValue('9')
   expect(popup.goodMsg).toMatchObject({ count: '9', price: 8, amount: '72.00' })
 })

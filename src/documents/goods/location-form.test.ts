@@ -1,7 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { HttpClient } from '@/common/http'
 import type { GoodsLine, LocationWarehouse } from '@/common/voucher'
+import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
+import { confirmLocation } from './confirm-location'
 import { LocationForm } from './location-form'
 
 const rows = ['A-10', 'A-1', 'B-2'].map((no, at) => ({ id: `l${at}`, no, name: `${no}架` }))
@@ -83,6 +85,43 @@ test('a transfer needs the locations of both warehouses, in any order', async ()
 
 test('a location can be read from one set of fields and saved to another', async () => {
   const side: LocationWarehouse = { label: '', warehouseId: 'w', fieldPrefix: 'centre', suggestedFieldPrefix: 'out' }
-  const form = new LocationForm({ outLocationId: 'l0', outLocationName: 'A-10架' }, [side])
-  expect(await form.addLocationsToLine()).toMatchObject({ centreLocationId: 'l0', centreLocationName: 'A-10架' })
+  const suggested = { outLocationId: 'l0', outLocationName: 'A-10架', outLocationNo: 'A-10' }
+  const own = { centreLocationId: 'l0', centreLocationName: 'A-10架', centreLocationNo: 'A-10' }
+  expect(await new LocationForm(suggested, [side]).addLocationsToLine()).toEqual({ ...suggested, ...own })
+  // the line already has a location of its own
+  const other = { centreLocationId: 'l1', centreLocationName: 'A-1架', centreLocationNo: 'A-1' }
+  const line = { ...suggested, ...other }
+  expect(await new LocationForm(line, [side]).addLocationsToLine()).toEqual(line)
+})
+
+test('if another product already has the chosen location, the user is asked again for that warehouse', async () => {
+  const warehouses: LocationWarehouse[] = [
+    { label: '调出', warehouseId: 'out', fieldPrefix: '' },
+    { label: '调入', warehouseId: 'in', fieldPrefix: 'in' },
+  ]
+  const rice = { goodsId: 'r', name: '大米', locationId: 'l0', inLocationId: 'l1', inLocationName: 'A-1架' }
+  const lines = [
+    { ...rice, count: 9 },
+    { goodsId: 's', name: '盐', locationId: 'l5', inLocationId: 'l2' },
+  ]
+  expect(await confirmLocation(lines, line, [])).toBe(line)
+
+  const answer = async (newLine?: GoodsLine) => {
+    const { props, close } = dialogs.at(-1)!
+    close(newLine)
+    // the next dialog opens after the answer
+    await new Promise(resolve => setTimeout(resolve))
+    return props
+  }
+  const asked = confirmLocation(lines, rice, warehouses)
+  const taken = { ...rice, inLocationId: 'l2', inLocationName: 'B-2架' }
+  expect(await answer(taken)).toMatchObject({ line: rice, warehouses, rejectedWarehouse: undefined })
+  expect(overlay.toast).toBe('库位【B-2架】已被商品【盐】选择，请重新选择')
+  // the same product may be in several lines
+  expect(await answer(rice)).toMatchObject({ line: taken, rejectedWarehouse: warehouses[1] })
+  expect([await asked, dialogs.length]).toEqual([rice, 0])
+
+  const cancelled = confirmLocation(lines, rice, warehouses)
+  await answer()
+  expect(await cancelled).toBeUndefined()
 })

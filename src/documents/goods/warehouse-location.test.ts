@@ -5,6 +5,7 @@ import { HttpClient } from '@/common/http'
 import type { GoodsLine, LocationWarehouse } from '@/common/voucher'
 import { type Dialog, dialogs } from '@/platform/dialogs'
 import { submitPastedCodes } from '@/platform/own-keys'
+import { scanner } from '@/platform/scanner'
 import { getReceiverOfTypedKeys, markScreenAsTouched, registerCodeUnlessRepeated } from '@/platform/scans'
 import { CodeQueue } from './code-queue'
 import WarehouseLocation from './WarehouseLocation.vue'
@@ -155,4 +156,28 @@ test('a product that was scanned instead of the location is entered afterwards i
   markScreenAsTouched()
   await pull('K-07')
   expect([placed, goods]).toMatchObject([{ locationNo: 'K-07' }, ['6901100000003']])
+})
+
+test('after a failed request, the code stays in its field, and the user can look it up again with a tap', async () => {
+  vi.mocked(HttpClient.get).mockResolvedValueOnce({ success: false, message: '网络异常' })
+  ask({}, [from])
+  await pull('K-07')
+  expect([document.querySelector<HTMLTextAreaElement>('[role=dialog] textarea')!.value, placed]).toEqual([
+    ...['K-07', undefined],
+  ])
+  ;[...document.querySelectorAll('button')].find(({ textContent }) => textContent === '确定')!.click()
+  await vi.advanceTimersByTimeAsync(800)
+  // the code is not looked up as a product afterwards
+  expect([placed, goods]).toMatchObject([{ locationNo: 'K-07' }, []])
+})
+
+test('a location can also be read with the camera', async () => {
+  const scan = vi.spyOn(scanner, 'scan').mockResolvedValueOnce('').mockResolvedValue('B-3')
+  ask(filled, [to, from])
+  await vi.advanceTimersByTimeAsync(0)
+  for (const _ of [1, 2]) {
+    document.querySelectorAll<HTMLElement>('[aria-label=扫码]')[1]!.click()
+    await vi.advanceTimersByTimeAsync(100)
+  }
+  expect([scan.mock.calls.length, placed]).toMatchObject([2, { inLocationNo: 'A-1', locationNo: 'B-3' }])
 })

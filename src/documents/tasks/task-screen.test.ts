@@ -44,7 +44,7 @@ const createTask = () => ({
   search: '',
   searchHint: '请输入商品简码搜索',
   allRows: rows,
-  get rows() {
+  get rows(): readonly Row[] {
     return filterRows(this.allRows, this.search, 'name', 'code')
   },
   handleCode: vi.fn((code: string) => code === 'AP1'),
