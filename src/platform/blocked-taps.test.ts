@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type App, createApp, nextTick } from 'vue'
 import { blockScreen, stopEventsOnBlockedElements } from './beneath'
+import DialogHost from './DialogHost.vue'
 import { type Dialog, dialogs } from './dialogs'
 import { createScreen, screens } from './navigation'
 import { overlay, showSpinner } from './overlay'
@@ -111,6 +112,26 @@ test('beneath a dialog, only the field for scanned codes can be used, and beneat
   expect(clickAll()).toEqual(['button t'])
   end()
   expect(clickAll()).toHaveLength(4)
+})
+
+test('opening a dialog takes the focus from the tapped button, but not from the field for scanned codes', async () => {
+  const [button, field] = ['button', 'textarea'].map(name => document.body.appendChild(document.createElement(name)))
+  field!.inputMode = 'none'
+  const close = vi.fn()
+  open({ component: { render: () => '', emits: ['success', 'close'] }, props: {}, close })
+  for (const element of [button!, field!]) {
+    app?.unmount()
+    element.focus()
+    app = createApp(DialogHost, { dialog: dialogs[0], isHidden: false })
+    app.mount(root)
+    expect(document.activeElement === element).toBe(element === field)
+  }
+  // another dialog on top hides this one from screen readers
+  const isBeneath = () => root.querySelector('.host')!.getAttribute('aria-hidden')
+  expect(isBeneath()).toBeNull()
+  open()
+  await nextTick()
+  expect(isBeneath()).toBe('true')
 })
 
 test('a question shows its text with the important part in bold, and has the buttons that it needs', () => {

@@ -4,6 +4,7 @@ import { bluetooth } from './bluetooth'
 import { NotAvailableError } from './not-available'
 import { pictures } from './pictures'
 import { runtime } from './runtime'
+import { shrinkPicture } from './shrink-picture'
 
 test('in browsers, a printer is connected after the user has chosen it, and each write waits until the printer confirms it', async () => {
   await expect(bluetooth.prepareBluetooth()).rejects.toBeInstanceOf(NotAvailableError)
@@ -119,4 +120,47 @@ test('a phone number is dialled without the spaces and dashes that people write 
   const assign = vi.spyOn(location, 'assign').mockReturnValue()
   runtime.dialNumber('+86 138-0013 8000')
   expect(assign).toHaveBeenCalledWith('tel:+8613800138000')
+})
+
+test('a large picture is scaled down until its file is small enough, and any other file stays as it is', async () => {
+  const revoked = vi.spyOn(URL, 'revokeObjectURL')
+  const decode = vi.fn(async () => {})
+  const loadImage = (naturalWidth: number, naturalHeight: number) => {
+    const ImageClass = class {
+      naturalWidth = naturalWidth
+      naturalHeight = naturalHeight
+      decode = decode
+    }
+    vi.stubGlobal('Image', ImageClass)
+  }
+  const sizes: [width: number, height: number][] = []
+  const context = { fillRect: vi.fn(), drawImage: vi.fn() }
+  vi.spyOn(HTMLCanvasElement.prototype, 'getContext').mockReturnValue(context as never)
+  // one byte for 1000 pixels
+  vi.spyOn(HTMLCanvasElement.prototype, 'toBlob').mockImplementation(function (this: HTMLCanvasElement, done, type) {
+    sizes.push([this.width, this.height])
+    done(new Blob(['x'.repeat((this.width * this.height) / 1000)], { type }))
+  })
+  const photo = new File(['x'.repeat(5000)], 'note.png', { type: 'image/png' })
+  expect(await shrinkPicture(photo, 5000)).toBe(photo)
+
+  loadImage(8000, 2000)
+  const { name, type, size } = await shrinkPicture(photo, 2000)
+  expect([name, type, size, sizes]).toEqual([
+    'note.jpg',
+    'image/jpeg',
+    1960,
+    [
+      [4400, 1100],
+      [2800, 700],
+    ],
+  ])
+  // a small picture with a large file keeps its size
+  loadImage(100, 50)
+  await shrinkPicture(photo, 2000)
+  expect(sizes.at(-1)).toEqual([100, 50])
+  expect(await shrinkPicture(photo, 1)).toBe(photo)
+  decode.mockRejectedValueOnce(new Error('no picture'))
+  expect(await shrinkPicture(photo, 2000)).toBe(photo)
+  expect(revoked).toHaveBeenCalledTimes(4)
 })

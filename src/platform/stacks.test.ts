@@ -78,7 +78,7 @@ test('a message stays for its own time, and only a success message is repeated a
   const repeat = prepareToRepeatSuccessToast()
   toastFailure('C')
   prepareToRepeatSuccessToast()()
-  expect(overlay.toast).toBe('C')
+  expect([overlay.toast, overlay.tone]).toEqual(['C', 'failure'])
   repeat()
   expect([overlay.toast, overlay.tone]).toEqual(['B', 'success'])
   vi.advanceTimersByTime(2000)
@@ -106,6 +106,10 @@ test('while a spinner is shown, the back key cancels it if that is possible, and
     pressBack()
     expect([overlay.spinners.length, paths(), leaveApp.mock.calls.length]).toEqual([0, ['/menu'], 0])
   }
+  void openDialog({}, {})
+  wait(performance.now())
+  pressBack()
+  expect(dialogs.length).toBe(0)
 })
 
 test('two quick taps open one screen, and going back cancels a screen that is still loading', async () => {
@@ -138,6 +142,7 @@ test('the back key first affects a spinner, then the topmost dialog, then the sc
   const answers = vi.fn()
   void openDialog({}, {}).then(() => answers('below'))
   void ask('?').then(answers)
+  expect(dialogs[1]?.props).toEqual({ title: '提示', text: '?' })
   const endMask = showSpinner()
   pressBack()
   expect(dialogs.length).toBe(2)
@@ -184,6 +189,7 @@ test('a dialog with `stays` reuses the elements of the last one, if no other dia
   void openDialog(popup, {})
   expect([dialogs.map(dialog => dialog.elementsId === host), hiddenDialog.value]).toEqual([[true, false], undefined])
   pressBack()
+  expect(hiddenDialog.value).toBeUndefined()
   pressBack()
   expect([dialogs.length, hiddenDialog.value?.elementsId]).toEqual([0, host])
   // a popup that is still open when its screen closes leaves nothing behind, either

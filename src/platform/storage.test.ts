@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { keptTexts } from './kept-texts'
-import { storage } from './storage'
+import { parseJson, storage } from './storage'
 
 afterEach(() => void vi.unstubAllGlobals())
 
@@ -20,9 +20,24 @@ test('if the storage is full, new values are kept until the app is closed, and i
   full = false
   storage.set('token', 'T2')
   expect([storage.get('token'), kept.get('token')]).toEqual(['T2', 'T2'])
+  // another window has signed in since
+  kept.set('token', 'T3')
+  expect(storage.get('token')).toBe('T3')
   storage.remove('token')
   expect(storage.get('token')).toBe('')
   expect(storage.getJson('old')).toBeUndefined()
+})
+
+test('null counts as missing at any depth of a response', () => {
+  const text = '{"rows":[{"no":null,"unit":{"name":null,"ratio":0}},null,2],"note":""}'
+  const rows = [{ no: undefined, unit: { name: undefined, ratio: 0 } }, null, 2]
+  expect(parseJson(text)).toStrictEqual({ rows, note: '' })
+  expect(['null', '', undefined, '{'].map(text => parseJson(text))).toEqual([
+    undefined,
+    undefined,
+    undefined,
+    undefined,
+  ])
 })
 
 test('an operation fails if the database never opens, and the next one tries to open it again', async () => {

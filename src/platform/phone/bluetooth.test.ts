@@ -98,6 +98,7 @@ test('if a search finds nothing and location services are off, the user is told'
   await bluetooth.startDiscovery([], found)
   await bluetooth.stopDiscovery()
   await vi.advanceTimersByTimeAsync(6000)
+  expect(overlay.toast).toBe('')
   await bluetooth.startDiscovery([], found)
   plugin.isLocationEnabled.mockRejectedValueOnce(new Error('Not available on iOS.'))
   await vi.advanceTimersByTimeAsync(6000)

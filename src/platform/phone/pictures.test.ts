@@ -20,6 +20,9 @@ test('cancelling returns no picture, but missing permissions and unreadable pict
   expect(await phonePictures.takeOrChoosePicture()).toBeUndefined()
   // in percent
   expect(getPhoto.mock.lastCall?.[0].quality).toBeGreaterThan(50)
+  getPhoto.mockRejectedValueOnce(new Error('User cancelled photos app'))
+  expect(await phonePictures.takePhoto()).toBeUndefined()
+  expect(getPhoto.mock.calls.map(([{ source }]) => source)).toEqual(['PROMPT', 'CAMERA'])
   getPhoto.mockRejectedValueOnce(new Error('User denied access to camera'))
   await expect(phonePictures.takeOrChoosePicture()).rejects.toEqual(new NotAvailableError('无法使用相机'))
   getPhoto.mockRejectedValueOnce(new Error('User denied access to photos'))
@@ -30,6 +33,8 @@ test('cancelling returns no picture, but missing permissions and unreadable pict
 
 test('pictures that are chosen together get different names', async () => {
   vi.stubGlobal('fetch', async () => new Response('jpg'))
+  // one picture more than the limit tells the caller that there were too many
+  expect(await phonePictures.choosePictures(1)).toHaveLength(2)
   const names = (await phonePictures.choosePictures(5)).map(({ name }) => name)
   expect(new Set(names).size).toBe(3)
   expect(names.filter(name => /^\w+\.jpeg$/.test(name))).toEqual(names)

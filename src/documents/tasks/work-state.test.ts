@@ -1,0 +1,102 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { HttpClient } from '@/common/http'
+import { dialogs } from '@/platform/dialogs'
+import { overlay } from '@/platform/overlay'
+import { WorkState } from './work-state'
+
+const post = vi.spyOn(HttpClient, 'post')
+const OK = { status: 2000 }
+const sorting = {
+  ...{ workName: '分拣', requestPath: 'voucher/pickVouchers', closedState: 'OUT' },
+  ...{ requestNames: { start: 'begin', finish: 'end' }, highlightedState: 'PICKING' as const },
+}
+
+const createTask = (handleState: string, more: object = {}) => ({
+  ...{ selectId: '7', show: false, isScreenClosed: false, form: { state: 'AUDIT', handleState, handleStateText: '' } },
+  ...{ init: vi.fn(async () => {}), onStateChanged: vi.fn(), ...more },
+})
+const getSentPaths = () => post.mock.calls.map(([path]) => path)
+/** Answers the question whether to change the state, and returns its text. */
+async function answer(yes: boolean): Promise<unknown> {
+  await vi.waitFor(() => expect(dialogs).toHaveLength(1))
+  const { props, close } = dialogs[0]!
+  close(yes || undefined)
+  return props.text
+}
+
+beforeEach(() => {
+  post.mockResolvedValue(OK)
+  overlay.toast = ''
+  dialogs.splice(0)
+})
+
+test.each<[string, object, { label: string; isHighlighted?: true; canChange?: true; canWork?: true }]>([
+  ['NO', {}, { label: '未分拣', canChange: true }],
+  ['PICKING', {}, { label: '正在分拣', isHighlighted: true, canChange: true, canWork: true }],
+  ['FINISH', {}, { label: '分拣完成', canChange: true }],
+  ['OUT', {}, { label: '' }],
+  ['PICKING', { show: true }, { label: '正在分拣', isHighlighted: true }],
+  ['NO', { form: { state: 'NOAUDIT', handleState: 'NO' } }, { label: '未分拣' }],
+])('what the user sees and can do in the state %s %j', (state, more, expected) => {
+  const work = new WorkState(createTask(state, more), sorting)
+  expect({
+    ...{ label: work.label, isHighlighted: work.isHighlighted },
+    ...{ canChange: work.canChangeTaskState, canWork: work.canWorkOnTask },
+  }).toEqual({ isHighlighted: false, canChange: false, canWork: false, ...expected })
+})
+
+test('opening a task starts the work once, unless the task is only viewed or was started before', async () => {
+  for (const task of [createTask('NO', { show: true }), createTask('PICKING')]) {
+    await new WorkState(task, sorting).reportWorkStart()
+  }
+  expect(post).not.toHaveBeenCalled()
+
+  const task = createTask('NO')
+  const work = new WorkState(task, sorting)
+  await Promise.all([work.reportWorkStart(), work.reportWorkStart()])
+  expect([getSentPaths(), task.form]).toMatchObject([
+    ['voucher/pickVouchers/7/begin'],
+    { handleState: 'PICKING', handleStateText: '正在分拣' },
+  ])
+  expect(task.onStateChanged).toHaveBeenCalledOnce()
+
+  // a colleague was faster: the reloaded task has the new state
+  post.mockResolvedValue({ status: 5000, message: '单据已分拣' })
+  const late = createTask('NO')
+  await new WorkState(late, sorting).reportWorkStart()
+  expect([late.form.handleState, late.init.mock.calls.length, overlay.toast]).toEqual(['NO', 1, '单据已分拣'])
+  const closed = createTask('NO', { isScreenClosed: true })
+  await new WorkState(closed, sorting).reportWorkStart()
+  expect(closed.init).not.toHaveBeenCalled()
+})
+
+test('finishing the work first asks the user, then saves the lines, and only then changes the state', async () => {
+  const prepareToFinish = vi.fn(async () => true)
+  const task = createTask('PICKING', { prepareToFinish })
+  const work = new WorkState(task, sorting)
+  const change = async (state: 'PICKING' | 'FINISH', yes = true) => {
+    const changed = work.changeTaskState(state)
+    return [await answer(yes), await changed, task.form.handleState]
+  }
+  expect(await work.changeTaskState('PICKING')).toBe(false)
+  expect(await change('FINISH', false)).toEqual(['是否确认分拣成功?', false, 'PICKING'])
+  expect(prepareToFinish).not.toHaveBeenCalled()
+  // the lines couldn't be saved: the picker closes, so that the user sees them
+  prepareToFinish.mockResolvedValueOnce(false)
+  expect([await change('FINISH'), getSentPaths()]).toEqual([['是否确认分拣成功?', true, 'PICKING'], []])
+  prepareToFinish.mockResolvedValue(true)
+  expect([await change('FINISH'), overlay.toast]).toEqual([['是否确认分拣成功?', true, 'FINISH'], '分拣完成'])
+
+  // resuming the work needs no saved lines
+  prepareToFinish.mockClear()
+  expect(await change('PICKING')).toEqual(['是否确认开始分拣?', true, 'PICKING'])
+  expect(getSentPaths()).toEqual(['voucher/pickVouchers/7/end', 'voucher/pickVouchers/7/begin'])
+  expect(prepareToFinish).not.toHaveBeenCalled()
+
+  // after a failure, the task is loaded again, and may already have the new state
+  post.mockResolvedValue({ status: 5000, message: '操作失败' })
+  prepareToFinish.mockResolvedValue(true)
+  expect(await change('FINISH')).toEqual(['是否确认分拣成功?', false, 'PICKING'])
+  task.init.mockImplementation(async () => void Object.assign(task.form, { handleState: 'FINISH' }))
+  expect(await change('FINISH')).toEqual(['是否确认分拣成功?', true, 'FINISH'])
+})
