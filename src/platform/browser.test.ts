@@ -11,9 +11,13 @@ test('in browsers, a printer is connected after the user has chosen it, and each
 
   const writer = { uuid: 'w', properties: { write: true, notify: false }, writeValueWithResponse: vi.fn() }
   const service = { uuid: 's', getCharacteristics: async () => [writer], getCharacteristic: async () => writer }
+  let isInRange = false
   const gatt = {
     connected: false,
-    connect: async () => void Object.assign(gatt, { connected: true }),
+    async connect() {
+      if (!isInRange) throw new Error('out of range')
+      gatt.connected = true
+    },
     disconnect() {
       gatt.connected = false
       printer.dispatchEvent(new Event('gattserverdisconnected'))
@@ -34,7 +38,9 @@ test('in browsers, a printer is connected after the user has chosen it, and each
     expect(found).toHaveBeenCalledExactlyOnceWith({ deviceId: 'P1', name: 'Label' })
   }
   expect(requestDevice).toHaveBeenCalledWith({ acceptAllDevices: true, optionalServices: ['s'] })
-  expect(await bluetooth.getConnectedDeviceIds()).toEqual([])
+  await expect(bluetooth.connect('P1')).rejects.toThrow('out of range')
+  expect([await bluetooth.getConnectedDeviceIds(), changes]).toEqual([[], []])
+  isInRange = true
   await bluetooth.connect('P1')
   expect(await bluetooth.getConnectedDeviceIds()).toEqual(['P1'])
   expect(await bluetooth.getServices('P1')).toEqual([

@@ -105,6 +105,8 @@ test('a number field keeps its value if a barcode is scanned into it, or if past
     for (const digit of code) key(digit, 8)
     expect([price.value, read.at(-1), overlay.toast]).toEqual(['6.5', '6.5', stray(code)])
   }
+  // a field for whole numbers is protected, too
+  price.inputMode = 'numeric'
   // a whole code at once, as from an input method
   for (const end of ['', '\r\n']) {
     toast('')

@@ -127,7 +127,9 @@ test('a product that is scanned again has no focused field, and Enter is ignored
 test('if a choice makes the focused field read-only, the keys go to the first field', async () => {
   const popup = open()
   tap(popup, 'price')
-  const choose = (change: () => void) => popup.openPicker({ openPicker: async () => change() } as LineText)
+  const choose = (change: () => void) =>
+    // the user takes a moment to choose
+    popup.openPicker({ openPicker: () => new Promise(resolve => setTimeout(resolve)).then(change) } as LineText)
   await choose(() => {
     isPriceFixed = true
   })

@@ -148,6 +148,16 @@ test('codes from a pasted list stay in the queue as products when a location is 
   expect([placed, goods]).toMatchObject([{ locationNo: 'K-07' }, ['6901100000003']])
 })
 
+test('a list of locations that is pasted into the dialog fills its fields', async () => {
+  ask({}, [from, to])
+  await vi.advanceTimersByTimeAsync(0)
+  const field = document.querySelector('[role=dialog] textarea')!
+  const clipboardData = { getData: () => 'A-1\r\nK-07' }
+  field.dispatchEvent(Object.assign(new Event('paste', { cancelable: true, bubbles: true }), { clipboardData }))
+  await vi.advanceTimersByTimeAsync(2000)
+  expect([placed, goods]).toMatchObject([{ locationNo: 'A-1', inLocationNo: 'K-07' }, []])
+})
+
 test('a product that was scanned instead of the location is entered afterwards if the user has typed its quantity', async () => {
   ask({}, [from])
   await pull('6901100000003')

@@ -70,6 +70,23 @@ test('opening a task starts the work once, unless the task is only viewed or was
   expect(closed.init).not.toHaveBeenCalled()
 })
 
+test('the user chooses the new state from a list, in which the current one is marked', async () => {
+  const task = createTask('PICKING')
+  const choosing = new WorkState(task, sorting).chooseTaskState()
+  const { props, close } = dialogs[0]!
+  expect(props).toMatchObject({
+    ...{ title: '分拣状态', chosen: '正在分拣' },
+    valueList: [
+      { key: 'PICKING', text: '正在分拣' },
+      { key: 'FINISH', text: '分拣完成' },
+    ],
+  })
+  close()
+  await choosing
+  await new WorkState(createTask('OUT'), sorting).chooseTaskState()
+  expect(dialogs).toEqual([])
+})
+
 test('finishing the work first asks the user, then saves the lines, and only then changes the state', async () => {
   const prepareToFinish = vi.fn(async () => true)
   const task = createTask('PICKING', { prepareToFinish })
