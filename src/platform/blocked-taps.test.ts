@@ -57,6 +57,9 @@ test('after a change, taps are blocked until the user can have seen it, and the 
   tap()
   open({ keypad: {} })
   expect(await measureBlockedTimes()).toEqual([150, 300])
+  // another popup replaces the first one
+  dialogs.splice(-1, 1, { ...dialogs.at(-1)!, id: -1 })
+  expect((await measureBlockedTimes())[0]).toBe(150)
   // the user hasn't used the new screen yet, so they don't expect a question there
   dialogs.splice(0)
   screens.push(createScreen('/list'))

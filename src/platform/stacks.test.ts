@@ -57,6 +57,10 @@ test('returnTo goes back to an open screen, or opens it if it is missing', async
   expect([paths(), closed]).toEqual([['/menu', '/other', '/list', '/show', '/list'], ['/add']])
   await relaunch('/login')
   expect(closed).toEqual(['/add', '/menu', '/other', '/list', '/show', '/list'])
+  const [first] = screens
+  await push('/list')
+  await returnTo('/login')
+  expect([screens.length, screens[0]]).toEqual([1, first])
 })
 
 test('if a screen cannot be loaded, the user stays where they are, and is told', async () => {

@@ -17,6 +17,8 @@ test('if the storage is full, new values are kept until the app is closed, and i
   })
   storage.set('token', 'T1')
   expect([storage.get('token'), kept.has('token')]).toEqual(['T1', false])
+  kept.set('account', 'lin')
+  expect([storage.set('account', ''), storage.get('account')]).toEqual([false, ''])
   full = false
   storage.set('token', 'T2')
   expect([storage.get('token'), kept.get('token')]).toEqual(['T2', 'T2'])
@@ -26,6 +28,13 @@ test('if the storage is full, new values are kept until the app is closed, and i
   storage.remove('token')
   expect(storage.get('token')).toBe('')
   expect(storage.getJson('old')).toBeUndefined()
+})
+
+test('if the browser blocks the storage, values are kept until the app is closed', () => {
+  vi.stubGlobal('localStorage', undefined)
+  expect([storage.set('token', 'T4'), storage.get('token'), storage.get('other')]).toEqual([false, 'T4', ''])
+  storage.remove('token')
+  expect(storage.get('token')).toBe('')
 })
 
 test('null counts as missing at any depth of a response', () => {

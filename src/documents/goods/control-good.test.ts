@@ -71,7 +71,7 @@ async function open(item: GoodsLine, more: Partial<LineOperation> = {}) {
   await nextTick()
 }
 const press = async (keys: string) => {
-  for (const key of keys) dialog.keypad!.press(key === '⏎' ? 'enter' : key)
+  for (const key of keys) dialog.keypad!.press({ '⏎': 'enter', '←': 'delete' }[key] ?? key)
   // submitting a line takes a few steps
   for (let i = 0; i < 9; i++) await nextTick()
 }
@@ -126,7 +126,7 @@ test('a number that is typed after another row was tapped replaces the quantity 
   await open(rice)
   for (const [row, keys, count] of [
     ['备注', '5', '5'],
-    ['供应商', '12', '12'],
+    ['供应商', '4←12', '12'],
     ['生产日期', '7', '7'],
     ['数量', '34', '34'],
   ] as const) {

@@ -35,6 +35,7 @@ beforeEach(() => {
 })
 
 test('an update is downloaded completely, reports its progress, and is passed to the installer', async () => {
+  file = 'an earlier update'
   serve([...parts])
   const progress = vi.fn()
   const place = await runtime.downloadPackage('https://x.example/a.apk', progress)
