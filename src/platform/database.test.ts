@@ -8,18 +8,21 @@ interface KeyRange {
   upper: string
 }
 const databases = new Map<string, Entries>()
+let isDiskFull = false
 
 /** A transaction that runs its requests one after the other, and completes when none is left. */
 function createTransaction(entries: Entries) {
-  const transaction = { objectStore: () => store, oncomplete() {}, onabort() {} }
+  const error = new Error('QuotaExceededError')
+  const transaction = { objectStore: () => store, oncomplete() {}, onabort() {}, error }
+  const finish = () => (isDiskFull ? transaction.onabort() : transaction.oncomplete())
   let openRequests = 0
   const send = <T>(run: () => T) => {
     const request = { result: undefined as T | undefined, onsuccess() {} }
     openRequests++
-    queueMicrotask(() => {
+    setImmediate(() => {
       request.result = run()
       request.onsuccess()
-      if (--openRequests === 0) queueMicrotask(() => transaction.oncomplete())
+      if (--openRequests === 0) setImmediate(finish)
     })
     return request
   }
@@ -71,6 +74,10 @@ test('texts are written and removed together, but only if the stored text is sti
   expect((await keptTexts.read('a/')).size).toBe(601)
   await keptTexts.remove('a/1', 'a/2', { key: 'a', expectedTexts: ['new'] })
   expect((await keptTexts.read('a/')).size).toBe(601 - 222)
+
+  isDiskFull = true
+  await expect(keptTexts.write([{ key: 'c', value: 'C' }])).rejects.toThrow('QuotaExceededError')
+  isDiskFull = false
 })
 
 test('a password is stored encrypted, and a removed one does not come back', async () => {
@@ -81,7 +88,6 @@ test('a password is stored encrypted, and a removed one does not come back', asy
   ])
   const { iv, sealed } = databases.get('credentials')!.get('lin') as { iv: Uint8Array; sealed: ArrayBuffer }
   expect([iv.length, new TextDecoder().decode(sealed)]).toEqual([12, expect.not.stringContaining('geheim')])
-  void credentials.set('lin', 'new')
-  void credentials.remove('lin')
+  await Promise.all([credentials.set('lin', 'new'), credentials.remove('lin')])
   expect(await credentials.get('lin')).toBeUndefined()
 })

@@ -112,6 +112,34 @@ test('a line without a quantity needs no batch, and some documents only limit pr
   expect(batches.findBatchErrorInPopup(line)).toBe('多了')
 })
 
+test.each<[string, VoucherHeader, VoucherHeader]>([
+  ['the document follows its warehouse', { batchOut: 'CK' }, { warehouseBatchOutWay: 'BO' }],
+  ['the document has its own method', { batchOut: 'BO' }, {}],
+  [
+    'the warehouse has another method',
+    { warehouseBatchOutWay: 'XJXC' },
+    { batchOut: 'BO', batchOutText: '按指定批次自由选择' },
+  ],
+  ['the warehouse has the same method', { warehouseBatchOutWay: 'BO' }, {}],
+  ['nothing is missing', { batchOut: 'CK', warehouseBatchOutWay: 'XJXC' }, {}],
+])('missing batch methods are inferred from the saved one: %s', (_, form, inferred) => {
+  const batches = new Batches(holder('XZ', { ...form, batchOutWay: 'BO' }))
+  expect(batches.inferMissingBatchSelectionFields()).toEqual(inferred)
+})
+
+test('in documents whose batches are optional, no line needs one, and the selection method is not sent', () => {
+  class OptionalBatches extends Batches {
+    protected override readonly isBatchRequired = false
+  }
+  const batches = new OptionalBatches(holder('BO'), { stockLimit: { popupError: '多了', saveError: '多了' } })
+  const line = { name: '饼干', count: 5 }
+  expect([batches.isMissingBatch(line), batches.findBatchErrorInPopup(line), batches.findSaveError(line)]).toEqual([
+    ...[false, undefined, undefined],
+  ])
+  expect(batches.createBatchFields(line, () => {}).at(-1)?.must).toBe(false)
+  expect(batches.getBatchSelectionForSave()).toEqual({})
+})
+
 test('returned products need a batch, but its stock does not limit their quantity', () => {
   const batches = new Batches(holder('BO'))
   const line = { batchNo: 'PC7', batchStockCount: 1, count: 5 }

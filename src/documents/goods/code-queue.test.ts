@@ -332,7 +332,7 @@ const slips: Slip[] = [
     what: 'a slow scanner reads a code with letters while a product is being looked up',
     day: '690001 5⏎ 690004A⏎ 7⏎',
     comes: { stored: ['690001 5', '690004A 7'] },
-    slow: 1500,
+    slow: 2500,
   },
   {
     what: 'after an unknown code, the user types a barcode',

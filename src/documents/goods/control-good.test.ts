@@ -117,7 +117,14 @@ test('the popup shows the product, its numbers and its texts, and leaves out wha
   expect(findAll('.order-row').map(textOf)).toEqual(['生产日期2026-12-01', '供应商河湾', '备注'])
   expect(findAll('.field').map(textOf)).toEqual(['数量2', '单价20%3', '金额小计6.00'])
 
+  // the next key replaces the quantity, or fills it in if there is none yet
+  const focusedTexts = () => [findAll('.marked').map(textOf), findAll('.caret').map(textOf)]
+  expect(focusedTexts()).toEqual([['2'], []])
+  await press('3')
+  expect(focusedTexts()).toEqual([[], ['3']])
+
   await open({ name: '盐', unit: '包' }, { index: -1 })
+  expect(focusedTexts()).toEqual([[], ['']])
   expect(textOf(root.querySelector('.goods'))).toBe('盐-/包 产地：云南')
   expect(findAll('.order-row').map(textOf)).toEqual(['供应商点击选择供应商', '备注'])
 })

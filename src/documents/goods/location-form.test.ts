@@ -117,8 +117,10 @@ test('if another product already has the chosen location, the user is asked agai
   const taken = { ...rice, inLocationId: 'l2', inLocationName: 'B-2架' }
   expect(await answer(taken)).toMatchObject({ line: rice, warehouses, rejectedWarehouse: undefined })
   expect(overlay.toast).toBe('库位【B-2架】已被商品【盐】选择，请重新选择')
+  const other = { ...rice, locationId: 'l5', locationName: 'C-3架' }
+  expect(await answer(other)).toMatchObject({ line: taken, rejectedWarehouse: warehouses[1] })
   // the same product may be in several lines
-  expect(await answer(rice)).toMatchObject({ line: taken, rejectedWarehouse: warehouses[1] })
+  expect(await answer(rice)).toMatchObject({ line: other, rejectedWarehouse: warehouses[0] })
   expect([await asked, dialogs.length]).toEqual([rice, 0])
 
   const cancelled = confirmLocation(lines, rice, warehouses)

@@ -128,6 +128,15 @@ test('if the server is slow, the same code can be scanned for both warehouses, a
   await pull('A-1', 300)
   await pull('6901100000003')
   expect([placed, goods]).toMatchObject([{ locationNo: 'A-1', inLocationNo: 'A-1' }, ['6901100000003']])
+
+  // the scanner types the start of the next code over the location that the other warehouse already has
+  ask(filled, [to, from])
+  await pull('K-07', 300)
+  const field = document.querySelector<HTMLTextAreaElement>('[role=dialog] textarea')!
+  field.value = '69011'
+  field.dispatchEvent(new Event('input'))
+  await vi.advanceTimersByTimeAsync(800)
+  expect(placed).toMatchObject({ locationNo: 'K-07', inLocationNo: 'A-1' })
 })
 
 test('a scanned location replaces the rejected one', async () => {
