@@ -64,6 +64,8 @@ test('after a change, taps are blocked until the user can have seen it, and the 
   dialogs.splice(0)
   screens.push(createScreen('/list'))
   await measureBlockedTimes()
+  open({ keypad: {} })
+  expect(await measureBlockedTimes()).toEqual([150, 150])
   open()
   expect(await measureBlockedTimes()).toEqual([150, 1150])
 })
@@ -108,6 +110,15 @@ test('beneath a dialog, only the field for scanned codes can be used, and beneat
   screen.prepend(document.createElement('button'))
   await new Promise(resolve => setImmediate(resolve))
   expect(clickAll()).toEqual(['textarea'])
+  // the Tab key moves the focus into the dialog, but a tap beside the dialog leaves it where it is
+  const dialog = document.body.appendChild(document.createElement('div'))
+  dialog.className = 'host'
+  const [button, field] = [screen.querySelector('button')!, screen.querySelector('textarea')!]
+  button.focus()
+  expect(document.activeElement).toBe(dialog)
+  field.focus()
+  button.click()
+  expect(document.activeElement).toBe(field)
   unblock()
   expect(clickAll()).toHaveLength(4)
 

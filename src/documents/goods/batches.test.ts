@@ -148,6 +148,7 @@ test('returned products need a batch, but its stock does not limit their quantit
     batches.findBatchErrorInPopup(line),
     batches.findSaveError(line),
   ]).toEqual(['请选择批次号', undefined, undefined])
+  expect(batches.findSaveError({ name: '饼干', count: 5 })).toBe('商品[饼干],未选择批次号')
 })
 
 const store: VoucherHeader = { merchantId: '111', warehouseId: '1113' }

@@ -166,6 +166,9 @@ test('Enter submits the line once, and shows what is missing if the line is not 
 })
 
 test('keys that have no field are lost, and the field that the user probably means is highlighted', async () => {
+  // the last product, whose field no longer matters
+  await open(rice)
+  await tap('单价')
   await open(rice, { isRescan: true })
   await press('1')
   await tap('单价')

@@ -114,6 +114,14 @@ test('a quantity that is cleared returns when the user goes on to the remark', a
   expect(popup.goodMsg).toMatchObject({ count: 2, amount: 6 })
 })
 
+test('if a line was stored without a quantity and an amount, a new quantity is multiplied by its price', async () => {
+  for (const amount of [undefined, 0, '0.0000']) {
+    const popup = open({ ...rice, count: 0, amount })
+    await popup.changeValue('4')
+    expect(popup.goodMsg).toMatchObject({ price: 3, amount: '12.00' })
+  }
+})
+
 test('a product that is scanned again has no focused field, and Enter is ignored until the user has tapped one', async () => {
   const popup = open(rice, { isRescan: true })
   expect(popup.focusKey).toBe('')
@@ -149,6 +157,11 @@ test('a changed quantity, also of gifts, makes the quantity in base units outdat
     expect(await popup.changeValue('enter')).toMatchObject({ [field]: '3', totalCount: undefined })
   }
   expect(await open().changeValue('enter')).toMatchObject({ totalCount: 24 })
+  // some popups calculate it
+  const popup = open(rice, {}, { baseUnitField: 'totalCount' })
+  await popup.changeValue('3')
+  const line = await popup.changeValue('enter')
+  expect([Number(line?.totalCount), line?.adjustCount]).toEqual([36, undefined])
 })
 
 test('a price that is too high is replaced, and the user has to confirm the new one', async () => {

@@ -36,7 +36,7 @@ test.each(['A-1', 'a-1'])('a typed code finds the location with exactly this cod
 
 test('the lookup reads further pages until one has the exact location or there are no more', async () => {
   const others = Array.from({ length: 25 }, (_, at) => ({ id: `o${at}`, no: `A-1${at + 100}`, name: '' }))
-  let all = [...others, { id: 'l1', no: 'A-1', name: 'A-1架' }]
+  let all = [...others, { id: 'l1', no: 'A-1', name: '' }]
   // this server returns at most ten rows, whatever page size is requested, and repeats the last page for higher page numbers
   get.mockImplementation(async (_path, query = {}) => {
     const from = Math.min((Number(query['page.pn']) - 1) * 10, 20)
@@ -44,7 +44,8 @@ test('the lookup reads further pages until one has the exact location or there a
   })
   const form = new LocationForm({ goodsId: 'g' }, one)
   form.entries[0]!.text = 'A-1'
-  expect(await form.addLocationsToLine()).toMatchObject({ locationId: 'l1' })
+  // a location without a name is shown with its number
+  expect(await form.addLocationsToLine()).toMatchObject({ locationId: 'l1', locationName: 'A-1' })
   expect(get).toHaveBeenCalledTimes(3)
 
   all = others

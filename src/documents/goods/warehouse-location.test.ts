@@ -4,6 +4,7 @@ import { type App, createApp, h } from 'vue'
 import { HttpClient } from '@/common/http'
 import type { GoodsLine, LocationWarehouse } from '@/common/voucher'
 import { type Dialog, dialogs } from '@/platform/dialogs'
+import { overlay } from '@/platform/overlay'
 import { submitPastedCodes } from '@/platform/own-keys'
 import { scanner } from '@/platform/scanner'
 import { getReceiverOfTypedKeys, markScreenAsTouched, registerCodeUnlessRepeated } from '@/platform/scans'
@@ -191,12 +192,14 @@ test('after a failed request, the code stays in its field, and the user can look
 })
 
 test('a location can also be read with the camera', async () => {
-  const scan = vi.spyOn(scanner, 'scan').mockResolvedValueOnce('').mockResolvedValue('B-3')
+  const scan = vi.spyOn(scanner, 'scan').mockResolvedValueOnce('').mockResolvedValueOnce('XX').mockResolvedValue('B-3')
   ask(filled, [to, from])
   await vi.advanceTimersByTimeAsync(0)
-  for (const _ of [1, 2]) {
+  for (const message of ['扫描失败', '未查询到库位：XX', '']) {
+    overlay.toast = ''
     document.querySelectorAll<HTMLElement>('[aria-label=扫码]')[1]!.click()
     await vi.advanceTimersByTimeAsync(100)
+    expect(overlay.toast).toBe(message)
   }
-  expect([scan.mock.calls.length, placed]).toMatchObject([2, { inLocationNo: 'A-1', locationNo: 'B-3' }])
+  expect([scan.mock.calls.length, placed]).toMatchObject([3, { inLocationNo: 'A-1', locationNo: 'B-3' }])
 })

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { countTextLines, filterRows, getProgressTint } from './task'
+
+test.each<[string, number]>([
+  ['', 0],
+  ['n', 1],
+  ['nnn', 2],
+  ['nnnn', 2],
+  ['wnn', 2],
+  ['nwn', 3],
+  ['nnwnnn', 4],
+])('two narrow values fit on a line of a row, and a wide one needs its own: %s', (kinds, lines) => {
+  const values = [...kinds].map(kind => ({ label: '', text: '', wide: kind === 'w' }))
+  expect(countTextLines(values)).toBe(lines)
+})
+
+test('the colour of a row compares the quantities as numbers', () => {
+  const cases = [
+    ['0.0000', 5],
+    ['9', '10'],
+    ['10.0000', 10],
+    [11, '10'],
+    [3, undefined],
+  ]
+  expect(cases.map(([done, suggested]) => getProgressTint(done, suggested))).toEqual([
+    ...['', 'short', 'complete', 'over', 'over'],
+  ])
+})
+
+test('a search ignores case and spaces around the text, and looks into all given fields', () => {
+  const rows = [
+    { no: 'A1', name: 'Milk' },
+    { no: 'B2', name: 'Mace', note: 'a1' },
+  ]
+  expect([' a1 ', 'mI', '', 'x'].map(text => filterRows(rows, text, 'no', 'name').length)).toEqual([1, 1, 2, 0])
+})
