@@ -142,8 +142,11 @@ test('a number that is typed after another row was tapped replaces the quantity 
     if (row === '数量') await tap(row)
     else await tapRow(row)
   }
+  const remark = root.querySelector<HTMLTextAreaElement>('.order-row textarea')!
+  remark.value = '急'
+  remark.dispatchEvent(new Event('input'))
   await press('8')
-  expect(popup.value.goodMsg).toMatchObject({ count: '8', supplierName: '云杉' })
+  expect(popup.value.goodMsg).toMatchObject({ count: '8', supplierName: '云杉', remark: '急' })
 })
 
 test('Enter submits the line once, and shows what is missing if the line is not accepted', async () => {

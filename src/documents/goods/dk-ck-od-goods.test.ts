@@ -76,12 +76,22 @@ test('a reported id is that of a product, a package or a line, as a number or a 
     { id: '2', goodsId: '12', goodsItemId: '1', name: '糖', price: 3 },
     { id: '3', goodsId: '13', goodsItemId: '23', name: '醋', price: 4 },
     { id: '4', name: '油', price: 5 },
+    { id: '5', goodsId: '11', goodsItemId: '21', name: '盐', price: 0 },
   ]
-  const [salt, sugar, vinegar, oil] = lines
+  const [salt, sugar, vinegar, oil, freeSalt] = lines
   // "1" is the id of a line, but also that of a package, which is more likely
   const ids = [11, 1, 4] as never as string[]
-  expect(separateInvalidProducts(lines, ids)).toEqual({ invalidLines: [salt, sugar, oil], validLines: [vinegar] })
+  expect(separateInvalidProducts(lines, ids)).toEqual({
+    invalidLines: [salt, sugar, oil, freeSalt],
+    validLines: [vinegar],
+  })
   const data = { no: 'C1', code: '69', name: '陈醋', goodsSpec: '500ml', unit: '瓶' }
   const product = { id: 13, ...data, price: 9 }
-  expect(copyMasterDataToLines(lines, [product as never])).toEqual([salt, sugar, { ...vinegar, ...data }, oil])
+  expect(copyMasterDataToLines(lines, [product as never])).toEqual([
+    salt,
+    sugar,
+    { ...vinegar, ...data },
+    oil,
+    freeSalt,
+  ])
 })

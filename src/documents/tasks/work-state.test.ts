@@ -45,6 +45,14 @@ test.each<[string, object, { label: string; isHighlighted?: true; canChange?: tr
   }).toEqual({ isHighlighted: false, canChange: false, canWork: false, ...expected })
 })
 
+test('some kinds of work highlight the tasks that nobody has started', () => {
+  const purchasing = { ...sorting, highlightedState: 'NO' as const }
+  expect(['NO', 'PICKING'].map(state => new WorkState(createTask(state), purchasing).isHighlighted)).toEqual([
+    true,
+    false,
+  ])
+})
+
 test('opening a task starts the work once, unless the task is only viewed or was started before', async () => {
   for (const task of [createTask('NO', { show: true }), createTask('PICKING')]) {
     await new WorkState(task, sorting).reportWorkStart()

@@ -32,9 +32,10 @@ test('cancelling returns no picture, but missing permissions and unreadable pict
 })
 
 test('pictures that are chosen together get different names', async () => {
-  vi.stubGlobal('fetch', async () => new Response('jpg'))
+  // some phones don't tell the type
+  vi.stubGlobal('fetch', async () => ({ blob: async () => new Blob(['jpg']) }))
   // one picture more than the limit tells the caller that there were too many
-  expect(await phonePictures.choosePictures(1)).toHaveLength(2)
+  expect((await phonePictures.choosePictures(1)).map(({ type }) => type)).toEqual(['image/jpeg', 'image/jpeg'])
   const names = (await phonePictures.choosePictures(5)).map(({ name }) => name)
   expect(new Set(names).size).toBe(3)
   expect(names.filter(name => /^\w+\.jpeg$/.test(name))).toEqual(names)
