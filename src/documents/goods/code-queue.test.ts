@@ -365,37 +365,43 @@ test('a slow scanner that reads the next code while a popup opens leaves no digi
   expect([shown(), overlay.notices[0]?.text]).toEqual(['', '待录入：69000002'])
 })
 
-test('a code that is scanned into the remark of an open popup goes to the queue and leaves the remark unchanged', async () => {
-  await work('690001 WAIT')
-  const popup = document.body.appendChild(document.createElement('div'))
-  popup.className = 'popup'
-  const remark = popup.appendChild(document.createElement('textarea'))
-  const type = async (text: Iterable<string>, pause: number) => {
-    for (const sign of text) {
-      await vi.advanceTimersByTimeAsync(pause)
-      const event = (name: string, terms: object) =>
-        Object.defineProperties(new Event(name, { bubbles: true, cancelable: true }), {
-          timeStamp: { value: performance.now() },
-          ...Object.fromEntries(Object.entries(terms).map(([key, value]) => [key, { value }])),
-        })
-      if (!remark.dispatchEvent(event('keydown', { key: sign === '⏎' ? 'Enter' : sign })) || sign === '⏎') continue
-      remark.dispatchEvent(event('beforeinput', { data: sign }))
-      remark.value += sign
-      remark.dispatchEvent(event('input', { data: sign }))
+test.each<[string, Iterable<string>]>([
+  ['key by key', '690002⏎'],
+  ['as one text with a line break', ['690002\r\n']],
+])(
+  'a code that is scanned into the remark of an open popup goes to the queue and leaves the remark unchanged: %s',
+  async (_, scan) => {
+    await work('690001 WAIT')
+    const popup = document.body.appendChild(document.createElement('div'))
+    popup.className = 'popup'
+    const remark = popup.appendChild(document.createElement('textarea'))
+    const type = async (text: Iterable<string>, pause: number) => {
+      for (const sign of text) {
+        await vi.advanceTimersByTimeAsync(pause)
+        const event = (name: string, terms: object) =>
+          Object.defineProperties(new Event(name, { bubbles: true, cancelable: true }), {
+            timeStamp: { value: performance.now() },
+            ...Object.fromEntries(Object.entries(terms).map(([key, value]) => [key, { value }])),
+          })
+        if (!remark.dispatchEvent(event('keydown', { key: sign === '⏎' ? 'Enter' : sign })) || sign === '⏎') continue
+        remark.dispatchEvent(event('beforeinput', { data: sign }))
+        remark.value += sign
+        remark.dispatchEvent(event('input', { data: sign }))
+      }
     }
-  }
-  touch()
-  await type('urgent 12', 120)
-  // words that the user picks on the phone's keyboard arrive at once, like a scan, but belong to the remark
-  await type([', at gate No.2'], 400)
-  await type('⏎', 1000)
-  // the trigger is pulled twice
-  for (const _ of [1, 2]) await type('690002⏎', 8)
-  expect([remark.value, overlay.notices[0]?.text]).toEqual(['urgent 12, at gate No.2', '待录入：690002'])
-  popup.remove()
-  await work('7⏎ TOUCH 5⏎ WAIT ⏎')
-  expect(stored).toEqual(['690001 5', '690002 7'])
-})
+    touch()
+    await type('urgent 12', 120)
+    // words that the user picks on the phone's keyboard arrive at once, like a scan, but belong to the remark
+    await type([', at gate No.2'], 400)
+    await type('⏎', 1000)
+    // the trigger is pulled twice
+    for (const _ of [1, 2]) await type(scan, 8)
+    expect([remark.value, overlay.notices[0]?.text]).toEqual(['urgent 12, at gate No.2', '待录入：690002'])
+    popup.remove()
+    await work('7⏎ TOUCH 5⏎ WAIT ⏎')
+    expect(stored).toEqual(['690001 5', '690002 7'])
+  },
+)
 
 test('whatever the user forgets, no quantity goes to the wrong product and none is lost', async () => {
   const goods = fc.record({

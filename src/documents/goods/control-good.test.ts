@@ -9,11 +9,15 @@ import { PricedPopup } from './priced-popup'
 
 let isAmountEditable: boolean
 let areNumbersEditable: boolean
+let isDateFixed: boolean
 
 /** A popup with each kind of text: read-only, chosen in a picker, and typed. */
 class Popup extends PricedPopup {
   readonly title = '设定入库数量'
   override readonly hasProductionDate = true
+  override get hasFixedProductionDate() {
+    return isDateFixed
+  }
   protected getNumberFields() {
     return [
       createQuantityField('数量', 'count', { isEditable: areNumbersEditable }),
@@ -95,6 +99,7 @@ const tapRow = async (label: string) => {
 beforeEach(() => {
   isAmountEditable = false
   areNumbersEditable = true
+  isDateFixed = false
   page.readonly = false
   page.confirmEdit.mockResolvedValue(true)
   highlighted = []
@@ -122,6 +127,12 @@ test('the popup shows the product, its numbers and its texts, and leaves out wha
   expect(focusedTexts()).toEqual([['2'], []])
   await press('3')
   expect(focusedTexts()).toEqual([[], ['3']])
+
+  // the date comes from the batch
+  isDateFixed = true
+  await open({ ...rice, id: '2' })
+  expect(textOf(root.querySelector('.goods'))).toContain('保质期：180天生产日期：2026-12-01产地')
+  expect(findAll('.order-row').map(textOf)).toEqual(['供应商河湾', '备注'])
 
   await open({ name: '盐', unit: '包' }, { index: -1 })
   expect(focusedTexts()).toEqual([[], ['']])

@@ -107,6 +107,14 @@ test('if the user clears a field and taps another one, a quantity becomes 0 and 
   }
 })
 
+test('a price that nobody has entered stays empty after it was typed and cleared', async () => {
+  const popup = open({ ...rice, price: undefined, amount: undefined }, {}, { initialPrice: 0 })
+  tap(popup, 'price')
+  for (const text of ['5', '']) await popup.changeValue(text)
+  tap(popup, 'giftCount')
+  expect(popup.goodMsg.price).toBeUndefined()
+})
+
 test('a quantity that is cleared returns when the user goes on to the remark', async () => {
   const popup = open()
   await popup.changeValue('')

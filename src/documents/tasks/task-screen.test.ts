@@ -127,9 +127,9 @@ test('the rows appear once they are loaded, stay during a reload, and can be loa
 
 test('the header shows its infos, of which some only appear after a tap, and lets the user change others', async () => {
   await load()
-  expect([isShown('仓库：一号仓'), isShown('加急')]).toEqual([true, false])
+  expect(findAll('header p').map(textOf)).toEqual(['仓库：一号仓'])
   await tap('FJ001')
-  expect(isShown('备注：加急')).toBe(true)
+  expect(findAll('header p').map(textOf)).toEqual(['仓库：一号仓备注：加急'])
   await tap('机构')
   await tap('正在分拣')
   await tap('扫码')
