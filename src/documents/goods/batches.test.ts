@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { EDITING, type GoodsLine, type LineWarehouse, type VoucherHeader } from '@/common/voucher'
 import { removeLocationsInOldWarehouse } from '@/documents/editor/organisation-rows'
 import { overlay } from '@/platform/overlay'
@@ -125,6 +125,14 @@ test.each<[string, VoucherHeader, VoucherHeader]>([
 ])('missing batch methods are inferred from the saved one: %s', (_, form, inferred) => {
   const batches = new Batches(holder('XZ', { ...form, batchOutWay: 'BO' }))
   expect(batches.inferMissingBatchSelectionFields()).toEqual(inferred)
+})
+
+test('a sale keeps its price when the user chooses a batch', async () => {
+  const line: GoodsLine = { count: 2, price: 9 }
+  const onPriceChange = vi.fn()
+  const [, choice] = new Batches(holder('BO'), { shouldKeepPrice: true }).createBatchFields(line, onPriceChange)
+  await Promise.all([answerDialog(SelectBatch, { id: '7', batchNo: 'PC7', price: 3 }), choice?.openPicker?.()])
+  expect([line, onPriceChange.mock.calls]).toMatchObject([{ batchNo: 'PC7', price: 9 }, []])
 })
 
 test('in documents whose batches are optional, no line needs one, and the selection method is not sent', () => {

@@ -101,6 +101,7 @@ beforeEach(() => {
   areNumbersEditable = true
   isDateFixed = false
   page.readonly = false
+  page.settingForm.voucherQualityPeriod = true
   page.confirmEdit.mockResolvedValue(true)
   highlighted = []
   Element.prototype.animate = function (this: Element) {
@@ -127,6 +128,12 @@ test('the popup shows the product, its numbers and its texts, and leaves out wha
   expect(focusedTexts()).toEqual([['2'], []])
   await press('3')
   expect(focusedTexts()).toEqual([[], ['3']])
+
+  // the labels of required values
+  expect(findAll('.must').map(textOf)).toEqual(['生产日期', '供应商'])
+  page.settingForm.voucherQualityPeriod = false
+  await open({ ...rice, id: '4' })
+  expect(findAll('.must').map(textOf)).toEqual(['供应商'])
 
   // the date comes from the batch
   isDateFixed = true
@@ -177,6 +184,14 @@ test('Enter submits the line once, and shows what is missing if the line is not 
   await open({ ...rice, id: '2', count: 6 })
   await press('1')
   expect(popup.value.goodMsg).toMatchObject({ id: '2', count: '1' })
+  // a line that is still being submitted doesn't close the popup of the next product
+  let accept = (_: boolean) => {}
+  page.confirmEdit.mockReturnValueOnce(new Promise(resolve => (accept = resolve)))
+  await press('⏎')
+  await open({ ...rice, id: '3' })
+  accept(true)
+  await press('')
+  expect(success).toHaveBeenCalledOnce()
 })
 
 test('keys that have no field are lost, and the field that the user probably means is highlighted', async () => {
