@@ -9,10 +9,12 @@ import {
   isFailure,
   isSuccess,
   judgeBySuccessField,
+  loadContentIfAllowed,
   loadContentOrShowError,
   loadWithSpinner,
   NoResponseError,
   showFailure,
+  showWhyChangeFailed,
   treatContentAsSuccess,
   treatStatus200AsSuccess,
 } from './http'
@@ -255,4 +257,38 @@ test.each([
 ])('$reply is a success according to $judged.name: $done', async ({ reply, judged, done }) => {
   answer(JSON.stringify(reply))
   expect(isSuccess(await judged($http.get('x')))).toBe(done)
+})
+
+test.each([
+  { reply: { status: 5000, message: '库存不足' }, texts: ['库存不足', '库存不足'] },
+  { reply: { status: 5000 }, texts: ['保存失败', '保存失败'] },
+  // the message of a success is no reason for a failure
+  { reply: { status: 2000, message: '成功' }, texts: ['保存失败', '请求失败'] },
+  // an unclear response: the change may have been made
+  { reply: { message: '超时' }, texts: ['超时', '请求失败'] },
+  { reply: undefined, texts: ['', ''] },
+])('the reason for a failure with the response $reply, and for that of a change: $texts', ({ reply, texts }) => {
+  const shown = [showFailure, showWhyChangeFailed].map(showReason => {
+    toast('')
+    showReason(reply, '保存失败')
+    return overlay.toast
+  })
+  expect(shown).toEqual(texts)
+})
+
+test.each([
+  { reply: { status: 2000, content: { a: 1 } }, contents: [{ a: 1 }, { a: 1 }, { a: 1 }], text: '' },
+  { reply: { status: 2000 }, contents: [undefined, [], {}], text: '查询失败' },
+  {
+    reply: { status: 5000, message: '无权限', content: { a: 1 } },
+    contents: [undefined, undefined, {}],
+    text: '无权限',
+  },
+  { reply: { message: '超时' }, contents: [undefined, undefined, undefined], text: '超时' },
+])('loaded data from the response $reply', async ({ reply, contents, text }) => {
+  answer(JSON.stringify(reply))
+  const content = await loadContentOrShowError('x')
+  expect(overlay.toast).toBe(text)
+  const optional = await loadContentOrShowError<object>('x', {}, { defaultContent: [] })
+  expect([content, optional, await loadContentIfAllowed('x')]).toEqual(contents)
 })

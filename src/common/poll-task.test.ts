@@ -22,6 +22,7 @@ test('polling continues without a connection, but ends after ten responses witho
   expect(await follow(...Array(30).fill(lost), done)).toEqual([{ code: 2 }, 31])
   expect(await follow(unknown, unknown, done)).toEqual([{ code: 2 }, 3])
   expect(await follow(unknown)).toEqual([undefined, 10])
+  expect(await follow(...Array(9).fill(unknown), told(1), ...Array(9).fill(unknown), done)).toEqual([{ code: 2 }, 20])
 })
 
 test('the progress code can be a string', async () => {

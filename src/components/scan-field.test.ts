@@ -91,6 +91,27 @@ test('text that arrives without key events goes to the popup above the field', a
   expect(figure).toBe('77')
 })
 
+test('a tap on a button keeps the start of a code, a tap into a text field discards it', async () => {
+  app = createApp(() => [h(ScanField, { label: '条码', isListening: true }), h('button'), h('input')])
+  const root = document.body.appendChild(document.createElement('div'))
+  app.mount(root)
+  await nextTick()
+  await nextTick()
+  const field = root.querySelector('textarea')!
+  const leave = async (selector: string) => {
+    for (const digit of '69011') come(field, digit)
+    field.value = '69011'
+    field.dispatchEvent(new Event('input'))
+    root.querySelector<HTMLElement>(selector)!.focus()
+    for (let i = 0; i < 3; i++) await nextTick()
+    return [field.value, document.activeElement === field]
+  }
+  expect([await leave('button'), await leave('input')]).toEqual([
+    ['69011', true],
+    ['', false],
+  ])
+})
+
 test('the last code of a pasted list is confirmed like the others', () => {
   const codes: string[] = []
   app = createApp(() => h(ScanField, { label: '条码', isListening: true, onConfirm: code => codes.push(code) }))

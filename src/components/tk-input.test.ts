@@ -56,6 +56,8 @@ test('a code that is typed key by key is confirmed once, even if Enter comes twi
 test('a code that arrives at once with its line break is confirmed, and the beginning of the next code is kept', async () => {
   await insert('6901\r\n')
   await insert('6902\n69')
+  // the rest of the next code doesn't replace its start
+  expect([field.selectionStart, field.selectionEnd]).toEqual([2, 2])
   await insert('03\n')
   expect(codes).toEqual(['6901', '6902', '6903'])
   expect([field.value, text.value]).toEqual(['', ''])

@@ -1,6 +1,8 @@
 import fc from 'fast-check'
-import { expect, test } from 'vitest'
-import { PagedList, reuseSearchForAllPages } from './paged-list'
+import { expect, test, vi } from 'vitest'
+import { $http, NoResponseError } from '@/common/http'
+import { overlay, toastFailure, toastSuccess } from '@/platform/overlay'
+import { PagedList, type PageReply, requestPage, reuseSearchForAllPages } from './paged-list'
 
 const SIZE = 3
 
@@ -66,4 +68,123 @@ test('text that is typed after a search does not affect the later pages of its r
   typed = 'bread'
   await list.loadNextPage()
   expect([list.rows, asked]).toEqual([[1, 2, 3, 4], [1, 2, 1].map(page => [page, 'milk'])])
+})
+
+/** Creates a list whose pages have two rows, such as "4a" and "4b". Requests wait until `reply` answers them. */
+function createWaitingList() {
+  const waiting: { page: number; usesLastSearch?: boolean; answer: (reply: PageReply<string>) => void }[] = []
+  const list = new PagedList<string>(
+    (page, _, usesLastSearch) => new Promise(answer => waiting.push({ page, usesLastSearch, answer })),
+    2,
+  )
+  /** Answers all waiting requests, and returns their pages. */
+  const reply = async (mark: string, more: object = {}) => {
+    const requests = waiting.splice(0)
+    for (const { page, answer } of requests)
+      answer({ rows: [`${page}a${mark}`, `${page}b${mark}`], total: 40, ...more })
+    await new Promise(resolve => setImmediate(resolve))
+    return requests.map(({ page, usesLastSearch }) => (usesLastSearch ? `${page}, last search` : page))
+  }
+  return { list, reply }
+}
+
+test('a long list is updated around the scroll position first, and completely in the background', async () => {
+  const { list, reply } = createWaitingList()
+  void list.reload()
+  await reply('')
+  for (let page = 2; page <= 12; page++) {
+    void list.loadNextPage()
+    await reply('')
+  }
+  expect(list.rows).toHaveLength(24)
+
+  const pages = (first: number, last: number) => Array.from({ length: last - first + 1 }, (_, at) => first + at)
+  const getUpdatedPages = () => [...new Set(list.rows.filter(row => row.endsWith('!')).map(Number.parseFloat))]
+  for (const [scrollFraction, first] of [
+    [0, 1],
+    [0.5, 5],
+    [0.99, 8],
+  ] as const) {
+    list.scrollFraction = scrollFraction
+    const reloading = list.reload({ keepsScrollPosition: true })
+    expect(await reply('!')).toEqual(pages(first, first + 4))
+    await reloading
+    const { moveCount } = overlay
+    expect([getUpdatedPages(), list.rows.length]).toEqual([pages(first, first + 4), 24])
+    for (const [from, to] of [
+      [1, 5],
+      [6, 10],
+      [11, 12],
+    ] as const)
+      expect(await reply('')).toEqual(pages(from, to))
+    expect([getUpdatedPages(), list.status, overlay.moveCount]).toEqual([[], 'loadmore', moveCount + 1])
+  }
+  void list.loadNextPage()
+  expect(await reply('')).toEqual([13])
+  const updating = list.reload({ usesLastSearch: true })
+  expect(await reply('')).toEqual(['1, last search'])
+  await updating
+  expect(list.rows).toEqual(['1a', '1b'])
+})
+
+test('after a failed search, the old rows disappear; after a failed update, they stay with the message about the save', async () => {
+  const { list, reply } = createWaitingList()
+  const fail = async () => {
+    toastFailure('')
+    return reply('', { errorMessage: '超时' })
+  }
+  const serverSums = { amount: 99 }
+  void list.reload()
+  await reply('', { serverSums })
+  // the server may send the totals with the first page only
+  void list.loadNextPage()
+  expect(await reply('', { total: 0 })).toEqual([2])
+  expect(await reply('', { total: 0 })).toEqual(['1, last search'])
+  expect(list).toMatchObject({ rows: ['1a', '1b', '2a', '2b'], total: 40, serverSums, status: 'loadmore' })
+
+  toastSuccess('保存成功')
+  void list.reload({ keepsScrollPosition: true })
+  await fail()
+  expect(list).toMatchObject({ status: 'failed', errorMessage: '超时', rows: { length: 4 }, total: 40, serverSums })
+  expect(overlay.toast).toBe('保存成功')
+  void list.retryRequest()
+  expect(await reply('!')).toEqual([1, 2])
+  expect(list).toMatchObject({ rows: ['1a!', '1b!', '2a!', '2b!'], serverSums: undefined })
+
+  // a cancelled search counts as a failed one, and its late response is ignored
+  void list.reload()
+  overlay.spinners[0]?.cancel?.()
+  await reply('late')
+  expect(list).toMatchObject({ status: 'failed', errorMessage: '请求失败', rows: [], total: 0, isEmpty: false })
+  void list.retryRequest()
+  void list.reload()
+  await reply('')
+  expect(list).toMatchObject({ status: 'loadmore', rows: ['1a', '1b'], hasSearchResult: true })
+
+  void list.loadNextPage()
+  void list.loadNextPage()
+  expect(await fail()).toEqual([2])
+  void list.retryRequest()
+  expect(await reply('', { isLast: true })).toEqual([2])
+  void list.loadNextPage()
+  expect([await reply(''), list.status, list.rows.length]).toEqual([[], 'nomore', 4])
+})
+
+test.each<[string, object | undefined, object]>([
+  ['an array', { status: 2000, content: [1] }, { rows: [1] }],
+  [
+    'a page with totals, and status 200',
+    { status: 200, content: { content: [1], total: 7, addition: { sum: { amount: 3 } } } },
+    { rows: [1], total: 7, serverSums: { amount: 3 } },
+  ],
+  ['no content', { status: 2000, content: null }, { rows: [] }],
+  ['a failure', { status: 5000, message: '无权限', content: [1] }, { errorMessage: '无权限' }],
+  ['no reason', { status: 5000 }, { errorMessage: '请求失败' }],
+  ['no connection', undefined, { errorMessage: '请求失败' }],
+])('the page of a list is read from a response with %s', async (_, response, page) => {
+  vi.spyOn($http, 'get').mockImplementation(async () => {
+    if (!response) throw new NoResponseError()
+    return response as never
+  })
+  expect(await requestPage('x', {})).toEqual(page)
 })

@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { CUSTOM_RANGE, NO_DATE_RANGE } from '@/common/time-preset'
 import { overlay } from '@/platform/overlay'
 import { scanner } from '@/platform/scanner'
 import { createDeliverySearchFields, createOrganisationField, createWarehouseField } from '@/select-model/search-fields'
@@ -68,4 +69,38 @@ test('choosing another organisation empties the fields that depend on it, choosi
   delivery.setFieldValue(store!, '人民路店', '111')
   delivery.setFieldValue(centre!, '第二配送中心', '102')
   expect(delivery.values).toMatchObject({ centreId: '102', orgId: '' })
+})
+
+test('a tap on a disabled field tells which field to fill in first, and shows that field', async () => {
+  const form = new SearchForm(createDeliverySearchFields('要货'))
+  const storeWarehouse = form.fields.at(-1)!
+  await form.chooseFieldValue(storeWarehouse)
+  expect([overlay.toast, form.isExpanded]).toEqual(['请选择要货门店', true])
+})
+
+test('a preset such as today is recalculated for every search and reload, a custom range stays', () => {
+  vi.useFakeTimers({ now: new Date(2026, 4, 31, 23) })
+  const form = new SearchForm([goods])
+  const getRange = () => Object.values(form.appliedSearch.range ?? {})
+  expect(getRange()).toEqual(['2026-05-31', '2026-05-31'])
+  vi.setSystemTime(new Date(2026, 5, 1))
+  form.refreshPresetDateRange()
+  expect(getRange()).toEqual(['2026-06-01', '2026-06-01'])
+  vi.setSystemTime(new Date(2026, 5, 2))
+  form.startSearch()
+  expect(getRange()).toEqual(['2026-06-02', '2026-06-02'])
+
+  form.setDateRange(CUSTOM_RANGE, { start: '2026-01-01', end: '2026-01-02' })
+  form.refreshPresetDateRange()
+  expect(getRange()).toEqual(['2026-06-02', '2026-06-02'])
+  form.startSearch()
+  form.refreshPresetDateRange()
+  expect(getRange()).toEqual(['2026-01-01', '2026-01-02'])
+
+  // a search without dates gets some after a reset
+  const unlimited = new SearchForm([goods], { initialDatePreset: NO_DATE_RANGE })
+  unlimited.startSearch()
+  expect(unlimited.appliedSearch.range).toBeUndefined()
+  unlimited.restoreInitialValues()
+  expect(unlimited.appliedSearch.range).toEqual({ start: '2026-06-02', end: '2026-06-02' })
 })

@@ -57,6 +57,15 @@ test('the library remembers the last search, but not for another merchant', asyn
   library.keyword = '牛奶 '
   await library.list.reload()
   expect(new MaterialLibrary().keyword).toBe('牛奶')
+  // a group only applies to the next search
+  library.list.status = 'loadmore'
+  library.group = { id: '3', name: '饮料' }
+  await library.list.loadNextPage()
+  await library.list.reload()
+  const requests = await desk.getRequests('fetchSourceMaterials')
+  expect(requests.map(({ query }) => [query['page.pn'], query.groupId])).toEqual([
+    ...[['1'], ['2'], ['1', '3']].map(([page, group]) => [page, group]),
+  ])
   storage.setJson('info', { ...getUserInfo(), merchantId: '2' })
   expect(new MaterialLibrary().keyword).toBe('')
 })

@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest'
 import { type App, createApp } from 'vue'
+import { getToday } from '@/common/date-helper'
 import { $http } from '@/common/http'
+import { TODAY } from '@/common/time-preset'
 import type { DocumentRow } from '@/common/voucher'
 import { overlay } from '@/platform/overlay'
 import SelectDocuments from './SelectDocuments.vue'
@@ -13,13 +15,14 @@ afterEach(() => {
 })
 
 /** Opens the picker with A1 as an earlier choice. The server only lists the given documents. */
-async function open(listed: readonly object[]) {
-  vi.spyOn($http, 'get').mockResolvedValue({ status: 2000, content: { content: listed } } as never)
+async function open(listed: readonly object[], props: object = {}) {
+  const get = vi.spyOn($http, 'get').mockResolvedValue({ status: 2000, content: { content: listed } } as never)
   const root = document.createElement('div')
   const success = vi.fn()
   app = createApp(SelectDocuments, {
     ...{ voucherType: 'SL_REQUIRE', priceKind: null, rows: [], chosen: [{ id: '1', no: 'A1' }], allowsMultiple: true },
     ...{ fieldsToMatch: ['merchantId'], mismatchMessage: '门店不一致', onSuccess: success },
+    ...props,
   })
   app.mount(root)
   const buttons = () => [...root.querySelectorAll('button')]
@@ -31,7 +34,7 @@ async function open(listed: readonly object[]) {
     await new Promise(resolve => setTimeout(resolve, 5))
   }
   await vi.waitUntil(() => buttons().some(button => button.textContent === 'A1'))
-  return { tap, taken: () => success.mock.lastCall?.[0].map(({ no }: DocumentRow) => no) }
+  return { tap, get, success, taken: () => success.mock.lastCall?.[0].map(({ no }: DocumentRow) => no) }
 }
 
 test('an earlier choice can be unticked even if the list is empty', async () => {
@@ -52,4 +55,20 @@ test('rejects documents of different stores, but accepts an earlier choice whose
   await tap('C3')
   await tap('确定')
   expect([overlay.toast, taken()]).toEqual(['门店不一致', ['A1', 'B2']])
+})
+
+test('the picker can open with the documents of today, and stays open until the choice is accepted', async () => {
+  const submitChoice = vi.fn().mockResolvedValueOnce(false).mockResolvedValue(true)
+  const props = { initialDateRange: TODAY, needsTimes: true, query: { state: 'AUDIT' }, maxDocuments: 2, submitChoice }
+  const documents = ['B2', 'C3'].map(no => ({ id: no, no }))
+  const { tap, get, success } = await open(documents, props)
+  const dates = { startTime: `${getToday()} 00:00:00`, endTime: `${getToday()} 23:59:59` }
+  const query = { voucherType: 'SL_REQUIRE', state: 'AUDIT', 'page.pn': 1, 'page.size': 20, ...dates }
+  expect(get).toHaveBeenCalledWith('voucher/vouchers', query)
+  for (const no of ['B2', 'C3', '确定']) await tap(no)
+  expect([overlay.toast, submitChoice.mock.calls]).toEqual(['最多选择2条单据', []])
+  for (const no of ['B2', '确定']) await tap(no)
+  expect([submitChoice.mock.calls.length, success.mock.calls]).toEqual([1, []])
+  await tap('确定')
+  expect(success.mock.lastCall?.[0]).toMatchObject([{ no: 'A1' }, { no: 'C3' }])
 })

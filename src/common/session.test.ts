@@ -1,0 +1,68 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { credentials } from '@/platform/credentials'
+import { screens, setUpNavigation } from '@/platform/navigation'
+import { overlay } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
+import { forgetRememberedAccount, getPrefilledAccount, getRememberedAccounts, savePrefilledAccount } from './accounts'
+import { $http, catchNoResponseError } from './http'
+import {
+  beginSession,
+  clearSession,
+  getPermissions,
+  getUserInfo,
+  hasAccessToAllOrganisations,
+  hasPermission,
+  isPriceHidden,
+  saveUserAndPermissions,
+} from './session'
+
+beforeEach(clearSession)
+
+test('another user’s permissions, organisations and hidden prices apply at once', () => {
+  const user = { id: '1', orgRange: '2', excludePrices: ['COST_PRICE'] }
+  saveUserAndPermissions(user, ['a:read', 'otherIn:create'])
+  const getAnswers = () => [
+    ...[hasPermission('a:read'), hasPermission(':create', 'otherIn'), hasPermission(':audit', 'otherIn')],
+    ...[hasPermission(''), hasAccessToAllOrganisations()],
+    ...([null, 'COST_PRICE', 'PURCHASE_PRICE'] as const).map(isPriceHidden),
+  ]
+  expect(getAnswers()).toEqual([true, true, false, true, true, false, true, false])
+  saveUserAndPermissions({ id: '2', orgRange: 1, excludePrices: ['PURCHASE_PRICE'] }, ['otherIn:audit'])
+  expect(getAnswers()).toEqual([false, false, true, true, false, false, false, true])
+  clearSession()
+  expect([getUserInfo(), getPermissions().size, storage.get('session')]).toEqual([{}, 0, ''])
+})
+
+test('after a sign-in in another window, this window sends nothing and opens the sign-in screen', async () => {
+  setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp: () => {} })
+  const server = vi.fn(async () => new Response('{"status":2000}'))
+  vi.stubGlobal('fetch', server)
+  beginSession('T1')
+  await $http.get('x')
+  // the server can issue the same token again
+  storage.set('session', 'another window')
+  expect(await catchNoResponseError($http.postJSON('x'))).toBeUndefined()
+  await vi.waitFor(() => expect(screens.map(({ path }) => path)).toEqual(['/pages/index/index']))
+  expect([server.mock.calls.length, overlay.toast]).toEqual([1, '账号已在其他窗口切换，请重新登录'])
+  // the user can sign in here again; the session of the other window stays until then
+  await $http.get('x')
+  expect([server.mock.calls.length, storage.get('token')]).toEqual([2, 'T1'])
+  vi.unstubAllGlobals()
+})
+
+test('a stored account can have a number as its merchant or name, and disappears from the sign-in form when it is deleted', async () => {
+  const removed = vi.spyOn(credentials, 'remove').mockResolvedValue(undefined)
+  vi.spyOn(credentials, 'set').mockResolvedValue(undefined)
+  const lin = { merchantNo: '800001', username: '7', lastTime: '2026-12-31 09:30' }
+  storage.setJson('accounts', {
+    7: { merchantNo: 800001, username: 7, lastTime: lin.lastTime, password: 'old' },
+    wang: { username: 'wang' },
+  })
+  expect(getRememberedAccounts().get('7')).toEqual(lin)
+  await savePrefilledAccount({ ...lin, password: 'pw' })
+  forgetRememberedAccount('wang')
+  expect([getPrefilledAccount(), removed.mock.calls]).toEqual([lin, [['accounts/wang']]])
+  forgetRememberedAccount('7')
+  expect([getPrefilledAccount(), getRememberedAccounts().size]).toEqual([undefined, 0])
+  expect(removed.mock.calls.slice(1)).toEqual([['accounts/7'], ['nowAccount']])
+})

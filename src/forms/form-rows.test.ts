@@ -1,0 +1,231 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from 'vitest'
+import SelectColour from '@/components/SelectColour.vue'
+import SelectDate from '@/components/SelectDate.vue'
+import SelectFile from '@/components/SelectFile.vue'
+import { dialogs } from '@/platform/dialogs'
+import { overlay } from '@/platform/overlay'
+import { storage } from '@/platform/storage'
+import { settle, show } from '@/testing/show'
+import AskReason from './AskReason.vue'
+import DkOrderRow from './DkOrderRow.vue'
+import FormRows from './FormRows.vue'
+import { type FormRow, yesNoOptions } from './form-row'
+import KeptDrafts from './KeptDrafts.vue'
+
+test.each<[object, string]>([
+  [{ type: 'num', pValue: '41.0000', mValue: '件' }, '[41] 件'],
+  [{ type: 'num', pValue: '41.5000', hasNum: true }, '[41.50]'],
+  [{ type: 'num', pValue: 0 }, '[0]'],
+  [{ type: 'num' }, '[请输入名称]'],
+  [{ type: 'ipt', placeholder: '选填' }, '[选填]'],
+  [{ type: 'ipt', pValue: '可乐', disabled: true, mValue: '件' }, '可乐 件'],
+  [{ type: 'secret', pValue: 'abc', disabled: true }, '••••••'],
+  [{ type: 'secret', disabled: true }, ''],
+  [{ type: 'time', pValue: '2026-12-01 08:00:00' }, '2026-12-01'],
+  [{ type: 'time' }, '点击选择名称'],
+  [{ type: 'file', pValue: [{}, {}] }, '2条附件'],
+  [{ type: 'file' }, '选择附件'],
+  [{ type: 'file', disabled: true }, ''],
+  [{ pValue: '总店', mValue: '等' }, '总店等'],
+  [{ disabled: true }, ''],
+  [{ disabled: true, isLocked: true }, '点击选择名称'],
+  [{ options: yesNoOptions, pValue: false }, '否✓ 是'],
+])('a form row with %j shows “%s”', (props, text) => {
+  const { element, find } = show(DkOrderRow, { label: '名称', ...props })
+  for (const input of find<HTMLInputElement>('.value')) {
+    if ('placeholder' in input) input.textContent = `[${input.value || input.placeholder}]`
+  }
+  for (const option of find('[aria-checked=true]')) option.append('✓')
+  const parts = [...element.firstElementChild!.children].flatMap(part =>
+    part.matches('.options') ? [...part.children] : part,
+  )
+  expect(
+    parts
+      .slice(1)
+      .map(part => part.textContent)
+      .join(' ')
+      .trim(),
+  ).toBe(text)
+})
+
+test('a tap on a form row opens what its type needs, and the chosen value is emitted', async () => {
+  const heard = vi.fn()
+  const listeners = { onPick: () => heard('pick'), 'onUpdate:pValue': heard }
+  const tapRow = async (props: object, answer?: string) => {
+    heard.mockClear()
+    const { find } = show(DkOrderRow, { label: '名称', ...listeners, ...props })
+    find('button.value, [role=radio]')[0]!.click()
+    await settle()
+    const dialog = dialogs[0]
+    dialog?.close(answer)
+    await settle()
+    return [dialog?.component, dialog?.props, heard.mock.calls.flat()]
+  }
+  const date = { type: 'time', pValue: '2026-12-01 08:00' }
+  expect(await tapRow(date, '2027-01-05')).toEqual([SelectDate, { title: '名称', value: '2026-12-01' }, ['2027-01-05']])
+  expect(await tapRow(date)).toMatchObject([SelectDate, {}, []])
+  const colour = { type: 'colour', pValue: '#0000ff' }
+  expect(await tapRow(colour, '#00ff00')).toEqual([SelectColour, { title: '选择名称', value: '#0000ff' }, ['#00ff00']])
+  // the attachments of a read-only document can still be viewed
+  for (const disabled of [true, false]) {
+    const files = { type: 'file', pValue: [{ name: 'a.png' }], disabled }
+    expect(await tapRow(files)).toMatchObject([SelectFile, { valueList: files.pValue, readonly: disabled }, []])
+  }
+  const none = [undefined, undefined]
+  expect(await tapRow({})).toEqual([...none, ['pick']])
+  expect(await tapRow({ disabled: true })).toEqual([...none, []])
+  expect(await tapRow({ ...date, disabled: true, isLocked: true })).toEqual([...none, ['pick']])
+  // a second tap on an option opens its picker
+  expect(await tapRow({ options: yesNoOptions, pValue: true })).toEqual([...none, [false]])
+  expect(await tapRow({ options: yesNoOptions, pValue: false })).toEqual([...none, ['pick']])
+})
+
+test('the digits of a telephone number that is too long can be deleted one by one', async () => {
+  const { props, find } = show(DkOrderRow, {
+    ...{ type: 'tel', isPhone: true, maxLength: 5, pValue: '1234567' },
+    'onUpdate:pValue': (pValue: string) => Object.assign(props, { pValue }),
+  })
+  const [input] = find<HTMLInputElement>('input')
+  const type = async (text: string) => {
+    input!.value = text
+    input!.dispatchEvent(new InputEvent('input'))
+    await settle()
+    return props.pValue
+  }
+  expect([await type('123456'), await type('1234567'), await type('12345'), await type('123459')]).toEqual([
+    ...['123456', '123456', '12345', '12345'],
+  ])
+})
+
+// ---- all rows of a form ----
+
+interface Page {
+  form: Record<string, unknown>
+  readonly: boolean
+  prefilledFields?: Set<string>
+  fieldBeingTyped?: string
+  valueBeforeTyping?: string
+  fieldToHighlight?: string
+}
+const run = vi.fn()
+const left = vi.fn()
+const button = { run, icon: 'iconsaoma' }
+const rows: FormRow<Page>[] = [
+  { label: '门店', field: 'merchantName' },
+  { label: '仓库', field: 'warehouseName', dependsOn: 'merchantId' },
+  {
+    ...{ label: '进价', field: 'price', type: 'num', priceKind: 'PURCHASE_PRICE', getSuffix: () => '元', hasNum: true },
+    ...{ onLeave: left, onEnter: () => left('enter') },
+    buttons: [
+      { ...button, label: '扫码' },
+      { ...button, label: '查看', isShownIfDisabled: true },
+      { ...button, label: '隐藏', isShown: () => false },
+    ],
+  },
+  {
+    ...{ label: '备注', field: 'remark', type: 'ipt', onLeave: left, isEnabled: ({ form }) => !form.isLocked },
+    ...{ getNotes: () => ['1.总店', '2.分店'], removeNote: (_, at) => run(at), getValidationError: () => '太长' },
+  },
+  { label: '隐藏', field: 'hidden', isShown: () => false },
+]
+
+function openForm(page: Partial<Page> = {}) {
+  const form = { merchantId: '1', merchantName: '总店', price: 3.5, remark: '急' }
+  const screen = show(FormRows, {
+    page: { form, readonly: false, ...page },
+    rows,
+    onPick: (row: FormRow<Page>) => run(row.field),
+  })
+  const getButtons = () => screen.find('button:not(.value)').map(element => element.getAttribute('aria-label'))
+  const leave = (label: string) => {
+    const input = screen.find(`[aria-label=${label}]`)[0]!
+    for (const name of ['focus', 'blur']) input.dispatchEvent(new Event(name))
+  }
+  return { ...screen, getButtons, leave, page: screen.props.page as Page }
+}
+
+test('a form shows its buttons, notes and errors, and only lets the user change what they may', async () => {
+  const editable = ['扫码', '查看', '删除1.总店', '删除2.分店']
+  const { getTexts, getButtons, tap, find } = openForm()
+  expect([getTexts('.label'), getTexts('.note span'), getTexts('[role=alert]'), getTexts('.mark')]).toEqual([
+    ...[['门店', '仓库', '进价', '备注'], ['1.总店', '2.分店'], ['太长'], ['元']],
+  ])
+  expect([getButtons(), find<HTMLInputElement>('input')[0]!.value]).toEqual([editable, '3.50'])
+  await tap('删除2.分店')
+  expect(run).toHaveBeenLastCalledWith(1)
+
+  expect(openForm({ readonly: true }).getButtons()).toEqual([])
+  expect(openForm({ form: { isLocked: true } }).getButtons()).toEqual(['扫码', '查看'])
+  storage.setJson('info', { excludePrices: ['PURCHASE_PRICE'] })
+  const hidden = openForm()
+  expect([hidden.getButtons(), hidden.find('input'), hidden.getTexts('[data-field=price]')]).toEqual([
+    ...[editable.slice(1), [], ['进价--']],
+  ])
+  storage.remove('info')
+})
+
+test('a row that depends on an empty field leads to that field instead of opening its picker', async () => {
+  const { find, page } = openForm({ form: {} })
+  const tapWarehouse = (field = find('button.value')[1]!) => field.click()
+  tapWarehouse()
+  expect([overlay.toast, page.fieldToHighlight, run.mock.calls]).toEqual(['请选择门店', 'merchantName', []])
+  tapWarehouse(openForm().find('button.value')[1])
+  expect(run).toHaveBeenCalledWith('warehouseName')
+})
+
+test('a field is checked when the user leaves it after a change, and once if it was prefilled', () => {
+  const { leave, page } = openForm({ prefilledFields: new Set(['price']) })
+  for (const calls of [1, 1]) {
+    leave('进价')
+    expect(left).toHaveBeenCalledTimes(calls)
+  }
+  // a restored draft knows the value before the user typed
+  Object.assign(page, { fieldBeingTyped: 'price', valueBeforeTyping: '3' })
+  leave('进价')
+  expect([left.mock.calls.length, page.fieldBeingTyped]).toEqual([2, ''])
+  Object.assign(page, { fieldBeingTyped: 'price', valueBeforeTyping: '3.5' })
+  leave('进价')
+  expect(left).toHaveBeenCalledTimes(2)
+})
+
+// ---- other components ----
+
+test('a draft shows what it contains, and warns that it may already be saved', async () => {
+  const drafts = [
+    { id: '1', at: '12-01 09:30', lines: 0 },
+    { id: '2', at: '12-02 10:00', no: 'PF2', unconfirmed: true },
+  ]
+  const heard = vi.fn()
+  const on = { onResume: (draft: object) => heard('resume', draft), onDrop: (draft: object) => heard('drop', draft) }
+  const { getTexts, find, props } = show(KeptDrafts, { drafts, hasDateFilter: true, ...on })
+  const warning = '可能已保存成功，请先查看当天的列表'
+  expect(getTexts('li p')).toEqual(['新单据 未保存12-01 09:30　0 条明细', `PF2 未保存12-02 10:00${warning}`])
+  for (const button of find('li:last-child button')) button.click()
+  expect(heard.mock.calls).toEqual([
+    ['drop', drafts[1]],
+    ['resume', drafts[1]],
+  ])
+  props.hasDateFilter = false
+  await settle()
+  expect(getTexts('li span').at(-1)).toBe('可能已保存成功，请先查看列表')
+})
+
+test('the dialog for a reason keeps the text until it has been sent, and sends it only once', async () => {
+  const submitReason = vi.fn().mockResolvedValueOnce(false).mockResolvedValue(true)
+  const onSuccess = vi.fn()
+  const { find, tap } = show(AskReason, { title: '取消原因', must: true, submitReason, onSuccess })
+  const [field] = find<HTMLInputElement>('textarea')
+  const type = (text: string) => {
+    field!.value = text
+    field!.dispatchEvent(new InputEvent('input'))
+  }
+  type(' ')
+  await tap('确定')
+  expect([overlay.toast, submitReason.mock.calls]).toEqual(['请输入取消原因', []])
+  type(' 缺货 ')
+  await tap('确定')
+  expect([submitReason.mock.calls, onSuccess.mock.calls, field!.value]).toEqual([[['缺货']], [], ' 缺货 '])
+  await Promise.all([tap('确定'), tap('确定')])
+  expect([submitReason.mock.calls.length, onSuccess.mock.calls]).toEqual([2, [['缺货']]])
+})
