@@ -17,6 +17,10 @@ afterEach(async () => {
   await new Promise(resolve => setTimeout(resolve, MAX_KEY_PAUSE))
 })
 
+const settle = async () => {
+  for (let i = 0; i < 3; i++) await nextTick()
+}
+
 /** Simulates text that arrives through the phone's input method, without key events. */
 const come = (field: Element, data: string, name = 'beforeinput') =>
   field.dispatchEvent(Object.assign(new Event(name, { bubbles: true, cancelable: true }), { data }))
@@ -37,9 +41,6 @@ test('a search field keeps its text until the next code replaces it or the user 
   const root = document.body.appendChild(document.createElement('div'))
   app.mount(root)
   const field = () => root.querySelector('textarea')!
-  const settle = async () => {
-    for (let i = 0; i < 3; i++) await nextTick()
-  }
   await settle()
 
   field().dispatchEvent(new Event('pointerdown'))
@@ -92,7 +93,11 @@ test('text that arrives without key events goes to the popup above the field', a
 })
 
 test('a tap on a button keeps the start of a code, a tap into a text field discards it', async () => {
-  app = createApp(() => [h(ScanField, { label: '条码', isListening: true }), h('button'), h('input')])
+  app = createApp(() => [
+    h(ScanField, { label: '条码', isListening: true, opensPopups: true }),
+    h('button'),
+    h('input'),
+  ])
   const root = document.body.appendChild(document.createElement('div'))
   app.mount(root)
   await nextTick()
@@ -103,13 +108,18 @@ test('a tap on a button keeps the start of a code, a tap into a text field disca
     field.value = '69011'
     field.dispatchEvent(new Event('input'))
     root.querySelector<HTMLElement>(selector)!.focus()
-    for (let i = 0; i < 3; i++) await nextTick()
+    await settle()
     return [field.value, document.activeElement === field]
   }
   expect([await leave('button'), await leave('input')]).toEqual([
     ['69011', true],
     ['', false],
   ])
+  // after a text in a popup, such as a remark, the next code arrives here again
+  dialogs.push({ component: {} } as Dialog)
+  await settle()
+  expect(await leave('button')).toEqual(['69011', true])
+  dialogs.pop()
 })
 
 test('the last code of a pasted list is confirmed like the others', () => {

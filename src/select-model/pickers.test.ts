@@ -8,7 +8,7 @@ import { answerDialog, useStandInServer } from '@/testing/desk'
 import { GoodsPicker } from './goods-picker'
 import { Picker } from './picker'
 import { SelectMerchant, SelectWarehouse, STORE } from './pickers'
-import type { OrganisationRow } from './rows'
+import { type OrganisationRow, toOrganisationRow } from './rows'
 import { orderSearch } from './search-fields'
 import { TickPicker, type TickPickerOptions } from './tick-picker'
 
@@ -61,6 +61,13 @@ test('if a list is complete, earlier choices that aren’t in it are removed aft
   expect([picker.list.status, picker.ticked.size]).toEqual(['loadmore', 2])
   while (picker.list.status === 'loadmore') await picker.list.loadNextPage()
   expect(picker.getValidChoiceOrShowError()?.map(row => row.no)).toEqual(['0002'])
+})
+
+test('an organisation from a saved document is recognised by its merchantId, whatever the id of its record', () => {
+  const saved = { id: '9', merchantId: '111', merchantNo: '0001', merchantName: '人民路店' }
+  expect(toOrganisationRow(saved)).toEqual({ ...saved, id: '111', no: '0001', name: '人民路店' })
+  const listed = { id: '111', no: '0001', name: '人民路店' }
+  expect(toOrganisationRow(listed)).toEqual({ ...listed, merchantId: '111' })
 })
 
 test('in a picker for one row, a new tick replaces the last one and stays when tapped again', async () => {
