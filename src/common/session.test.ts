@@ -47,6 +47,10 @@ test('after a sign-in in another window, this window sends nothing and opens the
   // the user can sign in here again; the session of the other window stays until then
   await $http.get('x')
   expect([server.mock.calls.length, storage.get('token')]).toEqual([2, 'T1'])
+  beginSession('T2')
+  clearSession()
+  await $http.get('x')
+  expect(server).toHaveBeenCalledTimes(3)
   vi.unstubAllGlobals()
 })
 

@@ -103,10 +103,13 @@ test('a tap on a button keeps the start of a code, a tap into a text field disca
   await nextTick()
   await nextTick()
   const field = root.querySelector('textarea')!
-  const leave = async (selector: string) => {
+  const typeStartOfCode = () => {
     for (const digit of '69011') come(field, digit)
     field.value = '69011'
     field.dispatchEvent(new Event('input'))
+  }
+  const leave = async (selector: string) => {
+    typeStartOfCode()
     root.querySelector<HTMLElement>(selector)!.focus()
     await settle()
     return [field.value, document.activeElement === field]
@@ -119,7 +122,10 @@ test('a tap on a button keeps the start of a code, a tap into a text field disca
   dialogs.push({ component: {} } as Dialog)
   await settle()
   expect(await leave('button')).toEqual(['69011', true])
+  typeStartOfCode()
   dialogs.pop()
+  await settle()
+  expect(field.value).toBe('69011')
 })
 
 test('the last code of a pasted list is confirmed like the others', () => {

@@ -16,6 +16,7 @@ import SelectColour from './SelectColour.vue'
 import SelectDate from './SelectDate.vue'
 import SelectFile from './SelectFile.vue'
 import SelectTimes from './SelectTimes.vue'
+import StatusBar from './StatusBar.vue'
 import TabBar from './TabBar.vue'
 import TnKeyWord from './TnKeyWord.vue'
 
@@ -93,6 +94,23 @@ test('each uploaded or deleted attachment is stored in the document at once', as
   }
   expect(saveAttachments.mock.calls.slice(1)).toEqual([[[expect.objectContaining({ path: '/new' })]]])
   expect(show(SelectFile, { valueList: [old], readonly: true }).getTexts('button')).toEqual([''])
+})
+
+test.each<[Record<string, unknown>, string[]]>([
+  [{ isBack: true }, ['返回', '更多']],
+  [{ isBack: true, showBlue: true, hideMore: true }, ['返回', '蓝牙打印机']],
+  [{ isBack: true, hideback: true }, ['更多']],
+  [{ showBlue: true }, []],
+])('the top of a screen with %j has the buttons %j', async (props, labels) => {
+  const { find, tap, getTexts } = show(StatusBar, props, () => '复制单据')
+  const getLabels = () => find('button').map(button => button.getAttribute('aria-label') ?? button.textContent)
+  expect([getLabels(), getTexts('.menu')]).toEqual([labels, []])
+  if (!labels.includes('更多')) return
+  await tap('更多')
+  expect(getTexts('.menu')).toEqual(['复制单据'])
+  find('.menu')[0]!.click()
+  await settle()
+  expect(getTexts('.menu')).toEqual([])
 })
 
 test('the active tab scrolls into view', async () => {

@@ -98,6 +98,26 @@ test('the digits of a telephone number that is too long can be deleted one by on
   ])
 })
 
+test.each([
+  [{ type: 'num', hasNum: true, pValue: '3.5' }, '3.50', '3.5'],
+  [{ type: 'ipt', isCode: true, pValue: '690' }, '690', '690'],
+  [{ type: 'ipt', pValue: '可乐' }, '可乐', ''],
+])(
+  'in a focused field with %j, the user edits the exact value, and the next scan or number replaces it',
+  async (props, shown, selected) => {
+    const { find } = show(DkOrderRow, { label: '名称', ...props })
+    const [input] = find<HTMLInputElement>('.value')
+    expect(input?.value).toBe(shown)
+    input!.setSelectionRange(0, 0)
+    input!.focus()
+    await settle()
+    expect([input!.value, input!.value.slice(input!.selectionStart!, input!.selectionEnd!)]).toEqual([
+      props.pValue,
+      selected,
+    ])
+  },
+)
+
 // ---- all rows of a form ----
 
 interface Page {
@@ -175,11 +195,15 @@ test('a row that depends on an empty field leads to that field instead of openin
 })
 
 test('a field is checked when the user leaves it after a change, and once if it was prefilled', () => {
-  const { leave, page } = openForm({ prefilledFields: new Set(['price']) })
+  const { leave, page, find } = openForm({ prefilledFields: new Set(['price']) })
   for (const calls of [1, 1]) {
     leave('进价')
     expect(left).toHaveBeenCalledTimes(calls)
   }
+  find('[aria-label=进价]')[0]!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }))
+  expect(left).toHaveBeenLastCalledWith('enter')
+  left.mockClear()
+  left()
   // a restored draft knows the value before the user typed
   Object.assign(page, { fieldBeingTyped: 'price', valueBeforeTyping: '3' })
   leave('进价')

@@ -151,6 +151,12 @@ test('after a failed search, the old rows disappear; after a failed update, they
   expect(await reply('!')).toEqual([1, 2])
   expect(list).toMatchObject({ rows: ['1a!', '1b!', '2a!', '2b!'], serverSums: undefined })
 
+  // after a failed search, there is no older message
+  toastSuccess('保存成功')
+  void list.reload()
+  await fail()
+  expect([overlay.toast, list.rows]).toEqual(['', []])
+
   // a cancelled search counts as a failed one, and its late response is ignored
   void list.reload()
   overlay.spinners[0]?.cancel?.()
@@ -168,6 +174,15 @@ test('after a failed search, the old rows disappear; after a failed update, they
   expect(await reply('', { isLast: true })).toEqual([2])
   void list.loadNextPage()
   expect([await reply(''), list.status, list.rows.length]).toEqual([[], 'nomore', 4])
+})
+
+test('equal rows of one page are all shown, but a row that is sent again with the next page only once', async () => {
+  const pages = [['a', 'a'], ['a', 'b'], ['c']]
+  const list = new PagedList(async page => ({ rows: pages[page - 1] ?? [], total: 5 }), 2)
+  await list.reload()
+  await list.loadNextPage()
+  await list.loadNextPage()
+  expect([list.rows, list.status]).toEqual([['a', 'a', 'b', 'c'], 'nomore'])
 })
 
 test.each<[string, object | undefined, object]>([

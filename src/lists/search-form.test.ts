@@ -57,7 +57,8 @@ test('choosing another organisation empties the fields that depend on it, choosi
   const form = new SearchForm([organisation, warehouse])
   form.setFieldValue(organisation, '人民路店', '111')
   form.setFieldValue(warehouse, '门店仓', '1111')
-  form.setFieldValue(organisation, '人民路店', '111')
+  // the server may send the id as a number now
+  form.setFieldValue(organisation, '人民路店', 111 as unknown as string)
   expect(form.values).toMatchObject({ warehouseId: '1111', warehouseName: '门店仓' })
   form.setFieldValue(organisation, '解放路店', '112')
   expect(form.values).toEqual({ orgId: '112', orgName: '解放路店', warehouseId: '', warehouseName: '' })

@@ -56,6 +56,7 @@ test('the collapsed search panel shows the main fields and those with a value, u
   await tap('清除')
   expect([getLabels()[1], form.values.supplierId]).toEqual(['供应商', ''])
   type('单号', 'A1')
+  getInput('单号').dispatchEvent(new Event('blur'))
   const enter = { key: 'Enter', isComposing: true }
   getInput('单号').dispatchEvent(new KeyboardEvent('keydown', enter))
   expect(onSearch).toHaveBeenCalledTimes(1)

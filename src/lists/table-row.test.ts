@@ -73,6 +73,14 @@ test.each<[string, DocumentCardRow, object?]>([
   expect(withTones.replace(/<[^>]*>/g, '')).toBe(shown)
 })
 
+test('only a value with details is a button', async () => {
+  for (const details of [undefined, () => {}]) {
+    const field: DocumentCardRow = { ...cardRows.supplierRow, getDetailsAction: () => details }
+    const html = await renderToString(createSSRApp(TableRow, { field, row: document, priceKind: null }))
+    expect(html.includes('<button')).toBe(details !== undefined)
+  }
+})
+
 test('the amounts of a card are hidden from users who may not see the prices', () => {
   storage.setJson('info', { excludePrices: ['COST_PRICE'] })
   const { text } = cardRows.createQuantityAmountCardRow()

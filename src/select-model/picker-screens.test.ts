@@ -2,11 +2,16 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Component } from 'vue'
 import { $http } from '@/common/http'
+import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
+import { pictures } from '@/platform/pictures'
 import { storage } from '@/platform/storage'
 import { settle, show } from '@/testing/show'
 import * as pickers from '.'
 import ColumnSheet from './ColumnSheet.vue'
+import Materials from './Materials.vue'
+import { MaterialUpload } from './materials'
+import UploadMaterials from './UploadMaterials.vue'
 
 const get = vi.spyOn($http, 'get')
 const success = vi.fn()
@@ -81,8 +86,10 @@ test.each<[string, Component, Record<string, unknown>, string]>([
 
 test('the picker for products marks those in the document, and filters by supplier, category and text', async () => {
   const disabled = { ...record, id: 9, no: 'N9', img: 'a.png', goodsSpec: '', state: { key: 'DISABLED' } }
+  let answerLate = () => {}
   get.mockImplementation(async (path, query) => {
     if (!path.includes('Category')) return { status: 2000, content: [record, disabled] }
+    if (query?.parentId === 1) await new Promise<void>(resolve => (answerLate = resolve))
     // the children of category 3 have the ids 31 and 32
     const parent = String(query?.parentId ?? '')
     const categories = ['1', '2', '3'].map(no => ({ id: Number(parent + no), name: `类${parent}${no}` }))
@@ -97,7 +104,10 @@ test('the picker for products marks those in the document, and filters by suppli
   expect([getTexts('nav [aria-pressed=true]'), getTexts('.supplier')]).toEqual([['全部'], ['云岭']])
 
   const getLastQuery = () => get.mock.calls.filter(([path]) => path === 'goods/goods/selectGoods').at(-1)?.[1]
+  await tap('类1')
   await tap('类3')
+  // the subcategories of the category that was chosen before arrive late
+  answerLate()
   await tap('类32')
   expect(getTexts('[aria-pressed=true]')).toEqual(['类3', '类32'])
   expect(getLastQuery()).toMatchObject({ supplierId: '5', categoryId: 32, 'page.pn': 1, 'page.size': 30 })
@@ -151,6 +161,13 @@ test('a category is chosen at any level of the tree, which loads its branches wh
   expect(success).toHaveBeenLastCalledWith(chosen)
   await tap('类1')
   expect(getTexts('.name')).toEqual(['顶级', '类1', '类3'])
+})
+
+test('a complete tree loads nothing, not even for a branch without entries', async () => {
+  const branch = { id: '', name: '全部', hasChildren: true, children: [] }
+  const { find, tap } = await openPicker(pickers.SelectCategory, { categorys: [branch], noneSync: true })
+  await tap('全部')
+  expect([get.mock.calls, find('[aria-expanded=true]').length]).toEqual([[], 1])
 })
 
 test('the picker for a short list marks the current option, and stays open if the choice isn’t accepted', async () => {
@@ -208,6 +225,32 @@ test('the picker for wholesale customers combines the type on the left with the 
   expect(get).toHaveBeenLastCalledWith('wholesale/customers', { ...query, typeId: 3, keyword: '王' })
   await tap('全部')
   expect(get).toHaveBeenLastCalledWith('wholesale/customers', { ...query, typeId: '', keyword: '王' })
+})
+
+test('pictures can be added to the merchant’s library, which is loaded again even after a failed upload', async () => {
+  get.mockResolvedValue({ status: 2000, content: [{ name: 'a.png', path: '/a', size: 2048 }] })
+  const { getTexts, find, tap } = await openPicker(Materials)
+  expect(getTexts('li')).toEqual(['a.png2.00KB'])
+  await tap('上传素材')
+  expect(dialogs[0]?.component).toBe(UploadMaterials)
+  dialogs[0]?.close()
+  await settle()
+  expect(get).toHaveBeenCalledTimes(2)
+  find('li button')[0]!.click()
+  expect(success).toHaveBeenLastCalledWith({ name: 'a.png', path: '/a', size: 2048 })
+
+  vi.spyOn(pictures, 'takePhoto').mockResolvedValue(new File(['1'], 'b.png'))
+  vi.spyOn(MaterialUpload.prototype, 'confirmUpload').mockResolvedValueOnce(false).mockResolvedValue(true)
+  const upload = await openPicker(UploadMaterials)
+  expect(upload.getTexts(':disabled')).toEqual(['上传素材'])
+  await upload.tap('拍照')
+  await settle()
+  expect(upload.find('img')).toHaveLength(1)
+  success.mockClear()
+  await upload.tap('上传素材')
+  expect(success).not.toHaveBeenCalled()
+  await upload.tap('上传素材')
+  expect(success).toHaveBeenCalledWith(true)
 })
 
 test.each<[string, Component, string, string[]]>([
