@@ -103,6 +103,7 @@ describe('requests', () => {
     expect(sent()[1].body).toBeInstanceOf(FormData)
     expect(Object.keys(sent()[1].headers)).not.toContain('content-Type')
     expect(createServerUrl('share/barcode', { code: 'a&b' })).toBe('/management/share/barcode?code=a%26b')
+    expect(decodeURIComponent(createServerUrl('x', { ids: ['1'] }))).toBe('/management/x?ids=["1"]')
   })
 })
 

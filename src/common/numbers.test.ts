@@ -85,6 +85,7 @@ describe('dates', () => {
     expect(date.format('YYYY-MM-DD 23:59:59')).toBe('2024-03-05 23:59:59')
     expect(date.format('YYYY-MM-17')).toBe('2024-03-17')
     expect(new DateHelper(new Date(2024, 2, 5).getTime()).format()).toBe('2024-03-05')
+    expect(new DateHelper('abc').format()).toBe('')
   })
 
   test('add takes amount and unit in either order, and stops at the last day of a shorter month', () => {

@@ -25,6 +25,15 @@ test('polling continues without a connection, but ends after ten responses witho
   expect(await follow(...Array(9).fill(unknown), told(1), ...Array(9).fill(unknown), done)).toEqual([{ code: 2 }, 20])
 })
 
+test('the caller can stop the polling, for example when the user closes the dialog', async () => {
+  const requestProgress = vi.fn(told(1))
+  const onSecond = vi.fn()
+  const shouldContinue = () => onSecond.mock.calls.length < 3
+  const end = pollTask({ requestProgress, onSecond, hasEnded: () => false, shouldContinue })
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([await end, requestProgress.mock.calls.length]).toEqual([undefined, 2])
+})
+
 test('the progress code can be a string', async () => {
   expect(await follow(told('1'), told('2'))).toEqual([{ code: 2 }, 2])
 })

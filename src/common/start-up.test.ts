@@ -57,10 +57,16 @@ describe('an account that another app passes on', () => {
   ])('%s', async (_, referrer, username) => {
     storage.setJson('nowAccount', { username: 'before' })
     settings.trustedAppIds.splice(0, 9, 'report')
-    const keep = vi.spyOn(credentials, 'set').mockResolvedValue(undefined)
+    let isSaved = false
+    const keep = vi.spyOn(credentials, 'set').mockImplementation(async () => {
+      await new Promise(resolve => setTimeout(resolve))
+      isSaved = true
+    })
     vi.spyOn(runtime, 'takeReferrer').mockReturnValue(referrer)
     await importAccountAndCheckVersion()
     expect(getPrefilledAccount()?.username).toBe(username)
+    // the sign-in form reads the password right after this
+    expect(isSaved).toBe(username === 'lin')
     if (username !== 'lin') return
     expect(getPrefilledAccount()).toMatchObject({ merchantNo: '800001', hasSkip: true })
     expect(keep).toHaveBeenCalledWith('nowAccount', 'pw')

@@ -128,6 +128,19 @@ test('a tap on a button keeps the start of a code, a tap into a text field disca
   expect(field.value).toBe('69011')
 })
 
+test('a code that the camera has scanned is replaced by the next one', async () => {
+  let scanField!: { fillInCode(code: string): Promise<void> }
+  const ref = (exposed: unknown) => (scanField = exposed as typeof scanField)
+  app = createApp(() => h(ScanField, { label: '条码', isListening: true, isSearchField: true, ref }))
+  const root = document.body.appendChild(document.createElement('div'))
+  app.mount(root)
+  await settle()
+  const field = root.querySelector('textarea')!
+  field.setSelectionRange(0, 0)
+  await scanField.fillInCode('69011')
+  expect([field.value, field.selectionStart, field.selectionEnd]).toEqual(['69011', 0, 5])
+})
+
 test('the last code of a pasted list is confirmed like the others', () => {
   const codes: string[] = []
   app = createApp(() => h(ScanField, { label: '条码', isListening: true, onConfirm: code => codes.push(code) }))

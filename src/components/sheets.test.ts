@@ -4,6 +4,7 @@ import type { Component } from 'vue'
 import { $http } from '@/common/http'
 import { bluetooth } from '@/platform/bluetooth'
 import { dialogs } from '@/platform/dialogs'
+import { screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { pictures } from '@/platform/pictures'
 import { shrinkPicture } from '@/platform/shrink-picture'
@@ -12,6 +13,7 @@ import { printerConnection } from '@/printing/printer-link'
 import { settle, show } from '@/testing/show'
 import BlueButton from './BlueButton.vue'
 import BottomSheet from './BottomSheet.vue'
+import LoadFailed from './LoadFailed.vue'
 import SelectColour from './SelectColour.vue'
 import SelectDate from './SelectDate.vue'
 import SelectFile from './SelectFile.vue'
@@ -72,6 +74,9 @@ test('each uploaded or deleted attachment is stored in the document at once', as
     await tap('上传附件')
     await settle()
   }
+  choose.mockRejectedValueOnce(new Error())
+  await tap('上传附件')
+  expect(overlay.toast).toBe('上传失败')
   await pick(5 * 1024 * 1024 + 1)
   expect([overlay.toast, upload.mock.calls]).toEqual(['上传附件大小不能超过5MB', []])
   await pick(1, { status: 5000, message: '空间不足' })
@@ -163,6 +168,7 @@ test('the printer is only disconnected after the user has confirmed that', async
   const closeBluetooth = vi.spyOn(bluetooth, 'closeBluetooth').mockResolvedValue(undefined)
   storage.setJson('blueDevice', { deviceId: 'P1' })
   printerConnection.blueState = '1'
+  setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp: () => {} })
   const { tap } = show(BlueButton)
   for (const isConfirmed of [undefined, true]) {
     expect(disconnect).not.toHaveBeenCalled()
@@ -175,5 +181,13 @@ test('the printer is only disconnected after the user has confirmed that', async
   printerConnection.blueState = '0'
   await tap('蓝牙打印机')
   expect(dialogs[0]?.props.text).toBe('当前蓝牙已断开,请前往蓝牙设置进行链接?')
-  dialogs[0]?.close()
+  dialogs[0]?.close(true)
+  await vi.waitFor(() => expect(screens.map(({ path }) => path)).toEqual(['/pages/wholeaseManagement/blueLink/index']))
+})
+
+test('content that failed to load can be loaded again', async () => {
+  const onAgain = vi.fn()
+  const { tap, getTexts } = show(LoadFailed, { subject: '商品', onAgain })
+  await tap('重新加载')
+  expect([getTexts('p'), onAgain.mock.calls.length]).toEqual([['商品加载失败'], 1])
 })

@@ -144,7 +144,14 @@ const rows: FormRow<Page>[] = [
     ],
   },
   {
-    ...{ label: '备注', field: 'remark', type: 'ipt', onLeave: left, isEnabled: ({ form }) => !form.isLocked },
+    ...{
+      label: '备注',
+      field: 'remark',
+      type: 'ipt',
+      onLeave: left,
+      onEnter: left,
+      isEnabled: ({ form }) => !form.isLocked,
+    },
     ...{ getNotes: () => ['1.总店', '2.分店'], removeNote: (_, at) => run(at), getValidationError: () => '太长' },
   },
   { label: '隐藏', field: 'hidden', isShown: () => false },
@@ -194,6 +201,13 @@ test('a row that depends on an empty field leads to that field instead of openin
   expect(run).toHaveBeenCalledWith('warehouseName')
 })
 
+test('a code that is scanned into a row with an action for Enter replaces the old text', async () => {
+  const [remark] = openForm().find<HTMLTextAreaElement>('[aria-label=备注]')
+  remark!.focus()
+  await settle()
+  expect([remark!.selectionStart, remark!.selectionEnd]).toEqual([0, 1])
+})
+
 test('a field is checked when the user leaves it after a change, and once if it was prefilled', () => {
   const { leave, page, find } = openForm({ prefilledFields: new Set(['price']) })
   for (const calls of [1, 1]) {
@@ -210,6 +224,9 @@ test('a field is checked when the user leaves it after a change, and once if it 
   expect([left.mock.calls.length, page.fieldBeingTyped]).toEqual([2, ''])
   Object.assign(page, { fieldBeingTyped: 'price', valueBeforeTyping: '3.5' })
   leave('进价')
+  // rows with a validation don't need that value
+  Object.assign(page, { fieldBeingTyped: 'remark', valueBeforeTyping: '慢' })
+  leave('备注')
   expect(left).toHaveBeenCalledTimes(2)
 })
 

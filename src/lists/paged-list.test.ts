@@ -148,8 +148,8 @@ test('after a failed search, the old rows disappear; after a failed update, they
   expect(list).toMatchObject({ status: 'failed', errorMessage: '超时', rows: { length: 4 }, total: 40, serverSums })
   expect(overlay.toast).toBe('保存成功')
   void list.retryRequest()
-  expect(await reply('!')).toEqual([1, 2])
-  expect(list).toMatchObject({ rows: ['1a!', '1b!', '2a!', '2b!'], serverSums: undefined })
+  expect(await reply('!', { total: undefined })).toEqual([1, 2])
+  expect(list).toMatchObject({ rows: ['1a!', '1b!', '2a!', '2b!'], serverSums: undefined, total: 0 })
 
   // after a failed search, there is no older message
   toastSuccess('保存成功')

@@ -74,6 +74,7 @@ test('choosing another organisation empties the fields that depend on it, choosi
 
 test('a tap on a disabled field tells which field to fill in first, and shows that field', async () => {
   const form = new SearchForm(createDeliverySearchFields('要货'))
+  expect(form.fields.filter(field => !field.isHiddenWhenCollapsed)).toMatchObject([{ textKey: 'no' }])
   const storeWarehouse = form.fields.at(-1)!
   await form.chooseFieldValue(storeWarehouse)
   expect([overlay.toast, form.isExpanded]).toEqual(['请选择要货门店', true])

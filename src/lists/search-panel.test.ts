@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { CUSTOM_RANGE, getPresetDateRange, LAST_WEEK, NO_DATE_RANGE } from '@/common/time-preset'
 import SelectDate from '@/components/SelectDate.vue'
 import { dialogs } from '@/platform/dialogs'
+import { scanner } from '@/platform/scanner'
 import { settle, show } from '@/testing/show'
 import SelectListSearch from './SelectListSearch.vue'
 import SelectTime from './SelectTime.vue'
@@ -70,6 +71,16 @@ test('the collapsed search panel shows the main fields and those with a value, u
   expect([form.appliedSearch.values, find('.clear')]).toEqual([{}, []])
 })
 
+test('a scanned code starts a search, a failed scan does not', async () => {
+  const { form, onSearch, tap } = openPanel()
+  for (const code of ['', '690']) {
+    scanner.scan = async () => code
+    expect(onSearch).not.toHaveBeenCalled()
+    await tap('扫码')
+  }
+  expect([onSearch.mock.calls.length, form.appliedSearch.values]).toEqual([1, { no: '690' }])
+})
+
 test('a search without a required value keeps the panel open and loads nothing', async () => {
   const { onSearch, tap, getLabels } = openPanel({ requiredValues: [{ key: 'no', message: '请输入单号' }] })
   await tap('更多条件')
@@ -95,7 +106,9 @@ test('the dates of a search are chosen from the current ones, and take effect wi
   await unlimited.tap('日期')
   expect([dialogs[0]?.props, unlimited.form.appliedSearch.range]).toEqual([{}, undefined])
   dialogs[0]?.close()
-  expect(openPanel({ initialDatePreset: null }).getLabels()).toEqual(['单号'])
+  const undated = openPanel({ initialDatePreset: null })
+  await undated.tap('查询')
+  expect([undated.getLabels(), undated.form.appliedSearch.range]).toEqual([['单号'], undefined])
 })
 
 test('a custom date range begins with the preset that was chosen before, and each of its days can be changed', async () => {

@@ -56,6 +56,7 @@ test.each<[string, DocumentCardRow, object?]>([
   ['数量：12', cardRows.createQuantityCardRow('数量')],
   ['数量金额：12 / 96.50', cardRows.createQuantityAmountCardRow()],
   ['合计：96.5 / 12.00', cardRows.createQuantityAmountCardRow('合计', 'amount', 'count')],
+  ['', cardRows.createDateCardRow('日期')],
   ['制单：王(9:30)', cardRows.creatorRow],
   ['审核：李', cardRows.approverRow],
   ['类型：乙 busy', createStatusCardRow('类型', 'kind', kinds, 'A')],

@@ -14,13 +14,14 @@ test('adds uploaded pictures to the library, and keeps those that failed for ano
   vi.spyOn(pictures, 'choosePictures').mockResolvedValue([
     picture('a.png'),
     picture('b.png'),
+    picture('c.png'),
     picture('full.png', 2 ** 20),
   ])
   await upload.chooseImg('album')
-  expect([overlay.toast, upload.selImgs.length]).toEqual(['上传图片大小不能大于1MB', 2])
+  expect([overlay.toast, upload.selImgs.length]).toEqual(['上传图片大小不能大于1MB', 3])
   vi.mocked(pictures.choosePictures).mockResolvedValue([picture('full.png', 2 ** 20)])
   await upload.chooseImg('album')
-  expect(upload.selImgs).toHaveLength(2)
+  expect(upload.selImgs).toHaveLength(3)
   // some photo albums ignore the limit and let the user choose more pictures
   const many = new MaterialUpload()
   vi.mocked(pictures.choosePictures).mockResolvedValue([...'1234567'].map(name => picture(name)))
@@ -28,8 +29,12 @@ test('adds uploaded pictures to the library, and keeps those that failed for ano
   expect([overlay.toast, many.selImgs.length]).toEqual(['每次不得超过5张', 5])
 
   await desk.sendCommand('on', { method: 'POST', path: 'fileupload', drop: true })
+  upload.group = { id: '3', name: '饮料' }
   // a second tap doesn't start a second upload
   expect(await Promise.all([upload.confirmUpload(), upload.confirmUpload()])).toEqual([false, false])
+  const [saved] = await desk.getRequests('batchSave')
+  const paths = ['b.png', 'c.png'].map(name => ({ name, path: expect.any(String) }))
+  expect(saved?.body).toEqual({ groupId: '3', paths })
   expect([overlay.toast, upload.selImgs.map(({ file }) => file.name)]).toEqual(['1张图片上传失败', ['a.png']])
   await desk.sendCommand('on', { method: 'POST', path: 'batchSave', reply: { status: 5000 } })
   expect([await upload.confirmUpload(), overlay.toast, upload.selImgs.length]).toEqual([false, '上传失败', 1])
@@ -45,9 +50,10 @@ test('adds uploaded pictures to the library, and keeps those that failed for ano
   const library = new MaterialLibrary()
   library.keyword = ''
   await library.list.reload()
-  expect(library.list.rows.slice(0, 3).map(({ name }) => name)).toEqual([
+  expect(library.list.rows.slice(0, 4).map(({ name }) => name)).toEqual([
     'a.png',
     'b.png',
+    'c.png',
     expect.stringContaining('100g'),
   ])
 })

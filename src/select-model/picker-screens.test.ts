@@ -84,6 +84,14 @@ test.each<[string, Component, Record<string, unknown>, string]>([
   expect([success.mock.lastCall?.[0]].flat()).toEqual([record])
 })
 
+test.each([pickers.SelectMerchant, pickers.SelectWarehouse, pickers.SelectPurchase, pickers.SelectStockLocation])(
+  'the title of a picker says what it is for',
+  async picker => {
+    answer([])
+    expect((await openPicker(picker, { title: '调入方' })).getTexts('h2, .empty')).toEqual(['选择调入方', '暂无数据'])
+  },
+)
+
 test('the picker for products marks those in the document, and filters by supplier, category and text', async () => {
   const disabled = { ...record, id: 9, no: 'N9', img: 'a.png', goodsSpec: '', state: { key: 'DISABLED' } }
   let answerLate = () => {}
@@ -132,8 +140,10 @@ test('the picker for products marks those in the document, and filters by suppli
 test('a category is chosen at any level of the tree, which loads its branches when the user opens them', async () => {
   const node = (id: number, more = {}) => ({ id, name: `类${id}`, no: `N${id}`, parentId: 0, parentIds: '', ...more })
   const top = { id: '0', name: '顶级', no: '', parentId: '', parentIds: '', level: -1, hasChildren: false }
-  answer([node(1, { hasChildren: true }), node(2), node(3)])
+  get.mockResolvedValueOnce({ status: 5000, message: '超时' })
   const { find, getTexts, tap } = await openPicker(pickers.SelectCategory, { excludedId: '2', top })
+  answer([node(1, { hasChildren: true }), node(2), node(3)])
+  await tap('超时点击重新加载')
   const getChecked = () => find<HTMLInputElement>('input').map(({ checked }) => checked)
   expect(getTexts('.name')).toEqual(['顶级', '类1', '类3'])
   await tap('确定')
@@ -168,6 +178,8 @@ test('a complete tree loads nothing, not even for a branch without entries', asy
   const { find, tap } = await openPicker(pickers.SelectCategory, { categorys: [branch], noneSync: true })
   await tap('全部')
   expect([get.mock.calls, find('[aria-expanded=true]').length]).toEqual([[], 1])
+  // the browser reports no choice of an entry that is already checked
+  expect(find<HTMLInputElement>('input')[0]?.checked).toBe(false)
 })
 
 test('the picker for a short list marks the current option, and stays open if the choice isn’t accepted', async () => {
