@@ -100,7 +100,7 @@ describe('requests', () => {
 
   test('an upload sends the session headers and leaves the content type to the browser', async () => {
     await $http.uploadFile('uploadAliyun/uploadFile', new Blob(['x']), 'a.png')
-    expect(sent()[1].body).toBeInstanceOf(FormData)
+    expect((sent()[1].body as unknown as FormData).get('file')).toMatchObject({ name: 'a.png', size: 1 })
     expect(Object.keys(sent()[1].headers)).not.toContain('content-Type')
     expect(createServerUrl('share/barcode', { code: 'a&b' })).toBe('/management/share/barcode?code=a%26b')
     expect(decodeURIComponent(createServerUrl('x', { ids: ['1'] }))).toBe('/management/x?ids=["1"]')
@@ -113,6 +113,7 @@ describe('responses', () => {
     ['empty', '', 200],
     ['null', 'null', 200],
     ['cut off', '{"status":2000,"cont', 200],
+    ['from a gateway', '{"status":502,"error":"Bad Gateway","message":"x"}', 502],
   ])('a response that is %s counts as a failed request', async (_, body, status) => {
     answer(body, status)
     expect(await $http.get('x')).toEqual({ message: '请求失败' })

@@ -51,7 +51,10 @@ test('a search field keeps its text until the next code replaces it or the user 
   field().dispatchEvent(new FocusEvent('blur'))
   await settle()
   expect([field().inputMode, field().selectionStart, left]).toEqual(['text', 2, 0])
-  field().dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }))
+  // some scanners send Enter twice
+  for (const value of [1000, 1099]) {
+    field().dispatchEvent(Object.defineProperty(new KeyboardEvent('keydown', { key: 'Enter' }), 'timeStamp', { value }))
+  }
   await settle()
   expect([codes, text.value, field().inputMode]).toEqual([['bg'], 'bg', 'none'])
 

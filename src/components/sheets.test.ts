@@ -79,7 +79,7 @@ test('each uploaded or deleted attachment is stored in the document at once', as
   expect(overlay.toast).toBe('上传失败')
   await pick(5 * 1024 * 1024 + 1)
   expect([overlay.toast, upload.mock.calls]).toEqual(['上传附件大小不能超过5MB', []])
-  await pick(1, { status: 5000, message: '空间不足' })
+  await pick(1, { status: 5000, message: '空间不足', content: { name: 'new.png' } })
   expect([overlay.toast, saveAttachments.mock.calls]).toEqual(['空间不足', []])
   await pick(5 * 1024 * 1024, { status: 1, success: true, content: { name: 'new.png', size: 1024, path: '/new' } })
   expect(getTexts('li')).toEqual(['old.png2KB', 'new.png1KB'])

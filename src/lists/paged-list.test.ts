@@ -178,11 +178,13 @@ test('after a failed search, the old rows disappear; after a failed update, they
 
 test('equal rows of one page are all shown, but a row that is sent again with the next page only once', async () => {
   const pages = [['a', 'a'], ['a', 'b'], ['c']]
-  const list = new PagedList(async page => ({ rows: pages[page - 1] ?? [], total: 5 }), 2)
+  const list = new PagedList(async page => ({ rows: pages[page - 1] ?? [], total: page === 1 ? 5 : 0 }), 2)
   await list.reload()
   await list.loadNextPage()
   await list.loadNextPage()
   expect([list.rows, list.status]).toEqual([['a', 'a', 'b', 'c'], 'nomore'])
+  await list.reload({ keepsScrollPosition: true })
+  expect([list.rows, list.total]).toEqual([['a', 'a', 'b', 'c'], 5])
 })
 
 test.each<[string, object | undefined, object]>([

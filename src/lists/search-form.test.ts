@@ -1,8 +1,14 @@
 import { expect, test, vi } from 'vitest'
 import { CUSTOM_RANGE, NO_DATE_RANGE } from '@/common/time-preset'
+import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { scanner } from '@/platform/scanner'
-import { createDeliverySearchFields, createOrganisationField, createWarehouseField } from '@/select-model/search-fields'
+import {
+  createDeliverySearchFields,
+  createOptionField,
+  createOrganisationField,
+  createWarehouseField,
+} from '@/select-model/search-fields'
 import { createScanButton, type SearchField, SearchForm } from './search-form'
 
 const goods: SearchField = { textKey: 'goodsName', idKey: 'goodsId', placeholder: '' }
@@ -78,6 +84,20 @@ test('a tap on a disabled field tells which field to fill in first, and shows th
   const storeWarehouse = form.fields.at(-1)!
   await form.chooseFieldValue(storeWarehouse)
   expect([overlay.toast, form.isExpanded]).toEqual(['请选择要货门店', true])
+})
+
+test('an option without a value, such as 全部, replaces the one that was chosen before', async () => {
+  const options = [
+    { value: '1', text: '已审核' },
+    { value: '', text: '全部' },
+  ]
+  const field = createOptionField('状态', options)
+  const form = new SearchForm([field])
+  for (const option of [...options, undefined]) {
+    await Promise.all([form.chooseFieldValue(field), vi.waitFor(() => dialogs[0]!.close(option))])
+    const { value, text } = option ?? options[1]!
+    expect(form.values).toEqual({ state: value, stateText: text })
+  }
 })
 
 test('a preset such as today is recalculated for every search and reload, a custom range stays', () => {

@@ -49,6 +49,10 @@ test('the collapsed search panel shows the main fields and those with a value, u
   expect([getLabels()[1], getInput('货架').disabled]).toEqual(['供应商 云岭', false])
   type('价格', '12a.505')
   getInput('价格').dispatchEvent(new Event('blur'))
+  // what was typed stays visible when the user collapses the panel without searching
+  await tap('更多条件')
+  expect(getLabels()).toEqual(['单号', '供应商 云岭', '价格', '日期 近一周'])
+  await tap('更多条件')
   await tap('查询')
   expect([getLabels(), onSearch.mock.calls.length]).toEqual([['单号', '供应商 云岭', '价格', '日期 近一周'], 1])
   expect(form.appliedSearch.values).toEqual({ supplierName: '云岭', supplierId: 7, price: '12.50' })

@@ -120,6 +120,7 @@ test('the picker for products marks those in the document, and filters by suppli
   expect(getTexts('[aria-pressed=true]')).toEqual(['类3', '类32'])
   expect(getLastQuery()).toMatchObject({ supplierId: '5', categoryId: 32, 'page.pn': 1, 'page.size': 30 })
   await tap('清除')
+  expect(getLastQuery()).toMatchObject({ supplierId: '', categoryId: 32 })
   await tap('类2')
   expect([getTexts('.supplier'), getTexts('[aria-pressed=true]')]).toEqual([['选择供应商'], ['类2', '全部']])
   const input = element.querySelector('input')!

@@ -34,6 +34,8 @@ test('ticks and earlier choices stay when the user searches or loads more pages'
   // the earlier choice that isn't in the list is shown above it, so that the user can untick it
   expect(picker.getVisibleRows()).toEqual([gone, ...picker.list.rows])
   picker.toggleTick(first!)
+  // typed text only counts after the user has started a search
+  picker.form.values.keyword = 'x'
   await picker.list.loadNextPage()
   const last = picker.list.rows.at(-1)!
   picker.toggleTick(last)
@@ -52,6 +54,18 @@ test('ticks and earlier choices stay when the user searches or loads more pages'
   for (const row of picker.tickedRows) picker.toggleTick(row)
   expect(picker.getValidChoiceOrShowError()).toBeUndefined()
   expect(overlay.toast).toBe('请选择调价机构')
+})
+
+test('an earlier choice from a later page stays at the top when that page has arrived, with its current data', async () => {
+  const picker = new TickPicker({ ...organisations, chosen: [{ id: '', no: '0022', name: 'old name' }] })
+  await picker.list.reload()
+  expect(picker.getVisibleRows().map(({ name }) => name)).toEqual([
+    'old name',
+    ...picker.list.rows.map(({ name }) => name),
+  ])
+  await picker.list.loadNextPage()
+  const current = picker.list.rows.find(({ no }) => no === '0022')!
+  expect(picker.getVisibleRows()).toEqual([current, ...picker.list.rows.filter(row => row !== current)])
 })
 
 test('if a list is complete, earlier choices that aren’t in it are removed after its last page has arrived', async () => {

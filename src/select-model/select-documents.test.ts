@@ -44,6 +44,14 @@ test('an earlier choice can be unticked even if the list is empty', async () => 
   expect(taken()).toEqual([])
 })
 
+test('in a picker for one document, another choice replaces the earlier one after 确定', async () => {
+  const { tap, taken, success } = await open([{ id: '2', no: 'B2' }], { allowsMultiple: false })
+  await tap('B2')
+  expect(success).not.toHaveBeenCalled()
+  await tap('确定')
+  expect(taken()).toEqual(['B2'])
+})
+
 test('rejects documents of different stores, but accepts an earlier choice whose store is unknown', async () => {
   const { tap, taken } = await open([
     { id: '2', no: 'B2', merchantId: '111' },
