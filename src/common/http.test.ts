@@ -136,6 +136,8 @@ describe('responses', () => {
     await expect($http.get('x')).rejects.toBeInstanceOf(NoResponseError)
     expect(overlay.toast).toBe('请求失败')
     expect(await catchNoResponseError($http.get('x'))).toBeUndefined()
+    // any other error is a fault of the app
+    await expect(catchNoResponseError(Promise.reject(new TypeError('x')))).rejects.toThrow('x')
   })
 
   test('a request times out after a minute', async () => {

@@ -154,6 +154,7 @@ test('the keypad keeps the order of overlapping key presses, and ignores a key t
   // a finger that leaves its key, or the keypad, cancels the press
   expect(await press(['pointerdown', '3', 1], ['pointerup', '4', 1])).toBe('')
   expect(await press(['pointerdown', '3', 1], ['pointerleave', 'keypad', 1], ['pointerup', '3', 1])).toBe('')
+  expect(await press(['pointerdown', '3', 1], ['pointercancel', '3', 1], ['pointerup', '3', 1])).toBe('')
   expect(await press(['pointerdown', '3', 1, { button: 2 }], ['pointerup', '3', 1])).toBe('')
   expect(
     await press(['pointerdown', 'enter', 1], ['pointerdown', '5', 2], ['pointerup', 'enter', 1], ['pointerup', '5', 2]),
@@ -169,7 +170,7 @@ test('the printer is only disconnected after the user has confirmed that', async
   storage.setJson('blueDevice', { deviceId: 'P1' })
   printerConnection.blueState = '1'
   setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp: () => {} })
-  const { tap } = show(BlueButton)
+  const { tap, find } = show(BlueButton)
   for (const isConfirmed of [undefined, true]) {
     expect(disconnect).not.toHaveBeenCalled()
     await tap('蓝牙打印机')
@@ -178,6 +179,7 @@ test('the printer is only disconnected after the user has confirmed that', async
     await settle()
   }
   expect([disconnect.mock.calls, closeBluetooth.mock.calls.length]).toEqual([[['P1']], 1])
+  expect(find('.linked')).toEqual([])
   printerConnection.blueState = '0'
   await tap('蓝牙打印机')
   expect(dialogs[0]?.props.text).toBe('当前蓝牙已断开,请前往蓝牙设置进行链接?')

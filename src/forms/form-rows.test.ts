@@ -76,6 +76,7 @@ test('a tap on a form row opens what its type needs, and the chosen value is emi
   expect(await tapRow({})).toEqual([...none, ['pick']])
   expect(await tapRow({ disabled: true })).toEqual([...none, []])
   expect(await tapRow({ ...date, disabled: true, isLocked: true })).toEqual([...none, ['pick']])
+  expect(await tapRow({ options: yesNoOptions, pValue: true, disabled: true })).toEqual([...none, []])
   // a second tap on an option opens its picker
   expect(await tapRow({ options: yesNoOptions, pValue: true })).toEqual([...none, [false]])
   expect(await tapRow({ options: yesNoOptions, pValue: false })).toEqual([...none, ['pick']])
@@ -117,6 +118,15 @@ test.each([
     ])
   },
 )
+
+test('the cursor stays where the user corrects a telephone number', () => {
+  const { find } = show(DkOrderRow, { type: 'tel', isPhone: true, pValue: '138001' })
+  const [input] = find<HTMLInputElement>('input')
+  input!.value = '13 8-9001'
+  input!.setSelectionRange(6, 6)
+  input!.dispatchEvent(new InputEvent('input'))
+  expect([input!.value, input!.selectionStart]).toEqual(['1389001', 4])
+})
 
 // ---- all rows of a form ----
 

@@ -26,6 +26,14 @@ test.each<
     '6901100000027',
     false,
   ],
+  [
+    'cuts a pasted code that is too long',
+    { isCode: true, maxLength: 12 },
+    'insertFromPaste',
+    ' 6901 1000 0002 7',
+    '690110000002',
+    false,
+  ],
   ['rejects pasted text with two numbers', { type: 'num', pValue: '5' }, 'insertFromPaste', '55元3个', '5', false],
   [
     'removes the percent sign of a pasted number',
@@ -81,7 +89,8 @@ test.each<
   const field = root.querySelector<HTMLInputElement>('textarea, input')!
   const data = typed.slice(field.value.length)
   field.dispatchEvent(new InputEvent('beforeinput', { inputType, data }))
-  field.value = typed
+  // browsers cut a pasted text to the maximum length
+  field.value = field.maxLength > 0 ? typed.slice(0, field.maxLength) : typed
   field.dispatchEvent(new InputEvent('input', { inputType }))
   await nextTick()
   const isNew = expected !== '' && (!kind.isPhone || expected !== kind.pValue)

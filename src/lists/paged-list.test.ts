@@ -107,6 +107,8 @@ test('a long list is updated around the scroll position first, and completely in
   ] as const) {
     list.scrollFraction = scrollFraction
     const reloading = list.reload({ keepsScrollPosition: true })
+    // the end of the list can be visible during the update
+    void list.loadNextPage()
     expect(await reply('!')).toEqual(pages(first, first + 4))
     await reloading
     const { moveCount } = overlay
@@ -119,6 +121,9 @@ test('a long list is updated around the scroll position first, and completely in
       expect(await reply('')).toEqual(pages(from, to))
     expect([getUpdatedPages(), list.status, overlay.moveCount]).toEqual([[], 'loadmore', moveCount + 1])
   }
+  void list.reload({ keepsScrollPosition: true })
+  await reply('', { errorMessage: '超时' })
+  expect(list).toMatchObject({ status: 'failed', errorMessage: '超时', rows: { length: 24 } })
   void list.loadNextPage()
   expect(await reply('')).toEqual([13])
   const updating = list.reload({ usesLastSearch: true })

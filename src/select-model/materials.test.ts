@@ -1,10 +1,12 @@
 import { expect, test, vi } from 'vitest'
+import { $http } from '@/common/http'
 import { getUserInfo } from '@/common/session'
 import { overlay } from '@/platform/overlay'
 import { pictures } from '@/platform/pictures'
 import { storage } from '@/platform/storage'
-import { answerQuestion, useStandInServer } from '@/testing/desk'
+import { answerDialog, answerQuestion, useStandInServer } from '@/testing/desk'
 import { MaterialLibrary, MaterialUpload } from './materials'
+import SelectCategory from './SelectCategory.vue'
 
 const desk = useStandInServer()
 const picture = (name: string, bytes = 10) => new File([new Uint8Array(bytes)], name, { type: 'image/png' })
@@ -27,6 +29,8 @@ test('adds uploaded pictures to the library, and keeps those that failed for ano
   vi.mocked(pictures.choosePictures).mockResolvedValue([...'1234567'].map(name => picture(name)))
   await many.chooseImg('album')
   expect([overlay.toast, many.selImgs.length]).toEqual(['每次不得超过5张', 5])
+  many.deleteImg(1)
+  expect(many.selImgs.map(({ file }) => file.name).join('')).toBe('1345')
 
   await desk.sendCommand('on', { method: 'POST', path: 'fileupload', drop: true })
   upload.group = { id: '3', name: '饮料' }
@@ -56,6 +60,22 @@ test('adds uploaded pictures to the library, and keeps those that failed for ano
     'c.png',
     expect.stringContaining('100g'),
   ])
+})
+
+test('a group of pictures is chosen from all groups, even if there are none yet, and stays if the user cancels', async () => {
+  const library = new MaterialLibrary()
+  for (const parentIds of [[], [{ id: 3, name: '饮料' }]]) {
+    vi.spyOn($http, 'get').mockResolvedValue({ status: 2000, content: { parentIds } })
+    const choice = parentIds[0]
+    const [, props] = await Promise.all([library.choosePictureGroup(), answerDialog(SelectCategory, choice)])
+    const root = { id: '', name: '全部', hasChildren: true, children: parentIds }
+    expect(props).toMatchObject({ categorys: [root], noneSync: true })
+    expect(library.group).toMatchObject(choice ?? { id: '', name: '全部' })
+  }
+  vi.mocked($http.get).mockResolvedValue({ status: 5000, message: '无权限' })
+  await library.choosePictureGroup()
+  expect([overlay.toast, library.group.name]).toEqual(['无权限', '饮料'])
+  vi.mocked($http.get).mockRestore()
 })
 
 test('the library remembers the last search, but not for another merchant', async () => {

@@ -286,7 +286,7 @@ test.each<[string, Component, string, string[]]>([
   ])
   const { element, getTexts, tap } = await openPicker(picker, { warehouseList })
   const input = element.querySelector('input')!
-  input.value = keyword
+  input.value = ` ${keyword} `
   input.dispatchEvent(new Event('input'))
   await tap('搜索')
   expect(getTexts('li b')).toEqual(titles)

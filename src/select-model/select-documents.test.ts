@@ -46,8 +46,10 @@ test('an earlier choice can be unticked even if the list is empty', async () => 
 
 test('in a picker for one document, another choice replaces the earlier one after 确定', async () => {
   const { tap, taken, success } = await open([{ id: '2', no: 'B2' }], { allowsMultiple: false })
+  await tap('确定')
+  expect(taken()).toEqual(['A1'])
   await tap('B2')
-  expect(success).not.toHaveBeenCalled()
+  expect(success).toHaveBeenCalledTimes(1)
   await tap('确定')
   expect(taken()).toEqual(['B2'])
 })
