@@ -57,6 +57,11 @@ test('a search field keeps its text until the next code replaces it or the user 
   }
   await settle()
   expect([codes, text.value, field().inputMode]).toEqual([['bg'], 'bg', 'none'])
+  // a later Enter repeats the search
+  field().dispatchEvent(
+    Object.defineProperty(new KeyboardEvent('keydown', { key: 'Enter' }), 'timeStamp', { value: 2000 }),
+  )
+  expect(codes.splice(1)).toEqual(['bg'])
 
   // after a sheet has covered the list, the text is selected again, so the next code replaces it
   listens.value = false

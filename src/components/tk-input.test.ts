@@ -54,7 +54,8 @@ test('a code that is typed key by key is confirmed once, even if Enter comes twi
 })
 
 test('a code that arrives at once with its line break is confirmed, and the beginning of the next code is kept', async () => {
-  await insert('6901\r\n')
+  // some scanners also send a line break before each code
+  await insert('\r\n6901\r\n')
   await insert('6902\n69')
   // the rest of the next code doesn't replace its start
   expect([field.selectionStart, field.selectionEnd]).toEqual([2, 2])

@@ -145,7 +145,15 @@ const rows: FormRow<Page>[] = [
   { label: '门店', field: 'merchantName' },
   { label: '仓库', field: 'warehouseName', dependsOn: 'merchantId' },
   {
-    ...{ label: '进价', field: 'price', type: 'num', priceKind: 'PURCHASE_PRICE', getSuffix: () => '元', hasNum: true },
+    ...{
+      label: '进价',
+      field: 'price',
+      type: 'num',
+      decimals: 1,
+      priceKind: 'PURCHASE_PRICE',
+      getSuffix: () => '元',
+      hasNum: true,
+    },
     ...{ onLeave: left, onEnter: () => left('enter') },
     buttons: [
       { ...button, label: '扫码' },
@@ -173,6 +181,7 @@ function openForm(page: Partial<Page> = {}) {
     page: { form, readonly: false, ...page },
     rows,
     onPick: (row: FormRow<Page>) => run(row.field),
+    onEnter: (row: FormRow<Page>, value: unknown) => run(row.field, value),
   })
   const getButtons = () => screen.find('button:not(.value)').map(element => element.getAttribute('aria-label'))
   const leave = (label: string) => {
@@ -191,6 +200,10 @@ test('a form shows its buttons, notes and errors, and only lets the user change 
   expect([getButtons(), find<HTMLInputElement>('input')[0]!.value]).toEqual([editable, '3.50'])
   await tap('删除2.分店')
   expect(run).toHaveBeenLastCalledWith(1)
+  const [price] = find<HTMLInputElement>('input')
+  price!.value = '4.27'
+  price!.dispatchEvent(new InputEvent('input'))
+  expect(run).toHaveBeenLastCalledWith('price', '4.2')
 
   expect(openForm({ readonly: true }).getButtons()).toEqual([])
   expect(openForm({ form: { isLocked: true } }).getButtons()).toEqual(['扫码', '查看'])

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test } from 'vitest'
 import { type App, createApp, h, nextTick } from 'vue'
+import { overlay } from '@/platform/overlay'
 import DkOrderRow from './DkOrderRow.vue'
 
 let app: App
@@ -81,6 +82,7 @@ test.each<
     false,
   ],
 ])('a form row %s', async (_, kind, inputType, typed, expected, ends) => {
+  overlay.toast = ''
   const heard: unknown[] = []
   const props = { 'onUpdate:pValue': (text: unknown) => heard.push(text), onEnter: () => heard.push('enter') }
   app = createApp(() => h(DkOrderRow, { type: 'ipt', ...kind, ...props }))
@@ -95,4 +97,6 @@ test.each<
   await nextTick()
   const isNew = expected !== '' && (!kind.isPhone || expected !== kind.pValue)
   expect([field.value, ...heard]).toEqual([expected, ...(isNew ? [expected] : []), ...(ends ? ['enter'] : [])])
+  const isRejectedPaste = kind.isPhone && inputType === 'insertFromPaste' && !isNew
+  if (isRejectedPaste) expect(overlay.toast).toBe(`未录入${typed}`)
 })

@@ -29,6 +29,8 @@ test('a list loads the next page before the user reaches its end, and says when 
   }
   const getRequestedPages = () => fetchPage.mock.calls.map(([page]) => page)
 
+  // before the first rows arrive, nobody knows whether the list is empty
+  expect(getTexts('.empty')).toEqual([])
   fetchPage.mockResolvedValueOnce(page(1))
   await list.reload()
   await settle()

@@ -68,6 +68,13 @@ test('an earlier choice from a later page stays at the top when that page has ar
   expect(picker.getVisibleRows()).toEqual([current, ...picker.list.rows.filter(row => row !== current)])
 })
 
+test('rows that don’t come from the server are counted, and keep their order if the user has chosen some of them before', async () => {
+  const rows = Array.from({ length: 30 }, (_, at) => ({ id: String(at), no: String(at), name: '' }))
+  const picker = new TickPicker({ ...organisations, rows, chosen: [rows[25]!] })
+  await picker.list.reload()
+  expect([picker.getVisibleRows(), picker.list.total, picker.tickedRows]).toEqual([rows, 30, [rows[25]]])
+})
+
 test('if a list is complete, earlier choices that aren’t in it are removed after its last page has arrived', async () => {
   const chosen = ['taken', '0002'].map(no => ({ id: no, no, name: '' }))
   const picker = new TickPicker({ ...organisations, chosen, listsAllChoices: true })
@@ -193,6 +200,7 @@ test('products are filtered by category and supplier, and disabled or discontinu
   })
   const refused = ['NORMAL', 'DISABLED', 'STOPBUY', 'STOPSALE'].map(state => goods.isDisabled(row(state)))
   expect(refused).toEqual([false, true, true, false])
+  expect(new GoodsPicker({ errorState: 'STOPBUY,STOPSALE' }).isDisabled(row('STOPSALE'))).toBe(true)
   expect(goods.isDisabled(row('NORMAL', { enableSelect: false }))).toBe(true)
   expect(goods.isInDocument(row('NORMAL'))).toBe(true)
   // 24 bottles are two boxes
