@@ -29,6 +29,7 @@ test('the phone number and logo of the branding come from servicePhone and xcxLo
   reply({ status: 2000, content: { name: 'X', phone: 'old', servicePhone: 123, xcxLogo: 'l.png' } })
   await loadBranding()
   expect(store.oemData).toMatchObject({ name: 'X', phone: '123', logo: 'l.png' })
+  expect($http.get).toHaveBeenCalledWith('share/fetchOem', { appId: settings.oemAppId })
 })
 
 test('the announced version is stored, whatever the status of the response, and the installed version if there is one', async () => {

@@ -43,6 +43,9 @@ const insert = async (typed: string) => {
 }
 
 test('a code that is typed key by key is confirmed once, even if Enter comes twice', async () => {
+  // a tap doesn't open the phone's keyboard
+  field.dispatchEvent(new Event('pointerdown'))
+  expect(field.inputMode).toBe('none')
   for (const code of ['6901', '6902']) {
     for (const digit of code) await key(digit)
     await key('Enter')

@@ -237,8 +237,11 @@ test('a field is checked when the user leaves it after a change, and once if it 
     leave('进价')
     expect(left).toHaveBeenCalledTimes(calls)
   }
-  find('[aria-label=进价]')[0]!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }))
-  expect(left).toHaveBeenLastCalledWith('enter')
+  const [price] = find('[aria-label=进价]')
+  price!.focus()
+  price!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }))
+  // the phone's keyboard closes
+  expect([left.mock.lastCall, document.activeElement === price]).toEqual([['enter'], false])
   left.mockClear()
   left()
   // a restored draft knows the value before the user typed

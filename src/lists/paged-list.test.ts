@@ -189,7 +189,7 @@ test('equal rows of one page are all shown, but a row that is sent again with th
   await list.loadNextPage()
   expect([list.rows, list.status]).toEqual([['a', 'a', 'b', 'c'], 'nomore'])
   await list.reload({ keepsScrollPosition: true })
-  expect([list.rows, list.total]).toEqual([['a', 'a', 'b', 'c'], 5])
+  expect([list.rows, list.total, list.status]).toEqual([['a', 'a', 'b', 'c'], 5, 'nomore'])
 })
 
 test.each<[string, object | undefined, object]>([

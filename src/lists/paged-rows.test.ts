@@ -36,7 +36,7 @@ test('a list loads the next page before the user reaches its end, and says when 
   await settle()
   expect([getTexts('li').length, getTexts('.end')]).toEqual([10, ['加载中...']])
   await scroll(400)
-  expect(getRequestedPages()).toEqual([1])
+  expect([getRequestedPages(), list.scrollFraction]).toEqual([[1], 0.4])
 
   fetchPage.mockResolvedValueOnce({ errorMessage: '超时' })
   await scroll(401)
@@ -49,6 +49,7 @@ test('a list loads the next page before the user reaches its end, and says when 
   await settle()
   fetchPage.mockResolvedValueOnce(page(3, 5))
   await scroll(1500)
+  expect(scrollTo).toHaveBeenCalledTimes(1)
   expect([list.rows.length, getTexts('.end'), getRequestedPages()]).toEqual([25, ['没有更多了'], [1, 2, 2, 3]])
 
   // pulling the list down updates its rows and keeps the scroll position, a search starts at the top

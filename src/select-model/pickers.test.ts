@@ -85,6 +85,7 @@ test('if a list is complete, earlier choices that aren’t in it are removed aft
   await picker.list.retryRequest()
   while (picker.list.status === 'loadmore') await picker.list.loadNextPage()
   expect(picker.getValidChoiceOrShowError()?.map(row => row.no)).toEqual(['0002'])
+  expect(picker.getVisibleRows()).toEqual(picker.list.rows)
 })
 
 test('an organisation from a saved document is recognised by its merchantId, whatever the id of its record', () => {
