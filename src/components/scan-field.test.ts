@@ -120,7 +120,8 @@ test('a tap on a button keeps the start of a code, a tap into a text field disca
     typeStartOfCode()
     root.querySelector<HTMLElement>(selector)!.focus()
     await settle()
-    return [field.value, document.activeElement === field]
+    // the rest of the code is added at the cursor
+    return [field.value.slice(0, field.selectionStart), document.activeElement === field]
   }
   expect([await leave('button'), await leave('input')]).toEqual([
     ['69011', true],
