@@ -25,6 +25,8 @@ export interface StandInServer {
   sendCommand(command: string, data?: Json): Promise<Json>
   /** Returns the requests so far whose path contains `path`. */
   getRequests(path: string): Promise<Json[]>
+  /** Gives the test new data on the server and a new phone, as before each test. */
+  startAgain(): Promise<void>
 }
 
 /**
@@ -68,14 +70,15 @@ export function useStandInServer(): StandInServer {
     vi.unstubAllGlobals()
     server.close()
   })
-  beforeEach(async () => {
+  const startAgain = async () => {
     desk++
     texts.clear()
     for (const dialog of [...dialogs]) dialog.close()
     screens.splice(0)
     Object.assign(overlay, { toast: '', unknownCodes: undefined })
     await signIn()
-  })
+  }
+  beforeEach(startAgain)
 
   const ask = async (method: string, command: string, data?: Json) => {
     const body = data && JSON.stringify(data)
@@ -85,6 +88,7 @@ export function useStandInServer(): StandInServer {
   return {
     sendCommand: (command, data = {}) => ask('POST', command, data),
     getRequests: async path => (await ask('GET', 'log')).filter((request: Json) => request.path.includes(path)),
+    startAgain,
   }
 }
 
