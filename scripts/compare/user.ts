@@ -12,13 +12,10 @@ import { keptTexts } from '@/platform/kept-texts'
 import { currentScreen, push, relaunch } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { screenTitles } from '@/routes'
+import { convertRequest, convertResponse, normalizeRequest, type ServerKind } from '@/testing/realistic-server'
 import { createMemoryTexts } from '@/testing/texts-in-memory'
 import { createOffice, signIns } from '../../office/index.ts'
 import { readRequest } from '../../office/protocol/http.ts'
-import { convertRequest, convertResponse, normalizeRequest } from './realistic-server'
-
-/** The kind of server in `npm run compare office`: the stand-in server as it is, or with the responses of `realistic-server.ts`. */
-export type ServerKind = 'stand-in' | 'realistic'
 
 /**
  * Something that the user does. `action` is a control on the screen, such as "tap 更多", or one of `actions` below. `text` is what the user

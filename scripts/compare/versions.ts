@@ -6,8 +6,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { build } from 'vite'
+import type { ServerKind } from '@/testing/realistic-server'
 import { root } from '../install.mjs'
-import type { Screen, ServerKind, Step, StepResult } from './user'
+import type { Screen, Step, StepResult } from './user'
 
 /** Returns git's output, or undefined if the command fails. */
 function git(...args: string[]): string | undefined {

@@ -15,6 +15,7 @@ import { overlay } from '@/platform/overlay'
 import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { storage } from '@/platform/storage'
 import { createOffice } from '../../office/index.ts'
+import { convertRequest, convertResponse, type ServerKind } from './realistic-server'
 
 // biome-ignore lint/suspicious/noExplicitAny: tests read arbitrary fields of requests and responses
 type Json = Record<string, any>
@@ -26,7 +27,7 @@ export interface StandInServer {
   /** Returns the requests so far whose path contains `path`. */
   getRequests(path: string): Promise<Json[]>
   /** Gives the test new data on the server and a new phone, as before each test. */
-  startAgain(): Promise<void>
+  startAgain(serverKind?: ServerKind): Promise<void>
 }
 
 /**
@@ -53,6 +54,7 @@ export function useStandInServer(): StandInServer {
   const texts = new Map<string, string>()
   let address = ''
   let desk = 0
+  let serverKind: ServerKind = 'stand-in'
 
   beforeAll(async () => {
     vi.stubGlobal('localStorage', {
@@ -62,15 +64,24 @@ export function useStandInServer(): StandInServer {
     })
     await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
     address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-    vi.stubGlobal('fetch', (path: string, init: RequestInit = {}) =>
-      realFetch(address + path, { ...init, headers: { ...init.headers, 'X-Office-Desk': `test ${desk}` } }),
-    )
+    vi.stubGlobal('fetch', async (path: string, init: RequestInit = {}) => {
+      const headers = { ...init.headers, 'X-Office-Desk': `test ${desk}` }
+      const isCommand = path.includes('/__office/')
+      if (serverKind === 'stand-in' || isCommand) return realFetch(address + path, { ...init, headers })
+
+      const body = init.body && convertRequest(String(init.body))
+      const reply = await realFetch(address + path, { ...init, headers, body })
+      // Only documents get numbers as ids. So a comparison with `===` fails if the other id comes from the catalogue.
+      const keepsIds = !path.includes('/vouchers')
+      return new Response(convertResponse(await reply.text(), { keepsIds, hasOnlyTexts: true }), reply)
+    })
   })
   afterAll(() => {
     vi.unstubAllGlobals()
     server.close()
   })
-  const startAgain = async () => {
+  const startAgain = async (kind: ServerKind = 'stand-in') => {
+    serverKind = kind
     desk++
     texts.clear()
     for (const dialog of [...dialogs]) dialog.close()
@@ -78,7 +89,7 @@ export function useStandInServer(): StandInServer {
     Object.assign(overlay, { toast: '', unknownCodes: undefined })
     await signIn()
   }
-  beforeEach(startAgain)
+  beforeEach(() => startAgain())
 
   const ask = async (method: string, command: string, data?: Json) => {
     const body = data && JSON.stringify(data)

@@ -1,4 +1,5 @@
 import fc from 'fast-check'
+import { onTestFinished } from 'vitest'
 import { type Component, createApp, ssrContextKey, watch } from 'vue'
 import { $http, type PagedContent } from '@/common/http'
 import { APPROVED, type GoodsLine, type LocationWarehouse } from '@/common/voucher'
@@ -80,6 +81,10 @@ export class SimulatedUser {
     ),
   ]
 
+  constructor() {
+    // also needed if the test fails before it calls this method
+    onTestFinished(() => this.leave())
+  }
   /** Stops answering dialogs, so that another user can do so. */
   leave(): void {
     for (const stop of this.stopWatchers) stop()
@@ -201,7 +206,7 @@ export class SimulatedUser {
 
   // ---- lines of a document ----
 
-  /** Changes all lines, adds products, and deletes the first line. */
+  /** Completes the lines that come from other documents, adds products, and deletes the first line. */
   async enterLines(page: DocumentEditMixin): Promise<void> {
     for (const index of page.tableData.keys()) await this.changeLine(page, index)
 
@@ -210,7 +215,7 @@ export class SimulatedUser {
     if (canOpenPicker && page.tableData.length === 0) await page.selectGoods()
 
     const [firstLine, ...otherLines] = page.tableData
-    if (firstLine && otherLines.length > 0) await page.deleteOne(firstLine)
+    if (firstLine && otherLines.length > 0 && page.canDeleteLine(firstLine)) await page.deleteOne(firstLine)
   }
 
   /** Changes the remark and the first line of a document, and adds a line. */
