@@ -1,0 +1,69 @@
+import type { GoodsLine, LineOperation, VoucherSettings } from '@/common/voucher'
+import { NEW_LINE } from '@/common/voucher'
+import type { LinePopup } from '@/documents/goods/line-popup'
+import { EXAMPLE_RATIO, exampleValues } from './example-values'
+import { addHiddenPrices, type ScreenTable } from './screen-table'
+
+/** A product with a value in each field. */
+export const exampleLine: GoodsLine = {
+  ...exampleValues,
+  ...{ id: '5', goodsId: '1001', goodsItemId: '1041', ratio: EXAMPLE_RATIO, qualityPeriod: 30 },
+}
+export const emptyLine: GoodsLine = { goodsId: '1001', goodsItemId: '1041' }
+
+/** Products whose popup has other fields or other labels. */
+export const specialProducts: Readonly<Record<string, GoodsLine>> = {
+  'a product that is weighed in crates': { hasWeigh: 1, unit: 'kg', purchaseUnit: '筐' },
+  'a product that is weighed': { hasWeigh: 1, unit: 'kg', purchaseUnit: '斤' },
+  'a product of a joint-venture supplier': { sellWay: 'JOINT_VENTURE', smallGoodsId: '0' },
+  'a product from the distribution centre': { deliveryMode: 3, goodsDeliveryMode: 1 },
+  'a product from the supplier': { deliveryMode: 3, goodsDeliveryMode: 2 },
+}
+
+/** The settings that decide which numbers the user can change, such as `purchaseOrderUpdatePrice`. */
+const settingNames = Object.keys(exampleValues).filter(name => /update(Price|Amount|ConfirmCount)$/i.test(name))
+
+/** The editor or task that the line belongs to. */
+interface PopupOwner {
+  settingForm: VoucherSettings
+  control(operation: LineOperation): LinePopup
+}
+
+/** Adds what the line popup shows, and how that depends on settings and on the product. */
+export function describeLinePopup(table: ScreenTable, page: PopupOwner, line: GoodsLine): void {
+  const open = (item: GoodsLine) => page.control({ item, type: 'edit', index: 0 })
+  const popup = open(line)
+  const texts = describePopup(popup)
+  table.add('popup', popup.title, ...texts)
+
+  const settings = page.settingForm
+  for (const name of settingNames) {
+    for (const value of [true, false]) {
+      page.settingForm = { ...settings, [name]: value }
+      table.addChanges(`popup with ${name} ${value}`, describePopup(popup), texts)
+    }
+  }
+  page.settingForm = settings
+
+  addHiddenPrices(table, 'popup', () => describePopup(popup))
+  for (const [name, fields] of Object.entries(specialProducts)) {
+    table.addChanges(`popup for ${name}`, describePopup(open({ ...line, ...fields })), texts)
+  }
+  table.addChanges('popup without values', describePopup(open(emptyLine)), texts)
+
+  const newPopup = page.control({
+    item: { ...line, count: 0, price: undefined, amount: 0 },
+    type: 'add',
+    index: NEW_LINE,
+  })
+  newPopup.setInitialValues()
+  table.addChanges('popup of a new line', describePopup(newPopup), texts)
+}
+
+/** Returns the texts and numbers in a line popup. A "*" marks those that the user can change. */
+export const describePopup = (popup: LinePopup): string[] => [
+  ...popup.getLineTexts().map(({ label, text, openPicker }) => `${label}${openPicker ? '*' : ''} ${text}`),
+  ...popup.visibleFields.map(({ key, label, format, isEditable, note = '' }) =>
+    `${label}${isEditable ? '*' : ''} ${format(popup.goodMsg[key])} ${note}`.trim(),
+  ),
+]
